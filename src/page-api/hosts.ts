@@ -1,0 +1,46 @@
+/** Set by the build: true for a local world of stand-ins, false for everything that is packaged. */
+declare const __LOCAL_WORLD__: boolean;
+
+interface Hosts {
+  /** The domain of the product and the one of its maker; each has a bare host and the sub-hosts www, app, bridge and updates. */
+  readonly productDomain: string;
+  readonly makerDomain: string;
+  readonly binanceRest: string;
+  readonly binanceStream: string;
+  readonly bitgetRest: string;
+  readonly bitgetStream: string;
+  readonly okxRest: string;
+  readonly okxStream: string;
+}
+
+const REAL: Hosts = {
+  productDomain: "kestrova.example",
+  makerDomain: "brantel.example",
+  binanceRest: "api.binance.com",
+  binanceStream: "stream.binance.com:9443",
+  bitgetRest: "api.bitget.com",
+  bitgetStream: "ws.bitget.com",
+  okxRest: "www.okx.com",
+  okxStream: "ws.okx.com:8443",
+};
+
+/** Names that exist nowhere: the shell leads them to the stand-ins' port on this machine. */
+const LOCAL: Hosts = {
+  productDomain: "kestrova.test",
+  makerDomain: "brantel.test",
+  binanceRest: "binance.test",
+  binanceStream: "binance.test",
+  bitgetRest: "bitget.test",
+  bitgetStream: "bitget.test",
+  okxRest: "okx.test",
+  okxStream: "okx.test",
+};
+
+export const HOSTS: Hosts = __LOCAL_WORLD__ ? LOCAL : REAL;
+
+const webHostsOf = (domain: string) => [domain, `www.${domain}`, `app.${domain}`];
+
+/** The hosts that answer the server's routes. */
+export const SERVER_HOSTS: readonly string[] = [...webHostsOf(HOSTS.productDomain), ...webHostsOf(HOSTS.makerDomain)];
+export const SERVER_ORIGINS: readonly string[] = SERVER_HOSTS.map((host) => `https://${host}`);
+export const DEFAULT_SERVER_ORIGIN = `https://${HOSTS.productDomain}`;

@@ -1,0 +1,98 @@
+import type * as T from "./types";
+
+type Params = Record<string, unknown>;
+type Unsubscribe = () => void;
+type On<P> = (callback: (payload: P) => void) => Unsubscribe;
+
+/** The object `terminal` on the page's window: the page's only way to the host. */
+export interface TerminalApi {
+  readonly platform: string;
+  readonly window: {
+    minimize(): Promise<true>;
+    toggleMaximize(): Promise<boolean>;
+    close(): Promise<true>;
+    hideToTray(): Promise<true>;
+    onState: On<T.WindowState>;
+  };
+  readonly app: {
+    getVersion(): Promise<string>;
+    openExternal(address: string): Promise<boolean>;
+    readonly appUrl: string;
+    logsTail(lines?: number): Promise<string[]>;
+  };
+  readonly screenshot: { capture(rect: T.CaptureRect): Promise<T.ScreenshotResult> };
+  readonly selftest: { local(): Promise<T.LocalSelfTestReport> };
+  readonly cryptoStrom: {
+    start(boerse?: string): Promise<boolean>;
+    stop(boerse?: string): Promise<boolean>;
+    onEreignis: On<T.PositionsStreamEvent>;
+  };
+  readonly autostart: { get(): Promise<boolean>; set(on: boolean): Promise<boolean> };
+  readonly status: {
+    get(): Promise<T.ServerBridgeStatus>;
+    refresh(): Promise<T.ServerBridgeStatus>;
+    onUpdate: On<T.ServerBridgeStatus>;
+  };
+  readonly updater: {
+    get(): Promise<T.TerminalUpdateStatus>;
+    check(): Promise<T.TerminalUpdateStatus>;
+    install(): Promise<T.UpdaterInstallResult>;
+    onStatus: On<T.TerminalUpdateStatus>;
+  };
+  readonly api: {
+    fetch(request: T.ApiFetchRequest): Promise<T.ApiFetchResult>;
+    checkAuth(): Promise<T.AuthStatus>;
+  };
+  readonly auth: {
+    login(): Promise<T.AuthStatus>;
+    logout(): Promise<{ ok: boolean; error?: string }>;
+  };
+  readonly menu: {
+    rebuild(labels: Record<string, string>): Promise<true>;
+    onCommand: On<T.MenuCommand>;
+  };
+  readonly bridge: {
+    getState(): Promise<{ state: T.BridgeLifecycleState }>;
+    getStatus(): Promise<T.BridgeStatusSnapshot | null>;
+    version(): Promise<unknown>;
+    scan(): Promise<T.BridgeCallResult>;
+    connect(params: Params): Promise<T.BridgeCallResult>;
+    disconnect(params: Params): Promise<T.BridgeCallResult>;
+    reconnect(params: Params): Promise<T.BridgeCallResult>;
+    remove(params: Params): Promise<T.BridgeCallResult>;
+    symbols(params: Params): Promise<T.BridgeCallResult>;
+    history(params: Params): Promise<T.BridgeCallResult>;
+    historyDeals(params: Params): Promise<T.BridgeCallResult>;
+    trade(command: T.MtTradeCommand): Promise<T.BridgeCallResult>;
+    tick(params: Params): Promise<T.BridgeCallResult>;
+    calcMargin(params: Params): Promise<T.BridgeCallResult>;
+    subscribeTicks(subscription: T.TickSubscription): Promise<T.BridgeCallResult>;
+    logs(params?: Params): Promise<unknown>;
+    start(): Promise<T.LifecycleResult>;
+    stop(): Promise<T.LifecycleResult>;
+    getUpdateStatus(): Promise<T.BridgeUpdateStatus>;
+    keyStatus(): Promise<T.BridgeKeyStatus | null>;
+    onStatus: On<T.BridgeStatusSnapshot>;
+    onState: On<T.BridgeLifecycleState>;
+    onLog: On<T.BridgeLogEntry>;
+    onTick: On<T.Tick>;
+    onPositions: On<T.BridgePositionsEvent>;
+    onAccount: On<T.BridgeAccountEvent>;
+    onUpdateStatus: On<T.BridgeUpdateStatus>;
+    onKeyStatus: On<T.BridgeKeyStatus>;
+  };
+  readonly whale: {
+    status(): Promise<T.WhaleKeyStatus>;
+    keyErzeugen(): Promise<unknown>;
+    bootstrapAbschliessen(userId: string, rolle: string): Promise<T.WhaleIdentity>;
+    sign(bytesB64: string): Promise<string>;
+    fetch(request: T.WhaleHttpRequest): Promise<T.WhaleHttpResponse>;
+  };
+}
+
+declare global {
+  interface Window {
+    /** Missing when the page runs outside the program. */
+    terminal?: TerminalApi;
+  }
+}

@@ -1,0 +1,209 @@
+/** The records that cross between host and page. They are copied on the way: no identity survives. */
+
+export interface ApiFetchRequest {
+  url: string;
+  method?: string;
+  /** A record is sent as JSON, a text as it is. */
+  body?: unknown;
+  headers?: Record<string, string>;
+}
+
+export interface ApiFetchResult {
+  /** 0 when no response came; absent when the host refused to send the request. */
+  status?: number;
+  ok?: boolean;
+  data?: unknown;
+  text?: string;
+  error?: string;
+}
+
+export interface AuthStatus {
+  authenticated: boolean;
+  userId: string | null;
+  error?: string;
+}
+
+export type BridgeCallResult<T = unknown> = { ok: true; result: T } | { ok: false; error: string };
+
+export interface LifecycleResult {
+  ok: boolean;
+  reason?: string;
+  error?: string;
+  status?: number;
+  alreadyRunning?: boolean;
+  reused?: boolean;
+  throttled?: boolean;
+}
+
+export type BridgeLifecycleState = "idle" | "starting" | "running" | "crashed" | "error";
+
+export interface BridgeConnection {
+  id: string;
+  label: string;
+  state: string;
+  enabled: boolean;
+  platform: string;
+  terminal_path?: string;
+  ea_update_pending?: boolean;
+  eaNote?: string;
+  [more: string]: unknown;
+}
+
+export interface BridgeStatusSnapshot {
+  bridge?: { state?: string };
+  server?: { state?: string };
+  connections?: BridgeConnection[];
+}
+
+export interface BridgeLogEntry {
+  level: "info" | "warn" | "error";
+  message: string;
+  timestamp: number;
+}
+
+export interface Tick {
+  connection_id: string;
+  symbol: string;
+  bid: number;
+  ask: number;
+  /** Null for a tick that the server relayed. */
+  time: number | null;
+}
+
+export interface BridgePositionsEvent {
+  connection_id: string;
+  positions: Record<string, unknown>[];
+}
+
+export interface BridgeAccountEvent {
+  connection_id: string;
+  balance: number;
+  equity: number;
+  margin: number;
+  freeMargin: number;
+  profit: number;
+  currency?: string;
+}
+
+export interface BridgeKeyStatus {
+  ok: boolean;
+  reason: string | null;
+  status: number | null;
+  quelle: "start" | "retry" | "repush";
+  at: number;
+  handlungNoetig: boolean;
+  wiederholung: boolean;
+}
+
+export interface ServerBridgeConnection {
+  id: string;
+  broker: string;
+  platform: string;
+  label: string;
+  status: string;
+}
+
+export interface ServerBridgeStatus {
+  state: "unknown" | "logged_out" | "error" | "connected" | "waiting" | "offline" | "not_setup";
+  online: boolean;
+  connections: ServerBridgeConnection[];
+  fetchedAt: number | null;
+  message: string | null;
+}
+
+export interface TerminalUpdateStatus {
+  state: "idle" | "disabled" | "checking" | "available" | "downloading" | "verifying" | "ready" | "error";
+  message?: string | null;
+  version?: string | null;
+  releaseNotes?: string | null;
+  percent?: number | null;
+  bytesPerSecond?: number;
+  transferred?: number;
+  total?: number;
+}
+
+export type UpdaterInstallResult = { ok: true; alreadyInProgress?: true } | { ok: false; error: string };
+
+export interface BridgeUpdateStatus {
+  phase: "idle" | "checking" | "downloading" | "verifying" | "installing" | "staged" | "updated" | "error";
+  version?: string | null;
+  percent?: number | null;
+  message?: string | null;
+  reason?: string;
+  note?: string;
+  /** Only in the answer of the get channel. */
+  activeVersion?: string | null;
+}
+
+export interface PositionsStreamEvent {
+  art?: string;
+  boerse: string;
+  [more: string]: unknown;
+}
+
+export interface LocalSelfTestRow {
+  id?: string;
+  nameKey: string;
+  nameSuffix?: string;
+  status: "ok" | "warn" | "fail" | "uebersprungen";
+  detail: string;
+  hinweisKey: string;
+}
+
+export interface LocalSelfTestReport {
+  gesamt: "ok" | "warn" | "fail";
+  pruefungen: LocalSelfTestRow[];
+}
+
+export interface WindowState {
+  maximized: boolean;
+}
+
+export interface MenuCommand {
+  id: string;
+}
+
+export interface CaptureRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export type ScreenshotResult = { png: string; breite: number; hoehe: number } | { error: string };
+
+export interface MtTradeCommand {
+  connection_id: string;
+  action: "buy" | "sell" | "close" | "modify";
+  symbol?: string;
+  volume?: number;
+  ticket?: number | string;
+  sl?: number;
+  tp?: number;
+  command_id: string;
+}
+
+export interface TickSubscription {
+  connection_id: string;
+  symbols: string[];
+  priority: "active" | "watch";
+  subscriber: string;
+}
+
+export interface WhaleKeyStatus {
+  [field: string]: unknown;
+}
+export interface WhaleIdentity {
+  [field: string]: unknown;
+}
+export interface WhaleHttpRequest {
+  [field: string]: unknown;
+}
+export interface WhaleHttpResponse {
+  [field: string]: unknown;
+}
+
+/** What a failed handler answers in place of its record. */
+export interface HandlerFailure {
+  error: string;
+}

@@ -1,0 +1,20 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+const localWorld = process.env.KESTROVA_PACKAGE !== "1";
+
+export default defineConfig({
+  root: "page",
+  // The page is opened as a file, so every address in it is relative.
+  base: "./",
+  plugins: [react()],
+  define: { __LOCAL_WORLD__: String(localWorld) },
+  build: {
+    outDir: "../dist",
+    emptyOutDir: true,
+    target: "chrome140",
+    chunkSizeWarningLimit: 4000,
+    modulePreload: false,
+  },
+  server: { host: "127.0.0.1", port: 5173, strictPort: true },
+});
