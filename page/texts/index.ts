@@ -1,0 +1,85 @@
+import { createInstance } from "i18next";
+import { initReactI18next, useTranslation } from "react-i18next";
+import de from "./de.json";
+import en from "./en.json";
+import es from "./es.json";
+import fr from "./fr.json";
+import it from "./it.json";
+
+/** In the order of the language list in the settings. */
+export const SUPPORTED_LANGUAGES = ["de", "en", "fr", "it", "es"] as const;
+export type Language = (typeof SUPPORTED_LANGUAGES)[number];
+
+export const LANGUAGE_NAMES: Record<Language, string> = {
+  de: "Deutsch",
+  en: "English",
+  fr: "Français",
+  it: "Italiano",
+  es: "Español",
+};
+
+export const TRANSLATION_RESOURCES = {
+  de: { translation: de },
+  en: { translation: en },
+  fr: { translation: fr },
+  it: { translation: it },
+  es: { translation: es },
+};
+
+/** Values for the placeholders; `defaultValue` is the text of a key that no dictionary holds. */
+export type TextValues = { defaultValue?: string; [name: string]: string | number | null | undefined };
+export type Lookup = (key: string, valuesOrDefault?: TextValues | string) => string;
+
+const FALLBACK: Language = "de";
+
+const i18n = createInstance();
+void i18n.use(initReactI18next).init({
+  resources: TRANSLATION_RESOURCES,
+  lng: FALLBACK,
+  fallbackLng: FALLBACK,
+  initAsync: false,
+  nsSeparator: false,
+  interpolation: { escapeValue: false },
+  returnedObjectHandler: (key, _value, options) => options.defaultValue ?? key,
+});
+
+/** Looks in the chosen language, then in German, then takes the call's default (also an empty one), then the key. */
+export const t: Lookup = (key, valuesOrDefault) => {
+  if (valuesOrDefault === undefined) return i18n.t(key);
+  const values = typeof valuesOrDefault === "string" ? { defaultValue: valuesOrDefault } : valuesOrDefault;
+  // Under `replace` a value is only a value: names such as `count` or `context` would otherwise choose another key.
+  const options = { replace: values, nest: false };
+  return i18n.t(key, values.defaultValue === undefined ? options : { ...options, defaultValue: values.defaultValue });
+};
+
+/** `t` for views: they render again, with a new function, when the language changes. */
+export function useT(): Lookup {
+  const { i18n: current } = useTranslation();
+  return lookups[current.language as Language] ?? t;
+}
+
+const lookups = Object.fromEntries(
+  SUPPORTED_LANGUAGES.map((language) => [language, ((key, values) => t(key, values)) satisfies Lookup]),
+) as Record<Language, Lookup>;
+
+/** Takes effect at once in every mounted view; a language without a dictionary shows German. */
+export function setLanguage(language: string): void {
+  const next = SUPPORTED_LANGUAGES.find((known) => known === language) ?? FALLBACK;
+  if (next !== i18n.language) void i18n.changeLanguage(next);
+  // Screen readers and hyphenation go by the document's language.
+  if (typeof document !== "undefined") document.documentElement.lang = next;
+}
+
+/** The language on the screen, always one of `SUPPORTED_LANGUAGES`. */
+export const currentLanguage = (): Language => i18n.language as Language;
+
+/** The language that the browser prefers, English when the terminal doesn't speak it. */
+export function detectBrowserLanguage(reported: string | undefined = globalThis.navigator?.language): Language {
+  const code = reported?.slice(0, 2).toLowerCase();
+  return SUPPORTED_LANGUAGES.find((known) => known === code) ?? "en";
+}
+
+/** The labels of the native menu: "menu.<key>" -> text in the current language. */
+export function menuTexts(): Record<string, string> {
+  return Object.fromEntries(Object.keys(de.menu).map((key) => [`menu.${key}`, t(`menu.${key}`)]));
+}
