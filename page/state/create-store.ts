@@ -1,5 +1,5 @@
 import { create, type StoreApi, type UseBoundStore } from "zustand";
-import { createJSONStorage, persist } from "zustand/middleware";
+import { readJson, writeText } from "./local-storage";
 
 /**
  * A store of the page. Read it in a view with a selector (`useStore((s) => s.field)`), elsewhere with
@@ -21,10 +21,23 @@ export interface PersistOptions<S> {
   version?: number;
   /** The fields to keep; all data fields when absent. */
   stored?: (state: S) => Partial<S>;
-  /** Builds the state at every load, also when nothing is stored; lays the stored fields over the initial ones when absent. */
+  /** Builds the state at every load, also when nothing is stored; `layOver` when absent. */
   merge?: (stored: unknown, initial: S) => S;
   migrate?: (stored: unknown, storedVersion: number) => unknown;
   afterLoad?: (state: S) => void;
+}
+
+const persistedStores = new Set<() => void>();
+
+/** After the storage was handed to another user: every store takes what is there now, or its defaults. */
+export function reloadPersistedStores(): void {
+  for (const load of persistedStores) {
+    try {
+      load();
+    } catch (error) {
+      console.error("[store] reload failed:", error);
+    }
+  }
 }
 
 export function createStore<S extends object>(init: Init<S>): Store<S> {
@@ -32,40 +45,59 @@ export function createStore<S extends object>(init: Init<S>): Store<S> {
 }
 
 export function createPersistedStore<S extends object>(options: PersistOptions<S>, init: Init<S>): PersistedStore<S> {
-  const { key, version = 0, migrate, afterLoad } = options;
-  const merge = options.merge ?? ((stored: unknown, initial: S) => ({ ...initial, ...(stored as object) }));
-  const stored = options.stored ?? dataFields;
-  const store = create<S>()(
-    persist((set, get) => init(set, get), {
-      name: key,
-      version,
-      storage: createJSONStorage(safeLocalStorage),
-      partialize: stored as (state: S) => S,
-      merge,
-      ...(migrate ? { migrate: migrate as (stored: unknown, storedVersion: number) => S } : {}),
-      ...(afterLoad ? { onRehydrateStorage: () => (state) => state && afterLoad(state) } : {}),
-    }),
-  );
-  return Object.assign(store, { storageKey: key, rehydrate: () => void store.persist.rehydrate() });
+  const { key, merge = layOver, stored = dataFields, afterLoad } = options;
+  const store = createStore(init);
+  const initial = store.getState();
+  let kept: Partial<S> = {};
+
+  const load = () => {
+    const loaded = merge(readStored(options), initial);
+    kept = stored(loaded);
+    store.setState(loaded, true);
+    afterLoad?.(store.getState());
+  };
+  // Subscribed first: whoever hears of a change finds it in the storage already.
+  store.subscribe((state) => {
+    const fields = stored(state);
+    if (sameFields(fields, kept)) return;
+    kept = fields;
+    writeText(key, JSON.stringify({ state: fields, version: options.version ?? 0 }));
+  });
+  load();
+  persistedStores.add(load);
+  return Object.assign(store, { storageKey: key, rehydrate: load });
+}
+
+/**
+ * The stored fields over the initial ones. A field that is a list or a record by default keeps its default when the
+ * stored value is of another kind, since views walk through it; actions can't be replaced from outside.
+ */
+export function layOver<S extends object>(stored: unknown, initial: S): S {
+  if (!isRecord(stored)) return { ...initial };
+  const usable = Object.entries(stored).filter(([name, value]) => {
+    const fallback = Object.hasOwn(initial, name) ? initial[name as keyof S] : undefined;
+    if (typeof fallback === "function") return false;
+    if (Array.isArray(fallback)) return Array.isArray(value);
+    return !isRecord(fallback) || isRecord(value);
+  });
+  return { ...initial, ...Object.fromEntries(usable) };
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function readStored<S>({ key, version = 0, migrate }: PersistOptions<S>): unknown {
+  const record = readJson(key);
+  if (!isRecord(record)) return undefined;
+  return migrate && record.version !== version ? migrate(record.state, Number(record.version)) : record.state;
 }
 
 function dataFields<S extends object>(state: S): Partial<S> {
   return Object.fromEntries(Object.entries(state).filter(([, value]) => typeof value !== "function")) as Partial<S>;
 }
 
-/** A full or forbidden storage must never stop the page: reads give nothing, writes are dropped. */
-function safeLocalStorage() {
-  return {
-    getItem: (key: string) => attempt(() => localStorage.getItem(key)),
-    setItem: (key: string, value: string) => void attempt(() => localStorage.setItem(key, value)),
-    removeItem: (key: string) => void attempt(() => localStorage.removeItem(key)),
-  };
-}
-
-function attempt<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
+function sameFields(a: object, b: object): boolean {
+  const names = Object.keys(a) as (keyof typeof a)[];
+  return names.length === Object.keys(b).length && names.every((name) => Object.is(a[name], b[name]));
 }

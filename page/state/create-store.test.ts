@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createPersistedStore } from "./create-store";
+
+const KEY = "brantel-test-v1";
+const initial = () => ({ names: ["a"], byPanel: {} as Record<string, number>, count: 1, note: null as string | null });
+const makeStore = () => createPersistedStore({ key: KEY }, () => ({ ...initial(), add: () => "added" }));
+const stored = () => JSON.parse(localStorage.getItem(KEY) ?? "null");
+
+/** The methods of the real storage can't be watched. */
+function watchStorage(write: (key: string, text: string) => void) {
+  const real = localStorage;
+  const setItem = vi.fn(write);
+  vi.stubGlobal("localStorage", { getItem: (key: string) => real.getItem(key), setItem });
+  return setItem;
+}
+
+beforeEach(() => localStorage.clear());
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  ["nothing", null, {}],
+  ["no JSON", "{", {}],
+  ["no record", "5", {}],
+  ["a list and a record of another kind", { names: null, byPanel: [], count: 2 }, { count: 2 }],
+  ["an action's name", { add: "gone", note: "kept" }, { note: "kept" }],
+  ["fields that the store does not know", { later: true }, { later: true }],
+])("stored: %s", (_, value, expected) => {
+  if (value !== null)
+    localStorage.setItem(KEY, typeof value === "string" ? value : JSON.stringify({ state: value, version: 0 }));
+  const store = makeStore();
+  expect(store.getState()).toMatchObject({ ...initial(), ...expected });
+  expect(store.getState().add()).toBe("added");
+});
+
+test("what is stored is written at each change of it, and read anew over the defaults", () => {
+  const store = makeStore();
+  const storage = localStorage;
+  const write = watchStorage((key, text) => storage.setItem(key, text));
+  store.setState({ count: 5 });
+  expect(stored()).toEqual({ state: { ...initial(), count: 5 }, version: 0 });
+  store.setState((state) => state);
+  store.setState({ count: 5 });
+  expect(write).toHaveBeenCalledTimes(1);
+
+  storage.setItem(KEY, JSON.stringify({ state: { note: "restored" }, version: 0 }));
+  store.rehydrate();
+  expect(store.getState()).toMatchObject({ ...initial(), note: "restored" });
+  expect(write).toHaveBeenCalledTimes(1);
+});
+
+test("a full storage stops nothing", () => {
+  const store = makeStore();
+  watchStorage(() => {
+    throw new DOMException("full", "QuotaExceededError");
+  });
+  store.setState({ count: 7 });
+  expect(store.getState().count).toBe(7);
+});

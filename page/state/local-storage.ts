@@ -1,0 +1,33 @@
+/** The page's local storage, which may be full or forbidden: reads then give nothing and writes are dropped. */
+
+export function readText(key: string): string | null {
+  return attempt(() => localStorage.getItem(key)) ?? null;
+}
+
+/** Answers whether the text is stored now. Null removes the key. */
+export function writeText(key: string, text: string | null): boolean {
+  return (
+    attempt(() => {
+      if (text === null) localStorage.removeItem(key);
+      else localStorage.setItem(key, text);
+      return true;
+    }) ?? false
+  );
+}
+
+/** Undefined for a missing, unreadable or damaged value. */
+export function readJson(key: string): unknown {
+  return attempt(() => JSON.parse(localStorage.getItem(key) ?? "") as unknown);
+}
+
+export function storedKeys(): string[] {
+  return attempt(() => Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "")) ?? [];
+}
+
+function attempt<T>(action: () => T): T | undefined {
+  try {
+    return action();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,343 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../src/page-api/types";
+
+type Workspaces = Map<string, unknown>;
+
+/** The maker's server as the page sees it through the host: one set of workspaces per user. */
+const server = {
+  users: new Map<string, Workspaces>(),
+  signedIn: null as string | null,
+  namesUser: true,
+  listFails: false,
+  savesFail: false,
+  saves: [] as string[],
+  /** When set, the next list is answered only once this is resolved. */
+  listHeld: null as Promise<void> | null,
+  of(user: string): Workspaces {
+    const own = this.users.get(user) ?? new Map();
+    this.users.set(user, own);
+    return own;
+  },
+  async fetch({ url, method, body }: ApiFetchRequest) {
+    const own = this.of(this.signedIn ?? "nobody");
+    if (!url.endsWith("/api/workspaces")) return { status: 404, ok: false };
+    if (method === "POST") {
+      const text = JSON.stringify(body);
+      if (new TextEncoder().encode(text).length > 256 * 1024) return { error: "body too large" };
+      if (this.savesFail) return { status: 0, ok: false, error: "timeout" };
+      const { name, config } = JSON.parse(text);
+      this.saves.push(name);
+      own.set(name, config);
+      return { status: 200, ok: true, data: {} };
+    }
+    const workspaces = [...own].map(([name, config]) => ({ name, config }));
+    if (this.listFails) return { status: 0, ok: false, error: "timeout" };
+    await this.listHeld;
+    return { status: 200, ok: true, data: { workspaces } };
+  },
+};
+
+const authStatus = async () => ({
+  authenticated: server.signedIn !== null,
+  userId: server.namesUser ? server.signedIn : null,
+});
+
+/** A page life: every store is made anew from the local storage. */
+async function startPage() {
+  vi.resetModules();
+  const { AuthStore } = await import("../auth-store");
+  const { startWorkspaceSync } = await import("./workspace-sync");
+  const { FavoritesStore } = await import("../favorites-store");
+  const { SettingsStore } = await import("../settings-store");
+  const { WorkspaceStore } = await import("../workspace-store");
+  const { scheduleLayoutAutosave } = await import("./layout-autosave");
+  const signIn = async (user: string) => {
+    server.signedIn = user;
+    await AuthStore.getState().login();
+    startWorkspaceSync();
+    await settle();
+  };
+  const signOut = async () => {
+    server.signedIn = null;
+    await AuthStore.getState().logout();
+  };
+  return { AuthStore, FavoritesStore, SettingsStore, WorkspaceStore, scheduleLayoutAutosave, signIn, signOut };
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const favouritesOf = (page: Awaited<ReturnType<typeof startPage>>) => page.FavoritesStore.getState().symbols;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  server.users.clear();
+  Object.assign(server, {
+    signedIn: null,
+    listFails: false,
+    savesFail: false,
+    namesUser: true,
+    saves: [],
+    listHeld: null,
+  });
+  vi.stubGlobal("terminal", {
+    api: { fetch: (request: ApiFetchRequest) => server.fetch(request), checkAuth: authStatus },
+    auth: { login: authStatus, logout: async () => ({ ok: true }) },
+    bridge: { start: async () => ({ ok: true }), stop: async () => ({ ok: true }) },
+  });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test("work of one machine arrives on the next", async () => {
+  const first = await startPage();
+  await first.signIn("anna");
+  first.FavoritesStore.getState().add("GBPUSD");
+  first.SettingsStore.getState().setTheme("light");
+  first.scheduleLayoutAutosave("dock", () => ({ panels: "arranged" }));
+  await vi.advanceTimersByTimeAsync(5_000);
+
+  localStorage.clear();
+  const second = await startPage();
+  const loaded = vi.fn();
+  window.addEventListener("brantel:load-layout", (event) => loaded((event as CustomEvent).detail), { once: true });
+  server.saves = [];
+  await second.signIn("anna");
+  expect(favouritesOf(second)).toContain("GBPUSD");
+  expect(second.SettingsStore.getState().theme).toBe("light");
+  expect(second.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "arranged" });
+  expect(loaded).toHaveBeenCalledWith({ dockModel: { panels: "arranged" } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(server.saves).toEqual([]);
+});
+
+test("a first read that fails costs the server's copies nothing, and what was added meanwhile joins them", async () => {
+  server.of("anna").set("__favorites", ["XAGUSD", "NATGAS"]);
+  server.listFails = true;
+  const page = await startPage();
+  await page.signIn("anna");
+  page.FavoritesStore.setState({ symbols: ["GBPUSD", "natgas"] });
+  page.SettingsStore.getState().setDensity("xxl");
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "new" }));
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(server.saves).toEqual([]);
+
+  server.listFails = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(favouritesOf(page)).toEqual(["XAGUSD", "natgas", "GBPUSD"]);
+  expect(server.of("anna").get("__favorites")).toEqual(["XAGUSD", "natgas", "GBPUSD"]);
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "new" });
+});
+
+test.each([
+  ["the page ended before the upload", () => {}],
+  [
+    "the upload failed",
+    async () => {
+      server.savesFail = true;
+      await vi.advanceTimersByTimeAsync(10_000);
+      server.savesFail = false;
+    },
+  ],
+])("a change is not lost when %s", async (_, end) => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  page.FavoritesStore.getState().add("GBPUSD");
+  page.SettingsStore.getState().setTheme("light");
+  await end();
+  vi.clearAllTimers();
+
+  const next = await startPage();
+  await next.signIn("anna");
+  expect(favouritesOf(next)).toContain("GBPUSD");
+  expect(next.SettingsStore.getState().theme).toBe("light");
+  expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
+});
+
+test("settings that a new machine writes by itself give way to the user's", async () => {
+  const settings = JSON.stringify({ state: { theme: "light", density: "compact" }, version: 0 });
+  server.of("anna").set("__einstellungen", { "brantel-terminal-settings-v1": settings });
+  server.listFails = true;
+  const page = await startPage();
+  await page.signIn("anna");
+  page.SettingsStore.getState().setHasSeenTour(true);
+  server.listFails = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(page.SettingsStore.getState()).toMatchObject({ theme: "light", density: "compact" });
+});
+
+test.each([
+  ["a damaged copy", { symbols: 5 }, ["GBPUSD"]],
+  ["an empty list", [], []],
+])("%s of the favourites", async (_, copy, expected) => {
+  localStorage.setItem("brantel-favorites-v1", JSON.stringify({ state: { symbols: ["GBPUSD"] }, version: 0 }));
+  server.of("anna").set("__favorites", copy);
+  const page = await startPage();
+  await page.signIn("anna");
+  expect(favouritesOf(page)).toEqual(expected);
+});
+
+test("an answer without a list is no proof that the server has no copies", async () => {
+  server.of("anna").set("__favorites", ["XAGUSD"]);
+  const page = await startPage();
+  const list = vi.spyOn(server, "fetch").mockResolvedValueOnce({ status: 200, ok: true, data: {} });
+  await page.signIn("anna");
+  list.mockRestore();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(favouritesOf(page)).toEqual(["XAGUSD"]);
+});
+
+test("a second user sees nothing of the first and overwrites nothing; each finds his own again", async () => {
+  server.of("bert").set("__favorites", ["NATGAS"]);
+  const page = await startPage();
+  await page.signIn("anna");
+  page.SettingsStore.getState().setTheme("light");
+  await vi.advanceTimersByTimeAsync(10_000);
+  // Not uploaded any more: the sign-out comes first.
+  page.FavoritesStore.getState().add("GBPUSD");
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "anna's" }));
+  await page.signOut();
+
+  await page.signIn("bert");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(favouritesOf(page)).toEqual(["NATGAS"]);
+  expect(page.SettingsStore.getState().theme).toBe("dark");
+  expect(page.WorkspaceStore.getState().currentConfig.dockModel).toBeUndefined();
+  expect(JSON.stringify([...server.of("bert")])).not.toMatch(/GBPUSD|light|anna/);
+  page.FavoritesStore.getState().add("USDJPY");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.of("bert").get("__favorites")).toEqual(["NATGAS", "USDJPY"]);
+  expect(server.of("anna").get("__favorites")).not.toContain("USDJPY");
+
+  await page.signOut();
+  await page.signIn("anna");
+  expect(favouritesOf(page)).toContain("GBPUSD");
+  expect(page.SettingsStore.getState().theme).toBe("light");
+  expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
+});
+
+test("an answer for the former user that comes late changes nothing", async () => {
+  server.of("anna").set("__favorites", ["ANNA"]);
+  server.of("bert").set("__favorites", ["BERT"]);
+  let answer = () => {};
+  server.listHeld = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const page = await startPage();
+  await page.signIn("anna");
+  server.listHeld = null;
+  await page.signOut();
+  await page.signIn("bert");
+  answer();
+  await settle();
+  expect(favouritesOf(page)).toEqual(["BERT"]);
+  expect(page.WorkspaceStore.getState().remoteList).toEqual([]);
+});
+
+test("while the sign-in window is open no request carries this user's work: the cookies may be another's", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  page.FavoritesStore.getState().add("GBPUSD");
+  server.signedIn = "bert";
+  page.AuthStore.setState({ loading: true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.users.has("bert")).toBe(false);
+});
+
+test("without knowing who is signed in nothing is sent, and the work is kept until it is known", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  await page.signOut();
+  server.namesUser = false;
+  server.saves = [];
+  await page.signIn("anna");
+  page.FavoritesStore.getState().add("GBPUSD");
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(server.saves).toEqual([]);
+  server.namesUser = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
+});
+
+test("a preset that was built while the server was slow does not take the place of the saved layout, also not after a restart", async () => {
+  server.of("anna").set("__autosave", { panels: "saved" });
+  server.listFails = true;
+  const page = await startPage();
+  await page.signIn("anna");
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "preset" }));
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(page.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "preset" });
+  vi.clearAllTimers();
+
+  server.listFails = false;
+  const next = await startPage();
+  await next.signIn("anna");
+  expect(next.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "saved" });
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "saved" });
+});
+
+test("a layout that was there before wins over the server's", async () => {
+  const currentConfig = { layoutName: "beginner", panelMode: "dock", schemaVersion: 2, dockModel: { panels: "own" } };
+  localStorage.setItem("brantel-terminal-workspace-v1", JSON.stringify({ state: { currentConfig }, version: 2 }));
+  server.of("anna").set("__autosave", { panels: "saved" });
+  const page = await startPage();
+  await page.signIn("anna");
+  expect(page.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "own" });
+});
+
+test("a workspace that left the screen before its autosave is not asked any more", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "gone" }));
+  page.WorkspaceStore.getState().setDockModel({ panels: "own" });
+  page.WorkspaceStore.getState().setPanelMode("float");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(page.WorkspaceStore.getState().currentConfig.dockModel).toEqual({ panels: "own" });
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "own" });
+});
+
+test("too many settings for one request: the largest stay behind, the others arrive", async () => {
+  localStorage.setItem("brantel-large-v1", "ü".repeat(150_000));
+  localStorage.setItem("brantel-small-v1", "kept");
+  const page = await startPage();
+  await page.signIn("anna");
+  expect(server.of("anna").get("__einstellungen")).toEqual({ "brantel-small-v1": "kept" });
+});
+
+test("a list with a route of its own that is first needed later follows the same rules", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  const { createPersistedStore } = await import("../create-store");
+  const { listCopy } = await import("./list-copy");
+  const { registerServerCopy } = await import("./registry");
+  const AlertsStore = createPersistedStore({ key: "brantel-alerts-v1" }, () => ({ alerts: ["old"], counter: 0 }));
+  const load = vi.fn().mockRejectedValueOnce({ status: 0 }).mockResolvedValue(["server"]);
+  const save = vi.fn().mockResolvedValue(null);
+  registerServerCopy(
+    listCopy({
+      name: "alerts",
+      store: AlertsStore,
+      read: (state) => state.alerts,
+      changeOf: (state) => state.counter,
+      replace: (alerts) => AlertsStore.setState({ alerts }),
+      isValid: (entry): entry is string => typeof entry === "string",
+      idOf: (entry) => entry,
+      route: { load, save },
+      delayMs: 2_000,
+    }),
+  );
+  AlertsStore.setState({ alerts: ["old", "new"], counter: 1 });
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(save).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(AlertsStore.getState().alerts).toEqual(["server", "old", "new"]);
+  expect(save.mock.calls).toEqual([[["server", "old", "new"]]]);
+  AlertsStore.setState({ alerts: [], counter: 2 });
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(save).toHaveBeenLastCalledWith([]);
+});
