@@ -1,4 +1,19 @@
 import { createRoot } from "react-dom/client";
+import { AppShell } from "./AppShell";
+import { ErrorBoundary } from "./ErrorBoundary";
+
+window.addEventListener("error", (event) => {
+  // The chart kit says this of a chart that was removed while one of its own timers still ran.
+  if (!(event.error instanceof Error) || event.error.message !== "Object is disposed") return;
+  const place = event.error.stack?.split("\n")[1]?.trim();
+  console.warn("[charts] unterdrückter Dispose-Race (bekannt, gefixt in ChartPanel):", place);
+  event.preventDefault();
+});
 
 const root = document.getElementById("root");
-if (root) createRoot(root).render(<main>Kestrova Terminal</main>);
+if (!root) throw new Error("missing #root element");
+createRoot(root).render(
+  <ErrorBoundary>
+    <AppShell />
+  </ErrorBoundary>,
+);

@@ -1,0 +1,125 @@
+import { useEffect } from "react";
+import { applyTheme } from "../state/apply-theme";
+import { AuthStore } from "../state/auth-store";
+import { setBridgeDataEnabled } from "../state/bridge-data";
+import { SettingsStore } from "../state/settings-store";
+import { LoginScreen } from "../state/views/LoginScreen";
+import { StatusBar } from "../state/views/StatusBar";
+import { useEvent } from "../state/window-events";
+import { currentLanguage, menuTexts, setLanguage, useT } from "../texts";
+import { Toaster } from "../ui";
+import styles from "./AppShell.module.css";
+import { runCoachAction } from "./coach-actions";
+import { DIALOGS, ShellDialog } from "./dialogs";
+import { handleMenuCommand } from "./menu-commands";
+import { RESIDENTS } from "./residents";
+import { openDialog, ShellStore } from "./shell-store";
+import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
+import { Workspace } from "./workspace/Workspace";
+
+/** The root of the page: the terminal, the sign-in, or the wait for the host's word on which of the two. */
+export function AppShell() {
+  const authenticated = AuthStore((state) => state.authenticated);
+  const loading = AuthStore((state) => state.loading);
+  useLook();
+  useNativeMenu();
+  useSignedInWork(authenticated);
+  useEvent("brantel:coach-command", (detail) => runCoachAction(detail?.command));
+  useEvent("brantel:open-connect", () => openDialog("connect", "home"));
+  useEffect(() => void AuthStore.getState().init(), []);
+
+  const t = useT();
+  if (loading) return <div className={styles.loading}>{t("app.loading")}</div>;
+  return (
+    <div className={styles.shell}>
+      {authenticated ? <Terminal /> : <SignedOut />}
+      <Toaster label={t("app.title")} closeLabel={t("common.close")} />
+    </div>
+  );
+}
+
+function Terminal() {
+  return (
+    <>
+      {RESIDENTS.map((Resident, index) => (
+        <Resident key={index} />
+      ))}
+      <main className={styles.workspace}>
+        <Workspace />
+      </main>
+      <StatusBar />
+      {DIALOGS.map((row) => (
+        <ShellDialog key={row.id} {...row} />
+      ))}
+      <ShellNotice />
+    </>
+  );
+}
+
+function SignedOut() {
+  return (
+    <>
+      {DIALOGS.filter((row) => row.signedOut).map((row) => (
+        <ShellDialog key={row.id} {...row} />
+      ))}
+      <main className={styles.workspace}>
+        <LoginScreen />
+      </main>
+      <StatusBar />
+    </>
+  );
+}
+
+function ShellNotice() {
+  const notice = ShellStore((state) => state.notice);
+  return (
+    <div role="status" className={styles.noticePlace}>
+      {notice && <div className={styles.notice}>⚠ {notice}</div>}
+    </div>
+  );
+}
+
+function useLook(): void {
+  const theme = SettingsStore((state) => state.theme);
+  const customTheme = SettingsStore((state) => state.customTheme);
+  const density = SettingsStore((state) => state.density);
+  useEffect(() => {
+    applyTheme(theme, customTheme);
+    document.documentElement.dataset.density = density;
+  }, [theme, customTheme, density]);
+}
+
+function useNativeMenu(): void {
+  const locale = SettingsStore((state) => state.locale);
+  useEffect(() => {
+    setLanguage(locale);
+  }, [locale]);
+  // The lookup changes with the language on the screen, which follows the setting.
+  const t = useT();
+  const language = currentLanguage();
+  // The texts are those of the language on the screen.
+  useEffect(() => void window.terminal?.menu.rebuild(menuTexts()).catch(() => {}), [language, t]);
+  useEffect(() => window.terminal?.menu.onCommand((command) => handleMenuCommand(command.id)), []);
+}
+
+function useSignedInWork(authenticated: boolean): void {
+  const userId = AuthStore((state) => state.userId);
+  const hasSeenTour = SettingsStore((state) => state.hasSeenTour);
+  useEffect(() => setBridgeDataEnabled(authenticated), [authenticated]);
+  // Another user needs everything started anew.
+  useEffect(() => (authenticated ? startJobs(SIGNED_IN_JOBS) : undefined), [authenticated, userId]);
+  useEffect(() => {
+    if (authenticated && !hasSeenTour) openDialog("tour");
+  }, [authenticated, hasSeenTour]);
+  useEvent("brantel:open-symbol-manager", () => AuthStore.getState().authenticated && openDialog("symbols"));
+  useEffect(() => {
+    if (!authenticated) return;
+    const onKey = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== "l") return;
+      event.preventDefault();
+      openDialog("symbols");
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [authenticated]);
+}

@@ -1,0 +1,55 @@
+import { useEffect, useState } from "react";
+import { HOSTS } from "../../../src/page-api/hosts";
+import { useT } from "../../texts";
+import { Button, Dialog } from "../../ui";
+import type { ShellDialogProps } from "../dialogs";
+import styles from "./AboutDialog.module.css";
+
+const WEB_SITE = `https://${HOSTS.productDomain}`;
+const SUPPORT_MAIL = `mailto:support@${HOSTS.productDomain}`;
+
+const openOutside = (address: string) => void window.terminal?.app.openExternal(address).catch(() => {});
+
+export function AboutDialog({ open, onClose }: ShellDialogProps) {
+  const t = useT();
+  const [version, setVersion] = useState("");
+  useEffect(() => {
+    if (!open) return;
+    window.terminal?.app.getVersion().then(
+      (answer) => typeof answer === "string" && setVersion(answer),
+      () => {},
+    );
+  }, [open]);
+  return (
+    <Dialog
+      open={open}
+      onClose={onClose}
+      size="small"
+      dismiss="anywhere"
+      title={t("about.title")}
+      closeLabel={t("about.close")}
+      footer={<Button onClick={onClose}>{t("about.close")}</Button>}
+    >
+      <div className={styles.about}>
+        <img src="./logo-wordmark.png" alt="Kestrova" width={200} draggable={false} />
+        <p>
+          {t("about.version")} {version || "—"}
+        </p>
+        <p>{t("about.description")}</p>
+        <div>
+          <Button variant="ghost" onClick={() => openOutside(WEB_SITE)}>
+            {t("about.learnMore")} ↗
+          </Button>
+          <Button variant="ghost" onClick={() => openOutside(SUPPORT_MAIL)}>
+            {t("about.support")} ↗
+          </Button>
+        </div>
+        <small>{t("about.licenseLine")}</small>
+        {/* The licence of the chart kit asks for this line where its logo is off. */}
+        <small>
+          Charts: TradingView Lightweight Charts™ © TradingView, Inc. · Apache License 2.0 · https://www.tradingview.com
+        </small>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,207 @@
+import { Pencil, Trash2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { useT } from "../../texts";
+import {
+  Button,
+  Checkbox,
+  ConfirmDialog,
+  EmptyState,
+  IconButton,
+  MovableDialog,
+  Notice,
+  Tabs,
+  TextField,
+} from "../../ui";
+import type { ShellDialogProps } from "../dialogs";
+import { applySavedLayout } from "../workspace/apply-saved-layout";
+import { readDockLayout } from "../workspace/live-layout";
+import { type SavedLayout, SavedLayoutsStore } from "../workspace/saved-layouts-store";
+import styles from "./SavedLayoutsDialog.module.css";
+
+type Tab = "save" | "manage";
+
+export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
+  const t = useT();
+  const first: Tab = view === "manage" ? "manage" : "save";
+  const [tab, setTab] = useState(first);
+  useEffect(() => {
+    if (open) setTab(first);
+  }, [open, first]);
+  const [name, setName] = useState("");
+  const [withSymbols, setWithSymbols] = useState(true);
+  const [error, setError] = useState<string | null>(null);
+  const count = SavedLayoutsStore((state) => state.layouts.length);
+
+  const save = () => {
+    const dockModel = readDockLayout();
+    if (!name.trim()) return setError("layouts.errName");
+    if (!dockModel) return setError("layouts.errSnapshot");
+    const { groupSymbols, groupTimeframes, panelGroups } = SymbolGroupStore.getState();
+    SavedLayoutsStore.getState().save({
+      name: name.trim(),
+      dockModel,
+      includesSymbols: withSymbols,
+      symbolSnapshot: {
+        groupSymbols: withSymbols ? { ...groupSymbols } : {},
+        groupTimeframes: { ...groupTimeframes },
+        panelGroups: { ...panelGroups },
+      },
+    });
+    setError(null);
+    setName("");
+    setTab("manage");
+  };
+
+  return (
+    <MovableDialog
+      open={open}
+      onClose={onClose}
+      positionId="layouts"
+      dragHint={t("fenster.ziehenHint")}
+      dismiss="anywhere"
+      title={t("layouts.title")}
+      closeLabel={t("common.close")}
+      footer={
+        <>
+          <Button onClick={onClose}>{t("common.close")}</Button>
+          {tab === "save" && (
+            <Button variant="primary" disabled={!name.trim()} onClick={save}>
+              {t("common.save")}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <Tabs
+        label={t("layouts.title")}
+        value={tab}
+        onChange={setTab}
+        tabs={[
+          { value: "save", label: t("layouts.tabSave") },
+          { value: "manage", label: t("layouts.tabManage") + (count > 0 ? ` (${count})` : "") },
+        ]}
+      >
+        {tab === "manage" ? (
+          <SavedLayouts onOpened={onClose} />
+        ) : (
+          <div className={styles.save}>
+            <TextField
+              label={t("layouts.nameLabel")}
+              placeholder="z.B. Mein Scalper Setup"
+              value={name}
+              onChange={setName}
+              autoFocus
+              onKeyDown={(event) => event.key === "Enter" && save()}
+            />
+            <Checkbox
+              label={t("layouts.includeSymbols")}
+              hint={t("layouts.includeSymbolsHint")}
+              checked={withSymbols}
+              onChange={setWithSymbols}
+            />
+            <p className={styles.note}>{t("layouts.saveHint")}</p>
+            {error && <Notice tone="danger">{t(error)}</Notice>}
+          </div>
+        )}
+      </Tabs>
+    </MovableDialog>
+  );
+}
+
+function SavedLayouts({ onOpened }: { onOpened(): void }) {
+  const t = useT();
+  const { layouts, remove, rename } = SavedLayoutsStore();
+  const [deleting, setDeleting] = useState<string | null>(null);
+  if (layouts.length === 0) return <EmptyState title={t("layouts.empty")} />;
+  return (
+    <ul className={styles.layouts}>
+      {layouts.map((layout) => (
+        <SavedLayoutRow
+          key={layout.id}
+          layout={layout}
+          onOpen={() => {
+            applySavedLayout(layout.id);
+            onOpened();
+          }}
+          onRename={(name) => rename(layout.id, name)}
+          onDelete={() => setDeleting(layout.id)}
+        />
+      ))}
+      <ConfirmDialog
+        open={deleting !== null}
+        danger
+        title={t("common.delete")}
+        confirmLabel={t("common.delete")}
+        cancelLabel={t("common.cancel")}
+        onCancel={() => setDeleting(null)}
+        onConfirm={() => {
+          if (deleting) remove(deleting);
+          setDeleting(null);
+        }}
+      >
+        {t("layouts.confirmDelete")}
+      </ConfirmDialog>
+    </ul>
+  );
+}
+
+interface RowProps {
+  layout: SavedLayout;
+  onOpen(): void;
+  onRename(name: string): void;
+  onDelete(): void;
+}
+
+function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
+  const t = useT();
+  const [draft, setDraft] = useState<string | null>(null);
+  if (draft !== null) {
+    const finish = () => {
+      if (!draft.trim()) return;
+      onRename(draft.trim());
+      setDraft(null);
+    };
+    return (
+      <li className={styles.layout}>
+        <TextField
+          className={styles.name}
+          label={t("layouts.nameLabel")}
+          hideLabel
+          autoFocus
+          value={draft}
+          onChange={setDraft}
+          onKeyDown={(event) => {
+            if (event.key === "Enter") finish();
+            if (event.key !== "Escape") return;
+            // Only the field goes back, the dialog stays.
+            event.stopPropagation();
+            setDraft(null);
+          }}
+        />
+        <Button onClick={finish}>OK</Button>
+        <Button aria-label={t("common.cancel")} onClick={() => setDraft(null)}>
+          ×
+        </Button>
+      </li>
+    );
+  }
+  return (
+    <li className={styles.layout}>
+      <div className={styles.name}>
+        {layout.name}
+        <div className={styles.note}>
+          {new Date(layout.createdAt).toLocaleDateString()}
+          {layout.includesSymbols && ` · ${t("layouts.withSymbols")}`}
+        </div>
+      </div>
+      <div className={styles.actions}>
+        <Button size="small" onClick={onOpen}>
+          {t("common.open")}
+        </Button>
+        <IconButton size="small" label={t("common.edit")} icon={<Pencil />} onClick={() => setDraft(layout.name)} />
+        <IconButton size="small" label={t("common.delete")} icon={<Trash2 />} onClick={onDelete} />
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,60 @@
+import type { LocalSelfTestReport } from "../../../src/page-api/types";
+import type { Lookup } from "../../texts";
+
+export type CheckStatus = "ok" | "warn" | "fail" | "uebersprungen";
+
+export interface ServerSelfTestReport {
+  gesamt: string;
+  pruefungen: { id: string; name: string; status: CheckStatus; detail: string; hinweis?: string }[];
+}
+
+export interface CheckRow {
+  id: string;
+  name: string;
+  status: CheckStatus;
+  detail: string;
+  hint: string;
+}
+
+export interface Check {
+  gesamt: string;
+  rows: CheckRow[];
+}
+
+export const checkFromServer = ({ gesamt, pruefungen }: ServerSelfTestReport): Check => ({
+  gesamt,
+  rows: pruefungen.map(({ hinweis, ...row }) => ({ ...row, hint: hinweis ?? "" })),
+});
+
+export const checkFromHost = ({ gesamt, pruefungen }: LocalSelfTestReport, t: Lookup): Check => ({
+  gesamt,
+  rows: pruefungen.map(({ id, nameKey, nameSuffix = "", status, detail, hinweisKey }, index) => ({
+    id: id ?? `${nameKey}-${index}`,
+    name: t(`selftest.${nameKey}`) + nameSuffix,
+    status,
+    detail,
+    hint: hinweisKey ? t(`selftest.${hinweisKey}`) : "",
+  })),
+});
+
+/** The plain text for support; codes stay as they are, so that it reads alike in every language. */
+export function selfTestReportText(
+  t: Lookup,
+  now: Date,
+  server: Check | null,
+  serverError: string | null,
+  local: Check | null,
+): string {
+  const lines = [`Kestrova Terminal — ${t("selftest.title")} — ${now.toISOString()}`];
+  if (server) lines.push(...section(t("selftest.server"), server));
+  else if (serverError) lines.push(`[${t("selftest.server")}] ${serverError}`);
+  if (local) lines.push(...section(t("selftest.local"), local));
+  return lines.join("\n");
+}
+
+const section = (title: string, { gesamt, rows }: Check) => [
+  `[${title}] ${gesamt}`,
+  ...rows.map(
+    ({ status, name, detail, hint }) => `  ${status.padEnd(12)} ${name} · ${detail}${hint ? ` | ${hint}` : ""}`,
+  ),
+];

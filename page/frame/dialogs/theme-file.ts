@@ -1,0 +1,33 @@
+import { isRecord } from "../../state/create-store";
+import { isValidThemeValue } from "../../state/theme-colors";
+import type { ThemePalette } from "../../state/theme-palettes";
+
+export const THEME_FILE_MAX_BYTES = 65_536;
+
+export function exportTheme(palette: ThemePalette): void {
+  const url = URL.createObjectURL(new Blob([JSON.stringify(palette, null, 2)], { type: "application/json" }));
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = "brantel-theme.json";
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(url), 1000);
+}
+
+/** The palette with what the file says in usable colours; null when the file is no theme. */
+export async function readThemeFile(file: File, current: ThemePalette): Promise<ThemePalette | null> {
+  if (file.size > THEME_FILE_MAX_BYTES) return null;
+  try {
+    return themeFrom(JSON.parse(await file.text()), current);
+  } catch {
+    return null;
+  }
+}
+
+function themeFrom(content: unknown, current: ThemePalette): ThemePalette | null {
+  if (!isRecord(content) || (content.base !== "dark" && content.base !== "light")) return null;
+  const colours = Object.entries(current).map(([key, value]) => {
+    const given = content[key];
+    return [key, key !== "base" && isValidThemeValue(key, given) ? given.trim() : value];
+  });
+  return { ...Object.fromEntries(colours), base: content.base } as ThemePalette;
+}

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BrokerStore } from "../state/broker-store";
+import { SettingsStore } from "../state/settings-store";
+import { SymbolGroupStore } from "../state/symbol-groups-store";
+import type * as Targets from "../state/trade-target";
+import type { Connection } from "../state/types";
+import { onEvent } from "../state/window-events";
+import { t } from "../texts";
+import { registerQuickTradeReceiver } from "../trading/quick-trade-receivers";
+import { runCoachAction } from "./coach-actions";
+import { handleMenuCommand } from "./menu-commands";
+import { ShellStore } from "./shell-store";
+
+const { resolveTradeTarget } = vi.hoisted(() => ({ resolveTradeTarget: vi.fn() }));
+vi.mock("../state/trade-target", async (original) => ({ ...(await original<typeof Targets>()), resolveTradeTarget }));
+
+const MT = { connectionId: "mt-1", broker: "Demo", platform: "mt5", local: true };
+const EXCHANGE = { id: "crypto-bitget", platform: "crypto", state: "connected" } as Connection;
+
+const orders: string[] = [];
+let stop: () => void;
+beforeEach(() => {
+  orders.length = 0;
+  stop = onEvent("brantel:quick-trade", ({ side }) => orders.push(side));
+  ShellStore.setState(ShellStore.getInitialState());
+});
+afterEach(() => stop());
+
+test.each([
+  ["a connection is still checked", { target: null, blocked: true }, null, "trade.checkingConnections"],
+  ["no broker", { target: null, blocked: false }, null, "trade.quickNoBroker"],
+  ["only an exchange", { target: null, blocked: false }, EXCHANGE, "trade.quickCryptoOnly"],
+  ["no order panel open", { target: MT, blocked: false }, null, "trade.quickPanelOpened"],
+])("no quick order while there is %s", (_case, target, activeBroker, notice) => {
+  resolveTradeTarget.mockReturnValue(target);
+  BrokerStore.setState({ activeBroker });
+  handleMenuCommand("trade.quickBuy");
+  expect(orders).toEqual([]);
+  expect(ShellStore.getState().notice).toBe(t(notice));
+});
+
+test("one command is one order", () => {
+  resolveTradeTarget.mockReturnValue({ target: MT, blocked: false });
+  const leave = registerQuickTradeReceiver();
+  handleMenuCommand("trade.quickSell");
+  leave();
+  expect(orders).toEqual(["sell"]);
+});
+
+test("values behind the last point reach their setting, strange ones nothing", () => {
+  for (const id of [
+    "density.extraLarge",
+    "density.huge",
+    "theme.light",
+    "theme.constructor",
+    "chart.tf.mn",
+    "constructor",
+  ])
+    handleMenuCommand(id);
+  expect(SettingsStore.getState()).toMatchObject({ density: "extra-large", theme: "light" });
+  expect(SymbolGroupStore.getState().groupTimeframes.blue).toBe("MN");
+});
+
+test("the coach opens a chart in its group, but neither trades nor signs out", () => {
+  resolveTradeTarget.mockReturnValue({ target: MT, blocked: false });
+  const leave = registerQuickTradeReceiver();
+  for (const command of ["trade.quickBuy", "auth.logout", "favorites.add:BTCUSD:H4", "chart.open:btcusd:H4"])
+    runCoachAction(command);
+  leave();
+  expect(orders).toEqual([]);
+  expect(SymbolGroupStore.getState()).toMatchObject({
+    groupSymbols: { blue: "BTCUSD" },
+    groupTimeframes: { blue: "H4" },
+  });
+});

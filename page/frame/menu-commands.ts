@@ -1,0 +1,155 @@
+import { AuthStore } from "../state/auth-store";
+import { BrokerStore } from "../state/broker-store";
+import { ChartToolsStore, type DrawingTool } from "../state/chart-tools-store";
+import { type Density, SettingsStore, type ThemeName } from "../state/settings-store";
+import { SymbolGroupStore } from "../state/symbol-groups-store";
+import { TIMEFRAME_CODES } from "../state/timeframes";
+import { resolveTradeTarget } from "../state/trade-target";
+import { sendEvent } from "../state/window-events";
+import { WorkspaceStore } from "../state/workspace-store";
+import { t } from "../texts";
+import { hasQuickTradeReceiver } from "../trading/quick-trade-receivers";
+import type { PanelId } from "./panel-ids";
+import { openDialog, showShellNotice } from "./shell-store";
+import { storeLiveLayout } from "./workspace/live-layout";
+import { exportWorkspace, importWorkspace } from "./workspace/workspace-files";
+
+/** They open a panel or bring it to the front; none closes one. */
+export const MENU_PANEL_TOGGLES: ReadonlyMap<string, PanelId> = new Map<string, PanelId>([
+  ["panels.toggleWatchlist", "watchlist"],
+  ["panels.toggleTradePanel", "trade"],
+  ["panels.togglePositions", "positions"],
+  ["panels.toggleAccount", "account"],
+  ["panels.toggleAi", "ai"],
+  ["panels.toggleHistory", "history"],
+  ["panels.togglePending", "pending"],
+  ["panels.toggleCoach", "coach"],
+  ["panels.toggleWhale", "whale"],
+  ["panels.toggleMarketWeather", "marketWeather"],
+  ["panels.toggleMarktkompass", "marktkompass"],
+  ["panels.toggleProfil", "profil"],
+  ["panels.toggleTagebuch", "tagebuch"],
+  ["panels.toggleProtokoll", "protokoll"],
+  ["panels.toggleCalendar", "calendar"],
+  ["panels.toggleNews", "news"],
+  ["panels.toggleFootprint", "footprint"],
+  ["panels.toggleVolumeProfile", "volumeProfile"],
+  ["panels.toggleDom", "dom"],
+  ["panels.toggleLiquidationHeatmap", "liquidationHeatmap"],
+  ["panels.toggleLiquidityHeatmap", "liquidityHeatmap"],
+]);
+
+const MENU_DRAW_TOOLS: ReadonlyMap<string, DrawingTool> = new Map<string, DrawingTool>([
+  ["chart.drawTrendline", "trendline"],
+  ["chart.drawRay", "ray"],
+  ["chart.drawArrow", "arrow"],
+  ["chart.drawFib", "fib"],
+  ["chart.drawRect", "rectangle"],
+  ["chart.drawHorizontal", "horizontal"],
+  ["chart.drawVertical", "vertical"],
+]);
+
+const DENSITIES: ReadonlyMap<string, Density> = new Map<string, Density>([
+  ["compact", "compact"],
+  ["normal", "normal"],
+  ["large", "large"],
+  ["extra-large", "extra-large"],
+  ["extraLarge", "extra-large"],
+  ["xxl", "xxl"],
+]);
+
+const THEMES: readonly string[] = ["dark", "light", "custom"] satisfies ThemeName[];
+
+const openPanel = (id: PanelId) => () => sendEvent("brantel:open-panel", { id });
+
+const saveWorkspace = () => {
+  openDialog("layouts", "save");
+  storeLiveLayout();
+  void WorkspaceStore.getState().saveToServer();
+};
+const manageLayouts = () => openDialog("layouts", "manage");
+
+/** What each command does, whoever sends it: the native menu with its accelerators, the toolbar or the AI coach. */
+const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
+  ["settings.open", () => openDialog("settings")],
+  ["view.toggleFormationenFeld", toggleFormationsBox],
+  ["auth.logout", () => void AuthStore.getState().logout()],
+  ["updates.check", () => void window.terminal?.updater.check().catch(() => {})],
+  ["workspace.new", () => WorkspaceStore.getState().applyDefaultLayout("beginner")],
+  ["workspace.save", saveWorkspace],
+  ["workspace.saveAs", saveWorkspace],
+  ["workspace.load", manageLayouts],
+  ["workspace.manage", manageLayouts],
+  ["workspace.export", exportWorkspace],
+  ["workspace.import", () => void importWorkspace()],
+  ["help.tour", () => openDialog("tour")],
+  ["help.about", () => openDialog("about")],
+  ["help.selftest", () => openDialog("selftest")],
+  ["tools.aiForecast", openPanel("ai")],
+  ["tools.calendar", openPanel("calendar")],
+  ["tools.news", openPanel("news")],
+  ["tools.journal", openPanel("coach")],
+  ["broker.connect", () => openDialog("connect", "home")],
+  ["broker.manage", () => openDialog("connect", "manage")],
+  ["bridge.status", () => openDialog("connect", "status")],
+  ["trade.quickBuy", () => quickTrade("buy")],
+  ["trade.quickSell", () => quickTrade("sell")],
+  ["trade.closeAll", () => sendEvent("brantel:close-all-positions")],
+  ["chart.new", () => sendEvent("brantel:new-chart")],
+  ["panels.newTrade", () => sendEvent("brantel:new-trade")],
+  ["panels.newPositions", () => sendEvent("brantel:new-positions")],
+  ["chart.indicatorAdd", () => sendEvent("brantel:open-indicator-picker")],
+  ["chart.clearDrawings", () => sendEvent("brantel:clear-drawings")],
+  ...[...MENU_PANEL_TOGGLES].map(([id, panel]) => [id, openPanel(panel)] as const),
+  ...[...MENU_DRAW_TOOLS].map(([id, tool]) => [id, () => ChartToolsStore.getState().setDrawingTool(tool)] as const),
+  ...TIMEFRAME_CODES.map(
+    (code) =>
+      [`chart.tf.${code.toLowerCase()}`, () => SymbolGroupStore.getState().setGroupTimeframe("blue", code)] as const,
+  ),
+]);
+
+/** Commands that carry a value behind their last point. */
+const FAMILIES: readonly (readonly [prefix: string, run: (value: string) => void])[] = [
+  ["layout.reset.", (name) => sendEvent("brantel:layout-reset", { name })],
+  ["theme.", (name) => THEMES.includes(name) && SettingsStore.getState().setTheme(name as ThemeName)],
+  [
+    "density.",
+    (name) => {
+      const density = DENSITIES.get(name);
+      if (density) SettingsStore.getState().setDensity(density);
+    },
+  ],
+];
+
+export function handleMenuCommand(id: string): void {
+  const command = COMMANDS.get(id);
+  if (command) command();
+  else for (const [prefix, run] of FAMILIES) if (id.startsWith(prefix)) run(id.slice(prefix.length));
+}
+
+function toggleFormationsBox(): void {
+  const settings = SettingsStore.getState();
+  const hidden = settings.formationenFeldSichtbar === false;
+  settings.setFormationenFeldSichtbar(hidden);
+  if (hidden) settings.setFormationenFeldMinimiert(false);
+}
+
+/** The order itself is the trade panel's: without an open one, this only opens it, and the user repeats the command. */
+function quickTrade(side: "buy" | "sell"): void {
+  const obstacle = quickTradeObstacle();
+  if (obstacle) showShellNotice(t(obstacle));
+  else sendEvent("brantel:quick-trade", { side });
+}
+
+function quickTradeObstacle(): string | null {
+  const { activeBroker } = BrokerStore.getState();
+  const { target, blocked } = resolveTradeTarget();
+  if (blocked) return "trade.checkingConnections";
+  if (!target || target.platform === "crypto") {
+    if (!activeBroker) return "trade.quickNoBroker";
+    if (activeBroker.platform === "crypto") return "trade.quickCryptoOnly";
+  }
+  if (hasQuickTradeReceiver()) return null;
+  sendEvent("brantel:open-panel", { id: "trade" });
+  return "trade.quickPanelOpened";
+}

@@ -1,0 +1,34 @@
+import { createStore } from "../state/create-store";
+
+export type DialogId = "tour" | "settings" | "about" | "selftest" | "layouts" | "connect" | "symbols";
+
+interface ShellState {
+  /** The open dialogs, each with the view it opens on. They outlive sign-in and sign-out. */
+  dialogs: Partial<Record<DialogId, { view?: string }>>;
+  notice: string | null;
+}
+
+export const SHELL_NOTICE_MS = 4000;
+
+export const ShellStore = createStore<ShellState>(() => ({ dialogs: {}, notice: null }));
+
+export function openDialog(id: DialogId, view?: string): void {
+  ShellStore.setState(({ dialogs }) => ({ dialogs: { ...dialogs, [id]: view ? { view } : {} } }));
+}
+
+export function closeDialog(id: DialogId): void {
+  ShellStore.setState((state) => {
+    if (!state.dialogs[id]) return state;
+    const { [id]: _closed, ...dialogs } = state.dialogs;
+    return { dialogs };
+  });
+}
+
+let noticeTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** One warning at the bottom of the window; a newer one takes its place and has its full time. */
+export function showShellNotice(notice: string): void {
+  clearTimeout(noticeTimer);
+  ShellStore.setState({ notice });
+  noticeTimer = setTimeout(() => ShellStore.setState({ notice: null }), SHELL_NOTICE_MS);
+}

@@ -1,0 +1,18 @@
+import { startWorkspaceSync } from "../state/sync/workspace-sync";
+import { WorkspaceStore } from "../state/workspace-store";
+
+/** Work that begins with a sign-in. A job that must end with the sign-out answers how to end it. */
+export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
+  () => {
+    startWorkspaceSync();
+    void WorkspaceStore.getState().loadRemoteList();
+    return undefined;
+  },
+];
+
+export function startJobs(jobs: typeof SIGNED_IN_JOBS): () => void {
+  const stops = jobs.map((start) => start());
+  return () => {
+    for (const stop of stops) stop?.();
+  };
+}

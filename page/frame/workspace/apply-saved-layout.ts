@@ -1,0 +1,25 @@
+import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import type { ColourGroup, LinkGroup } from "../../state/types";
+import { sendEvent } from "../../state/window-events";
+import { SavedLayoutsStore } from "./saved-layouts-store";
+
+const COLOURS: readonly string[] = ["blue", "green", "red", "yellow"] satisfies ColourGroup[];
+
+/** Symbols, timeframes and groups come back in either mode, the arrangement only in the dock. */
+export function applySavedLayout(layoutId: string): void {
+  const layout = SavedLayoutsStore.getState().get(layoutId);
+  if (!layout) return;
+  const { groupSymbols, groupTimeframes, panelGroups } = layout.symbolSnapshot ?? {};
+  const { setGroupSymbol, setGroupTimeframe, setPanelGroup } = SymbolGroupStore.getState();
+  if (layout.includesSymbols) for (const [group, symbol] of coloured(groupSymbols)) setGroupSymbol(group, symbol);
+  for (const [group, timeframe] of coloured(groupTimeframes)) setGroupTimeframe(group, timeframe);
+  for (const [panelId, group] of Object.entries(panelGroups ?? {}))
+    if (group === "none" || COLOURS.includes(group)) setPanelGroup(panelId, group as LinkGroup);
+  sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
+}
+
+function coloured(values: Partial<Record<string, string>> | undefined): [ColourGroup, string][] {
+  return Object.entries(values ?? {}).filter(
+    (entry): entry is [ColourGroup, string] => COLOURS.includes(entry[0]) && typeof entry[1] === "string",
+  );
+}

@@ -1,0 +1,64 @@
+import { isPanelId, type PanelId } from "../panel-ids";
+import { PANELS } from "../panels";
+
+/** A panel of a workspace, whichever way the workspace lays it out. */
+export interface PanelRecord {
+  /** Unique in the workspace. */
+  id: string;
+  component: string;
+  title: string;
+  params?: Record<string, unknown>;
+}
+
+export function panelTitle(component: string): string {
+  return (isPanelId(component) && PANELS.get(component)?.title) || capitalised(component);
+}
+
+const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** The panels of a serialised dock layout, null when it has none. */
+export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
+  if (!isRecord(model) || !isRecord(model.panels)) return null;
+  const panels = Object.values(model.panels).flatMap((panel) => {
+    if (!isRecord(panel) || typeof panel.id !== "string" || typeof panel.contentComponent !== "string") return [];
+    const { id, contentComponent: component, title, params } = panel;
+    const record: PanelRecord = { id, component, title: typeof title === "string" ? title : panelTitle(component) };
+    if (isRecord(params)) record.params = params;
+    return [record];
+  });
+  return panels.length > 0 ? panels : null;
+}
+
+/** Titles that panels had by default in earlier versions. */
+const LEGACY_PANEL_TITLES: ReadonlyMap<PanelId, string> = new Map<PanelId, string>([
+  ["liquidityHeatmap", "Liquiditäts-Heatmap"],
+  ["liquidationHeatmap", "Liquidation Heatmap"],
+]);
+
+/** The new default title in place of an outdated one; null keeps what a user, a preset or a chart chose. */
+export function legacyTitleReplacement(component: string | undefined, title: string | undefined): string | null {
+  if (!component || !title || component === "chart") return null;
+  const outdated = title === capitalised(component) || title === LEGACY_PANEL_TITLES.get(component as PanelId);
+  const current = panelTitle(component);
+  return outdated && current !== title ? current : null;
+}
+
+/** The id of one more panel of a kind: counted up from those that are there, never one that is taken. */
+export function nextPanelNumber(ids: readonly string[], kind: string): { number: number; last: string | undefined } {
+  const first = kind === "chart" ? "chart-main" : kind;
+  const same = ids.filter((id) => id === first || id.startsWith(`${kind}-`));
+  let number = same.length + 1;
+  while (ids.includes(`${kind}-${number}`)) number += 1;
+  return { number, last: same.at(-1) };
+}
+
+/** What the commands "new chart", "new positions" and "new trade" open. */
+export const NEW_PANELS = {
+  chart: { title: "Chart", params: { symbol: "EURUSD", timeframe: "H1" }, group: "blue" },
+  positions: { title: "Positions", params: undefined, group: "none" },
+  trade: { title: "Trade", params: undefined, group: "none" },
+} as const;
+export type NewPanelKind = keyof typeof NEW_PANELS;

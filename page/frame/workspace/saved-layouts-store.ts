@@ -1,0 +1,54 @@
+import { createPersistedStore } from "../../state/create-store";
+import type { LinkGroup } from "../../state/types";
+import { isRecord } from "./panel-records";
+
+export interface SymbolSnapshot {
+  groupSymbols: Partial<Record<LinkGroup, string>>;
+  groupTimeframes: Partial<Record<LinkGroup, string>>;
+  panelGroups: Record<string, LinkGroup>;
+}
+
+/** A named copy of the dock layout. It stays on this machine. */
+export interface SavedLayout {
+  id: string;
+  name: string;
+  createdAt: number;
+  dockModel: unknown;
+  includesSymbols: boolean;
+  symbolSnapshot: SymbolSnapshot;
+}
+
+interface SavedLayoutsState {
+  /** Oldest first. */
+  layouts: SavedLayout[];
+  save(layout: Omit<SavedLayout, "id" | "createdAt">): string;
+  rename(id: string, name: string): void;
+  remove(id: string): void;
+  get(id: string): SavedLayout | undefined;
+}
+
+let savedInThisRun = 0;
+
+export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
+  {
+    key: "brantel-saved-layouts-v1",
+    merge: (stored, initial) => {
+      const layouts = isRecord(stored) && Array.isArray(stored.layouts) ? stored.layouts : [];
+      return { ...initial, layouts: layouts.filter((entry) => isRecord(entry) && typeof entry.id === "string") };
+    },
+  },
+  (set, get) => ({
+    layouts: [],
+    save: (layout) => {
+      savedInThisRun += 1;
+      const createdAt = Date.now();
+      const id = `lyt-${createdAt}-${savedInThisRun}`;
+      set(({ layouts }) => ({ layouts: [...layouts, { ...layout, id, createdAt }] }));
+      return id;
+    },
+    rename: (id, name) =>
+      set(({ layouts }) => ({ layouts: layouts.map((layout) => (layout.id === id ? { ...layout, name } : layout)) })),
+    remove: (id) => set(({ layouts }) => ({ layouts: layouts.filter((layout) => layout.id !== id) })),
+    get: (id) => get().layouts.find((layout) => layout.id === id),
+  }),
+);

@@ -1,0 +1,78 @@
+import type { WorkspaceConfig } from "../../state/layout-presets";
+import { WorkspaceStore } from "../../state/workspace-store";
+import { replaceWorkspace, storeLiveLayout } from "./live-layout";
+import { isRecord } from "./panel-records";
+
+const WORKSPACE_FILE_SCHEMA = "brantel-workspace";
+
+export interface WorkspaceFile {
+  schema: typeof WORKSPACE_FILE_SCHEMA;
+  schemaVersion: 1;
+  exportedAt: string;
+  name: string;
+  config: WorkspaceConfig;
+}
+
+export function exportWorkspace(): void {
+  storeLiveLayout();
+  const { currentName, currentConfig } = WorkspaceStore.getState();
+  exportWorkspaceFile(currentName, currentConfig);
+}
+
+export async function importWorkspace(): Promise<void> {
+  const file = await importWorkspaceFile();
+  if (!file) return;
+  replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
+}
+
+/** Names with two leading underscores belong to the server copies of drawings, favourites and settings. */
+function usableName(name: unknown): string | null {
+  return typeof name === "string" && name.trim() && !name.trim().startsWith("__") ? name.trim() : null;
+}
+
+export function exportWorkspaceFile(name: string, config: WorkspaceConfig, now = new Date()): void {
+  const file: WorkspaceFile = {
+    schema: WORKSPACE_FILE_SCHEMA,
+    schemaVersion: 1,
+    exportedAt: now.toISOString(),
+    name,
+    config,
+  };
+  const url = URL.createObjectURL(new Blob([JSON.stringify(file, null, 2)], { type: "application/json" }));
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = workspaceFileName(name, now);
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(url), 1000);
+}
+
+export function workspaceFileName(name: string, now: Date): string {
+  const plain = (name || "workspace").replace(/[^A-Za-z0-9_-]+/g, "-").replace(/-$/, "");
+  return `${plain}-${now.toISOString().slice(0, 10)}.json`;
+}
+
+export async function importWorkspaceFile(): Promise<{ name: unknown; config: unknown } | null> {
+  const file = await pickFile();
+  return file && parseWorkspaceFile(await file.text().catch(() => ""));
+}
+
+export function parseWorkspaceFile(text: string): { name: unknown; config: unknown } | null {
+  try {
+    const file: unknown = JSON.parse(text);
+    if (!isRecord(file) || file.schema !== WORKSPACE_FILE_SCHEMA || !isRecord(file.config)) return null;
+    return Object.keys(file.config).length > 0 ? { name: file.name, config: file.config } : null;
+  } catch {
+    return null;
+  }
+}
+
+function pickFile(): Promise<File | null> {
+  return new Promise((resolve) => {
+    const input = document.createElement("input");
+    input.type = "file";
+    input.accept = "application/json,.json";
+    input.addEventListener("change", () => resolve(input.files?.[0] ?? null));
+    input.addEventListener("cancel", () => resolve(null));
+    input.click();
+  });
+}

@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import {
+  addNewPanel,
+  clampRect,
+  floatLayoutFromPanels,
+  floatLayoutFromPreset,
+  openPanel,
+  raisePanel,
+  repairFloatModel,
+  resizeRect,
+} from "./float-layout";
+import { legacyTitleReplacement, nextPanelNumber, panelsFromDockModel } from "./panel-records";
+import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
+
+const AREA = { width: 1480, height: 800 };
+const panel = (id: string, component = id) => ({ id, component, title: id });
+
+test("docked panels become windows: charts on the diagonal, the rest in columns", () => {
+  const { panels, nextZ } = floatLayoutFromPanels([panel("chart-main", "chart"), panel("watchlist"), panel("trade")]);
+  expect(panels.map(({ x, y, width, height, z }) => [x, y, width, height, z])).toEqual([
+    [24, 24, 720, 460, 1],
+    [780, 24, 300, 380, 2],
+    [780, 72, 320, 460, 3],
+  ]);
+  expect(nextZ).toBe(4);
+  const many = floatLayoutFromPanels(Array.from({ length: 12 }, (_, index) => panel(`p${index}`, "news")));
+  expect(many.panels[11]).toMatchObject({ x: 1140, y: 24 });
+  expect(floatLayoutFromPreset("constructor").panels[0]?.id).toBe("chart-main");
+});
+
+test("a piece of a window always stays within reach", () => {
+  const rect = { x: 0, y: 0, width: 300, height: 200 };
+  expect(clampRect({ ...rect, x: -5000, y: -50 }, AREA)).toMatchObject({ x: -180, y: 0 });
+  expect(clampRect({ ...rect, x: 5000, y: 5000 }, AREA)).toMatchObject({ x: 1400, y: 770 });
+  expect(resizeRect({ ...rect, x: 100 }, "w", 500, 0)).toMatchObject({ x: 160, width: 240 });
+});
+
+test("windows are opened once, raised and numbered past the taken ones", () => {
+  let model = openPanel(openPanel({ panels: [], nextZ: 1 }, "news"), "coach");
+  expect(raisePanel(model, "coach")).toBe(model);
+  model = openPanel(model, "news");
+  expect(model.panels.map(({ id, z }) => [id, z])).toEqual([
+    ["news", 3],
+    ["coach", 2],
+  ]);
+  expect(addNewPanel(model, "chart").id).toBe("chart-1");
+  expect(nextPanelNumber(["chart-main", "chart-3"], "chart")).toEqual({ number: 4, last: "chart-3" });
+});
+
+test("of a damaged model the sound windows remain", () => {
+  const sound = { ...panel("news"), x: 1, y: 2, width: 300, height: 200, z: 7 };
+  const damaged = [
+    null,
+    { ...sound, id: 5 },
+    { ...sound, id: "a", component: "nothing" },
+    { ...sound, id: "b", x: "1" },
+  ];
+  expect(repairFloatModel({ panels: [...damaged, sound, sound], nextZ: 3 })).toEqual({ panels: [sound], nextZ: 8 });
+  for (const value of [null, 5, {}, { panels: {} }, { panels: damaged }]) expect(repairFloatModel(value)).toBeNull();
+});
+
+test.each([
+  ["footprint", "Footprint", "Footprint Chart"],
+  ["dom", "Dom", "DOM / Orderbook"],
+  ["liquidityHeatmap", "Liquiditäts-Heatmap", "Orderbuch-Heatmap"],
+  ["profil", "Profil Tag", null],
+  ["chart", "Chart", null],
+])("the title of %s, %s", (component, title, replacement) => {
+  expect(legacyTitleReplacement(component, title)).toBe(replacement);
+});
+
+test("panels of a dock model", () => {
+  const model = { panels: { a: { id: "a", contentComponent: "chart", title: "A" }, b: { id: "b" }, c: null } };
+  expect(panelsFromDockModel(model)).toEqual([{ id: "a", component: "chart", title: "A" }]);
+  expect(panelsFromDockModel({ panels: { b: { id: "b" } } })).toBeNull();
+});
+
+test("workspace files", () => {
+  expect(workspaceFileName("Mein Layout (2)", new Date("2026-12-21T10:00Z"))).toBe("Mein-Layout-2-2026-12-21.json");
+  expect(workspaceFileName("", new Date("2026-12-21T10:00Z"))).toBe("workspace-2026-12-21.json");
+  for (const text of ["", "{", "[]", '{"schema":"x","config":{"a":1}}', '{"schema":"brantel-workspace","config":{}}'])
+    expect(parseWorkspaceFile(text)).toBeNull();
+});
