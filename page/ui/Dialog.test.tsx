@@ -1,0 +1,52 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { MovableDialog } from "./Dialog";
+import { DIALOG_POSITIONS_KEY, keepDialogInside, keepDialogOnScreen } from "./dialog-position";
+
+afterEach(cleanup);
+
+const box = { offsetLeft: 300, offsetTop: 200, offsetWidth: 400, offsetHeight: 300 };
+
+it.each([
+  ["inside, far right", keepDialogInside, { x: 900, y: 0 }, { x: 292, y: 0 }],
+  ["inside, far up left", keepDialogInside, { x: -900, y: -900 }, { x: -292, y: -192 }],
+  ["reachable, far right", keepDialogOnScreen, { x: 900, y: 900 }, { x: 620, y: 420 }],
+  ["reachable, far up left", keepDialogOnScreen, { x: -900, y: -900 }, { x: -620, y: -200 }],
+])("keeps a dialog %s", (_, keep, offset, kept) => expect(keep(offset, 1000, 700, box)).toEqual(kept));
+
+const stored = () => JSON.parse(localStorage.getItem(DIALOG_POSITIONS_KEY) ?? "null");
+const show = (open = true) => (
+  <MovableDialog open={open} onClose={() => {}} title="Design" closeLabel="Close" positionId="chart">
+    text
+  </MovableDialog>
+);
+const drag = (target: Element, x: number, y: number) => {
+  fireEvent.pointerDown(target, { button: 0, clientX: 10, clientY: 10 });
+  fireEvent.pointerMove(target, { clientX: 10 + x, clientY: 10 + y });
+  fireEvent.pointerUp(target);
+};
+
+beforeEach(() => localStorage.setItem(DIALOG_POSITIONS_KEY, '{"other":{"x":1,"y":2}}'));
+
+it("remembers where it was dragged, and forgets it on a double click", () => {
+  const { rerender } = render(show());
+  const titleBar = () => screen.getByText("Design");
+  drag(screen.getByRole("button", { name: "Close" }), 50, 50);
+  expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
+
+  drag(titleBar(), 100, 40);
+  expect(stored()).toEqual({ other: { x: 1, y: 2 }, chart: { x: 100, y: 40 } });
+  rerender(show(false));
+  rerender(show());
+  expect(screen.getByRole("dialog").style.translate).toBe("100px 40px");
+
+  fireEvent.doubleClick(titleBar());
+  expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
+  expect(stored()).toEqual({ other: { x: 1, y: 2 } });
+});
+
+it.each(["{", "[]", "null", '{"chart":{"x":"far"}}'])("opens in the middle with %s stored", (text) => {
+  localStorage.setItem(DIALOG_POSITIONS_KEY, text);
+  render(show());
+  expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
+});

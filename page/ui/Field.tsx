@@ -1,0 +1,58 @@
+import { type ReactNode, useId } from "react";
+import { classes } from "./classes";
+import styles from "./Field.module.css";
+
+export interface FieldProps {
+  /** Always given, so that every control has a name; `hideLabel` leaves it to screen readers. */
+  label: string;
+  hideLabel?: boolean;
+  hint?: ReactNode;
+  error?: ReactNode;
+  /** "inline" puts the label left of the control. */
+  layout?: "stacked" | "inline";
+  className?: string;
+}
+
+/** Parts the props of a control with a label into those of `Field` and those of the control itself. */
+export function splitFieldProps<P extends FieldProps>(props: P): [FieldProps, Omit<P, keyof FieldProps>] {
+  const { label, hideLabel, hint, error, layout, className, ...control } = props;
+  return [{ label, hideLabel, hint, error, layout, className }, control];
+}
+
+export interface ControlProps {
+  id: string;
+  "aria-label"?: string;
+  "aria-invalid"?: true;
+  "aria-describedby"?: string;
+}
+
+interface Props extends FieldProps {
+  children: (control: ControlProps) => ReactNode;
+}
+
+/** Label, hint and error around one control, tied together for screen readers. */
+export function Field({ label, hideLabel, hint, error, layout = "stacked", className, children }: Props) {
+  const id = useId();
+  const note = error ?? hint;
+  const control: ControlProps = {
+    id,
+    ...(hideLabel ? { "aria-label": label } : {}),
+    ...(error ? { "aria-invalid": true } : {}),
+    ...(note ? { "aria-describedby": `${id}-note` } : {}),
+  };
+  return (
+    <div className={classes(styles.field, styles[layout], className)}>
+      {!hideLabel && (
+        <label className={styles.label} htmlFor={id}>
+          {label}
+        </label>
+      )}
+      {children(control)}
+      {note && (
+        <div id={`${id}-note`} className={error ? styles.error : styles.hint} role={error ? "alert" : undefined}>
+          {note}
+        </div>
+      )}
+    </div>
+  );
+}

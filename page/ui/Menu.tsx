@@ -1,0 +1,157 @@
+import { Check, ChevronRight } from "lucide-react";
+import { ContextMenu as ContextKit, DropdownMenu as DropKit } from "radix-ui";
+import { Fragment, type ReactElement, type ReactNode, useRef, useState } from "react";
+import { classes } from "./classes";
+import styles from "./Menu.module.css";
+
+export interface MenuItem {
+  label: ReactNode;
+  onSelect?: () => void;
+  icon?: ReactNode;
+  /** Text at the right end, such as the keys that do the same. */
+  shortcut?: ReactNode;
+  /** Makes the item one that can be ticked. */
+  checked?: boolean;
+  disabled?: boolean;
+  danger?: boolean;
+  /** Opens a further menu in place of an action. */
+  items?: readonly MenuEntry[];
+}
+
+export type MenuEntry = MenuItem | { heading: ReactNode } | "separator" | false | null | undefined;
+/** A function is called each time the menu opens. */
+export type MenuEntries = readonly MenuEntry[] | (() => readonly MenuEntry[]);
+
+export interface MenuProps {
+  /** The button that opens the menu. */
+  trigger: ReactElement;
+  items: MenuEntries;
+  align?: "start" | "center" | "end";
+  side?: "bottom" | "top" | "left" | "right";
+  onOpenChange?: (open: boolean) => void;
+}
+
+export function Menu({ trigger, items, align = "start", side = "bottom", onOpenChange }: MenuProps) {
+  return (
+    <DropKit.Root modal={false} onOpenChange={onOpenChange}>
+      <DropKit.Trigger asChild>{trigger}</DropKit.Trigger>
+      <DropKit.Portal>
+        <DropKit.Content className={styles.menu} align={align} side={side} sideOffset={3} collisionPadding={6} loop>
+          <Entries kit={DropKit} items={items} />
+        </DropKit.Content>
+      </DropKit.Portal>
+    </DropKit.Root>
+  );
+}
+
+export interface ContextMenuProps {
+  /** One element; a right click on it, or the menu key, opens the menu. */
+  children: ReactElement;
+  items: MenuEntries;
+  disabled?: boolean;
+}
+
+export const ContextMenu = ({ children, items, disabled }: ContextMenuProps) => (
+  <ContextKit.Root modal={false}>
+    <ContextKit.Trigger asChild disabled={disabled}>
+      {children}
+    </ContextKit.Trigger>
+    <ContextKit.Portal>
+      <ContextKit.Content className={styles.menu} collisionPadding={6} loop>
+        <Entries kit={ContextKit} items={items} />
+      </ContextKit.Content>
+    </ContextKit.Portal>
+  </ContextKit.Root>
+);
+
+export interface PointMenuProps {
+  /** Window coordinates; null while the menu is closed. */
+  at: { x: number; y: number } | null;
+  items: MenuEntries;
+  onClose: () => void;
+}
+
+/** A menu at a point, for canvases that find out themselves what was hit. */
+export function PointMenu({ at, items, onClose }: PointMenuProps) {
+  // The anchor can't take the focus back, so whatever had it before gets it.
+  const last = useRef({ open: false, focused: null as Element | null, pressedOutside: false });
+  if (at && !last.current.open) last.current = { open: true, focused: document.activeElement, pressedOutside: false };
+  if (!at) last.current.open = false;
+  return (
+    <DropKit.Root modal={false} open={at !== null} onOpenChange={(open) => !open && onClose()}>
+      <DropKit.Trigger asChild>
+        <span className={styles.point} style={{ left: at?.x, top: at?.y }} />
+      </DropKit.Trigger>
+      <DropKit.Portal>
+        <DropKit.Content
+          className={styles.menu}
+          align="start"
+          collisionPadding={6}
+          loop
+          onInteractOutside={() => {
+            last.current.pressedOutside = true;
+          }}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            const { open, focused, pressedOutside } = last.current;
+            // A press elsewhere has moved the focus already, and may have opened the menu again at its place.
+            if (!open && !pressedOutside && focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+          }}
+        >
+          <Entries kit={DropKit} items={items} />
+        </DropKit.Content>
+      </DropKit.Portal>
+    </DropKit.Root>
+  );
+}
+
+// Both kits offer the same parts under the same names.
+type Kit = typeof DropKit | typeof ContextKit;
+
+function Entries({ kit, items }: { kit: Kit; items: MenuEntries }) {
+  const [entries] = useState(() => (typeof items === "function" ? items() : null));
+  return (entries ?? (items as readonly MenuEntry[])).map((entry, index) => (
+    <Fragment key={index}>{entry && <Entry kit={kit} entry={entry} />}</Fragment>
+  ));
+}
+
+function Entry({ kit, entry }: { kit: Kit; entry: Exclude<MenuEntry, false | null | undefined> }) {
+  const Parts = kit as typeof DropKit;
+  if (entry === "separator") return <Parts.Separator className={styles.separator} />;
+  if ("heading" in entry) return <Parts.Label className={styles.heading}>{entry.heading}</Parts.Label>;
+
+  const { label, onSelect, icon, shortcut, checked, disabled, danger, items } = entry;
+  const className = classes(styles.item, danger && styles.danger);
+  const content = (
+    <>
+      <span className={styles.mark}>{checked ? <Check /> : icon}</span>
+      <span className={styles.label}>{label}</span>
+      {shortcut && <span className={styles.shortcut}>{shortcut}</span>}
+    </>
+  );
+  if (items)
+    return (
+      <Parts.Sub>
+        <Parts.SubTrigger className={className} disabled={disabled}>
+          {content}
+          <ChevronRight className={styles.more} />
+        </Parts.SubTrigger>
+        <Parts.Portal>
+          <Parts.SubContent className={styles.menu} sideOffset={2} collisionPadding={6} loop>
+            <Entries kit={kit} items={items} />
+          </Parts.SubContent>
+        </Parts.Portal>
+      </Parts.Sub>
+    );
+  if (checked !== undefined)
+    return (
+      <Parts.CheckboxItem className={className} checked={checked} disabled={disabled} onSelect={onSelect}>
+        {content}
+      </Parts.CheckboxItem>
+    );
+  return (
+    <Parts.Item className={className} disabled={disabled} onSelect={onSelect}>
+      {content}
+    </Parts.Item>
+  );
+}

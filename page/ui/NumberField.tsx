@@ -1,0 +1,102 @@
+import { type InputHTMLAttributes, type ReactNode, type Ref, useEffect, useRef, useState } from "react";
+import { classes } from "./classes";
+import { plainDecimal, plainNumber, stepDecimal } from "./decimal";
+import { Field, type FieldProps, splitFieldProps } from "./Field";
+import styles from "./Field.module.css";
+
+type Native = Omit<
+  InputHTMLAttributes<HTMLInputElement>,
+  "value" | "onChange" | "min" | "max" | "step" | "className" | "size" | "type"
+>;
+
+export interface NumberFieldProps extends FieldProps, Native {
+  /** A number, its plain text ("0.25"), or nothing. */
+  value: number | string | null;
+  /** The number and its plain text; null and "" while the text is empty or no number. Nothing is ever rounded or clamped. */
+  onChange: (value: number | null, text: string) => void;
+  min?: number;
+  max?: number;
+  step?: number;
+  /** Stands behind the number: "USDT", "%", "Lot". */
+  unit?: ReactNode;
+  inputRef?: Ref<HTMLInputElement>;
+}
+
+/** Takes comma and point; arrow keys step, with Shift by ten; the wheel steps only while the field has the focus. */
+export function NumberField(props: NumberFieldProps) {
+  const [field, { value, onChange, min, max, step = 1, unit, inputRef, ...input }] = splitFieldProps(props);
+  const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
+  // What was typed stays on screen as long as it means the given value.
+  const [typed, setTyped] = useState<string | null>(null);
+  const read = typed === null ? null : plainDecimal(typed);
+  const shown = typed !== null && sameNumber(read ?? "", given) ? typed : given;
+  const number = plainDecimal(shown);
+  const outside = number ? Number(number) < (min ?? -Infinity) || Number(number) > (max ?? Infinity) : number === null;
+
+  const change = (text: string) => {
+    const plain = plainDecimal(text) ?? "";
+    setTyped(text);
+    onChange(plain === "" ? null : Number(plain), plain);
+  };
+  const move = (count: number) => {
+    if (!input.disabled && !input.readOnly && number !== null) change(stepDecimal(number, step, count, min, max));
+  };
+
+  const own = useRef<HTMLInputElement>(null);
+  const moveNow = useRef(move);
+  moveNow.current = move;
+  useEffect(() => {
+    const element = own.current;
+    // React listens to the wheel passively, so the panel behind would scroll along.
+    const onWheel = (event: WheelEvent) => {
+      if (document.activeElement !== element || event.deltaY === 0 || event.ctrlKey) return;
+      event.preventDefault();
+      moveNow.current(event.deltaY < 0 ? 1 : -1);
+    };
+    element?.addEventListener("wheel", onWheel, { passive: false });
+    return () => element?.removeEventListener("wheel", onWheel);
+  }, []);
+
+  return (
+    <Field {...field}>
+      {(control) => (
+        <span className={classes(styles.box, styles.number, input.disabled && styles.disabled)}>
+          <input
+            autoComplete="off"
+            spellCheck={false}
+            {...input}
+            {...control}
+            {...(outside ? { "aria-invalid": true } : {})}
+            type="text"
+            inputMode="decimal"
+            ref={(element) => {
+              own.current = element;
+              if (typeof inputRef === "function") return inputRef(element);
+              if (inputRef) inputRef.current = element;
+            }}
+            value={shown}
+            onChange={(event) => change(event.target.value)}
+            onBlur={(event) => {
+              // Showing the plain form tells how "1,5" was understood; a text that is no number stays for mending.
+              if (read !== null) setTyped(null);
+              input.onBlur?.(event);
+            }}
+            onKeyDown={(event) => {
+              input.onKeyDown?.(event);
+              if (event.defaultPrevented || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
+              event.preventDefault();
+              move((event.key === "ArrowUp" ? 1 : -1) * (event.shiftKey ? 10 : 1));
+            }}
+          />
+          {unit && <span className={styles.affix}>{unit}</span>}
+          <span className={styles.steppers} aria-hidden>
+            <button type="button" tabIndex={-1} disabled={input.disabled} onClick={() => move(1)} />
+            <button type="button" tabIndex={-1} disabled={input.disabled} onClick={() => move(-1)} />
+          </span>
+        </span>
+      )}
+    </Field>
+  );
+}
+
+const sameNumber = (a: string, b: string) => a === b || (a !== "" && b !== "" && Number(a) === Number(b));

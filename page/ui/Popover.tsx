@@ -1,0 +1,45 @@
+import { Popover as Kit } from "radix-ui";
+import { type ReactElement, type ReactNode, useState } from "react";
+import { classes } from "./classes";
+import styles from "./Popover.module.css";
+
+export interface PopoverProps {
+  /** The button that opens it. */
+  trigger: ReactElement;
+  /** What the popover is, for screen readers. */
+  label: string;
+  /** A function gets what closes the popover. */
+  children: ReactNode | ((close: () => void) => ReactNode);
+  /** Left out, the popover keeps its own state. */
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  side?: "bottom" | "top" | "left" | "right";
+  align?: "start" | "center" | "end";
+  className?: string;
+}
+
+export function Popover(props: PopoverProps) {
+  const { trigger, label, children, open, onOpenChange, side = "bottom", align = "start", className } = props;
+  const [own, setOwn] = useState(false);
+  const change = (next: boolean) => {
+    setOwn(next);
+    onOpenChange?.(next);
+  };
+  return (
+    <Kit.Root open={open ?? own} onOpenChange={change}>
+      <Kit.Trigger asChild>{trigger}</Kit.Trigger>
+      <Kit.Portal>
+        <Kit.Content
+          aria-label={label}
+          className={classes(styles.popover, className)}
+          side={side}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+        >
+          {typeof children === "function" ? children(() => change(false)) : children}
+        </Kit.Content>
+      </Kit.Portal>
+    </Kit.Root>
+  );
+}

@@ -1,0 +1,95 @@
+import type { ReactNode } from "react";
+import { Button } from "./Button";
+import { classes } from "./classes";
+import styles from "./Status.module.css";
+
+export type Tone = "neutral" | "accent" | "up" | "down" | "warning" | "danger" | "info" | "success";
+
+export interface EmptyStateProps {
+  title: ReactNode;
+  hint?: ReactNode;
+  icon?: ReactNode;
+  action?: ReactNode;
+}
+
+export function EmptyState({ title, hint, icon, action }: EmptyStateProps) {
+  return (
+    <div className={styles.state}>
+      {icon && <span className={styles.stateIcon}>{icon}</span>}
+      <div className={styles.stateTitle}>{title}</div>
+      {hint && <div className={styles.stateHint}>{hint}</div>}
+      {action}
+    </div>
+  );
+}
+
+export interface ErrorStateProps {
+  title: ReactNode;
+  detail?: ReactNode;
+  onRetry?: () => void;
+  retryLabel?: string;
+}
+
+export function ErrorState({ title, detail, onRetry, retryLabel }: ErrorStateProps) {
+  return (
+    <div className={classes(styles.state, styles.failed)} role="alert">
+      <div className={styles.stateTitle}>{title}</div>
+      {detail && <div className={styles.stateHint}>{detail}</div>}
+      {onRetry && retryLabel && <Button onClick={onRetry}>{retryLabel}</Button>}
+    </div>
+  );
+}
+
+export interface BadgeProps {
+  tone?: Tone;
+  title?: string;
+  children: ReactNode;
+}
+
+export const Badge = ({ tone = "neutral", title, children }: BadgeProps) => (
+  <span className={styles.badge} data-tone={tone} data-tooltip={title}>
+    {children}
+  </span>
+);
+
+/** A small coloured point; the text beside it must say the same, or `label` does. */
+export const Dot = ({ tone = "neutral", label }: { tone?: Tone; label?: string }) => (
+  <span
+    className={styles.dot}
+    data-tone={tone}
+    {...(label ? { role: "img", "aria-label": label, "data-tooltip": label } : { "aria-hidden": true })}
+  />
+);
+
+export interface NoticeProps {
+  tone?: Tone;
+  icon?: ReactNode;
+  /** Buttons at the right end. */
+  actions?: ReactNode;
+  children: ReactNode;
+  className?: string;
+}
+
+/** A message inside a panel or dialog, as wide as its place. */
+export const Notice = ({ tone = "neutral", icon, actions, children, className }: NoticeProps) => (
+  <div
+    className={classes(styles.notice, className)}
+    data-tone={tone}
+    role={tone === "danger" || tone === "warning" ? "alert" : undefined}
+  >
+    {icon}
+    <div className={styles.noticeText}>{children}</div>
+    {actions}
+  </div>
+);
+
+export interface ProgressProps {
+  label: string;
+  /** 0 to 1; unknown while absent. */
+  value?: number;
+  tone?: Tone;
+}
+
+export const Progress = ({ label, value, tone = "accent" }: ProgressProps) => (
+  <progress className={styles.progress} data-tone={tone} aria-label={label} value={value} max={1} />
+);

@@ -1,0 +1,67 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, it, vi } from "vitest";
+import { Table } from "./Table";
+import type { Column } from "./table-columns";
+
+afterEach(cleanup);
+
+interface Deal {
+  id: string;
+  symbol: string;
+  profit: number | null;
+}
+
+const deals: Deal[] = [
+  { id: "1", symbol: "EURUSD", profit: 5 },
+  { id: "2", symbol: "BTCUSD", profit: null },
+  { id: "3", symbol: "XAUUSD", profit: 12 },
+];
+const cell = vi.fn((deal: Deal) => deal.symbol);
+const columns: Column<Deal>[] = [
+  { id: "symbol", header: "Symbol", cell, sortBy: (deal) => deal.symbol },
+  { id: "profit", header: "Profit", align: "right", cell: (deal) => deal.profit, sortBy: (deal) => deal.profit },
+];
+const symbols = () =>
+  screen
+    .getAllByRole("row")
+    .slice(1)
+    .map((row) => row.firstChild?.textContent);
+
+it("sorts up, down and back, with empty values at the end", () => {
+  render(<Table label="Deals" columns={columns} rows={deals} rowKey={(deal) => deal.id} />);
+  const click = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  click("Profit");
+  expect(symbols()).toEqual(["XAUUSD", "EURUSD", "BTCUSD"]);
+  click("Profit");
+  expect(symbols()).toEqual(["EURUSD", "XAUUSD", "BTCUSD"]);
+  click("Profit");
+  expect(symbols()).toEqual(["EURUSD", "BTCUSD", "XAUUSD"]);
+  click("Symbol");
+  expect(symbols()).toEqual(["BTCUSD", "EURUSD", "XAUUSD"]);
+});
+
+it("is operated by keys and renders only the row that changed", () => {
+  const onActivate = vi.fn();
+  const table = (rows: Deal[]) => (
+    <Table label="Deals" columns={columns} rows={rows} rowKey={(deal) => deal.id} onActivate={onActivate} />
+  );
+  const { rerender } = render(table(deals));
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) fireEvent.keyDown(screen.getByRole("grid"), { key });
+  expect(onActivate).toHaveBeenCalledWith(deals[1]);
+
+  cell.mockClear();
+  const changed = { id: "3", symbol: "XAGUSD", profit: 1 };
+  rerender(table([...deals.slice(0, 2), changed]));
+  expect(cell.mock.calls).toEqual([[changed]]);
+});
+
+it("leaves a press on a control inside a row to that control", () => {
+  const onActivate = vi.fn();
+  const close: Column<Deal> = { id: "close", header: "", cell: () => <button type="button">Close</button> };
+  render(<Table label="Deals" columns={[close]} rows={deals} rowKey={(deal) => deal.id} onActivate={onActivate} />);
+  const [button] = screen.getAllByRole("button", { name: "Close" });
+  fireEvent.doubleClick(button as Element);
+  expect(onActivate).not.toHaveBeenCalled();
+  fireEvent.doubleClick(button?.closest("tr") as Element);
+  expect(onActivate).toHaveBeenCalledWith(deals[0]);
+});

@@ -1,0 +1,204 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { classes } from "./classes";
+import { ContextMenu, type MenuEntries } from "./Menu";
+import styles from "./Table.module.css";
+import { HeadCell, Row } from "./TableParts";
+import { type Column, type Sort, sortRows, template } from "./table-columns";
+
+export interface TableProps<R> {
+  label: string;
+  /** Keep the same list between renders: rows render again when it changes. */
+  columns: readonly Column<R>[];
+  rows: readonly R[];
+  rowKey: (row: R) => string;
+  /** Shown in place of the rows when there are none. */
+  empty?: ReactNode;
+  defaultSort?: Sort;
+  onSortChange?: (sort: Sort | null) => void;
+  selected?: string | null;
+  /** A click or Space. */
+  onSelect?: (row: R) => void;
+  /** A double click or Enter. */
+  onActivate?: (row: R) => void;
+  rowMenu?: (row: R) => MenuEntries;
+  rowClass?: (row: R) => string | undefined;
+  /** A further line under a row, as high as it needs. */
+  detail?: (row: R) => ReactNode;
+  className?: string;
+}
+
+/** Up to this many rows are simply all there. */
+const FEW = 60;
+
+/** Fills its place and scrolls; of a long list only the visible rows exist. */
+export function Table<R>(props: TableProps<R>) {
+  const { label, columns, rows, rowKey, empty, selected, onSelect, onActivate, rowMenu, rowClass, detail } = props;
+  const id = useId();
+  const scroller = useRef<HTMLDivElement>(null);
+  const [sort, setSort] = useState<Sort | null>(props.defaultSort ?? null);
+  const [cursor, setCursor] = useState<string | null>(null);
+  const [rowHeight, setRowHeight] = useState(24);
+  const [widths, setWidths] = useState<Record<string, number>>({});
+  const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
+
+  const many = sorted.length > FEW;
+  const virtual = useVirtualizer({
+    count: many ? sorted.length : 0,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    getItemKey: (index) => rowKey(sorted[index] as R),
+    overscan: 6,
+    scrollPaddingEnd: rowHeight,
+  });
+  const visible = virtual.getVirtualItems();
+  const first = many ? (visible[0]?.index ?? 0) : 0;
+  const count = many ? visible.length : sorted.length;
+  const before = visible[0]?.start ?? 0;
+  const after = many ? virtual.getTotalSize() - (visible.at(-1)?.end ?? 0) : 0;
+
+  // Row heights follow the text size, and so does the head.
+  const head = useRef<HTMLTableRowElement>(null);
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      const height = entry?.borderBoxSize[0]?.blockSize;
+      if (height) setRowHeight(height);
+    });
+    if (head.current) observer.observe(head.current);
+    return () => observer.disconnect();
+  }, []);
+  useEffect(() => virtual.measure(), [rowHeight]);
+
+  // Rows keep their handlers, so that a change of one row renders that row alone.
+  const handlers = useRef({ onSelect, onActivate });
+  handlers.current = { onSelect, onActivate };
+  const choose = useCallback((row: R, key: string) => {
+    setCursor(key);
+    handlers.current.onSelect?.(row);
+  }, []);
+  const activate = useCallback((row: R) => handlers.current.onActivate?.(row), []);
+
+  const at = cursor === null ? -1 : sorted.findIndex((row) => rowKey(row) === cursor);
+  const moveTo = (index: number) => {
+    const next = Math.min(Math.max(index, 0), sorted.length - 1);
+    const row = sorted[next];
+    if (!row) return;
+    setCursor(rowKey(row));
+    if (many) virtual.scrollToIndex(next);
+    else scroller.current?.querySelector(`[data-index="${next}"]`)?.scrollIntoView({ block: "nearest" });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Keys typed into a control inside a row are not for the table.
+    if (event.target !== event.currentTarget) return;
+    const page = Math.max(1, Math.floor((scroller.current?.clientHeight ?? 0) / rowHeight) - 2);
+    const row = sorted[at];
+    const moves: Record<string, () => void> = {
+      ArrowDown: () => moveTo(at + 1),
+      ArrowUp: () => moveTo(at < 0 ? sorted.length - 1 : at - 1),
+      PageDown: () => moveTo(at + page),
+      PageUp: () => moveTo(at - page),
+      Home: () => moveTo(0),
+      End: () => moveTo(sorted.length - 1),
+      " ": () => row && onSelect?.(row),
+      Enter: () => row && onActivate?.(row),
+    };
+    const move = moves[event.key];
+    if (!move) return;
+    event.preventDefault();
+    move();
+  };
+
+  const sortByColumn = (column: Column<R>) => {
+    const first = sort?.column !== column.id;
+    // Numbers are mostly wanted with the largest on top; a third click gives the given order back.
+    const downFirst = column.align === "right";
+    const next = first
+      ? { column: column.id, descending: downFirst }
+      : sort.descending === downFirst
+        ? { column: column.id, descending: !downFirst }
+        : null;
+    setSort(next);
+    props.onSortChange?.(next);
+  };
+
+  const menuRow = useRef<R | null>(null);
+  const body = (
+    <div
+      ref={scroller}
+      className={classes(styles.scroller, props.className)}
+      onContextMenuCapture={(event) => {
+        const index = (event.target as Element).closest("[data-index]")?.getAttribute("data-index");
+        menuRow.current = sorted[index === null || index === undefined ? at : Number(index)] ?? null;
+      }}
+      style={{ "--columns": template(columns, widths) } as CSSProperties}
+    >
+      <table
+        className={styles.table}
+        // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: one stop of the Tab key, the arrows move inside
+        role="grid"
+        aria-label={label}
+        aria-rowcount={sorted.length + 1}
+        aria-activedescendant={at >= first && at < first + count ? `${id}-${cursor}` : undefined}
+        tabIndex={0}
+        onKeyDown={onKeyDown}
+      >
+        <thead>
+          <tr ref={head} aria-rowindex={1}>
+            {columns.map((column) => (
+              <HeadCell
+                key={column.id}
+                column={column}
+                sort={sort?.column === column.id ? sort : null}
+                onSort={column.sortBy ? () => sortByColumn(column) : undefined}
+                onResize={(width, done) => {
+                  const next = { ...widths, [column.id]: width };
+                  scroller.current?.style.setProperty("--columns", template(columns, next));
+                  if (done) setWidths(next);
+                }}
+              />
+            ))}
+          </tr>
+        </thead>
+        <tbody style={{ paddingTop: before, paddingBottom: after }}>
+          {sorted.slice(first, first + count).map((row, offset) => {
+            const key = rowKey(row);
+            return (
+              <Row
+                key={key}
+                id={`${id}-${key}`}
+                row={row}
+                rowKey={key}
+                index={first + offset}
+                columns={columns as readonly Column<unknown>[]}
+                active={key === cursor}
+                selected={onSelect ? key === selected : undefined}
+                className={rowClass?.(row)}
+                detail={detail?.(row)}
+                measure={detail && many ? virtual.measureElement : undefined}
+                choose={choose as (row: unknown, key: string) => void}
+                activate={activate as (row: unknown) => void}
+              />
+            );
+          })}
+        </tbody>
+      </table>
+      {sorted.length === 0 && empty}
+    </div>
+  );
+  if (!rowMenu) return body;
+  const entries = () => {
+    const menu = menuRow.current === null ? [] : rowMenu(menuRow.current);
+    return typeof menu === "function" ? menu() : menu;
+  };
+  return <ContextMenu items={entries}>{body}</ContextMenu>;
+}

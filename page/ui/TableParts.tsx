@@ -1,0 +1,90 @@
+import { ChevronDown, ChevronUp } from "lucide-react";
+import { type MouseEvent, memo, type PointerEvent, type ReactNode, useRef } from "react";
+import { classes } from "./classes";
+import styles from "./Table.module.css";
+import type { Column, Sort } from "./table-columns";
+
+const MIN_WIDTH = 32;
+
+interface RowProps {
+  id: string;
+  row: unknown;
+  rowKey: string;
+  index: number;
+  columns: readonly Column<unknown>[];
+  active: boolean;
+  selected: boolean | undefined;
+  className: string | undefined;
+  detail: ReactNode;
+  measure: ((element: Element | null) => void) | undefined;
+  choose: (row: unknown, key: string) => void;
+  activate: (row: unknown) => void;
+}
+
+export const Row = memo(function Row(props: RowProps) {
+  const { id, row, rowKey, index, columns, active, selected, className, detail, measure, choose, activate } = props;
+  return (
+    <tr
+      ref={measure}
+      id={id}
+      data-index={index}
+      aria-rowindex={index + 2}
+      aria-selected={selected}
+      className={classes(styles.row, active && styles.active, selected && styles.selected, className)}
+      onClick={(event) => isOnRow(event) && choose(row, rowKey)}
+      onDoubleClick={(event) => isOnRow(event) && activate(row)}
+    >
+      {columns.map((column) => (
+        <td key={column.id} className={styles[column.align ?? "left"]}>
+          {column.cell(row)}
+        </td>
+      ))}
+      {detail && <td className={styles.detail}>{detail}</td>}
+    </tr>
+  );
+});
+
+/** A press on a control inside the row is meant for that control alone. */
+const isOnRow = ({ target }: MouseEvent) => !(target as Element).closest("button, input, select, textarea, a, label");
+
+interface HeadCellProps<R> {
+  column: Column<R>;
+  sort: Sort | null;
+  onSort: (() => void) | undefined;
+  onResize: (width: number, done: boolean) => void;
+}
+
+export function HeadCell<R>({ column, sort, onSort, onResize }: HeadCellProps<R>) {
+  const cell = useRef<HTMLTableCellElement>(null);
+  const startWidth = useRef<number | null>(null);
+  const resize = (event: PointerEvent, done: boolean) => {
+    if (startWidth.current === null) return;
+    onResize(Math.max(MIN_WIDTH, startWidth.current + event.clientX), done);
+    if (done) startWidth.current = null;
+  };
+  const order = sort ? (sort.descending ? "descending" : "ascending") : undefined;
+  return (
+    <th ref={cell} scope="col" aria-sort={order} className={styles[column.align ?? "left"]}>
+      {onSort ? (
+        <button type="button" className={styles.sort} data-tooltip={column.title} onClick={onSort}>
+          {column.header}
+          {sort && (sort.descending ? <ChevronDown /> : <ChevronUp />)}
+        </button>
+      ) : (
+        <span data-tooltip={column.title}>{column.header}</span>
+      )}
+      {!column.fixed && (
+        <span
+          className={styles.grip}
+          onPointerDown={(event) => {
+            startWidth.current = (cell.current?.offsetWidth ?? 0) - event.clientX;
+            event.currentTarget.setPointerCapture(event.pointerId);
+          }}
+          onPointerMove={(event) => resize(event, false)}
+          onPointerUp={(event) => resize(event, true)}
+          onPointerCancel={(event) => resize(event, true)}
+        />
+      )}
+    </th>
+  );
+}

@@ -1,0 +1,95 @@
+import { Eye, EyeOff } from "lucide-react";
+import { type InputHTMLAttributes, type ReactNode, type Ref, type TextareaHTMLAttributes, useState } from "react";
+import { classes } from "./classes";
+import { Field, type FieldProps, splitFieldProps } from "./Field";
+import styles from "./Field.module.css";
+
+type Native<E> = Omit<E, "value" | "onChange" | "prefix" | "className" | "size">;
+
+export interface TextFieldProps extends FieldProps, Native<InputHTMLAttributes<HTMLInputElement>> {
+  value: string;
+  onChange: (value: string) => void;
+  /** An icon or a few characters inside the box. */
+  prefix?: ReactNode;
+  suffix?: ReactNode;
+  inputRef?: Ref<HTMLInputElement>;
+}
+
+export function TextField(props: TextFieldProps) {
+  const [field, { value, onChange, prefix, suffix, inputRef, ...input }] = splitFieldProps(props);
+  return (
+    <Field {...field}>
+      {(control) => (
+        <span className={classes(styles.box, input.disabled && styles.disabled)}>
+          {prefix && <span className={styles.affix}>{prefix}</span>}
+          <input
+            type="text"
+            autoComplete="off"
+            spellCheck={false}
+            {...input}
+            {...control}
+            ref={inputRef}
+            value={value}
+            onChange={(event) => onChange(event.target.value)}
+          />
+          {suffix && <span className={styles.affix}>{suffix}</span>}
+        </span>
+      )}
+    </Field>
+  );
+}
+
+export interface SecretFieldProps extends TextFieldProps {
+  showLabel: string;
+  hideSecretLabel: string;
+}
+
+/** A masked text with a button that shows it. */
+export function SecretField({ showLabel, hideSecretLabel, ...field }: SecretFieldProps) {
+  const [shown, setShown] = useState(false);
+  const label = shown ? hideSecretLabel : showLabel;
+  return (
+    <TextField
+      autoComplete="new-password"
+      {...field}
+      type={shown ? "text" : "password"}
+      suffix={
+        <button
+          type="button"
+          className={styles.reveal}
+          aria-label={label}
+          aria-pressed={shown}
+          data-tooltip={label}
+          onClick={() => setShown(!shown)}
+        >
+          {shown ? <EyeOff /> : <Eye />}
+        </button>
+      }
+    />
+  );
+}
+
+export interface TextAreaProps extends FieldProps, Native<TextareaHTMLAttributes<HTMLTextAreaElement>> {
+  value: string;
+  onChange: (value: string) => void;
+  inputRef?: Ref<HTMLTextAreaElement>;
+}
+
+export function TextArea(props: TextAreaProps) {
+  const [field, { value, onChange, inputRef, ...input }] = splitFieldProps(props);
+  return (
+    <Field {...field}>
+      {(control) => (
+        <textarea
+          rows={3}
+          {...input}
+          {...control}
+          ref={inputRef}
+          className={styles.area}
+          value={value}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </Field>
+  );
+}

@@ -1,0 +1,55 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
+import { useSyncExternalStore } from "react";
+import { Button, IconButton } from "./Button";
+import styles from "./Toaster.module.css";
+import { type ToastRecord, toast } from "./toast";
+
+const ICONS = { info: <Info />, success: <CircleCheck />, warning: <TriangleAlert />, error: <CircleAlert /> };
+
+/** Shows the toasts; mounted once. */
+export function Toaster({ label, closeLabel }: { label: string; closeLabel: string }) {
+  const toasts = useSyncExternalStore(toast.subscribe, toast.list);
+  return (
+    <section className={styles.toaster} aria-label={label} aria-live="polite">
+      {toasts.map((record) => (
+        <Toast key={record.id} record={record} closeLabel={closeLabel} />
+      ))}
+    </section>
+  );
+}
+
+function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string }) {
+  const { id, tone, title, text, action } = record;
+  const hold = () => toast.hold(id);
+  const resume = () => toast.resume(id);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: hovering only keeps the message on screen
+    <div
+      className={styles.toast}
+      data-tone={tone}
+      role={tone === "error" || tone === "warning" ? "alert" : "status"}
+      onPointerEnter={hold}
+      onPointerLeave={resume}
+      onFocus={hold}
+      onBlur={resume}
+    >
+      {ICONS[tone]}
+      <div className={styles.text}>
+        {title && <strong>{title}</strong>}
+        {text}
+      </div>
+      {action && (
+        <Button
+          size="small"
+          onClick={() => {
+            toast.dismiss(id);
+            action.onClick();
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
+      <IconButton size="small" label={closeLabel} icon={<X />} onClick={() => toast.dismiss(id)} />
+    </div>
+  );
+}

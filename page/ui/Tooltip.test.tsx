@@ -1,0 +1,33 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { Tooltip } from "./Tooltip";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+it("shows the text of the hovered element after a moment, and never for one that is gone", () => {
+  const { unmount } = render(
+    <Tooltip text="Closes the position">
+      <button type="button">
+        <i>X</i>
+      </button>
+    </Tooltip>,
+  );
+  fireEvent.pointerOver(screen.getByText("X"));
+  expect(screen.queryByRole("tooltip")).toBeNull();
+  vi.runAllTimers();
+  const bubble = screen.getByRole("tooltip");
+  expect(bubble.textContent).toBe("Closes the position");
+  expect(screen.getByRole("button").getAttribute("aria-describedby")).toBe(bubble.id);
+
+  fireEvent.pointerOver(document.body);
+  expect(screen.queryByRole("tooltip")).toBeNull();
+
+  fireEvent.pointerOver(screen.getByText("X"));
+  unmount();
+  vi.runAllTimers();
+  expect(screen.queryByRole("tooltip")).toBeNull();
+});

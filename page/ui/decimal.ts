@@ -1,0 +1,34 @@
+/**
+ * Reads what people type or paste as a number: a single comma or point is the decimal mark ("0,5", "1.25"), and
+ * thousands may be parted by blanks, apostrophes or the other mark ("1'234.50", "1.234,50"). The answer is the number's
+ * plain text ("1234.50"), "" for an empty text and null when it can't be read in exactly one way.
+ */
+export function plainDecimal(text: string): string | null {
+  const typed = text.trim().replace(/^[−–]/, "-");
+  if (typed === "") return "";
+  const [, sign = "", digits = ""] = /^([+-]?)(.*)$/s.exec(typed) ?? [];
+  const mark = Math.max(digits.lastIndexOf("."), digits.lastIndexOf(","));
+  const whole = mark < 0 ? digits : digits.slice(0, mark);
+  const fraction = mark < 0 ? "" : digits.slice(mark + 1);
+  const grouped = /^\d{1,3}(?:([\s'’.,])\d{3})(?:\1\d{3})*$/.exec(whole);
+  // "1.234.567" could be a slip of the finger as well as a million: only two different marks are clear.
+  if (!/^\d*$/.test(whole) && (!grouped || grouped[1] === digits[mark])) return null;
+  if (!/^\d*$/.test(fraction) || whole + fraction === "") return null;
+  return `${sign === "-" ? "-" : ""}${whole.replace(/\D/g, "") || "0"}${fraction && `.${fraction}`}`;
+}
+
+const decimals = (value: string) => value.split(".")[1]?.length ?? 0;
+
+/** One step up or down within the limits, without the dust of binary fractions; an empty text starts at the lower limit or 0. */
+export function stepDecimal(value: string, step: number, count: number, min = -Infinity, max = Infinity): string {
+  const places = Math.max(decimals(value), decimals(plainNumber(step)));
+  const moved = value === "" ? Math.max(min, Math.min(0, max)) : Number(value) + step * count;
+  return Math.min(Math.max(moved, min), max).toFixed(Math.min(places, 20));
+}
+
+/** A number as text without an exponent, as people read it. */
+export function plainNumber(value: number): string {
+  const text = String(value);
+  if (!text.includes("e")) return text;
+  return value.toFixed(20).replace(/\.?0+$/, "");
+}

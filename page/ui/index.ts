@@ -1,0 +1,85 @@
+import "./tokens.css";
+import "./tooltip-layer";
+
+export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./Button";
+export {
+  Checkbox,
+  type CheckboxProps,
+  RadioGroup,
+  type RadioGroupProps,
+  Segmented,
+  type SegmentedProps,
+  Switch,
+  type SwitchProps,
+} from "./Choice";
+export { ColorField, type ColorFieldProps, hexColorOr } from "./ColorField";
+export { classes } from "./classes";
+export {
+  ConfirmDialog,
+  type ConfirmDialogProps,
+  Dialog,
+  type DialogProps,
+  MovableDialog,
+  type MovableDialogProps,
+} from "./Dialog";
+export { plainDecimal, plainNumber } from "./decimal";
+export { DIALOG_POSITIONS_KEY } from "./dialog-position";
+export { Field, type FieldProps } from "./Field";
+export {
+  ContextMenu,
+  type ContextMenuProps,
+  Menu,
+  type MenuEntries,
+  type MenuEntry,
+  type MenuItem,
+  type MenuProps,
+  PointMenu,
+  type PointMenuProps,
+} from "./Menu";
+export { NumberField, type NumberFieldProps } from "./NumberField";
+export {
+  Disclosure,
+  FormRow,
+  type FormRowProps,
+  Panel,
+  PanelBody,
+  PanelHeader,
+  type PanelHeaderProps,
+  PanelToolbar,
+  Section,
+  type SectionProps,
+  ToolbarSeparator,
+  ToolbarSpace,
+} from "./Panel";
+export { Popover, type PopoverProps } from "./Popover";
+export { RangeField, type RangeFieldProps } from "./RangeField";
+export { type Option, Select, type SelectProps } from "./Select";
+export { Spinner, type SpinnerProps } from "./Spinner";
+export {
+  Badge,
+  type BadgeProps,
+  Dot,
+  EmptyState,
+  type EmptyStateProps,
+  ErrorState,
+  type ErrorStateProps,
+  Notice,
+  type NoticeProps,
+  Progress,
+  type ProgressProps,
+  type Tone,
+} from "./Status";
+export { Table, type TableProps } from "./Table";
+export { type Tab, Tabs, type TabsProps } from "./Tabs";
+export {
+  SecretField,
+  type SecretFieldProps,
+  TextArea,
+  type TextAreaProps,
+  TextField,
+  type TextFieldProps,
+} from "./TextField";
+export { Toaster } from "./Toaster";
+export { Tooltip, type TooltipProps } from "./Tooltip";
+export type { Column, Sort } from "./table-columns";
+export { type ToastAction, type ToastOptions, toast } from "./toast";

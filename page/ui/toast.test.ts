@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { toast } from "./toast";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const texts = () => toast.list().map(({ text }) => text);
+
+it("takes a message away after its time, but leaves errors to be read", () => {
+  toast.show({ text: "sent", tone: "success" });
+  toast.show({ text: "refused", tone: "error" });
+  toast.show({ text: "short", duration: 100 });
+  vi.advanceTimersByTime(100);
+  expect(texts()).toEqual(["sent", "refused"]);
+  vi.advanceTimersByTime(60_000);
+  expect(texts()).toEqual(["refused"]);
+});
+
+it("replaces a message of the same id in place, with a time of its own", () => {
+  toast.show({ id: "run", text: "step 1" });
+  toast.show({ text: "other", duration: null });
+  vi.advanceTimersByTime(5000);
+  toast.show({ id: "run", text: "step 2" });
+  vi.advanceTimersByTime(5000);
+  expect(texts()).toEqual(["step 2", "other"]);
+  toast.hold("run");
+  vi.advanceTimersByTime(60_000);
+  expect(texts()).toEqual(["step 2", "other"]);
+});

@@ -1,0 +1,69 @@
+export interface ToastAction {
+  label: string;
+  onClick: () => void;
+}
+
+export interface ToastOptions {
+  text: string;
+  title?: string;
+  tone?: "info" | "success" | "warning" | "error";
+  /** Milliseconds on screen; null stays until closed. An error stays, everything else 6 s, when absent. */
+  duration?: number | null;
+  /** Showing the same id again replaces the toast in place. */
+  id?: string;
+  action?: ToastAction;
+}
+
+export interface ToastRecord extends ToastOptions {
+  id: string;
+  tone: NonNullable<ToastOptions["tone"]>;
+}
+
+const SHOWN_MS = 6000;
+
+let toasts: readonly ToastRecord[] = [];
+let counter = 0;
+const timers = new Map<string, ReturnType<typeof setTimeout>>();
+const listeners = new Set<() => void>();
+
+function change(next: readonly ToastRecord[]) {
+  toasts = next;
+  for (const listener of listeners) listener();
+}
+
+/** Short messages over the page, usable from anywhere; `Toaster` shows them. */
+export const toast = {
+  /** Answers the toast's id. */
+  show(options: ToastOptions): string {
+    const record: ToastRecord = { tone: "info", ...options, id: options.id ?? `toast-${++counter}` };
+    const known = toasts.some(({ id }) => id === record.id);
+    change(known ? toasts.map((other) => (other.id === record.id ? record : other)) : [...toasts, record]);
+    toast.resume(record.id);
+    return record.id;
+  },
+  dismiss(id: string) {
+    toast.hold(id);
+    if (toasts.some((other) => other.id === id)) change(toasts.filter((other) => other.id !== id));
+  },
+  /** Keeps a toast on screen while someone reads it. */
+  hold(id: string) {
+    clearTimeout(timers.get(id));
+    timers.delete(id);
+  },
+  resume(id: string) {
+    toast.hold(id);
+    const record = toasts.find((other) => other.id === id);
+    if (!record) return;
+    const duration = record.duration === undefined ? (record.tone === "error" ? null : SHOWN_MS) : record.duration;
+    if (duration !== null)
+      timers.set(
+        id,
+        setTimeout(() => toast.dismiss(id), duration),
+      );
+  },
+  list: () => toasts,
+  subscribe(listener: () => void) {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+  },
+};

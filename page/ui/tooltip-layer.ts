@@ -1,0 +1,57 @@
+/**
+ * One tooltip for the whole page: it shows the `data-tooltip` of the element under the pointer or with the keyboard
+ * focus. Hundreds of buttons and table cells so carry a tooltip without a component or a listener of their own.
+ */
+import styles from "./Tooltip.module.css";
+
+const DELAY_MS = 400;
+const GAP = 6;
+
+let bubble: HTMLElement | undefined;
+let owner: Element | null = null;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+if (typeof document !== "undefined") {
+  document.addEventListener("pointerover", ({ target }) => aim(target, DELAY_MS), { passive: true });
+  document.addEventListener("focusin", ({ target }) => {
+    if (target instanceof Element && target.matches(":focus-visible")) aim(target, 0);
+  });
+  document.addEventListener("focusout", hide);
+  document.addEventListener("pointerdown", hide, { capture: true, passive: true });
+  document.addEventListener("scroll", hide, { capture: true, passive: true });
+  document.addEventListener("keydown", ({ key }) => key === "Escape" && hide(), { capture: true });
+}
+
+function aim(target: EventTarget | null, delay: number) {
+  const next = target instanceof Element ? target.closest("[data-tooltip]") : null;
+  if (next === owner) return;
+  hide();
+  owner = next;
+  if (next?.getAttribute("data-tooltip")) timer = setTimeout(show, delay);
+}
+
+function hide() {
+  clearTimeout(timer);
+  owner?.removeAttribute("aria-describedby");
+  owner = null;
+  bubble?.remove();
+}
+
+function show() {
+  const text = owner?.getAttribute("data-tooltip");
+  if (!owner?.isConnected || !text) return;
+  bubble ??= Object.assign(document.createElement("div"), { id: "tooltip", role: "tooltip", popover: "manual" });
+  bubble.className = styles.tooltip ?? "";
+  bubble.textContent = text;
+  // Inside a modal dialog everything outside of it is hidden from screen readers.
+  (owner.closest("[role=dialog], [role=alertdialog]") ?? document.body).append(bubble);
+  bubble.showPopover?.();
+  if (owner.getAttribute("aria-label") !== text) owner.setAttribute("aria-describedby", bubble.id);
+
+  const at = owner.getBoundingClientRect();
+  const { offsetWidth: width, offsetHeight: height } = bubble;
+  const left = Math.min(Math.max(at.left + (at.width - width) / 2, GAP), window.innerWidth - width - GAP);
+  const below = at.bottom + GAP;
+  const top = below + height > window.innerHeight - GAP ? at.top - height - GAP : below;
+  Object.assign(bubble.style, { left: `${left}px`, top: `${Math.max(top, GAP)}px` });
+}
