@@ -1,1 +1,66 @@
-export {};
+import { mkdirSync } from "node:fs";
+import { resolve } from "node:path";
+import { app } from "electron";
+import { launchedFromAutostart } from "./autostart";
+import { error, init, log } from "./logger";
+import { messageOf } from "./message-of";
+import { applySessionHardening } from "./security";
+import { create, letClose, showOrFocus } from "./window";
+import { holdQuit, startServices, stopServices, stopStreams } from "./wiring";
+
+installCrashNet();
+useOwnDataFolder(process.env.BRANTEL_USERDATA);
+if (app.requestSingleInstanceLock()) bootstrap();
+else app.quit();
+
+function bootstrap(): void {
+  app.on("second-instance", showOrFocus);
+  app.on("web-contents-created", (_event, contents) => {
+    contents.on("will-attach-webview", (event) => event.preventDefault());
+  });
+  app.once("ready", ready);
+  // Without this listener the shell would quit; the host lives on in the tray.
+  app.on("window-all-closed", () => {});
+  app.on("activate", showOrFocus);
+  app.on("before-quit", holdQuit);
+  app.on("will-quit", stopServices);
+}
+
+/** Nothing in here waits: every request handler must exist before the page sends its first request. */
+function ready(): void {
+  init();
+  log(
+    "app",
+    `whenReady — v${app.getVersion()} platform=${process.platform} packaged=${app.isPackaged} resourcesPath=${process.resourcesPath}`,
+  );
+  applySessionHardening();
+  if (process.platform === "win32") app.setAppUserModelId("com.brantel.terminal");
+  create({ startHidden: launchedFromAutostart() });
+  startServices();
+  // Also at a quit that is held: once asked to end, the window closes for good.
+  app.on("before-quit", () => {
+    letClose();
+    stopStreams();
+  });
+}
+
+/** Whatever goes wrong, the process lives on, so that open positions can still be closed. */
+function installCrashNet(): void {
+  const report = (kind: string) => (failure: unknown) => {
+    const text = (failure as Error | undefined)?.stack || messageOf(failure);
+    if (error("fatal", `${kind}:`, text) === false) console.error(`[fatal] ${kind}:`, text);
+  };
+  process.on("uncaughtException", report("uncaughtException"));
+  process.on("unhandledRejection", report("unhandledRejection"));
+}
+
+/** A data folder of its own, and with it a lock of its own, lets a second program run beside the normal one. */
+function useOwnDataFolder(folder: string | undefined): void {
+  if (!folder) return;
+  try {
+    mkdirSync(resolve(folder), { recursive: true });
+    app.setPath("userData", resolve(folder));
+  } catch {
+    // The default folder serves too.
+  }
+}

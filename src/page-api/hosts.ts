@@ -44,3 +44,11 @@ const webHostsOf = (domain: string) => [domain, `www.${domain}`, `app.${domain}`
 export const SERVER_HOSTS: readonly string[] = [...webHostsOf(HOSTS.productDomain), ...webHostsOf(HOSTS.makerDomain)];
 export const SERVER_ORIGINS: readonly string[] = SERVER_HOSTS.map((host) => `https://${host}`);
 export const DEFAULT_SERVER_ORIGIN = `https://${HOSTS.productDomain}`;
+
+/** The server issues bridge keys only to requests that carry this value as X-Requested-With. */
+export const KEY_REQUEST_MARKER = "BrantelTerminal";
+
+/** The whale-alarm service on this machine: plain HTTP, as it never leaves the loopback interface. */
+export const WHALE_SERVICE_ORIGIN = "http://127.0.0.1:8791";
+/** The block explorer that shows the wallets of the whale alarm. */
+export const EXPLORER_HOST = "etherscan.io";

@@ -83,7 +83,7 @@ export interface TerminalApi {
   };
   readonly whale: {
     status(): Promise<T.WhaleKeyStatus>;
-    keyErzeugen(): Promise<unknown>;
+    keyErzeugen(): Promise<T.WhaleNewKey>;
     bootstrapAbschliessen(userId: string, rolle: string): Promise<T.WhaleIdentity>;
     sign(bytesB64: string): Promise<string>;
     fetch(request: T.WhaleHttpRequest): Promise<T.WhaleHttpResponse>;

@@ -13,7 +13,8 @@ export interface ApiFetchResult {
   status?: number;
   ok?: boolean;
   data?: unknown;
-  text?: string;
+  /** The body when it is not in `data`. */
+  text?: string | null;
   error?: string;
 }
 
@@ -117,9 +118,9 @@ export interface TerminalUpdateStatus {
   version?: string | null;
   releaseNotes?: string | null;
   percent?: number | null;
-  bytesPerSecond?: number;
-  transferred?: number;
-  total?: number;
+  bytesPerSecond?: number | null;
+  transferred?: number | null;
+  total?: number | null;
 }
 
 export type UpdaterInstallResult = { ok: true; alreadyInProgress?: true } | { ok: false; error: string };
@@ -141,17 +142,24 @@ export interface PositionsStreamEvent {
   [more: string]: unknown;
 }
 
+export type SelfTestStatus = "ok" | "warn" | "fail" | "uebersprungen";
+
 export interface LocalSelfTestRow {
-  id?: string;
-  nameKey: string;
-  nameSuffix?: string;
-  status: "ok" | "warn" | "fail" | "uebersprungen";
+  id: string;
+  gruppe: "lokal";
+  status: SelfTestStatus;
   detail: string;
+  /** Text key of the advice; empty when the status is "ok". */
   hinweisKey: string;
+  nameKey: string;
+  nameSuffix: string;
 }
 
 export interface LocalSelfTestReport {
+  /** ISO 8601, UTC */
+  stand: string;
   gesamt: "ok" | "warn" | "fail";
+  anzahl: Record<SelfTestStatus, number>;
   pruefungen: LocalSelfTestRow[];
 }
 
@@ -190,17 +198,41 @@ export interface TickSubscription {
   subscriber: string;
 }
 
-export interface WhaleKeyStatus {
-  [field: string]: unknown;
-}
+/** Who the whale service knows this device as; user and role are null until it was registered. */
 export interface WhaleIdentity {
-  [field: string]: unknown;
+  userId: string | null;
+  geraetId: string;
+  keyId: string;
+  rolle: string | null;
 }
+
+export interface WhaleKeyStatus {
+  verschluesselungVerfuegbar: boolean;
+  schluesselVorhanden: boolean;
+  publicKeyB64: string | null;
+  identitaet: WhaleIdentity | null;
+}
+
+export interface WhaleNewKey {
+  keyId: string;
+  geraetId: string;
+  publicKeyB64: string;
+}
+
 export interface WhaleHttpRequest {
-  [field: string]: unknown;
+  url: string;
+  method: "GET" | "POST";
+  headers: Record<string, string>;
+  /** Null for GET. */
+  bodyB64: string | null;
 }
+
 export interface WhaleHttpResponse {
-  [field: string]: unknown;
+  status: number;
+  statusText: string;
+  /** At most the content type. */
+  headers: [string, string][];
+  bodyB64: string;
 }
 
 /** What a failed handler answers in place of its record. */

@@ -1,0 +1,26 @@
+import { app } from "electron";
+
+const APP_NAME = "BrantelTerminal";
+const SWITCH = "--autostart";
+const ITEM = { name: APP_NAME, args: [SWITCH] };
+
+const isOffered = () => process.platform === "win32" || process.platform === "darwin";
+
+export function isEnabled(): boolean {
+  // Windows finds the login item only by the arguments that it was made with.
+  return isOffered() && app.getLoginItemSettings({ args: ITEM.args }).openAtLogin;
+}
+
+/** Whether the system took the change. */
+export function setEnabled(enabled: boolean): boolean {
+  if (!isOffered()) return false;
+  app.setLoginItemSettings(
+    enabled ? { ...ITEM, openAtLogin: true, openAsHidden: true } : { ...ITEM, openAtLogin: false },
+  );
+  return isEnabled() === enabled;
+}
+
+export function launchedFromAutostart(argv: readonly string[] = process.argv): boolean {
+  // macOS passes no arguments to its login items.
+  return argv.includes(SWITCH) || (process.platform === "darwin" && app.getLoginItemSettings().wasOpenedAtLogin);
+}

@@ -1,0 +1,98 @@
+/** For tests: the key and lifecycle coordinators round a bridge and a server that do what the test says. */
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ApiFetchResult, BridgeLifecycleState, BridgeStatusSnapshot } from "../page-api/types";
+import { createBridgeKeys } from "./bridge-key";
+import { createKeyStatusReporter } from "./bridge-key-status";
+
+export class FakeManager {
+  state: BridgeLifecycleState = "idle";
+  lastStatus: BridgeStatusSnapshot | null = null;
+  /** What happened, in order. */
+  readonly log: string[] = [];
+  onState: (state: BridgeLifecycleState) => void = () => {};
+  /** Replaced by tests that hold or break an operation. */
+  starting: () => Promise<void> = async () => {};
+  stopping: () => Promise<void> = async () => {};
+  calling: (params: Record<string, unknown>) => Promise<unknown> = async () => ({});
+
+  getState = () => this.state;
+  isRunning = () => this.state === "running";
+  getLastStatus = () => this.lastStatus;
+  enter(state: BridgeLifecycleState) {
+    this.state = state;
+    this.onState(state);
+  }
+  async start() {
+    if (this.isRunning()) return;
+    this.log.push("start");
+    this.enter("starting");
+    try {
+      await this.starting();
+    } catch (error) {
+      this.enter("error");
+      throw error;
+    }
+    this.enter("running");
+  }
+  async stop() {
+    this.log.push("stop");
+    this.enter("idle");
+    await this.stopping();
+  }
+  async call(_method: string, params: Record<string, unknown>) {
+    this.log.push(`key ${String(params.bridge_key).slice(0, 5)}`);
+    return this.calling(params);
+  }
+}
+
+export function createKeyFixture() {
+  const folder = mkdtempSync(join(tmpdir(), "bridge-key-"));
+  const manager = new FakeManager();
+  const server = { issued: 0, answer: null as ApiFetchResult | null, hold: async () => {} };
+  const reports: string[] = [];
+  const status = createKeyStatusReporter(({ quelle, reason }) => reports.push(`${quelle} ${reason ?? "ok"}`));
+  // Reversed text stands for the system's encryption: it must only not be the text itself.
+  const flip = (text: string) => [...text].reverse().join("");
+  const encryption = {
+    available: true,
+    isEncryptionAvailable: () => encryption.available,
+    encryptString: (text: string) => Buffer.from(flip(text)),
+    decryptString: (bytes: Buffer) => flip(bytes.toString()),
+  };
+  const silent = { log: () => {}, warn: () => {}, error: () => {} };
+
+  /** The state of a new run of the program on the same data folder. */
+  const createKeys = () =>
+    createBridgeKeys({
+      getManager: () => manager,
+      status,
+      encryption,
+      dataFolder: () => folder,
+      log: silent,
+      serverWahl: {
+        waehleBridgeServerUrl: async () => ({ url: "wss://main/ws", ausweich: false, geprueft: [], quelle: "merker" }),
+        vergissBridgeServerWahl: () => manager.log.push("choose server again"),
+      },
+      internalApiFetch: async () => {
+        server.issued += 1;
+        const key = `key-${server.issued}-${"x".repeat(16)}`;
+        await server.hold();
+        return server.answer ?? { status: 200, ok: true, data: { key, serverUrl: "wss://main/ws" } };
+      },
+    });
+
+  return {
+    manager,
+    server,
+    reports,
+    status,
+    encryption,
+    silent,
+    createKeys,
+    folder,
+    files: () => readdirSync(folder),
+    dispose: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}

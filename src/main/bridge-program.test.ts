@@ -1,0 +1,106 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { killStaleBridgeProcesses, type ProgramPlaces, resolveSpawn } from "./bridge-program";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "bridge-program-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function place(...path: string[]): string {
+  const file = join(folder, ...path);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, "");
+  chmodSync(file, 0o755);
+  return file;
+}
+
+const places = (more: Partial<ProgramPlaces> = {}): ProgramPlaces => ({
+  platform: "linux",
+  env: {},
+  resourcesPath: join(folder, "resources"),
+  appFolder: join(folder, "app"),
+  versions: { resolveManagedBinary: () => null, seedVersion: () => "0.3.75" },
+  ...more,
+});
+
+test("the program comes from the first source that has one", () => {
+  expect(resolveSpawn(places())).toEqual({ command: null, args: [], env: {}, version: null });
+
+  place("bridge-client", "brantel_bridge", "__main__.py");
+  const client = join(folder, "bridge-client");
+  expect(resolveSpawn(places())).toEqual({
+    command: "python3",
+    args: ["-m", "brantel_bridge", "--terminal-mode"],
+    env: { PYTHONPATH: client },
+    version: null,
+  });
+  const windows = places({ platform: "win32", env: { PYTHONPATH: "C:\\lib", BRANTEL_PYTHON: "py" } });
+  expect(resolveSpawn(windows)).toMatchObject({ command: "py", env: { PYTHONPATH: `${client};C:\\lib` } });
+
+  const seed = place("resources", "bridge", "brantel-bridge");
+  expect(resolveSpawn(places())).toEqual({ command: seed, args: ["--terminal-mode"], env: {}, version: "0.3.75" });
+  const unversioned = { resolveManagedBinary: () => null, seedVersion: () => "0.0.0" };
+  expect(resolveSpawn(places({ versions: unversioned })).version).toBeNull();
+
+  const managed = place("data", "0.3.80", "Brantel-Bridge");
+  const versions = { ...unversioned, resolveManagedBinary: () => ({ path: managed, version: "0.3.80" }) };
+  expect(resolveSpawn(places({ versions }))).toMatchObject({ command: managed, version: "0.3.80" });
+
+  const override = place("own-bridge");
+  const env = { BRANTEL_BRIDGE_PATH: override };
+  expect(resolveSpawn(places({ versions, env }))).toMatchObject({ command: override, version: null });
+  expect(resolveSpawn(places({ versions, env: { BRANTEL_BRIDGE_PATH: `${override}-gone` } })).command).toBe(managed);
+});
+
+test("an updater that fails only rules itself out", () => {
+  const seed = place("resources", "bridge", "Brantel-Bridge");
+  const fail = () => {
+    throw new Error("no shell");
+  };
+  const versions = { resolveManagedBinary: fail, seedVersion: fail };
+  expect(resolveSpawn(places({ versions }))).toMatchObject({ command: seed, version: null });
+});
+
+interface Run {
+  platform?: NodeJS.Platform;
+  env?: NodeJS.ProcessEnv;
+  list?: string;
+}
+function cleanUp({ platform = "win32", env = {}, list }: Run): { kills: string[]; lines: string[] } {
+  const kills: string[] = [];
+  const lines: string[] = [];
+  const write = (_scope: string, line: unknown) => lines.push(String(line));
+  killStaleBridgeProcesses({
+    platform,
+    env,
+    log: { log: write, warn: write },
+    run: (command, args) => {
+      if (command === "powershell.exe") {
+        if (list === undefined) throw new Error("no PowerShell");
+        return list;
+      }
+      if (args.includes("12")) throw new Error("already gone");
+      kills.push(args.join(" "));
+      return "";
+    },
+  });
+  return { kills, lines };
+}
+
+test("left-over bridges are ended once each, with what they started", () => {
+  expect(cleanUp({ list: "11\r\n11\r\n12\r\n\r\nxy\r\n" })).toEqual({
+    kills: ["/F /T /PID 11"],
+    lines: ["stale-reap: verwaiste Terminal-Bridge PID=11 beendet (vor Spawn)"],
+  });
+  expect(cleanUp({ list: "" }).lines).toEqual([]);
+  expect(cleanUp({}).kills).toEqual(["/F /T /IM Brantel-Bridge.exe", "/F /T /IM brantel-bridge.exe"]);
+});
+
+test("other systems and a second instance end nothing", () => {
+  expect(cleanUp({ platform: "darwin", list: "11" }).kills).toEqual([]);
+  expect(cleanUp({ env: { BRANTEL_USERDATA: "D:\\two" }, list: "11" }).kills).toEqual([]);
+});

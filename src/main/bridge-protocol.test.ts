@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { isNotification, isOversized, LineSplitter, parseMessage } from "./bridge-protocol";
+
+function split(splitter: LineSplitter, ...pieces: string[]): string[] {
+  const lines: string[] = [];
+  for (const piece of pieces) splitter.push(piece, (line) => lines.push(line));
+  return lines;
+}
+
+test("a stream becomes lines however it is cut", () => {
+  const text = "one\r\n\r\ntwo\n\nthree\r\r\nfo";
+  for (const size of [1, 2, 5, text.length]) {
+    const splitter = new LineSplitter(100, 50);
+    const pieces = text.match(new RegExp(`[^]{1,${size}}`, "g")) ?? [];
+    expect(split(splitter, ...pieces)).toEqual(["one", "two", "three\r"]);
+    expect(splitter.rest()).toBe("fo");
+  }
+});
+
+test("complete lines of a long read survive; only the unfinished rest is trimmed", () => {
+  const splitter = new LineSplitter(100, 10);
+  expect(split(splitter, `ready\n${"a".repeat(300)}\n${"b".repeat(95)}`)).toEqual(["ready", "a".repeat(300)]);
+  expect(split(splitter, "0123456789", "!\n")).toEqual(["0123456789!"]);
+});
+
+test("an answer of many pieces costs one pass", () => {
+  const splitter = new LineSplitter(64_000_000, 1);
+  const piece = "x".repeat(1_000);
+  const started = performance.now();
+  for (let count = 0; count < 30_000; count++) splitter.push(piece, () => {});
+  expect(split(splitter, "\n")[0]).toHaveLength(30_000_000);
+  // Searching the buffer again on each piece would take minutes.
+  expect(performance.now() - started).toBeLessThan(2_000);
+});
+
+test.each([
+  ['{"jsonrpc":"2.0","method":"event.tick"}', true],
+  ['{"jsonrpc":"2.0","method":"event.tick","id":null}', false],
+  ['{"jsonrpc":"2.0","id":7,"result":1}', false],
+])("%s is a notification: %s", (line, expected) => {
+  const message = parseMessage(line);
+  expect(message && isNotification(message)).toBe(expected);
+});
+
+test.each(["null", "5", '"text"', "[]", '{"jsonrpc":"1.0","method":"x"}'])("%s is no message", (line) => {
+  expect(parseMessage(line)).toBeNull();
+});
+
+test("the length of a line counts in bytes", () => {
+  expect(isOversized("x".repeat(2 * 1024 * 1024))).toBe(false);
+  expect(isOversized("ü".repeat(1024 * 1024 + 1))).toBe(true);
+});

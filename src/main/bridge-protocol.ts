@@ -1,0 +1,90 @@
+/** The wire between the host and the bridge program: JSON-RPC 2.0, one compact object a line, UTF-8 in both directions. */
+
+/** Counted in UTF-8 bytes. One answer may hold 5,000 bars or a broker's whole symbol list. */
+export const MAX_LINE_BYTES = 2 * 1024 * 1024;
+/** What the program writes to standard error once it serves. */
+export const READY_TEXT = "JSON-RPC Server bereit";
+
+export const READY_PROBE = `{"jsonrpc":"2.0","id":"__ready_probe__","method":"version"}\n`;
+export const SHUTDOWN_REQUEST = `{"jsonrpc":"2.0","id":"sh","method":"shutdown"}\n`;
+
+export function encodeRequest(id: string, method: string, params: Record<string, unknown>): string {
+  return `${JSON.stringify({ jsonrpc: "2.0", id, method, params })}\n`;
+}
+
+export interface BridgeNotification {
+  jsonrpc: "2.0";
+  method: string;
+  params?: unknown;
+}
+export interface BridgeResponse {
+  jsonrpc: "2.0";
+  id?: unknown;
+  result?: unknown;
+  error?: { code?: unknown; message?: unknown } | null;
+}
+export type BridgeMessage = BridgeNotification | BridgeResponse;
+
+/** Throws on text that is no JSON; null for a value that is no message of this protocol. */
+export function parseMessage(line: string): BridgeMessage | null {
+  const value = JSON.parse(line);
+  return typeof value === "object" && value !== null && value.jsonrpc === "2.0" ? value : null;
+}
+
+/** Whatever carries an `id`, null included, is a response. */
+export function isNotification(message: BridgeMessage): message is BridgeNotification {
+  return !("id" in message) && "method" in message && typeof message.method === "string";
+}
+
+export function isOversized(line: string): boolean {
+  // No character takes more than three bytes per unit, so that short lines needn't be counted.
+  return line.length * 3 > MAX_LINE_BYTES && Buffer.byteLength(line) > MAX_LINE_BYTES;
+}
+
+/**
+ * Cuts a stream into lines. Each piece is searched once and each line joined once, however many pieces it came in.
+ * An unfinished line longer than `limit` characters keeps only its last `keep`.
+ */
+export class LineSplitter {
+  private pieces: string[] = [];
+  private length = 0;
+
+  constructor(
+    private readonly limit: number,
+    private readonly keep: number,
+  ) {}
+
+  push(text: string, onLine: (line: string) => void): void {
+    let start = 0;
+    for (let end = text.indexOf("\n"); end !== -1; end = text.indexOf("\n", start)) {
+      const line = this.take(text.slice(start, end));
+      start = end + 1;
+      if (line !== "") onLine(line);
+    }
+    if (start < text.length) this.add(start === 0 ? text : text.slice(start));
+  }
+
+  /** The line that has no end yet. */
+  rest(): string {
+    return this.pieces.join("");
+  }
+
+  private take(end: string): string {
+    let line = end;
+    if (this.length > 0) {
+      this.pieces.push(end);
+      line = this.pieces.join("");
+      this.pieces = [];
+      this.length = 0;
+    }
+    return line.endsWith("\r") ? line.slice(0, -1) : line;
+  }
+
+  private add(piece: string): void {
+    this.pieces.push(piece);
+    this.length += piece.length;
+    if (this.length <= this.limit) return;
+    this.pieces = [this.rest().slice(-this.keep)];
+    this.length = this.keep;
+  }
+}

@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BRIDGE_SERVER_URLS, createBridgeServerWahl, kandidatenFuer, MERK_MS } from "./bridge-server-wahl";
+
+const [MAIN, FALLBACK] = BRIDGE_SERVER_URLS as [string, string];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ["the fallback", FALLBACK, [FALLBACK, MAIN]],
+  ["capitals and the default port", FALLBACK.replace("bridge.", "BRIDGE.").replace("/ws", ":443/ws"), [FALLBACK, MAIN]],
+  ["an unknown host", "wss://elsewhere.test/ws", [MAIN, FALLBACK]],
+  ["no encryption", FALLBACK.replace("wss:", "ws:"), [MAIN, FALLBACK]],
+  ["another port", FALLBACK.replace("/ws", ":444/ws"), [MAIN, FALLBACK]],
+  ["a query", `${FALLBACK}?to=elsewhere`, [MAIN, FALLBACK]],
+  ["user information", FALLBACK.replace("wss://", "wss://me@"), [MAIN, FALLBACK]],
+  ["no text", null, [MAIN, FALLBACK]],
+])("a suggestion with %s", (_case, suggestion, expected) => {
+  expect(kandidatenFuer(suggestion)).toEqual(expected);
+});
+
+test("the first reachable address is taken and remembered for ten minutes", async () => {
+  let reachable = [FALLBACK];
+  const wahl = createBridgeServerWahl(async (url) => reachable.includes(url));
+  const found = { url: FALLBACK, ausweich: true, geprueft: [MAIN, FALLBACK], quelle: "probe" };
+  expect(await wahl.waehleBridgeServerUrl()).toEqual(found);
+
+  reachable = [MAIN, FALLBACK];
+  vi.advanceTimersByTime(MERK_MS - 1);
+  expect(await wahl.waehleBridgeServerUrl()).toEqual({ ...found, geprueft: [], quelle: "merker" });
+  vi.advanceTimersByTime(1);
+  expect((await wahl.waehleBridgeServerUrl()).url).toBe(MAIN);
+  expect(await wahl.waehleBridgeServerUrl(FALLBACK)).toMatchObject({ url: MAIN, quelle: "merker" });
+  wahl.vergissBridgeServerWahl();
+  expect(await wahl.waehleBridgeServerUrl(FALLBACK)).toMatchObject({ url: FALLBACK, ausweich: false });
+});
+
+test("offline, the first candidate serves and is not remembered", async () => {
+  const probed: string[] = [];
+  const wahl = createBridgeServerWahl(async (url) => {
+    probed.push(url);
+    throw new Error("offline");
+  });
+  const choice = { url: FALLBACK, ausweich: false, geprueft: [FALLBACK, MAIN], quelle: "notbehelf" };
+  expect(await wahl.waehleBridgeServerUrl(FALLBACK)).toEqual(choice);
+  await wahl.waehleBridgeServerUrl(FALLBACK);
+  expect(probed).toHaveLength(4);
+});

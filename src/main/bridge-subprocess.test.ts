@@ -1,0 +1,275 @@
+import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { PassThrough } from "node:stream";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BridgeSubprocessManager } from "./bridge-subprocess";
+
+/** A bridge process that does only what the test lets it do. */
+class FakeProcess extends EventEmitter {
+  readonly stdin = new PassThrough();
+  readonly stdout = new PassThrough();
+  readonly stderr = new PassThrough();
+  readonly signals: string[] = [];
+  alive = true;
+
+  constructor(
+    readonly pid: number | undefined,
+    private readonly endsOn: string[],
+  ) {
+    super();
+  }
+  kill(signal: string) {
+    this.signals.push(signal);
+    if (this.endsOn.includes(signal)) this.exit(null, signal);
+  }
+  exit(code: number | null, signal: string | null = null) {
+    this.alive = false;
+    this.emit("exit", code, signal);
+  }
+  requests(): { id: string; method: string; params?: unknown }[] {
+    const text = String(this.stdin.read() ?? "");
+    return text
+      .split("\n")
+      .filter(Boolean)
+      .map((line) => JSON.parse(line));
+  }
+  async say(...messages: object[]) {
+    this.stdout.write(messages.map((message) => `${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`).join(""));
+    await settle();
+  }
+}
+
+let processes: FakeProcess[];
+let endsOn: string[];
+let nextPid: () => number | undefined;
+let lines: string[];
+let manager: BridgeSubprocessManager;
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+const living = () => processes.filter((process) => process.alive);
+const current = () => processes.at(-1) as FakeProcess;
+/** The outcome of a promise that a test looks at only later. */
+const outcome = (promise: Promise<unknown>) =>
+  promise.then(
+    (value) => value ?? "ok",
+    (error: Error) => error.message,
+  );
+
+async function startReady(): Promise<FakeProcess> {
+  const start = manager.start();
+  current().stderr.write("JSON-RPC Server bereit\n");
+  await start;
+  return current();
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  processes = [];
+  endsOn = ["SIGTERM", "SIGKILL"];
+  nextPid = () => processes.length + 1;
+  lines = [];
+  const write = (scope: string, ...parts: unknown[]) => {
+    lines.push([scope, ...parts.map((part) => (typeof part === "string" ? part : JSON.stringify(part)))].join(" "));
+  };
+  manager = new BridgeSubprocessManager({
+    resolveSpawn: () => ({ command: "bridge", args: ["--terminal-mode"], env: {}, version: "0.3.80" }),
+    killStaleBridgeProcesses: () => expect(living()).toEqual([]),
+    spawn: () => {
+      const process = new FakeProcess(nextPid(), endsOn);
+      processes.push(process);
+      return process as unknown as ChildProcessWithoutNullStreams;
+    },
+    log: { log: write, warn: write, error: write },
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("answers reach their requests, whatever way they are cut and numbered", async () => {
+  const bridge = await startReady();
+  bridge.requests();
+  const first = manager.call("symbols", { connection_id: "a" });
+  const second = outcome(manager.call("trade"));
+  const [symbols, trade] = bridge.requests();
+  expect(symbols).toEqual({ jsonrpc: "2.0", id: "1", method: "symbols", params: { connection_id: "a" } });
+
+  const bytes = Buffer.from(`{"jsonrpc":"2.0","id":1,"result":"Übersicht"}\r\n\n`);
+  bridge.stdout.write(bytes.subarray(0, 32));
+  await settle();
+  bridge.stdout.write(bytes.subarray(32));
+  expect(await first).toBe("Übersicht");
+
+  await bridge.say({ id: "99", result: 1 }, { id: trade?.id, error: { code: -32000, message: "not_connected" } });
+  expect(await second).toBe("not_connected");
+});
+
+test("ready is shown by a message on standard output too, and the probe asks for one", async () => {
+  const start = outcome(manager.start());
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(
+    current()
+      .requests()
+      .map(({ id }) => id),
+  ).toEqual(["__ready_probe__", "__ready_probe__", "__ready_probe__"]);
+  current().stdout.write('JSON-RPC Server bereit\n{"jsonrpc":"1.0"}\n5\n');
+  await settle();
+  expect(manager.getState()).toBe("starting");
+  const seen: unknown[] = [];
+  manager.on("status", () => seen.push(manager.getState()));
+  await current().say({ method: "event.status_changed", params: { connections: [] } });
+  expect(await start).toBe("ok");
+  expect(seen).toEqual(["running"]);
+  expect(manager.getLastStatus()).toEqual({ connections: [] });
+});
+
+test("a start after a missed deadline waits for the old process, whose end then touches nothing", async () => {
+  endsOn = ["SIGKILL"];
+  const first = outcome(manager.start());
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await first).toBe("Bridge ready timeout (10000ms)");
+  expect(manager.getState()).toBe("error");
+
+  const second = outcome(manager.start());
+  await vi.advanceTimersByTimeAsync(1_900);
+  expect(processes).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(processes).toHaveLength(2);
+  expect(living()).toEqual([current()]);
+  current().stderr.write("JSON-RPC Server bereit\n");
+  expect(await second).toBe("ok");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(manager.getState()).toBe("running");
+  expect(processes).toHaveLength(2);
+});
+
+test("a stop ends a start that still waits for the old process", async () => {
+  endsOn = [];
+  const first = outcome(manager.start());
+  await vi.advanceTimersByTimeAsync(10_000);
+  await first;
+  const second = outcome(manager.start());
+  const stop = outcome(manager.stop());
+  expect(await second).toBe("bridge exited before ready (code=null, signal=null)");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(await stop).toBe("ok");
+  expect(processes).toHaveLength(1);
+  expect(manager.getState()).toBe("idle");
+});
+
+test("a program that cannot be started ends its start at the deadline and blocks no later one", async () => {
+  nextPid = () => undefined;
+  const first = outcome(manager.start());
+  current().alive = false;
+  current().emit("error", new Error("spawn bridge ENOENT"));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await first).toBe("Bridge ready timeout (10000ms)");
+  nextPid = () => 7;
+  await startReady();
+  expect(manager.getState()).toBe("running");
+});
+
+test("a crash fails what is open and restarts three times a minute, then no more", async () => {
+  await startReady();
+  const pending = outcome(manager.call("history"));
+  for (const delay of [1_500, 2_500, 4_500]) {
+    const count = processes.length;
+    current().exit(3);
+    expect(manager.getState()).toBe("crashed");
+    await vi.advanceTimersByTimeAsync(delay - 1);
+    expect(processes).toHaveLength(count);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(processes).toHaveLength(count + 1);
+  }
+  expect(await pending).toBe("bridge exited (code=3, signal=null)");
+  current().exit(3);
+  expect(manager.getState()).toBe("error");
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(living()).toEqual([]);
+});
+
+test("a crash restart that waits never revives a bridge that was started and stopped meanwhile", async () => {
+  await startReady();
+  current().exit(1);
+  await startReady();
+  const stop = manager.stop();
+  current().exit(0);
+  await stop;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(living()).toEqual([]);
+  expect(manager.getState()).toBe("idle");
+});
+
+test("a stop fails what is open, asks, then terminates, then kills", async () => {
+  endsOn = [];
+  const bridge = await startReady();
+  const pending = outcome(manager.call("trade"));
+  bridge.requests();
+  const states: string[] = [];
+  manager.on("state", (state) => states.push(state));
+  const stop = outcome(manager.stop());
+  expect(await pending).toBe("bridge stopping");
+  expect(bridge.requests()).toEqual([{ jsonrpc: "2.0", id: "sh", method: "shutdown" }]);
+  expect(await outcome(manager.stop())).toBe("ok");
+  await vi.advanceTimersByTimeAsync(7_000);
+  expect(bridge.signals).toEqual(["SIGTERM"]);
+  await vi.advanceTimersByTimeAsync(2_500);
+  expect(bridge.signals).toEqual(["SIGTERM", "SIGKILL"]);
+  expect(await stop).toBe("ok");
+  expect(states).toEqual(["idle"]);
+});
+
+test("no request hangs: without an answer it ends by its time-out, with a closed input at once", async () => {
+  const bridge = await startReady();
+  const silent = outcome(manager.call("trade"));
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await silent).toBe("RPC timeout: method=trade");
+  await bridge.say({ id: "1", result: "late" });
+
+  const broken = outcome(manager.call("tick"));
+  bridge.stdin.destroy(new Error("write EPIPE"));
+  await settle();
+  expect(await outcome(manager.call("tick"))).toBe("bridge input closed");
+  bridge.exit(1);
+  expect(await broken).toBe("bridge exited (code=1, signal=null)");
+  expect(await outcome(manager.call("tick"))).toBe("bridge not running (state=crashed)");
+});
+
+test("high-rate events pass without a line of the log, and a listener's failure costs none of them", async () => {
+  const bridge = await startReady();
+  const before = lines.length;
+  const ticks: unknown[] = [];
+  manager.on("tick", (tick) => {
+    ticks.push(tick);
+    throw new Error("a view's fault");
+  });
+  manager.on("event", (event) => ticks.push(event.method));
+  await bridge.say(
+    { method: "event.tick", params: { symbol: "EURUSD" } },
+    { method: "event.tick", params: { symbol: "XAUUSD" } },
+    { method: "event.tick" },
+  );
+  expect(ticks).toEqual([{ symbol: "EURUSD" }, { symbol: "XAUUSD" }, "event.tick"]);
+  expect(lines.slice(before).filter((line) => line.includes("EURUSD"))).toEqual([]);
+});
+
+test("no secret of the bridge's text reaches the log or the page", async () => {
+  const SECRET = "k".repeat(40);
+  const bridge = await startReady();
+  manager.on("log", (entry) => lines.push(entry.message));
+  const call = manager.call("set_bridge_key", { bridge_key: SECRET });
+  const refused = outcome(manager.call("logs"));
+  bridge.stderr.write(`config {"bridge_key": "${SECRET}"}\n`);
+  // Cut inside the value.
+  bridge.stdout.write(`{"x":"${"x".repeat(460)}","bridge_key":"${SECRET}"\n`);
+  await bridge.say(
+    { id: "1", result: { bridge_key: SECRET } },
+    { id: "2", error: { code: 1, message: `{"bridge_key":"${SECRET}"}` } },
+  );
+  await call;
+  await refused;
+  expect(lines.join("\n")).toContain("***redacted***");
+  // The test's own writer doesn't mask records as the log does.
+  const texts = lines.filter((line) => !/^bridge\.rpc (→ call|← result)/.test(line)).join("\n");
+  expect(texts).not.toContain("kkkk");
+});

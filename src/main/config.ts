@@ -1,0 +1,79 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { app } from "electron";
+import { DEFAULT_SERVER_ORIGIN, HOSTS, SERVER_HOSTS, SERVER_ORIGINS } from "../page-api/hosts";
+
+const UPDATE_HOSTS: readonly string[] = [`updates.${HOSTS.productDomain}`, `updates.${HOSTS.makerDomain}`];
+const [MAIN_FEED, FALLBACK_FEED] = UPDATE_HOSTS.map((host) => `https://${host}/`) as [string, string];
+
+/** The origin of the maker's server, without a trailing slash. */
+export const APP_URL = validAppUrl(process.env.BRANTEL_APP_URL);
+/** As it was set; take `UPDATES_URLS` to request anything. */
+export const UPDATES_URL = process.env.BRANTEL_UPDATES_URL || MAIN_FEED;
+export const UPDATES_URLS: readonly string[] = updateFeeds(UPDATES_URL);
+
+export const BRIDGE_STATUS_PATH = "/api/bridge/status";
+export const LOGIN_PATH = "/login";
+
+export const ALLOWED_API_HOSTS = SERVER_HOSTS;
+export const ALLOWED_NAVIGATION_HOSTS: readonly string[] = [
+  ...SERVER_HOSTS,
+  ...[HOSTS.productDomain, HOSTS.makerDomain].flatMap((domain) => [`bridge.${domain}`, `updates.${domain}`]),
+];
+export const AUTH_PROVIDER_HOSTS: readonly string[] = [
+  "accounts.google.com",
+  "oauth2.googleapis.com",
+  "appleid.apple.com",
+  "github.com",
+];
+
+export const SUPPORT_ADDRESS = `support@${HOSTS.productDomain}`;
+/** The chart kit's licence asks for its notice and a link, as its logo is hidden in the charts. */
+export const ABOUT = {
+  rights: "© 2026 Brantel",
+  chartKit: ["TradingView Lightweight Charts™", "Copyright © 2025 TradingView, Inc.", "https://www.tradingview.com/"],
+  chartKitSite: "https://www.tradingview.com/",
+  chartKitSiteName: "tradingview.com",
+};
+
+export const STATUSBAR_POLL_INTERVAL_MS = 5_000;
+export const UPDATE_CHECK_INTERVAL_MS = 4 * 60 * 60 * 1000;
+
+/** False also where the module is loaded outside the shell. */
+export const IS_PACKAGED = app?.isPackaged ?? false;
+/** No environment switches off the hardening of a packaged build. */
+export const IS_DEV = !IS_PACKAGED && (process.env.NODE_ENV === "development" || Boolean(process.env.BRANTEL_DEV));
+export const IS_PRODUCTION = !IS_DEV;
+
+/** The bundled host lies two levels below the application folder, as this source file does. */
+const APP_FOLDER = join(import.meta.dirname, "..", "..");
+export const RENDERER_INDEX = join(APP_FOLDER, "dist", "index.html");
+export const RENDERER_DEV_URL = "http://127.0.0.1:5173/";
+/** The address of the one page that may use the page API. */
+export const PAGE_URL = IS_DEV ? RENDERER_DEV_URL : pathToFileURL(RENDERER_INDEX).href;
+export const PAGE_SCRIPT = join(APP_FOLDER, "out", "page-api", "shell.cjs");
+export const ASSETS_FOLDER = join(APP_FOLDER, "src", "main", "assets");
+
+/** An override can only choose among the allowed origins. */
+export function validAppUrl(text: string | undefined): string {
+  const url = text ? bareUrl(text) : null;
+  return url && url.pathname === "/" && SERVER_ORIGINS.includes(url.origin) ? url.origin : DEFAULT_SERVER_ORIGIN;
+}
+
+export function updateFeeds(main: string): string[] {
+  const feeds = [main, FALLBACK_FEED].map(validUpdatesUrl);
+  return [...new Set(feeds.filter((feed) => feed !== null))];
+}
+
+function validUpdatesUrl(text: string): string | null {
+  const url = bareUrl(text);
+  if (url?.protocol !== "https:" || !UPDATE_HOSTS.includes(url.host)) return null;
+  if (!url.pathname.endsWith("/")) url.pathname += "/";
+  return url.href;
+}
+
+/** Null also for an address with credentials, a query or a fragment. */
+function bareUrl(text: string): URL | null {
+  const url = URL.canParse(text) ? new URL(text) : null;
+  return url && !url.username && !url.password && !url.search && !url.hash ? url : null;
+}

@@ -1,0 +1,59 @@
+import type { IpcMain, IpcMainInvokeEvent } from "electron";
+import { INVOKE_CHANNEL_NAMES, type InvokeChannel } from "../page-api/channels";
+import type { BridgeCallResult } from "../page-api/types";
+import { ergebnisKurz } from "./log-quiet";
+import { log, warn } from "./logger";
+import { messageOf } from "./message-of";
+import { redactText } from "./redact";
+
+type Params = Record<string, unknown>;
+export type CallBridge = (method: string, params?: Params) => Promise<unknown>;
+
+const WHITELIST: ReadonlySet<string> = new Set(INVOKE_CHANNEL_NAMES);
+
+export function ensureWhitelisted(channel: string): void {
+  if (!WHITELIST.has(channel)) throw new Error(`IPC channel not whitelisted: ${channel}`);
+}
+
+export interface Registry {
+  /** A handler whose failure is an answer: the page gets its text in `error`. */
+  safeHandle(channel: InvokeChannel, handler: (...args: unknown[]) => unknown): void;
+  /** A bridge request in the envelope by which the page tells success from failure. */
+  bridgeMutation(channel: InvokeChannel, method: string): void;
+}
+
+/** `mayCall` decides who is answered: the window also shows sign-in pages, and none of them may trade. */
+export function createRegistry(
+  ipc: Pick<IpcMain, "handle">,
+  mayCall: (event: IpcMainInvokeEvent) => boolean,
+  callBridge: CallBridge,
+): Registry {
+  function safeHandle(channel: InvokeChannel, handler: (...args: unknown[]) => unknown): void {
+    ensureWhitelisted(channel);
+    ipc.handle(channel, async (event, ...args) => {
+      try {
+        return mayCall(event) ? await handler(...args) : { error: "caller not allowed" };
+      } catch (failure) {
+        return { error: messageOf(failure) };
+      }
+    });
+  }
+
+  async function callInEnvelope(channel: string, method: string, params: Params): Promise<BridgeCallResult> {
+    log("ipc", `${channel} →`, params);
+    try {
+      const result = await callBridge(method, params);
+      log("ipc", `${channel} ← ok`, ergebnisKurz(result));
+      return { ok: true, result };
+    } catch (failure) {
+      warn("ipc", `${channel} ← error:`, redactText(messageOf(failure)));
+      return { ok: false, error: messageOf(failure) };
+    }
+  }
+
+  return {
+    safeHandle,
+    bridgeMutation: (channel, method) =>
+      safeHandle(channel, (params) => callInEnvelope(channel, method, (params ?? {}) as Params)),
+  };
+}

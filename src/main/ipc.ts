@@ -1,0 +1,181 @@
+import { app, type BrowserWindow, type IpcMain, type IpcMainInvokeEvent, ipcMain, safeStorage, shell } from "electron";
+import { isOwnPage } from "../page-api/own-page";
+import type { ApiFetchRequest, AuthStatus, BridgeKeyStatus, LifecycleResult } from "../page-api/types";
+import { apiFetch } from "./api-bridge";
+import type { LoginWindowResult, LogoutResult } from "./auth-window";
+import * as autostart from "./autostart";
+import type { BridgeSubprocessManager } from "./bridge-subprocess";
+import { bridgeUpdater } from "./bridge-updater";
+import { PAGE_URL } from "./config";
+import { isExternalLink } from "./external-link";
+import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
+import { tail } from "./logger";
+import type { Translate } from "./menu";
+import { messageOf } from "./message-of";
+import type { PositionsStroeme } from "./positions-strom";
+import { capture } from "./screenshot";
+import { pruefeLokal } from "./selftest-local";
+import { statusPoller } from "./status-poller";
+import { terminalUpdater } from "./updater";
+import { whaleFetch } from "./whale-http";
+import * as whaleStore from "./whale-store";
+import { toggleMaximize } from "./window";
+
+/** What the start-up hands over. A handler also answers when its service is missing. */
+export interface IpcServices {
+  window: { get(): BrowserWindow | null };
+  applyMenu?: (t: Translate) => void;
+  bridge?: Pick<BridgeSubprocessManager, "getState" | "getLastStatus" | "isRunning" | "call">;
+  startBridge?: () => Promise<LifecycleResult>;
+  stopBridge?: () => Promise<LifecycleResult>;
+  getKeyStatus?: () => BridgeKeyStatus | null;
+  cryptoStrom?: Pick<PositionsStroeme, "starte" | "stoppe">;
+  refreshAdminRole?: () => void;
+  auth: {
+    checkAuthStatus: () => Promise<AuthStatus>;
+    openLoginModal: (parent: BrowserWindow | null) => Promise<LoginWindowResult>;
+    logout: () => Promise<LogoutResult>;
+  };
+}
+
+const NO_LIFECYCLE: LifecycleResult = { ok: false, reason: "no_lifecycle" };
+
+/** The host's side of the page API: one handler for each invoke channel. */
+export function register(services: IpcServices, ipc: Pick<IpcMain, "handle"> = ipcMain): void {
+  const callBridge: CallBridge = async (method, params) => {
+    if (!services.bridge) throw new Error("bridge-subprocess not initialised");
+    return services.bridge.call(method, params);
+  };
+  const registry = createRegistry(ipc, isMainPage(services.window), callBridge);
+  registerWindow(registry, services);
+  registerShell(registry, services);
+  registerServer(registry, services);
+  registerBridge(registry, services, callBridge);
+  registerWhale(registry);
+}
+
+/** Only the program's own page in the main frame of the main window is answered. */
+function isMainPage(mainWindow: IpcServices["window"]) {
+  return ({ sender, senderFrame }: IpcMainInvokeEvent): boolean => {
+    const window = mainWindow.get();
+    if (!window || window.isDestroyed() || sender !== window.webContents) return false;
+    return senderFrame?.parent === null && isOwnPage(senderFrame.url, PAGE_URL);
+  };
+}
+
+function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServices): void {
+  const hide = () => {
+    window.get()?.hide();
+    return true;
+  };
+  safeHandle("terminal:window:minimize", () => {
+    window.get()?.minimize();
+    return true;
+  });
+  safeHandle("terminal:window:toggle-maximize", toggleMaximize);
+  safeHandle("terminal:window:close", hide);
+  safeHandle("terminal:window:hide-to-tray", hide);
+  safeHandle("terminal:app:version", () => app.getVersion());
+  safeHandle("terminal:app:open-external", (address) => {
+    if (!isExternalLink(address)) return false;
+    shell.openExternal(address).catch(() => {});
+    return true;
+  });
+  safeHandle("terminal:app:logs-tail", (lines) => tail(Math.min(200, Math.max(1, Number(lines) || 60))));
+  safeHandle("terminal:screenshot:capture", (rect) => capture(window.get(), rect));
+  safeHandle("terminal:menu:rebuild", (labels) => {
+    if (typeof labels === "object" && labels !== null) {
+      applyMenu?.((key) => (labels as Record<string, string | undefined>)[key] || key);
+    }
+    return true;
+  });
+}
+
+function registerShell({ safeHandle }: Registry, { bridge, cryptoStrom }: IpcServices): void {
+  safeHandle("terminal:autostart:get", autostart.isEnabled);
+  safeHandle("terminal:autostart:set", (on) => typeof on === "boolean" && autostart.setEnabled(on));
+  safeHandle("terminal:status:get", () => statusPoller.getLast());
+  safeHandle("terminal:status:refresh", () => statusPoller.refresh());
+  safeHandle("terminal:updater:get", () => terminalUpdater.getStatus());
+  safeHandle("terminal:updater:check", () => terminalUpdater.checkNow());
+  safeHandle("terminal:updater:install", () => terminalUpdater.install());
+  safeHandle("terminal:selftest:local", () =>
+    pruefeLokal({
+      bridgeState: () => bridge?.getState() ?? "idle",
+      bridgeVersion: () => bridge?.call("version") ?? null,
+      statusLast: () => statusPoller.getLast(),
+    }),
+  );
+  safeHandle("terminal:crypto:strom:start", (boerse) => {
+    cryptoStrom?.starte(typeof boerse === "string" ? boerse : "bitget");
+    return cryptoStrom !== undefined;
+  });
+  safeHandle("terminal:crypto:strom:stop", (boerse) => {
+    cryptoStrom?.stoppe(typeof boerse === "string" ? boerse : null);
+    return cryptoStrom !== undefined;
+  });
+}
+
+function registerServer({ safeHandle }: Registry, { window, auth, stopBridge, refreshAdminRole }: IpcServices): void {
+  safeHandle("terminal:api:fetch", (request) => apiFetch((request ?? {}) as ApiFetchRequest));
+  safeHandle("terminal:api:check-auth", () => auth.checkAuthStatus());
+  safeHandle("terminal:auth:login", async () => {
+    await auth.openLoginModal(window.get());
+    const status = await auth.checkAuthStatus();
+    if (status.authenticated) refreshAdminRole?.();
+    return status;
+  });
+  safeHandle("terminal:auth:logout", async () => {
+    const result = await auth.logout();
+    refreshAdminRole?.();
+    try {
+      await stopBridge?.();
+    } catch (failure) {
+      console.warn("[ipc] logout: bridge stop failed:", messageOf(failure));
+    }
+    return result;
+  });
+}
+
+function registerBridge(
+  { safeHandle, bridgeMutation }: Registry,
+  { bridge, startBridge, stopBridge, getKeyStatus }: IpcServices,
+  callBridge: CallBridge,
+): void {
+  safeHandle("terminal:bridge:get-state", () => ({ state: bridge?.getState() ?? "idle" }));
+  safeHandle("terminal:bridge:get-status", async () => {
+    return bridge?.getLastStatus() ?? (bridge?.isRunning() ? await bridge.call("status") : null);
+  });
+  safeHandle("terminal:bridge:version", () => callBridge("version"));
+  safeHandle("terminal:bridge:logs", (params) => callBridge("logs", (params ?? {}) as Record<string, unknown>));
+  bridgeMutation("terminal:bridge:scan", "scan");
+  bridgeMutation("terminal:bridge:connect", "connect");
+  bridgeMutation("terminal:bridge:disconnect", "disconnect");
+  bridgeMutation("terminal:bridge:reconnect", "reconnect");
+  bridgeMutation("terminal:bridge:remove", "remove");
+  bridgeMutation("terminal:bridge:symbols", "symbols");
+  bridgeMutation("terminal:bridge:history", "history");
+  bridgeMutation("terminal:bridge:history-deals", "history_deals");
+  bridgeMutation("terminal:bridge:trade", "trade");
+  bridgeMutation("terminal:bridge:tick", "tick");
+  bridgeMutation("terminal:bridge:calc-margin", "calc_margin");
+  bridgeMutation("terminal:bridge:subscribe-ticks", "subscribe_ticks");
+  safeHandle("terminal:bridge:start", () => startBridge?.() ?? NO_LIFECYCLE);
+  safeHandle("terminal:bridge:stop", () => stopBridge?.() ?? NO_LIFECYCLE);
+  safeHandle("terminal:bridge:update-get", () => bridgeUpdater.getUpdateStatus());
+  safeHandle("terminal:bridge:key-status-get", () => getKeyStatus?.() ?? null);
+}
+
+function registerWhale({ safeHandle }: Registry): void {
+  const folder = () => app.getPath("userData");
+  safeHandle("terminal:whale:status", () => whaleStore.status(safeStorage, folder()));
+  safeHandle("terminal:whale:key-erzeugen", () => whaleStore.keyErzeugen(safeStorage, folder()));
+  safeHandle("terminal:whale:bootstrap-abschliessen", (userId, rolle) => {
+    if (typeof userId !== "string" || !userId || typeof rolle !== "string") {
+      throw new Error("ungueltige Bootstrap-Identitaet");
+    }
+    return whaleStore.bootstrapAbschliessen(folder(), userId, rolle);
+  });
+  safeHandle("terminal:whale:sign", (bytes) => whaleStore.signiere(safeStorage, folder(), bytes));
+  safeHandle("terminal:whale:fetch", (request) => whaleFetch(request));
+}

@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ergebnisKurz, LeiseZaehler, leiseMethode, WiederholDrossel } from "./log-quiet";
+
+let lines: string[];
+const output = (line: string) => void lines.push(line);
+
+beforeEach(() => {
+  lines = [];
+  vi.useFakeTimers();
+});
+afterEach(() => vi.useRealTimers());
+
+test("counts what comes many times a second and writes one line a minute", () => {
+  const counter = new LeiseZaehler(output);
+  for (let i = 0; i < 3; i++) counter.merke("event.tick");
+  counter.merke("event.account");
+  expect(counter.merke("event.status_changed")).toBe(false);
+  vi.advanceTimersByTime(60_000);
+  expect(lines).toEqual(["leise tick=3 account=1 (60 s)"]);
+
+  vi.advanceTimersByTime(600_000);
+  counter.merke("event.tick");
+  vi.advanceTimersByTime(1_600);
+  expect(counter.flush()).toBe("leise tick=1 (2 s)");
+  expect(counter.flush()).toBeNull();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test("writes a repeated warning at once and then with its count", () => {
+  const throttle = new WiederholDrossel(output);
+  for (let i = 1; i <= 5; i++) throttle.melde("a", `warning ${i}`);
+  throttle.melde("b", "alone");
+  vi.advanceTimersByTime(60_000);
+  expect(lines).toEqual(["warning 1", "alone", "warning 5 (×5 in 60 s)"]);
+});
+
+test("never holds more than 200 keys", () => {
+  const throttle = new WiederholDrossel(output);
+  for (let i = 0; i < 200; i++) throttle.melde(`k${i}`, "x");
+  expect([throttle.melde("more", "x"), throttle.melde("more", "x")]).toEqual([true, true]);
+  expect(lines).toHaveLength(202);
+});
+
+test("knows quiet notifications by their compact member alone", () => {
+  expect(leiseMethode('{"jsonrpc":"2.0","method":"event.tick","params":{}}')).toBe("event.tick");
+  expect(leiseMethode('{"method": "event.tick"}')).toBeNull();
+});
+
+test("shortens the lists of a bridge result to their lengths", () => {
+  expect(ergebnisKurz({ bars: [1, 2], symbol: "X", ticks: 4 })).toEqual({ bars_anzahl: 2, symbol: "X", ticks: 4 });
+  expect(ergebnisKurz([1])).toEqual([1]);
+});

@@ -1,0 +1,108 @@
+/** Tools that keep the log quiet. They hold no file: each hands its finished lines to an output function. */
+
+/** Notifications of the bridge that come many times a second. */
+export const LEISE_METHODEN = ["event.tick", "event.positions", "event.account"] as const;
+export type LeiseMethode = (typeof LEISE_METHODEN)[number];
+
+const INTERVAL_MS = 60_000;
+const MAX_KEYS = 200;
+const COUNTED_LISTS = new Set(["bars", "deals", "ticks"]);
+
+const NEEDLES = LEISE_METHODEN.map((method) => [method, `"method":"${method}"`] as const);
+
+/** The high-rate notification that a raw line holds, without parsing it. */
+export function leiseMethode(line: unknown): LeiseMethode | null {
+  if (typeof line !== "string") return null;
+  for (const [method, needle] of NEEDLES) if (line.includes(needle)) return method;
+  return null;
+}
+
+/** Replaces the long lists of a bridge result by their lengths. */
+export function ergebnisKurz(result: unknown): unknown {
+  if (typeof result !== "object" || result === null || Array.isArray(result)) return result;
+  const isLong = ([name, value]: [string, unknown]) => COUNTED_LISTS.has(name) && Array.isArray(value);
+  const members = Object.entries(result);
+  if (!members.some(isLong)) return result;
+  return Object.fromEntries(
+    members.map((member) => (isLong(member) ? [`${member[0]}_anzahl`, (member[1] as unknown[]).length] : member)),
+  );
+}
+
+type Output = (line: string) => void;
+
+function writeTo(output: Output, line: string): void {
+  try {
+    output(line);
+  } catch {
+    // Counting must never disturb what is counted.
+  }
+}
+
+/** Counts high-rate notifications and writes one summary line a minute instead of a line each. */
+export class LeiseZaehler {
+  private readonly counts = new Map<string, number>();
+  private since = 0;
+  private timer: NodeJS.Timeout | null = null;
+
+  constructor(private readonly output: Output) {}
+
+  merke(method: string): boolean {
+    if (!LEISE_METHODEN.includes(method as LeiseMethode)) return false;
+    if (this.counts.size === 0) this.since = Date.now();
+    this.counts.set(method, (this.counts.get(method) ?? 0) + 1);
+    this.timer ??= setTimeout(() => {
+      this.timer = null;
+      this.flush();
+    }, INTERVAL_MS).unref();
+    return true;
+  }
+
+  flush(): string | null {
+    if (this.timer) clearTimeout(this.timer);
+    this.timer = null;
+    if (this.counts.size === 0) return null;
+    const seconds = Math.max(0, Math.round((Date.now() - this.since) / 1000));
+    const parts = LEISE_METHODEN.filter((method) => this.counts.has(method)).map(
+      (method) => `${method.slice("event.".length)}=${this.counts.get(method)}`,
+    );
+    this.counts.clear();
+    const line = `leise ${parts.join(" ")} (${seconds} s)`;
+    writeTo(this.output, line);
+    return line;
+  }
+}
+
+/** Writes a repeated line once, then once a minute with its count. */
+export class WiederholDrossel {
+  private readonly open = new Map<string, { count: number; line: string; timer: NodeJS.Timeout }>();
+
+  constructor(private readonly output: Output) {}
+
+  melde(key: string, line: string): boolean {
+    if (typeof key !== "string" || key === "") return false;
+    const entry = this.open.get(key);
+    if (entry) {
+      entry.count += 1;
+      entry.line = line;
+      return false;
+    }
+    if (this.open.size < MAX_KEYS) {
+      const timer = setTimeout(() => this.end(key), INTERVAL_MS).unref();
+      this.open.set(key, { count: 1, line, timer });
+    }
+    writeTo(this.output, line);
+    return true;
+  }
+
+  flush(): void {
+    for (const key of [...this.open.keys()]) this.end(key);
+  }
+
+  private end(key: string): void {
+    const entry = this.open.get(key);
+    if (!entry) return;
+    clearTimeout(entry.timer);
+    this.open.delete(key);
+    if (entry.count > 1) writeTo(this.output, `${entry.line} (×${entry.count} in 60 s)`);
+  }
+}

@@ -1,0 +1,59 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { createLogger } from "./logger";
+
+let folder: string;
+const read = (name = "main.log") => readFileSync(join(folder, "logs", name), "utf8");
+const makeLogger = () =>
+  createLogger(
+    () => folder,
+    () => {},
+  );
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "log-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test("writes one line for each call, with records masked and texts as they stand", () => {
+  makeLogger().warn("bridge", "state:", { token: "S3", n: 1 }, undefined, 10n);
+  expect(read()).toMatch(
+    /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}] \[WARN] \[bridge] state: {"token":"\*{3}redacted\*{3}","n":1} {2}10\n$/,
+  );
+});
+
+test("moves a full file aside, counting bytes and not characters", () => {
+  const logger = makeLogger();
+  logger.log("app", "first");
+  writeFileSync(join(folder, "logs", "main.1.log"), "older");
+  writeFileSync(join(folder, "logs", "main.log"), "x".repeat(5 * 1024 * 1024 - 100));
+
+  const restarted = makeLogger();
+  restarted.log("app", "ü".repeat(60));
+  expect(read()).toContain("üüü");
+  expect(statSync(join(folder, "logs", "main.1.log")).size).toBe(5 * 1024 * 1024 - 100);
+  expect(read("main.2.log")).toBe("older");
+});
+
+test("gives the last lines, and none before the first was written", () => {
+  const logger = makeLogger();
+  expect(logger.tail(5)).toEqual([]);
+  for (const line of ["one", "two", "x".repeat(400)]) logger.log("app", line);
+  expect(logger.tail(2.9)).toHaveLength(2);
+  expect(logger.tail(-3)).toHaveLength(1);
+  expect(logger.tail(500)).toHaveLength(3);
+  expect(logger.tail(1)[0]).toHaveLength(300);
+});
+
+test("a folder that can't be made silences the log and nothing else", () => {
+  const file = join(folder, "file");
+  writeFileSync(file, "");
+  const logger = createLogger(
+    () => file,
+    () => {},
+  );
+  expect(logger.error("fatal", "lost")).toBe(false);
+  expect(logger.tail(1)).toEqual([]);
+});

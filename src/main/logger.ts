@@ -1,0 +1,149 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { app, shell } from "electron";
+import { redact } from "./redact";
+
+export { ergebnisKurz } from "./log-quiet";
+export { redact, redactText } from "./redact";
+
+const MAX_BYTES = 5 * 1024 * 1024;
+const MAX_BACKUPS = 3;
+const MAX_TAIL_LINE = 300;
+
+type Level = "INFO" | "WARN" | "ERROR";
+/** Answers false when the line could not be written; hardly anybody needs to know. */
+type Write = (scope: string, ...parts: unknown[]) => unknown;
+
+export interface Logger {
+  /** Prepares folder and file. Needn't be called: the first line does it. */
+  init(): void;
+  /** Texts are written as they stand, every other part masked: put what may hold a secret into a record. */
+  log: Write;
+  warn: Write;
+  error: Write;
+  /** The last lines of the current file. */
+  tail(lines: number): string[];
+  openLogDir(): boolean;
+}
+
+/** The host's log: written synchronously, bounded in size. It never disturbs its callers, so it swallows its own failures. */
+export function createLogger(dataFolder: () => string, openPath: (path: string) => unknown): Logger {
+  let folder: string | null = null;
+  let file: string | null = null;
+  let size = 0;
+
+  function init(): void {
+    if (file) return;
+    try {
+      folder = join(baseFolder(dataFolder), "logs");
+      mkdirSync(folder, { recursive: true });
+      const path = join(folder, "main.log");
+      size = sizeOf(path);
+      file = path;
+    } catch {
+      // The next line tries again.
+    }
+  }
+
+  function write(level: Level, scope: string, parts: unknown[]): boolean {
+    init();
+    if (!folder || !file) return false;
+    try {
+      const line = formatLine(level, scope, parts);
+      const bytes = Buffer.byteLength(line);
+      if (size + bytes > MAX_BYTES) {
+        rotate(folder);
+        size = sizeOf(file);
+      }
+      appendFileSync(file, line);
+      size += bytes;
+      return true;
+    } catch {
+      // A full disk must not stop trading.
+      return false;
+    }
+  }
+
+  return {
+    init,
+    log: (scope, ...parts) => write("INFO", scope, parts),
+    warn: (scope, ...parts) => write("WARN", scope, parts),
+    error: (scope, ...parts) => write("ERROR", scope, parts),
+    tail(lines) {
+      if (!file) return [];
+      try {
+        const all = readFileSync(file, "utf8").split(/\r?\n/).filter(Boolean);
+        return all.slice(-Math.max(1, Math.trunc(lines) || 1)).map((line) => line.slice(0, MAX_TAIL_LINE));
+      } catch {
+        return [];
+      }
+    },
+    openLogDir() {
+      if (!folder) return false;
+      try {
+        openPath(folder);
+        return true;
+      } catch {
+        return false;
+      }
+    },
+  };
+}
+
+function baseFolder(dataFolder: () => string): string {
+  try {
+    const folder = dataFolder();
+    if (folder) return folder;
+  } catch {
+    // Outside the shell there is no such folder.
+  }
+  return join(tmpdir(), "brantel-terminal");
+}
+
+const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+
+function rotate(folder: string): void {
+  const copy = (number: number) => join(folder, number === 0 ? "main.log" : `main.${number}.log`);
+  for (let number = MAX_BACKUPS; number >= 1; number--) {
+    try {
+      if (!existsSync(copy(number - 1))) continue;
+      // Windows refuses to rename onto an existing file.
+      rmSync(copy(number), { force: true });
+      renameSync(copy(number - 1), copy(number));
+    } catch {
+      // What could not be moved is tried again with the next line.
+    }
+  }
+}
+
+function formatLine(level: Level, scope: string, parts: unknown[]): string {
+  const head = `[${timestamp(new Date())}] [${level}] [${scope}]`;
+  try {
+    return `${head} ${parts.map(partText).join(" ")}\n`;
+  } catch {
+    return `${head} <log-format-error>\n`;
+  }
+}
+
+function partText(part: unknown): string {
+  if (part === undefined) return "";
+  if (typeof part === "string") return part;
+  try {
+    return JSON.stringify(redact(part)) ?? String(part);
+  } catch {
+    return String(part);
+  }
+}
+
+function timestamp(date: Date): string {
+  const pad = (value: number, digits = 2) => String(value).padStart(digits, "0");
+  const day = `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`;
+  const time = `${pad(date.getHours())}:${pad(date.getMinutes())}:${pad(date.getSeconds())}`;
+  return `${day} ${time}.${pad(date.getMilliseconds(), 3)}`;
+}
+
+export const { init, log, warn, error, tail, openLogDir } = createLogger(
+  () => app.getPath("userData"),
+  (path) => shell.openPath(path),
+);

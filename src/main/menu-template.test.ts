@@ -1,0 +1,52 @@
+import { readFileSync } from "node:fs";
+import type { MenuItemConstructorOptions } from "electron";
+import { expect, test, vi } from "vitest";
+import { type MenuActions, menuTemplate } from "./menu-template";
+
+type Item = MenuItemConstructorOptions;
+
+const nothing = () => {};
+const actions: MenuActions = {
+  command: vi.fn(),
+  openDocs: nothing,
+  openLogs: nothing,
+  openFeedback: nothing,
+  openSupport: nothing,
+  openAdmin: nothing,
+  showAbout: nothing,
+};
+const flatten = (items: Item[]): Item[] =>
+  items.flatMap((item) => [item, ...(Array.isArray(item.submenu) ? flatten(item.submenu) : [])]);
+
+test("every command stands once and no key is taken twice", () => {
+  const items = flatten(menuTemplate((key) => key, actions, true));
+  const ids = items.flatMap((item) => item.id ?? []);
+  const accelerators = items.flatMap((item) => item.accelerator ?? []);
+  expect([ids.length, new Set(ids).size]).toEqual([78, 78]);
+  expect(new Set(accelerators).size).toBe(accelerators.length);
+  expect(items.find((item) => item.id === "trade.closeAll")?.accelerator).toBeUndefined();
+});
+
+test("its keys are the texts that the page has for it", () => {
+  const keys: string[] = [];
+  const t = (key: string) => keys[keys.push(key) - 1] ?? "";
+  menuTemplate(t, actions, true);
+  const { menu } = JSON.parse(readFileSync("page/texts/de.json", "utf8"));
+  expect(keys.sort()).toEqual(
+    Object.keys(menu)
+      .map((name) => `menu.${name}`)
+      .sort(),
+  );
+});
+
+test("an accelerator sends its own command, and labels keep their ampersand", () => {
+  const items = flatten(
+    menuTemplate((key) => (key === "menu.helpFeedback" ? "Feedback & Wünsche" : key), actions, false),
+  );
+  const h4 = items.find((item) => item.accelerator === "CmdOrCtrl+6");
+  h4?.click?.({} as never, undefined, {} as never);
+  expect(actions.command).toHaveBeenCalledWith("chart.tf.h4");
+  const labels = items.map((item) => item.label);
+  expect(labels).toContain("Feedback && Wünsche");
+  expect(labels).not.toContain("menu.helpAdmin");
+});

@@ -1,0 +1,152 @@
+import type { MenuItemConstructorOptions } from "electron";
+import { plainLabel } from "./menu-label";
+
+type Item = MenuItemConstructorOptions;
+type Click = () => void;
+
+/** What the items do that the host serves itself; all others send their command to the page. */
+export interface MenuActions {
+  command(id: string): void;
+  openDocs: Click;
+  openLogs: Click;
+  openFeedback: Click;
+  openSupport: Click;
+  openAdmin: Click;
+  showAbout: Click;
+}
+
+const TIMEFRAMES = ["M1", "M5", "M15", "M30", "H1", "H4", "D1", "W1", "MN"];
+
+/** The whole menu bar. `t` gives the label for a text key. */
+export function menuTemplate(t: (key: string) => string, actions: MenuActions, admin: boolean): Item[] {
+  const label = (name: string) => plainLabel(t(`menu.${name}`));
+  const menu = (name: string, submenu: Item[]): Item => ({ label: label(name), submenu });
+  const host = (name: string, click: Click): Item => ({ label: label(name), click });
+  const item = (id: string, name: string, accelerator?: string): Item => ({
+    id,
+    label: label(name),
+    click: () => actions.command(id),
+    ...(accelerator && { accelerator: `CmdOrCtrl+${accelerator}` }),
+  });
+  const line: Item = { type: "separator" };
+
+  return [
+    menu("file", [
+      item("workspace.new", "fileWorkspaceNew"),
+      item("workspace.save", "fileWorkspaceSave", "S"),
+      item("workspace.load", "fileWorkspaceLoad", "O"),
+      item("workspace.export", "fileWorkspaceExport"),
+      item("workspace.import", "fileWorkspaceImport"),
+      line,
+      item("settings.open", "fileSettings", ","),
+      item("updates.check", "fileCheckUpdates"),
+      line,
+      item("auth.logout", "fileLogout"),
+      { role: "quit", label: label("fileQuit") },
+    ]),
+    menu("connect", [
+      item("broker.connect", "connectAdd"),
+      item("broker.manage", "connectManage"),
+      line,
+      item("bridge.status", "connectBridgeStatus"),
+    ]),
+    menu("chart", [
+      item("chart.new", "chartNew", "N"),
+      menu(
+        "chartTimeframe",
+        TIMEFRAMES.map((name, index) => {
+          const id = `chart.tf.${name.toLowerCase()}`;
+          return { id, label: name, accelerator: `CmdOrCtrl+${index + 1}`, click: () => actions.command(id) };
+        }),
+      ),
+      item("chart.indicatorAdd", "chartIndicator", "I"),
+      item("chart.drawTrendline", "chartDrawTrendline"),
+      item("chart.drawRay", "chartDrawRay"),
+      item("chart.drawArrow", "chartDrawArrow"),
+      item("chart.drawHorizontal", "chartDrawHorizontal"),
+      item("chart.drawVertical", "chartDrawVertical"),
+      item("chart.drawFib", "chartDrawFib"),
+      item("chart.drawRect", "chartDrawRect"),
+      line,
+      item("chart.clearDrawings", "chartClearDrawings"),
+    ]),
+    menu("trade", [
+      item("trade.quickBuy", "tradeQuickBuy", "B"),
+      item("trade.quickSell", "tradeQuickSell", "Shift+B"),
+      // Never bound to a key: nobody may close everything by a slip of the hand.
+      item("trade.closeAll", "tradeCloseAll"),
+    ]),
+    menu("view", [
+      item("panels.toggleWatchlist", "viewPanelWatchlist"),
+      item("panels.toggleTradePanel", "viewPanelTrade"),
+      item("panels.newTrade", "viewPanelTradeNew"),
+      item("panels.togglePositions", "viewPanelPositions"),
+      item("panels.newPositions", "viewPanelPositionsNew"),
+      item("panels.toggleAccount", "viewPanelAccount"),
+      item("panels.toggleAi", "viewPanelAi"),
+      item("panels.toggleHistory", "viewPanelHistory"),
+      item("panels.togglePending", "viewPanelPending"),
+      line,
+      item("panels.toggleCoach", "viewPanelCoach"),
+      item("panels.toggleWhale", "viewPanelWhale"),
+      item("panels.toggleMarketWeather", "viewPanelMarketWeather"),
+      item("panels.toggleMarktkompass", "viewPanelMarktkompass"),
+      item("panels.toggleProfil", "viewPanelProfil"),
+      item("panels.toggleTagebuch", "viewPanelTagebuch"),
+      item("panels.toggleProtokoll", "viewPanelProtokoll"),
+      line,
+      item("view.toggleFormationenFeld", "viewFormationenFeld"),
+      item("panels.toggleCalendar", "viewPanelCalendar"),
+      item("panels.toggleNews", "viewPanelNews"),
+      line,
+      item("panels.toggleFootprint", "viewPanelFootprint"),
+      item("panels.toggleVolumeProfile", "viewPanelVolumeProfile"),
+      item("panels.toggleDom", "viewPanelDom"),
+      item("panels.toggleLiquidationHeatmap", "viewPanelLiquidationHeatmap"),
+      item("panels.toggleLiquidityHeatmap", "viewPanelLiquidityHeatmap"),
+      line,
+      menu("viewLayoutReset", [
+        item("workspace.saveAs", "layoutSaveAs", "Shift+S"),
+        item("workspace.manage", "layoutManage"),
+        line,
+        item("layout.reset.beginner", "layoutBeginner"),
+        item("layout.reset.daytrader", "layoutDaytrader"),
+        item("layout.reset.scalper", "layoutScalper"),
+        item("layout.reset.multimon", "layoutMultimon"),
+        item("layout.reset.analyse", "layoutAnalyse"),
+      ]),
+      { role: "togglefullscreen", label: label("viewFullscreen") },
+      line,
+      menu("viewTheme", [
+        item("theme.dark", "themeDark"),
+        item("theme.light", "themeLight"),
+        item("theme.custom", "themeCustom"),
+      ]),
+      menu("viewDensity", [
+        item("density.compact", "densityCompact"),
+        item("density.normal", "densityNormal"),
+        item("density.large", "densityLarge"),
+        item("density.extraLarge", "densityExtraLarge"),
+        item("density.xxl", "densityXxl"),
+      ]),
+    ]),
+    menu("tools", [
+      item("tools.aiForecast", "toolsAiForecast"),
+      item("tools.journal", "toolsJournal"),
+      item("tools.news", "toolsNews"),
+      item("tools.calendar", "toolsCalendar"),
+    ]),
+    menu("help", [
+      host("helpDocs", actions.openDocs),
+      item("help.tour", "helpTour"),
+      item("help.selftest", "helpSelftest"),
+      line,
+      host("helpLogs", actions.openLogs),
+      host("helpFeedback", actions.openFeedback),
+      host("helpSupport", actions.openSupport),
+      ...(admin ? [host("helpAdmin", actions.openAdmin)] : []),
+      line,
+      host("helpAbout", actions.showAbout),
+    ]),
+  ];
+}

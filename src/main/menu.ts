@@ -1,0 +1,72 @@
+import { app, type BrowserWindow, dialog, Menu, shell } from "electron";
+import type { PushChannel } from "../page-api/channels";
+import type { MenuCommand } from "../page-api/types";
+import { ABOUT, APP_URL, SUPPORT_ADDRESS } from "./config";
+import { openLogDir } from "./logger";
+import { type MenuActions, menuTemplate } from "./menu-template";
+
+export type Translate = (key: string) => string;
+type GetWindow = () => BrowserWindow | null;
+
+let adminVisible = false;
+let applied: { getWindow: GetWindow; t: Translate } | null = null;
+
+/** Without a translator every label is its own key, until the page sends its texts. */
+export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
+  applied = { getWindow, t };
+  Menu.setApplicationMenu(Menu.buildFromTemplate(menuTemplate(t, actionsFor(getWindow, t), adminVisible)));
+}
+
+/** Only hides the way to the admin page: the server checks the role itself. */
+export function setAdmin(value: unknown): void {
+  if (adminVisible === (value === true)) return;
+  adminVisible = value === true;
+  if (applied) apply(applied.getWindow, applied.t);
+}
+
+function actionsFor(getWindow: GetWindow, t: Translate): MenuActions {
+  const feedback = `${APP_URL}/feedback?quelle=terminal&version=${encodeURIComponent(app.getVersion())}`;
+  return {
+    command: (id) => sendCommand(getWindow(), { id }),
+    openDocs: () => open(`${APP_URL}/help`),
+    openLogs: () => openLogDir(),
+    openFeedback: () => open(feedback),
+    openSupport: () => open(`mailto:${SUPPORT_ADDRESS}`),
+    openAdmin: () => open(`${APP_URL}/admin`),
+    showAbout: () => void showAbout(getWindow(), t("menu.helpAbout")),
+  };
+}
+
+function sendCommand(window: BrowserWindow | null, command: MenuCommand): void {
+  if (!window || window.isDestroyed()) return;
+  const channel: PushChannel = "terminal:menu:command";
+  try {
+    window.webContents.send(channel, command);
+  } catch {
+    // The page is on its way out.
+  }
+}
+
+async function showAbout(window: BrowserWindow | null, title: string): Promise<void> {
+  const options = {
+    type: "info" as const,
+    title,
+    message: "Kestrova Terminal",
+    detail: [`Version ${app.getVersion()}`, ABOUT.rights, "", ...ABOUT.chartKit].join("\n"),
+    buttons: ["OK", ABOUT.chartKitSiteName],
+    defaultId: 0,
+    cancelId: 0,
+  };
+  try {
+    const { response } = await (window && !window.isDestroyed()
+      ? dialog.showMessageBox(window, options)
+      : dialog.showMessageBox(options));
+    if (response === 1) open(ABOUT.chartKitSite);
+  } catch {
+    // The window was closed under the box.
+  }
+}
+
+function open(address: string): void {
+  shell.openExternal(address).catch(() => {});
+}

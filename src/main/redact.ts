@@ -1,0 +1,34 @@
+const MASK = "***redacted***";
+const SECRET_WORDS = "bridgekey|bridge_key|pass|secret|token|apikey|api_key|authorization";
+const SECRET_NAME = new RegExp(SECRET_WORDS, "i");
+
+const MAX_DEPTH = 5;
+const MAX_TEXT = 2000;
+const MAX_ITEMS = 50;
+
+/** What of a value may stand in the log: secrets masked, long data cut. */
+export function redact(value: unknown, depth = 0): unknown {
+  if (depth > MAX_DEPTH) return "…";
+  if (typeof value === "string") {
+    return value.length > MAX_TEXT ? `${value.slice(0, MAX_TEXT)}…(+${value.length - MAX_TEXT})` : value;
+  }
+  if (typeof value !== "object" || value === null) return value;
+  if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((entry) => redact(entry, depth + 1));
+  return Object.fromEntries(
+    Object.entries(value).map(([name, entry]) => [name, SECRET_NAME.test(name) ? MASK : redact(entry, depth + 1)]),
+  );
+}
+
+// Quotes may be escaped (a record inside a text) or single (a printed Python dict). The end of a value may be missing,
+// because the text was cut. A record or list is masked to the end of the text: where it ends can't be told by a pattern.
+const SECRET_MEMBER = new RegExp(
+  `(\\\\*["'])([^"'\\\\]*(?:${SECRET_WORDS})[^"'\\\\]*)\\1(\\s*:\\s*)(?:\\1(?:(?!\\1)(?:\\\\.|[^]))*(?:\\1|$)|[[{][^]*|[^\\s,}\\]]+)`,
+  "gi",
+);
+
+/** Masks `"name": value` in raw text under the names that `redact` masks. Cut the end off first if the text is long, never the front. */
+export function redactText(text: string): string {
+  return text.replace(SECRET_MEMBER, (_all, quote: string, name: string, colon: string) => {
+    return `${quote}${name}${quote}${colon}${quote}${MASK}${quote}`;
+  });
+}

@@ -1,0 +1,19 @@
+/** A sender that never ends a record must not fill the memory. */
+const MAX_OPEN_CHARACTERS = 1_000_000;
+
+/** Cuts the complete records off a server-sent event stream. What is no JSON, a heartbeat included, is left out. */
+export function cutRecords(text: string): { records: unknown[]; rest: string } {
+  const parts = text.split("\n\n");
+  const rest = parts.pop() ?? "";
+  return { records: parts.flatMap(parseRecord), rest: rest.length > MAX_OPEN_CHARACTERS ? "" : rest };
+}
+
+function parseRecord(record: string): unknown[] {
+  const lines = record.split("\n").filter((line) => line.startsWith("data:"));
+  if (lines.length === 0) return [];
+  try {
+    return [JSON.parse(lines.map((line) => line.slice("data:".length).trim()).join("\n"))];
+  } catch {
+    return [];
+  }
+}

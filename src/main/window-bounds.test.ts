@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { initialBounds } from "./window-bounds";
+
+test.each([
+  [
+    { x: 0, y: 0, width: 1920, height: 1040 },
+    { x: 220, y: 70, width: 1480, height: 900, minWidth: 1024, minHeight: 600 },
+  ],
+  [
+    { x: 0, y: 0, width: 1366, height: 728 },
+    { x: 0, y: 0, width: 1366, height: 728, minWidth: 1024, minHeight: 600 },
+  ],
+  [
+    { x: 0, y: 0, width: 800, height: 560 },
+    { x: 0, y: 0, width: 800, height: 560, minWidth: 800, minHeight: 560 },
+  ],
+  [
+    { x: -1481, y: 5, width: 1481, height: 900 },
+    { x: -1480, y: 5, width: 1480, height: 900, minWidth: 1024, minHeight: 600 },
+  ],
+])("a window in the work area %o", (area, bounds) => {
+  expect(initialBounds(area)).toEqual({ ...bounds, maxWidth: area.width, maxHeight: area.height });
+});
+
+test("without a work area there is no maximum", () => {
+  expect(initialBounds(null)).toEqual({ width: 1480, height: 900, minWidth: 1024, minHeight: 600 });
+});

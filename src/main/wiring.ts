@@ -1,0 +1,117 @@
+import { app } from "electron";
+import type { AuthStatus } from "../page-api/types";
+import { createAdminRole } from "./admin-role";
+import { checkAuthStatus, internalApiFetch } from "./api-bridge";
+import { logout, openLoginModal } from "./auth-window";
+import { createBridgeKeys } from "./bridge-key";
+import { createKeyStatusReporter } from "./bridge-key-status";
+import { createBridgeLifecycle } from "./bridge-lifecycle";
+import { spawnStandaloneDetached } from "./bridge-standalone";
+import { BridgeSubprocessManager } from "./bridge-subprocess";
+import { bridgeUpdater } from "./bridge-updater";
+import { bridgeVersions } from "./bridge-versions";
+import { createBroadcast } from "./broadcast";
+import { register } from "./ipc";
+import { wireManager } from "./manager-events";
+import * as menu from "./menu";
+import { messageOf } from "./message-of";
+import { PositionsStroeme } from "./positions-strom";
+import { createQuitHandler } from "./quit";
+import { statusPoller } from "./status-poller";
+import * as tray from "./tray";
+import { terminalUpdater } from "./updater";
+import * as mainWindow from "./window";
+
+let bridge: BridgeSubprocessManager | null = null;
+
+const broadcast = createBroadcast(mainWindow.get);
+const cryptoStrom = new PositionsStroeme(broadcast);
+const adminRole = createAdminRole(internalApiFetch, menu.setAdmin);
+const keyStatus = createKeyStatusReporter((status) => broadcast("terminal:bridge:key-status", status));
+const keys = createBridgeKeys({ getManager: () => bridge, internalApiFetch, status: keyStatus });
+const lifecycle = createBridgeLifecycle({
+  getManager: () => bridge,
+  keys,
+  keyStatus,
+  checkAuthStatus: checkAuth,
+  refreshAdminRole: adminRole.refresh,
+  updateTray: tray.update,
+  triggerAfterLogin: () => bridgeUpdater.triggerAfterLogin(),
+  markBad: (version) => bridgeVersions.markBad(version),
+});
+
+/** Creates and connects every service in one piece, so that all handlers exist before the page's first request. */
+export function startServices(): void {
+  const applyMenu = (t?: menu.Translate) => menu.apply(mainWindow.get, t);
+  applyMenu();
+  tray.init({
+    onShow: mainWindow.showOrFocus,
+    onQuit: () => {
+      mainWindow.letClose();
+      app.quit();
+    },
+  });
+  adminRole.start();
+  statusPoller.onUpdate((status) => broadcast("terminal:status:update", status));
+  statusPoller.start();
+  terminalUpdater.onStatus((status) => broadcast("terminal:updater:status", status));
+  terminalUpdater.init();
+
+  bridge = new BridgeSubprocessManager();
+  terminalUpdater.setBeforeInstall(() => lifecycle.beginTerminalShutdown("update"));
+  wireManager(bridge, {
+    broadcast,
+    updateTray: tray.update,
+    keys,
+    recordRunningVersion: (version) => bridgeVersions.recordRunningVersion(version),
+  });
+  bridgeUpdater.init({
+    getManager: () => bridge,
+    isTerminalUpdateReady: () => terminalUpdater.getStatus().state === "ready",
+    requestRestart: lifecycle.restartBridgeForUpdate,
+    broadcast: (status) => broadcast("terminal:bridge:update-status", status),
+  });
+  lifecycle.autoStartBridgeWithRetry().catch((failure) => {
+    console.error("[bridge] auto-start retry loop error:", messageOf(failure));
+  });
+
+  register({
+    window: mainWindow,
+    applyMenu,
+    bridge,
+    startBridge: lifecycle.startBridgeWithAuth,
+    stopBridge: lifecycle.stopBridgeCleanly,
+    getKeyStatus: keyStatus.getKeyStatus,
+    cryptoStrom,
+    refreshAdminRole: adminRole.refresh,
+    auth: { checkAuthStatus: checkAuth, openLoginModal, logout },
+  });
+}
+
+export const holdQuit = createQuitHandler({
+  hasBridge: () => bridge !== null,
+  shutDownBridge: () => lifecycle.beginTerminalShutdown("quit"),
+  isQuittingForUpdate: () => terminalUpdater.isQuittingForUpdate(),
+  spawnStandalone: spawnStandaloneDetached,
+  quit: () => app.quit(),
+});
+
+/** Already at the first, held quit: nothing needs the positions any more. */
+export function stopStreams(): void {
+  cryptoStrom.stoppe();
+}
+
+export function stopServices(): void {
+  statusPoller.stop();
+  adminRole.stop();
+  terminalUpdater.dispose();
+  bridgeUpdater.dispose();
+  tray.dispose();
+}
+
+/** Every answer also tells whose bridge key may be used. */
+async function checkAuth(): Promise<AuthStatus> {
+  const status = await checkAuthStatus();
+  keys.noteAuthStatus(status);
+  return status;
+}

@@ -1,0 +1,169 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { join, resolve } from "node:path";
+import { version as ownVersion } from "../../package.json";
+import { HOSTS } from "../../src/page-api/hosts";
+import type { HostHandler } from "../types";
+import { type BridgeRelease, bridgePackage, terminalInstaller } from "./programs";
+import { createSigner } from "./signer";
+
+export interface FeedOptions {
+  /** Keeps the signing key; made when missing. */
+  dataDir: string;
+  /** What a published bridge starts. */
+  bridgeProgram?: string;
+}
+export interface TerminalRelease {
+  version: string;
+  releaseNotes?: string;
+}
+export interface FeedFaults {
+  /** One byte of it differs from what was signed. */
+  flipped: "terminal-manifest" | "installer" | "bridge-manifest" | "bridge-package" | null;
+  /** Hosts that answer nothing but 503. */
+  down: string[];
+  /** Breaks every download off after so many bytes. */
+  dropAfterBytes: number | null;
+  /** Sends downloads at this pace; 0 sends the first piece and then nothing. */
+  bytesPerSecond: number | null;
+}
+export interface Feed extends HostHandler {
+  /** PEM of the key that signs here. The host takes it from KESTROVA_LOCAL_UPDATE_KEY. */
+  readonly publicKey: string;
+  readonly faults: FeedFaults;
+  publishTerminal(release: TerminalRelease): void;
+  publishBridge(release: BridgeRelease): void;
+  /** Puts a version into the terminal's data folder, as an earlier update left it there. */
+  placeBridge(userDataFolder: string, release: BridgeRelease): void;
+}
+
+const BRIDGE_FILE = "Brantel-Bridge";
+const INSTALLERS = { "latest.yml": "exe", "latest-linux.yml": "AppImage", "latest-mac.yml": "zip" };
+
+/** The maker's update feed on its two hosts. It starts with the terminal's own version and without a bridge. */
+export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "bridge.cjs") }: FeedOptions): Feed {
+  const signer = createSigner(dataDir);
+  const faults: FeedFaults = { flipped: null, down: [], dropAfterBytes: null, bytesPerSecond: null };
+  const program = resolve(bridgeProgram);
+  let terminal: TerminalRelease = { version: ownVersion };
+  let bridge: BridgeRelease | null = null;
+
+  /** Who forges an installer forges the unsigned files beside it, too. */
+  const installer = () => flippedIf(faults.flipped === "installer", terminalInstaller(terminal.version), -1);
+
+  function terminalManifest(): Buffer {
+    const file = terminalInstaller(terminal.version);
+    const payload = {
+      version: terminal.version,
+      filename: installerName(terminal.version, "exe"),
+      size: file.length,
+      sha512: createHash("sha512").update(file).digest("base64"),
+    };
+    return flippedInPayload(faults.flipped === "terminal-manifest", signer.envelope(payload));
+  }
+
+  function bridgeManifest(release: BridgeRelease): Buffer {
+    const file = bridgePackage(release, program);
+    const sha256 = createHash("sha256").update(file).digest("hex");
+    const { version, protocol = 1, minTerminalVersion } = release;
+    const artifact = (key: string) => ({ url: `/bridge/${version}/${key}/${BRIDGE_FILE}`, sha256, size: file.length });
+    const keys = ["linux-x64", "mac-arm64", "mac-x64"];
+    const artifacts = Object.fromEntries(keys.map((key) => [key, artifact(key)]));
+    const payload = { version, protocol, minTerminalVersion, artifacts };
+    return flippedInPayload(faults.flipped === "bridge-manifest", signer.envelope(payload));
+  }
+
+  function fileAt(path: string): Buffer | null {
+    const name = path.slice(1);
+    if (name in INSTALLERS) return channelFile(terminal, INSTALLERS[name as keyof typeof INSTALLERS], installer());
+    if (Object.values(INSTALLERS).some((ending) => name === installerName(terminal.version, ending)))
+      return installer();
+    if (name === "terminal-manifest.json") return terminalManifest();
+    if (!bridge) return null;
+    if (name === "bridge/latest.json") return bridgeManifest(bridge);
+    if (!name.startsWith(`bridge/${bridge.version}/`)) return null;
+    return flippedIf(faults.flipped === "bridge-package", bridgePackage(bridge, program), -1);
+  }
+
+  return {
+    hosts: [`updates.${HOSTS.productDomain}`, `updates.${HOSTS.makerDomain}`],
+    publicKey: signer.publicKey,
+    faults,
+    publishTerminal(release) {
+      terminal = release;
+    },
+    publishBridge(release) {
+      bridge = release;
+    },
+    placeBridge(userDataFolder, release) {
+      const folder = join(userDataFolder, "bridge", release.version);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, BRIDGE_FILE), bridgePackage(release, program), { mode: 0o755 });
+      writeFileSync(join(folder, "version.json"), JSON.stringify({ version: release.version }));
+      writeFileSync(join(folder, "manifest.sig.json"), bridgeManifest(release));
+    },
+    request(request: IncomingMessage, response: ServerResponse) {
+      const host = (request.headers.host ?? "").replace(/:\d+$/, "");
+      const file = fileAt(new URL(request.url ?? "/", "https://feed").pathname);
+      if (faults.down.includes(host)) response.writeHead(503).end();
+      else if (!file) response.writeHead(404).end();
+      else send(response, file, faults);
+    },
+  };
+}
+
+function send(response: ServerResponse, file: Buffer, { dropAfterBytes, bytesPerSecond }: FeedFaults): void {
+  response.writeHead(200, { "Content-Length": file.length, "Content-Type": "application/octet-stream" });
+  if (dropAfterBytes !== null && dropAfterBytes < file.length) {
+    response.write(file.subarray(0, dropAfterBytes), () => response.destroy());
+    return;
+  }
+  if (bytesPerSecond === null) {
+    response.end(file);
+    return;
+  }
+  const piece = Math.ceil(bytesPerSecond / 10) || 1024;
+  let sent = piece;
+  response.write(file.subarray(0, piece));
+  if (bytesPerSecond === 0) return;
+  const timer = setInterval(() => {
+    response.write(file.subarray(sent, sent + piece));
+    sent += piece;
+    if (sent < file.length) return;
+    clearInterval(timer);
+    response.end();
+  }, 100);
+  response.on("close", () => clearInterval(timer));
+}
+
+const installerName = (version: string, ending: string) => `Kestrova-Terminal-${version}.${ending}`;
+
+/** The feed file that the update framework reads. */
+function channelFile({ version, releaseNotes }: TerminalRelease, ending: string, file: Buffer): Buffer {
+  const name = installerName(version, ending);
+  const sha512 = createHash("sha512").update(file).digest("base64");
+  const lines = [
+    `version: ${version}`,
+    "files:",
+    `  - url: ${name}`,
+    `    sha512: ${sha512}`,
+    `    size: ${file.length}`,
+    `path: ${name}`,
+    `sha512: ${sha512}`,
+    `releaseDate: '${new Date(0).toISOString()}'`,
+  ];
+  if (releaseNotes) lines.push(`releaseNotes: ${JSON.stringify(releaseNotes)}`);
+  return Buffer.from(`${lines.join("\n")}\n`);
+}
+
+/** Leaves the envelope readable, so that only the signature can tell. */
+const flippedInPayload = (on: boolean, manifest: Buffer) => flippedIf(on, manifest, manifest.indexOf("version"));
+
+function flippedIf(on: boolean, bytes: Buffer, position: number): Buffer {
+  if (!on) return bytes;
+  const copy = Buffer.from(bytes);
+  const index = position < 0 ? copy.length + position : position;
+  copy.writeUInt8(copy.readUInt8(index) ^ 1, index);
+  return copy;
+}

@@ -1,0 +1,26 @@
+/** The smallest package that the terminal takes. */
+const PACKAGE_BYTES = 1024 * 1024;
+
+export interface BridgeRelease {
+  version: string;
+  protocol?: number;
+  minTerminalVersion?: string;
+  /** The program starts, but never answers. */
+  neverReady?: boolean;
+}
+
+/** A bridge program in one file: a script that starts the bridge of this world. */
+export function bridgePackage({ version, neverReady }: BridgeRelease, program: string): Buffer {
+  const start = neverReady ? "exec cat > /dev/null" : `exec "${process.execPath}" "${program}" "$@"`;
+  return padded(["#!/bin/sh", `export KESTROVA_BRIDGE_VERSION=${version}`, start], PACKAGE_BYTES);
+}
+
+/** An installer that does nothing; on Linux it is also the terminal's new program file. */
+export function terminalInstaller(version: string): Buffer {
+  return padded(["#!/bin/sh", `echo "Kestrova Terminal ${version}"`, "exit 0"], 64 * 1024);
+}
+
+function padded(lines: string[], bytes: number): Buffer {
+  const script = Buffer.from(`${lines.join("\n")}\n`);
+  return Buffer.concat([script, Buffer.alloc(bytes - script.length, "#")]);
+}

@@ -1,0 +1,29 @@
+import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+export interface Signer {
+  /** PEM of the public half. */
+  publicKey: string;
+  /** A signed manifest as the terminal reads it. */
+  envelope(payload: unknown): Buffer;
+}
+
+/** The maker's signing key of this world: made at its first start, kept in the folder. */
+export function createSigner(folder: string): Signer {
+  const file = join(folder, "update-signing-key.pem");
+  if (!existsSync(file)) {
+    mkdirSync(folder, { recursive: true });
+    const { privateKey } = generateKeyPairSync("ed25519");
+    writeFileSync(file, privateKey.export({ type: "pkcs8", format: "pem" }), { mode: 0o600 });
+  }
+  const key = createPrivateKey(readFileSync(file, "utf8"));
+  return {
+    publicKey: createPublicKey(key).export({ type: "spki", format: "pem" }).toString(),
+    envelope(payload) {
+      const text = JSON.stringify(payload);
+      const signature = sign(null, Buffer.from(text), key).toString("hex");
+      return Buffer.from(JSON.stringify({ payload: text, signature, algorithm: "ed25519" }));
+    },
+  };
+}
