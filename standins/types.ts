@@ -14,7 +14,7 @@ export interface Clock {
 export interface Instrument {
   name: string;
   description: string;
-  kind: "forex" | "metal" | "index" | "crypto";
+  kind: "forex" | "metal" | "index" | "energy" | "crypto";
   digits: number;
   point: number;
   contractSize: number;
@@ -37,14 +37,23 @@ export type Bar = [number, number, number, number, number, number];
 export interface Market {
   readonly seed: number;
   readonly instruments: readonly Instrument[];
+  /** "BTCUSDT" names the same instrument as "BTCUSD". */
   instrument(name: string): Instrument | undefined;
   /** Undefined for an unknown name; a closed market answers its last quote. */
   quote(name: string, at?: number): MarketQuote | undefined;
   isOpen(name: string, at?: number): boolean;
-  /** The newest `count` bars that open at or before `to` (ms; now when absent), ascending, the running one included. */
-  bars(name: string, timeframe: string, count: number, to?: number): Bar[];
+  /**
+   * The newest `count` bars that open at or before `to` (ms; now when absent), ascending, the running one included.
+   * With `hourOffset` the bars are those of a broker whose clock runs that many hours ahead of UTC: days and weeks
+   * begin at his midnight and the times are his; `to` stays in UTC.
+   */
+  bars(name: string, timeframe: string, count: number, to?: number, hourOffset?: number): Bar[];
   /** Quotes as they change while the market is open. */
   onTick(name: string, callback: (quote: MarketQuote) => void): () => void;
+  /** Moves the price by this much at once, for tests that need it to cross a level; it wanders on from there. */
+  move(name: string, by: number): void;
+  /** Closes the market of this instrument out of turn, or lets it open again: its price stands still meanwhile. */
+  halt(name: string, halted: boolean): void;
 }
 
 /** One part of the outside world behind the world's single https port, chosen by host name. */
@@ -52,4 +61,20 @@ export interface HostHandler {
   readonly hosts: readonly string[];
   request(request: IncomingMessage, response: ServerResponse): void | Promise<void>;
   upgrade?(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+}
+
+/** The environment that leads a host process, its shell and its bridge program to a running world. */
+export interface WorldEnv {
+  /** The https and wss port on 127.0.0.1 that plays every `*.test` host. */
+  KESTROVA_WORLD_PORT: string;
+  /** PEM file with the world's certificate, for Node clients. */
+  KESTROVA_WORLD_CA: string;
+  /** For Chromium's `--ignore-certificate-errors-spki-list`. */
+  KESTROVA_WORLD_SPKI: string;
+  /** The demo user's session cookie ("name=value") for the shell's cookie store; absent when nobody is signed in. */
+  KESTROVA_WORLD_SESSION?: string;
+  /** The bridge program that the host starts, and the port on which it finds the world's accounts. */
+  BRANTEL_BRIDGE_PATH: string;
+  KESTROVA_BRIDGE_WORLD_PORT: string;
+  [more: string]: string | undefined;
 }

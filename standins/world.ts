@@ -1,1 +1,152 @@
-export {};
+import { chmodSync, existsSync, mkdtempSync, rmSync } from "node:fs";
+import { createServer as createHttpsServer } from "node:https";
+import type { AddressInfo, Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { createMtAccounts, type MtAccounts } from "./bridge/accounts";
+import { type BridgeLink, serveBridges } from "./bridge/link";
+import { type WorldCertificate, worldCertificate } from "./certificate";
+import { createClock } from "./clock";
+import { createExchanges, type Exchanges } from "./exchanges";
+import { createFeed, type Feed } from "./feed";
+import { createMarket, type PriceProcess } from "./market";
+import { createServer, type Server } from "./server";
+import { type BridgeGate, createBridgeGate } from "./server/bridge-gate";
+import type { Clock, HostHandler, WorldEnv } from "./types";
+
+export interface WorldOptions {
+  /** Same seed, same prices. */
+  seed?: number;
+  /** World time at the start in ms; the real time when absent. */
+  startTime?: number;
+  /** Where users, their state and the certificate outlive a run; all is forgotten at the end when absent. */
+  folder?: string;
+  /** Begins with the demo user's session (default true). */
+  signedIn?: boolean;
+  /** Lets the markets that rest at weekends trade on, so that a test runs on any day. */
+  alwaysOpen?: boolean;
+  /** MetaTrader accounts that this machine's bridge has connected at the start (default 1). */
+  connected?: number;
+}
+
+/** The outside world of the terminal: every peer it talks to, with state, and with faults on command. */
+export interface World {
+  readonly port: number;
+  readonly certificate: WorldCertificate;
+  readonly clock: Clock;
+  readonly market: PriceProcess;
+  readonly accounts: MtAccounts;
+  readonly bridges: BridgeLink;
+  readonly server: Server;
+  /** The maker's bridge servers, as far as a probe sees them. */
+  readonly bridgeGate: BridgeGate;
+  readonly exchanges: Exchanges;
+  readonly feed: Feed;
+  readonly env: WorldEnv;
+  stop(): Promise<void>;
+}
+
+export async function startWorld(options: WorldOptions = {}): Promise<World> {
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kestrova-world-"));
+  const program = join(projectFolder(), "out", "standins", "bridge.cjs");
+  // The host starts it as it starts the real one: by its path alone.
+  if (existsSync(program)) chmodSync(program, 0o755);
+
+  const clock = createClock(options.startTime);
+  const market = createMarket({ seed: options.seed ?? 1, clock, alwaysOpen: options.alwaysOpen });
+  const accounts = createMtAccounts({ market, clock, connected: options.connected });
+  let bridges: BridgeLink | undefined;
+  const isBridgeConnected = () => bridges?.isServerConnected() ?? false;
+  const server = createServer({ clock, market, accounts, isBridgeConnected, folder: options.folder });
+  bridges = await serveBridges({ accounts, acceptsKey: server.users.acceptsBridgeKey });
+  const bridgeGate = createBridgeGate();
+  const exchanges = createExchanges({ clock, market });
+  const feed = createFeed({ dataDir: folder, bridgeProgram: program });
+
+  const handlers = [server, bridgeGate, feed, exchanges.binance, exchanges.bitget, exchanges.okx];
+  const hosts = handlers.flatMap((handler) => handler.hosts);
+  const certificate = await worldCertificate(folder, hosts);
+  const web = await listen(handlers, certificate);
+  return {
+    port: web.port,
+    certificate,
+    clock,
+    market,
+    accounts,
+    bridges,
+    server,
+    bridgeGate,
+    exchanges,
+    feed,
+    env: {
+      KESTROVA_WORLD_PORT: String(web.port),
+      KESTROVA_WORLD_CA: certificate.file,
+      KESTROVA_WORLD_SPKI: certificate.spkiHash,
+      ...(options.signedIn === false ? {} : { KESTROVA_WORLD_SESSION: server.signIn() }),
+      KESTROVA_LOCAL_UPDATE_KEY: feed.publicKey,
+      BRANTEL_BRIDGE_PATH: program,
+      KESTROVA_BRIDGE_WORLD_PORT: String(bridges.port),
+    },
+    async stop() {
+      await Promise.all([web.close(), bridges.stop()]);
+      if (!options.folder) rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** One port plays every host: the name in the request says which. */
+async function listen(handlers: HostHandler[], certificate: WorldCertificate) {
+  const byHost = new Map(handlers.flatMap((handler) => handler.hosts.map((host) => [host, handler] as const)));
+  const handlerOf = (host = "") => byHost.get(host.toLowerCase().replace(/:\d+$/, ""));
+  const web = createHttpsServer({ cert: certificate.cert, key: certificate.key });
+  const sockets = new Set<Socket>();
+  web.on("connection", (socket: Socket) => {
+    sockets.add(socket);
+    socket.on("close", () => sockets.delete(socket));
+  });
+  web.on("request", async (request, response) => {
+    const handler = handlerOf(request.headers.host);
+    if (!handler) return void response.writeHead(421).end();
+    try {
+      await handler.request(request, response);
+    } catch (error) {
+      console.error(`[world] ${request.method} ${request.headers.host}${request.url}`, error);
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    }
+  });
+  web.on("upgrade", (request, socket, head) => {
+    const handler = handlerOf(request.headers.host);
+    if (handler?.upgrade) handler.upgrade(request, socket, head);
+    else socket.destroy();
+  });
+  await new Promise<void>((resolve) => web.listen(0, "127.0.0.1", resolve));
+  return {
+    port: (web.address() as AddressInfo).port,
+    close() {
+      for (const socket of sockets) socket.destroy();
+      return new Promise<void>((resolve) => web.close(() => resolve()));
+    },
+  };
+}
+
+/** This module runs from its source and from its bundle, which lie at different depths. */
+function projectFolder(): string {
+  let folder = dirname(fileURLToPath(import.meta.url));
+  while (!existsSync(join(folder, "package.json"))) folder = dirname(folder);
+  return folder;
+}
+
+/** Run as a program with the options as JSON: tells its parent how to reach the world, and ends with it. */
+async function main() {
+  const world = await startWorld(JSON.parse(process.argv[2] ?? "{}"));
+  console.log(JSON.stringify({ env: world.env, port: world.port }));
+  const end = () => void world.stop().finally(() => process.exit(0));
+  process.on("SIGTERM", end);
+  process.on("SIGINT", end);
+  const parent = process.ppid;
+  setInterval(() => process.ppid !== parent && end(), 500);
+}
+
+if (/[\\/]standins[\\/]world\.cjs$/.test(process.argv[1] ?? "")) void main();

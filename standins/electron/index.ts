@@ -1,1 +1,27 @@
-export {};
+import { Module } from "node:module";
+import { app } from "./app";
+import { BrowserWindow } from "./browser-window";
+import { shiftClock } from "./clock-shift";
+import { serveControl } from "./control";
+import { ipcMain } from "./ipc";
+import { Menu, MenuItem } from "./menu";
+import { nativeImage } from "./native-image";
+import { net } from "./net";
+import { dialog, shell } from "./outside";
+import { safeStorage } from "./safe-storage";
+import { screen } from "./screen";
+import { defaultSession } from "./session";
+import { SETTINGS } from "./settings";
+import { Tray } from "./tray";
+
+// The module `electron`, played on an installed Chromium. Loaded before the host program, it takes that name.
+export { app, BrowserWindow, dialog, ipcMain, Menu, MenuItem, nativeImage, net, safeStorage, screen, shell, Tray };
+export const session = { defaultSession };
+
+const modules = Module as unknown as { _resolveFilename(name: string, ...rest: unknown[]): string };
+const resolve = modules._resolveFilename;
+modules._resolveFilename = (name, ...rest) => (name === "electron" ? __filename : resolve(name, ...rest));
+
+Object.assign(process, { resourcesPath: app.getAppPath() });
+if (SETTINGS.clockOffset !== undefined) shiftClock(SETTINGS.clockOffset);
+serveControl();

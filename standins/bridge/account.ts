@@ -1,0 +1,346 @@
+import type { MtTradeCommand } from "../../src/page-api/types";
+import type { Clock, Market } from "../types";
+import { type Deal, Ledger } from "./ledger";
+import { convert } from "./money";
+import { checkVolume, Refusal } from "./refusal";
+import { roundTo, type SymbolList, type SymbolSource } from "./symbols";
+
+export interface MtTradeResult {
+  success: boolean;
+  message: string;
+  /** Names "retcode_<n>" when the order was refused. */
+  error?: string;
+  ticket?: string;
+}
+
+export type PendingType = "buy_limit" | "sell_limit" | "buy_stop" | "sell_stop";
+
+export interface PendingRequest {
+  symbol: string;
+  type: PendingType;
+  volume: number;
+  price: number;
+  sl?: number;
+  tp?: number;
+}
+
+export interface AccountFigures {
+  balance: number;
+  equity: number;
+  margin: number;
+  freeMargin: number;
+  profit: number;
+  currency: string;
+}
+
+export interface AccountTerms {
+  currency: string;
+  deposit: number;
+  leverage: number;
+  /** For each lot and each deal, in the account's currency. */
+  commission: number;
+}
+
+type Side = "buy" | "sell";
+
+interface Position {
+  ticket: string;
+  source: SymbolSource;
+  type: Side;
+  volume: number;
+  openPrice: number;
+  sl: number | null;
+  tp: number | null;
+  openedAt: number;
+}
+interface PendingOrder extends PendingRequest {
+  ticket: string;
+  source: SymbolSource;
+  placedAt: number;
+}
+
+const STOP_OUT_LEVEL = 0.5;
+const DAY = 86_400_000;
+
+/** A MetaTrader account with hedging: each order opens a position of its own. Stops and pending orders act on ticks. */
+export class MtAccount {
+  private readonly ledger: Ledger;
+  private nextTicket = 50_100_001;
+  private readonly positions = new Map<string, Position>();
+  private readonly pending = new Map<string, PendingOrder>();
+  private readonly commands = new Set<string>();
+  private readonly watched = new Map<string, () => void>();
+
+  constructor(
+    private readonly market: Market,
+    private readonly clock: Clock,
+    readonly symbols: SymbolList,
+    readonly terms: AccountTerms,
+  ) {
+    this.ledger = new Ledger(terms.deposit, terms.commission);
+  }
+
+  /** A command that came before is refused, whatever became of it. */
+  trade(command: MtTradeCommand): MtTradeResult {
+    if (this.commands.has(command.command_id)) {
+      return { success: false, message: "Befehl bereits verarbeitet", error: "duplicate_command_id" };
+    }
+    this.commands.add(command.command_id);
+    return this.answer(() => {
+      if (command.action === "close") return this.close(this.positionOf(command), command.volume);
+      if (command.action === "modify") return this.modify(this.positionOf(command), command);
+      if (command.action !== "buy" && command.action !== "sell") throw new Refusal(10013);
+      const source = this.tradable(command.symbol);
+      checkVolume(source, command.volume);
+      return this.open(source, command.action, command.volume, command.sl, command.tp);
+    });
+  }
+
+  place(request: PendingRequest): MtTradeResult {
+    return this.answer(() => {
+      const source = this.symbols.get(request.symbol);
+      if (!source) throw new Refusal(10021);
+      checkVolume(source, request.volume);
+      const ticket = String(this.nextTicket++);
+      this.pending.set(ticket, { ...request, ticket, source, placedAt: this.clock.now() });
+      this.watch(source);
+      return ticket;
+    });
+  }
+
+  margin(symbol: string, side: Side, volume: number): number {
+    const source = this.symbols.get(symbol);
+    return source ? roundTo(this.marginOf(source, volume, this.priceToOpen(source, side)), 2) : 0;
+  }
+
+  figures(): AccountFigures {
+    const open = [...this.positions.values()];
+    const profit = open.reduce((sum, position) => sum + this.profitOf(position), 0);
+    const margin = open.reduce((sum, { source, volume, openPrice }) => {
+      return sum + this.marginOf(source, volume, openPrice);
+    }, 0);
+    const equity = this.ledger.balance + profit;
+    return {
+      balance: roundTo(this.ledger.balance, 2),
+      equity: roundTo(equity, 2),
+      margin: roundTo(margin, 2),
+      freeMargin: roundTo(equity - margin, 2),
+      profit: roundTo(profit, 2),
+      currency: this.terms.currency,
+    };
+  }
+
+  positionRecords(): Record<string, unknown>[] {
+    return [...this.positions.values()].map((position) => {
+      const { ticket, source, type, volume, openPrice, sl, tp, openedAt } = position;
+      const profitAt = (price: number | null) => (price === null ? null : roundTo(this.profitOf(position, price), 2));
+      return {
+        ticket,
+        symbol: source.symbol.name,
+        type,
+        volume,
+        openPrice,
+        currentPrice: this.priceToClose(position),
+        sl,
+        tp,
+        profit: roundTo(this.profitOf(position), 2),
+        slProfit: profitAt(sl),
+        tpProfit: profitAt(tp),
+        openTime: new Date(openedAt).toISOString(),
+      };
+    });
+  }
+
+  orderRecords(): Record<string, unknown>[] {
+    return [...this.pending.values()].map(({ ticket, symbol, type, volume, price, sl = null, tp = null, placedAt }) => {
+      return { ticket, symbol, type, volume, price, sl, tp, state: "placed", time: new Date(placedAt).toISOString() };
+    });
+  }
+
+  dealsOf(days: number): Deal[] {
+    return this.ledger.since(this.clock.now() - days * DAY);
+  }
+
+  /** A trade of the past, at the prices of its time. What it earned is part of the deposit. */
+  tradeInThePast(symbol: string, type: Side, volume: number, openedAt: number, closedAt: number): void {
+    const source = this.symbols.get(symbol);
+    if (!source) return;
+    const at = (time: number) => this.symbols.quote(source, time);
+    const openPrice = type === "buy" ? at(openedAt).ask : at(openedAt).bid;
+    const price = type === "buy" ? at(closedAt).bid : at(closedAt).ask;
+    const position = { ticket: "", source, type, volume, openPrice, sl: null, tp: null, openedAt };
+    const { balance } = this.ledger;
+    this.book(0, position, openPrice, 0, openedAt);
+    this.book(1, position, price, this.profitOf(position, price), closedAt);
+    this.ledger.balance = balance;
+  }
+
+  /** A position that was opened earlier, at the price of its time. */
+  hold(symbol: string, type: Side, volume: number, openedAt: number): void {
+    const source = this.symbols.get(symbol);
+    if (!source) return;
+    const { bid, ask } = this.symbols.quote(source, openedAt);
+    const openPrice = type === "buy" ? ask : bid;
+    const ticket = String(this.nextTicket++);
+    const position = { ticket, source, type, volume, openPrice, sl: null, tp: null, openedAt };
+    this.positions.set(ticket, position);
+    this.book(0, position, openPrice, 0, openedAt);
+    this.watch(source);
+  }
+
+  private answer(act: () => string): MtTradeResult {
+    try {
+      return { success: true, message: "Ausgeführt", ticket: act() };
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return { success: false, message: error.message, error: `retcode_${error.retcode}` };
+    }
+  }
+
+  private open(source: SymbolSource, type: Side, volume: number, sl?: number, tp?: number): string {
+    const openPrice = this.priceToOpen(source, type);
+    const position: Position = {
+      ticket: String(this.nextTicket++),
+      source,
+      type,
+      volume,
+      openPrice,
+      sl: sl || null,
+      tp: tp || null,
+      openedAt: this.clock.now(),
+    };
+    this.checkStops(position);
+    if (this.marginOf(source, volume, openPrice) > this.figures().freeMargin) throw new Refusal(10019);
+    this.positions.set(position.ticket, position);
+    this.book(0, position, openPrice, 0);
+    this.watch(source);
+    return position.ticket;
+  }
+
+  private close(position: Position, wanted?: number): string {
+    const { ticket, source } = position;
+    this.tradable(source.symbol.name);
+    const volume = wanted ?? position.volume;
+    // What is left over of an old size may be closed whole, even below today's smallest one.
+    if (volume !== position.volume) checkVolume(source, volume);
+    if (volume > position.volume) throw new Refusal(10014);
+    const price = this.priceToClose(position);
+    const part = { ...position, volume };
+    this.book(1, part, price, this.profitOf(part, price));
+    position.volume = roundTo(position.volume - volume, 8);
+    if (position.volume === 0) this.positions.delete(ticket);
+    this.unwatch(source);
+    return ticket;
+  }
+
+  private modify(position: Position, { sl, tp }: MtTradeCommand): string {
+    this.tradable(position.source.symbol.name);
+    const changed = { ...position, sl: sl ?? position.sl, tp: tp ?? position.tp };
+    this.checkStops(changed);
+    this.positions.set(position.ticket, changed);
+    return position.ticket;
+  }
+
+  private positionOf({ ticket }: MtTradeCommand): Position {
+    const position = this.positions.get(String(ticket));
+    if (!position) throw new Refusal(10013);
+    return position;
+  }
+
+  private tradable(symbol: string | undefined): SymbolSource {
+    const source = this.symbols.get(symbol ?? "");
+    if (!source) throw new Refusal(10021);
+    if (!this.market.isOpen(source.instrument)) throw new Refusal(10018);
+    return source;
+  }
+
+  /** A stop must lie on its side of the price at which the position would close now, and not too near. */
+  private checkStops(position: Position): void {
+    const { sl, tp, source } = position;
+    const { stops_level, point } = source.symbol;
+    const sign = position.type === "buy" ? 1 : -1;
+    const price = this.priceToClose(position);
+    const distance = stops_level * point;
+    if (sl !== null && (price - sl) * sign <= distance) throw new Refusal(10016);
+    if (tp !== null && (tp - price) * sign <= distance) throw new Refusal(10016);
+  }
+
+  private onTick(source: SymbolSource): void {
+    const isOf = (other: { source: SymbolSource }) => other.source.instrument === source.instrument;
+    for (const position of [...this.positions.values()].filter(isOf)) {
+      const { type, sl, tp } = position;
+      const price = this.priceToClose(position);
+      const sign = type === "buy" ? 1 : -1;
+      const isHit = (sl !== null && (price - sl) * sign <= 0) || (tp !== null && (price - tp) * sign >= 0);
+      if (isHit) this.close(position);
+    }
+    for (const order of [...this.pending.values()].filter(isOf)) {
+      const side = order.type.startsWith("buy") ? "buy" : "sell";
+      const price = this.priceToOpen(order.source, side);
+      const isBelow = order.type === "buy_limit" || order.type === "sell_stop";
+      if (isBelow ? price > order.price : price < order.price) continue;
+      this.pending.delete(order.ticket);
+      this.answer(() => this.open(order.source, side, order.volume, order.sl, order.tp));
+      this.unwatch(order.source);
+    }
+    this.stopOut();
+  }
+
+  /** The broker closes the worst position first, until the margin is covered again. */
+  private stopOut(): void {
+    for (let { equity, margin } = this.figures(); margin > 0 && equity < margin * STOP_OUT_LEVEL; ) {
+      const [worst] = [...this.positions.values()].sort((a, b) => this.profitOf(a) - this.profitOf(b));
+      if (!worst || !this.market.isOpen(worst.source.instrument)) return;
+      this.close(worst);
+      ({ equity, margin } = this.figures());
+    }
+  }
+
+  private watch(source: SymbolSource): void {
+    const { instrument } = source;
+    if (!this.watched.has(instrument)) {
+      this.watched.set(
+        instrument,
+        this.market.onTick(instrument, () => this.onTick(source)),
+      );
+    }
+  }
+
+  private unwatch({ instrument }: SymbolSource): void {
+    const open = [...this.positions.values(), ...this.pending.values()];
+    if (open.some((other) => other.source.instrument === instrument)) return;
+    this.watched.get(instrument)?.();
+    this.watched.delete(instrument);
+  }
+
+  private book(entry: 0 | 1, position: Position, price: number, profit: number, at = this.clock.now()): void {
+    const { source, type, volume } = position;
+    const side = entry === 0 ? type : opposite(type);
+    this.ledger.record({ symbol: source.symbol.name, side, entry, volume, price, profit, at });
+  }
+
+  private priceToOpen(source: SymbolSource, side: Side): number {
+    const { bid, ask } = this.symbols.quote(source);
+    return side === "buy" ? ask : bid;
+  }
+
+  private priceToClose({ source, type }: Position): number {
+    return this.priceToOpen(source, opposite(type));
+  }
+
+  private profitOf(position: Position, price = this.priceToClose(position)): number {
+    const { source, type, volume, openPrice } = position;
+    const move = type === "buy" ? price - openPrice : openPrice - price;
+    return this.inAccountCurrency(move * volume * source.contractSize, source);
+  }
+
+  private marginOf(source: SymbolSource, volume: number, price: number): number {
+    return this.inAccountCurrency((price * volume * source.contractSize) / this.terms.leverage, source);
+  }
+
+  private inAccountCurrency(amount: number, { symbol }: SymbolSource): number {
+    return convert(this.market, amount, symbol.profit, this.terms.currency);
+  }
+}
+
+const opposite = (side: Side): Side => (side === "buy" ? "sell" : "buy");

@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { MtTradeCommand } from "../../src/page-api/types";
+import { createClock } from "../clock";
+import { createMarket } from "../market";
+import type { Market } from "../types";
+import { createMtAccounts, type MtAccounts } from "./accounts";
+
+const ID = "mt5-1";
+let market: Market;
+let accounts: MtAccounts;
+let nextCommand = 1;
+
+const trade = (command: Partial<MtTradeCommand>) =>
+  accounts.trade({
+    connection_id: ID,
+    action: "buy",
+    symbol: "EURUSD",
+    volume: 0.1,
+    command_id: `c${nextCommand++}`,
+    ...command,
+  });
+const tick = () => vi.advanceTimersByTime(1_000);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2025, 2, 12, 10) });
+  const clock = createClock();
+  market = createMarket({ seed: 1, clock });
+  accounts = createMtAccounts({ market, clock });
+});
+afterEach(() => void vi.useRealTimers());
+
+test("a position gains with its market, closes in parts, and leaves deals", () => {
+  const before = accounts.figures(ID).balance;
+  const { ticket } = trade({ volume: 0.3 });
+  market.move("EURUSD", 0.01);
+  const [position] = accounts.positions(ID);
+  expect(position).toMatchObject({ ticket, symbol: "EURUSD", type: "buy", volume: 0.3, sl: null });
+  expect(Number(position?.profit)).toBeGreaterThan(250);
+
+  expect(trade({ action: "close", ticket, volume: 0.1 }).success).toBe(true);
+  expect(accounts.positions(ID)).toMatchObject([{ ticket, volume: 0.2 }]);
+  expect(trade({ action: "close", ticket, volume: undefined }).success).toBe(true);
+  expect(accounts.positions(ID)).toEqual([]);
+
+  const deals = accounts.deals(ID, 1).slice(0, 3);
+  expect(deals.map(({ entry, type, volume }) => [entry, type, volume])).toEqual([
+    [1, 1, 0.2],
+    [1, 1, 0.1],
+    [0, 0, 0.3],
+  ]);
+  const gain = deals.reduce((sum, deal) => sum + deal.profit, 0);
+  const figures = accounts.figures(ID);
+  expect(figures.balance).toBeCloseTo(before + gain, 2);
+  expect(figures).toMatchObject({ equity: figures.balance, margin: 0, profit: 0 });
+});
+
+test("stops and pending orders act when the price gets there", () => {
+  const { bid } = accounts.quote(ID, "EURUSD");
+  trade({ sl: bid - 0.01 });
+  trade({ action: "sell", tp: bid - 0.02 });
+  accounts.place(ID, { symbol: "EURUSD", type: "buy_limit", volume: 0.5, price: bid - 0.03 });
+  tick();
+  expect(accounts.positions(ID)).toHaveLength(2);
+  market.move("EURUSD", -0.012);
+  tick();
+  expect(accounts.positions(ID)).toMatchObject([{ type: "sell" }]);
+  market.move("EURUSD", -0.012);
+  tick();
+  expect(accounts.positions(ID)).toEqual([]);
+  market.move("EURUSD", -0.012);
+  tick();
+  expect(accounts.positions(ID)).toMatchObject([{ type: "buy", volume: 0.5 }]);
+});
+
+test("the broker closes what the margin no longer carries", () => {
+  trade({ volume: 5 });
+  market.move("EURUSD", -0.03);
+  tick();
+  expect(accounts.positions(ID)).toEqual([]);
+});
+
+test("an order that cannot be carried out names MetaTrader's code", () => {
+  const { bid } = accounts.quote(ID, "EURUSD");
+  expect(trade({ volume: 0.123 }).error).toBe("retcode_10014");
+  expect(trade({ volume: 101 }).error).toBe("retcode_10014");
+  expect(trade({ sl: bid + 0.001 }).error).toBe("retcode_10016");
+  expect(trade({ volume: 100 }).error).toBe("retcode_10019");
+  expect(trade({ symbol: "NOTHING" }).error).toBe("retcode_10021");
+  expect(trade({ action: "close", ticket: "1" }).error).toBe("retcode_10013");
+  market.halt("EURUSD", true);
+  expect(trade({}).error).toBe("retcode_10018");
+  expect(accounts.positions(ID)).toEqual([]);
+});
+
+test("a repeated command changes nothing", () => {
+  trade({ command_id: "once" });
+  expect(trade({ command_id: "once" }).success).toBe(false);
+  expect(accounts.positions(ID)).toHaveLength(1);
+});
+
+test("history pages join without a gap, in the broker's time", () => {
+  const whole = accounts.history(ID, "EURUSD", "M5", 900, 0);
+  const pages = [0, 300, 600].map((position) => accounts.history(ID, "EURUSD", "M5", 300, position));
+  expect(pages.reverse().flat()).toEqual(whole);
+  expect(whole.at(-1)?.[0]).toBe(Date.UTC(2025, 2, 12, 12) / 1_000);
+});
+
+test("the server sees the accounts of other machines always, this one's with its bridge", () => {
+  const ids = (local: boolean) => accounts.serverConnections({ local }).map(({ connectionId }) => connectionId);
+  expect(ids(false)).toEqual(["mt5-remote"]);
+  expect(ids(true)).toEqual([ID, "mt5-remote"]);
+  const [remote] = accounts.serverConnections({ local: false });
+  expect(remote).toMatchObject({ status: "connected", kursfrischeServer: { zustand: "frisch" } });
+  expect(remote?.positions).toHaveLength(2);
+  expect(remote?.orders).toHaveLength(2);
+});
+
+test("a terminal that is connected keeps its account", () => {
+  const [, terminal] = accounts.scan().mt5;
+  accounts.connect("mt5", terminal?.exe_path ?? "", "Zweites Konto");
+  const id = accounts.connections()[1]?.id ?? "";
+  expect(accounts.symbols(id)).toHaveLength(5_000);
+  trade({ connection_id: id });
+  accounts.setState(id, "stopped");
+  expect(() => trade({ connection_id: id })).toThrow("not_connected");
+  accounts.remove(id);
+  expect(() => trade({ connection_id: id })).toThrow("connection not found");
+  accounts.connect("mt5", terminal?.exe_path ?? "", "Wieder da");
+  expect(accounts.positions(accounts.connections()[1]?.id ?? "")).toHaveLength(1);
+});

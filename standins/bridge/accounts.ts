@@ -1,0 +1,257 @@
+import type { BridgeConnection, MtTradeCommand, Tick } from "../../src/page-api/types";
+import type { Bar, Clock, Market } from "../types";
+import { type AccountFigures, MtAccount, type MtTradeResult, type PendingRequest } from "./account";
+import type { Deal } from "./ledger";
+import { priceCheck } from "./price-check";
+import { type BrokerSymbol, createSymbolList, roundTo } from "./symbols";
+import { REMOTE, TERMINALS, type Terminal } from "./terminals";
+
+export type { MtTradeResult } from "./account";
+
+export interface MtAccountsOptions {
+  market: Market;
+  clock: Clock;
+  /** Connections of this machine's bridge at the start (default 1), in the order of its terminals. */
+  connected?: number;
+}
+
+export interface ScannedTerminal {
+  name: string;
+  exe_path: string;
+  state: string;
+}
+
+/**
+ * Every account the user has, on this machine and elsewhere. They outlive each bridge process. What names a connection
+ * that is unknown or not connected throws "connection not found" or "not_connected".
+ */
+export interface MtAccounts {
+  /** Connections of this machine's bridge, as its status lists them. */
+  connections(): BridgeConnection[];
+  /** Ids of the accounts whose bridge runs on another machine. */
+  remoteIds(): string[];
+  /** A repeated `command_id` is refused and changes nothing. */
+  trade(command: MtTradeCommand): MtTradeResult;
+  /**
+   * `connections` of the body of GET /api/bridge/data: positions, pending orders, figures, ticks and the price check of
+   * the remote accounts, and of the local ones when `local` is true (a bridge with a valid key is connected).
+   */
+  serverConnections(options: { local: boolean }): Record<string, unknown>[];
+
+  /** The MetaTrader programs on this machine. */
+  scan(): { mt5: ScannedTerminal[]; mt4: ScannedTerminal[] };
+  connect(platform: string, terminalPath: string, label: string): void;
+  /** For `disconnect`, `reconnect`, and for tests that break a connection. */
+  setState(connectionId: string, state: string): void;
+  remove(connectionId: string): void;
+
+  place(connectionId: string, order: PendingRequest): MtTradeResult;
+  symbols(connectionId: string): BrokerSymbol[];
+  quote(connectionId: string, symbol: string): { bid: number; ask: number; time: number };
+  /** While the connection is up. An unknown symbol never ticks. */
+  onTick(connectionId: string, symbol: string, callback: (tick: Tick) => void): () => void;
+  history(connectionId: string, symbol: string, timeframe: string, count: number, fromPos: number): Bar[];
+  deals(connectionId: string, days: number): Deal[];
+  margin(connectionId: string, symbol: string, volume: number, side: "buy" | "sell"): number;
+  positions(connectionId: string): Record<string, unknown>[];
+  figures(connectionId: string): AccountFigures;
+}
+
+interface Connection {
+  record: BridgeConnection;
+  terminal: Terminal;
+  account: MtAccount;
+}
+
+/** How long the user takes to put the Expert Advisor onto a chart. */
+const EXPERT_ADVISOR_MS = 5_000;
+const HOUR = 3_600_000;
+/** Symbols whose prices every bridge sends to the maker's server. */
+const SERVER_SYMBOLS = ["EURUSD", "GBPUSD", "USDJPY", "XAUUSD", "US30", "NAS100", "DAX40", "BTCUSD", "ETHUSD"];
+
+export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOptions): MtAccounts {
+  const connections = new Map<string, Connection>();
+  const accounts = new Map<Terminal, MtAccount>();
+  /** Accounts whose past was made up: only once somebody asks for it, since old prices take a while. */
+  const withHistory = new Set<MtAccount>();
+  const startedAt = clock.now();
+  const readPages = new Map<string, number>();
+  let nextId = 1;
+
+  /** A terminal keeps its account, however often it is connected. */
+  function accountOf(terminal: Terminal): MtAccount {
+    let account = accounts.get(terminal);
+    if (!account) {
+      account = new MtAccount(market, clock, createSymbolList(market, terminal.symbols), terminal.terms);
+      accounts.set(terminal, account);
+    }
+    return account;
+  }
+
+  function add(id: string, terminal: Terminal, label: string, state: string): Connection {
+    const record: BridgeConnection = {
+      id,
+      label,
+      platform: terminal.platform,
+      state,
+      enabled: true,
+      terminal_path: terminal.path,
+      ea_update_pending: false,
+      ...(terminal.needsExpertAdvisor && { eaNote: "installed" }),
+    };
+    const connection = { record, terminal, account: accountOf(terminal) };
+    connections.set(id, connection);
+    return connection;
+  }
+
+  function find(id: string): Connection {
+    const connection = connections.get(id);
+    if (!connection) throw new Error("connection not found");
+    return connection;
+  }
+  function live(id: string): Connection {
+    const connection = find(id);
+    if (connection.record.state !== "connected") throw new Error("not_connected");
+    return connection;
+  }
+  const isLocal = ({ terminal }: Connection) => terminal !== REMOTE;
+  const localConnections = () => [...connections.values()].filter(isLocal);
+
+  function sourceOf({ account }: Connection, symbol: string) {
+    const source = account.symbols.get(symbol);
+    if (!source) throw new Error("symbol not found");
+    return source;
+  }
+
+  function serverConnection({ record, terminal, account }: Connection): Record<string, unknown> {
+    const suffix = terminal.symbols.suffix ?? "";
+    const positions = account.positionRecords();
+    const held = positions.map(({ symbol }) => String(symbol));
+    const symbols = [...new Set([...SERVER_SYMBOLS.map((name) => name + suffix), ...held])];
+    const sources = symbols.flatMap((name) => account.symbols.get(name) ?? []);
+    return {
+      connectionId: record.id,
+      platform: record.platform,
+      broker: terminal.name,
+      accountLabel: record.label,
+      currency: terminal.terms.currency,
+      status: record.state,
+      account: account.figures(),
+      positions,
+      orders: account.orderRecords(),
+      ticks: sources.map((source) => {
+        const { bid, ask } = account.symbols.quote(source);
+        return { symbol: source.symbol.name, bid, ask };
+      }),
+      kursfrischeServer: priceCheck(
+        sources.map(({ symbol, instrument }) => ({
+          symbol: symbol.name,
+          isHeld: held.includes(symbol.name),
+          isOpen: market.isOpen(instrument),
+        })),
+        clock.now(),
+      ),
+    };
+  }
+
+  const accountsApi: MtAccounts = {
+    connections: () => localConnections().map(({ record }) => ({ ...record })),
+    remoteIds: () =>
+      [...connections.values()].filter((connection) => !isLocal(connection)).map(({ record }) => record.id),
+    trade: (command) => live(command.connection_id).account.trade(command),
+    serverConnections: ({ local }) =>
+      [...connections.values()].filter((connection) => local || !isLocal(connection)).map(serverConnection),
+
+    scan() {
+      const list = (platform: string) =>
+        TERMINALS.filter((terminal) => terminal.platform === platform).map((terminal) => {
+          const connection = localConnections().find((other) => other.terminal === terminal);
+          return { name: terminal.name, exe_path: terminal.path, state: connection?.record.state ?? "found" };
+        });
+      return { mt5: list("mt5"), mt4: list("mt4") };
+    },
+    connect(platform, terminalPath, label) {
+      const terminal = TERMINALS.find((other) => other.platform === platform && other.path === terminalPath);
+      if (!terminal) throw new Error("terminal not found");
+      const former = localConnections().find((connection) => connection.terminal === terminal);
+      const id = former?.record.id ?? `${platform}-${nextId++}`;
+      const { record } = add(id, terminal, label, terminal.needsExpertAdvisor ? "ea_required" : "connected");
+      if (record.state === "connected") return;
+      const end = clock.every(EXPERT_ADVISOR_MS, () => {
+        end();
+        if (record.state === "ea_required") record.state = "connected";
+      });
+    },
+    setState(id, state) {
+      find(id).record.state = state;
+    },
+    remove(id) {
+      find(id);
+      connections.delete(id);
+    },
+
+    place: (id, order) => live(id).account.place(order),
+    symbols: (id) => live(id).account.symbols.all(),
+    quote(id, symbol) {
+      const connection = live(id);
+      const { bid, ask, time } = connection.account.symbols.quote(sourceOf(connection, symbol));
+      return { bid, ask, time };
+    },
+    onTick(id, symbol, callback) {
+      const instrument = connections.get(id)?.account.symbols.get(symbol)?.instrument;
+      return market.onTick(instrument ?? "", () => {
+        const isLive = connections.get(id)?.record.state === "connected";
+        if (isLive) callback({ connection_id: id, symbol, ...accountsApi.quote(id, symbol) });
+      });
+    },
+    history(id, symbol, timeframe, count, fromPos) {
+      const connection = live(id);
+      const { instrument, factor } = sourceOf(connection, symbol);
+      const { hourOffset } = connection.terminal;
+      // Pages are read one after the other: where the last one ended, the next begins without counting from the newest.
+      const page = (position: number) => [id, symbol, timeframe, position].join();
+      const to = fromPos > 0 ? readPages.get(page(fromPos)) : undefined;
+      const skipped = to === undefined ? fromPos : 0;
+      const bars = market.bars(instrument, timeframe, count + skipped, to, hourOffset);
+      const wanted = skipped > 0 ? bars.slice(0, -skipped) : bars;
+      const [oldest] = wanted;
+      if (oldest) readPages.set(page(fromPos + wanted.length), oldest[0] * 1_000 - hourOffset * HOUR - 1);
+      if (factor === 1) return wanted;
+      const scaled = (price: number) => roundTo(price * factor, 2);
+      return wanted.map(([time, open, high, low, close, volume]) => {
+        return [time, scaled(open), scaled(high), scaled(low), scaled(close), volume];
+      });
+    },
+    deals(id, days) {
+      const { account, terminal } = live(id);
+      if (!withHistory.has(account)) {
+        withHistory.add(account);
+        tradeForWeeks(account, startedAt, terminal.symbols.suffix ?? "");
+      }
+      return account.dealsOf(days);
+    },
+    margin: (id, symbol, volume, side) => live(id).account.margin(symbol, side, volume),
+    positions: (id) => live(id).account.positionRecords(),
+    figures: (id) => live(id).account.figures(),
+  };
+
+  for (const { platform, path, name } of TERMINALS.slice(0, connected)) accountsApi.connect(platform, path, name);
+  const { account } = add("mt5-remote", REMOTE, "Büro-PC", "connected");
+  account.hold("XAUUSD", "buy", 0.5, clock.now() - 30 * HOUR);
+  account.hold("EURUSD", "sell", 1, clock.now() - 5 * HOUR);
+  const { bid } = account.symbols.quote(sourceOf(find("mt5-remote"), "EURUSD"));
+  account.place({ symbol: "EURUSD", type: "buy_limit", volume: 0.5, price: roundTo(bid * 0.98, 5) });
+  account.place({ symbol: "EURUSD", type: "sell_limit", volume: 0.5, price: roundTo(bid * 1.02, 5) });
+  return accountsApi;
+}
+
+/** Two months of small trades, for the history and the journal. */
+function tradeForWeeks(account: MtAccount, now: number, suffix: string): void {
+  const symbols = ["EURUSD", "XAUUSD", "GBPUSD", "USDJPY", "BTCUSD"];
+  for (let number = 40; number > 0; number--) {
+    const symbol = (symbols[number % symbols.length] as string) + suffix;
+    const openedAt = now - number * 35 * HOUR - (number % 7) * 11 * 60_000;
+    const side = (number * 7) % 11 < 6 ? "buy" : "sell";
+    account.tradeInThePast(symbol, side, 0.05 * (1 + (number % 3)), openedAt, openedAt + (1 + (number % 9)) * HOUR);
+  }
+}

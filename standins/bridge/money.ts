@@ -1,0 +1,16 @@
+import type { Market } from "../types";
+
+/** At today's rate; by way of the US dollar where no pair joins the two. */
+export function convert(market: Market, amount: number, from: string, to: string): number {
+  if (from === to || amount === 0) return amount;
+  const direct = rate(market, from, to);
+  if (direct !== undefined) return amount * direct;
+  return amount * (rate(market, from, "USD") ?? 1) * (rate(market, "USD", to) ?? 1);
+}
+
+function rate(market: Market, from: string, to: string): number | undefined {
+  const direct = market.quote(from + to);
+  if (direct) return direct.bid;
+  const reverse = market.quote(to + from);
+  return reverse && 1 / reverse.ask;
+}

@@ -1,0 +1,125 @@
+import { chmodSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { rolldown } from "rolldown";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { BridgeSubprocessManager } from "../../src/main/bridge-subprocess";
+import type { BridgeLifecycleState, Tick } from "../../src/page-api/types";
+import { createClock } from "../clock";
+import { createMarket } from "../market";
+import { createMtAccounts } from "./accounts";
+import { type BridgeLink, serveBridges } from "./link";
+
+// Real processes, on a machine that may be busy with all the other tests.
+vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
+
+let folder: string;
+let program: string;
+let link: BridgeLink;
+let manager: BridgeSubprocessManager;
+let lines: string[];
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "bridge-program-"));
+  program = join(folder, "bridge.cjs");
+  const bundle = await rolldown({ input: join(import.meta.dirname, "program.ts"), platform: "node" });
+  await bundle.write({ file: program, format: "cjs" });
+  await bundle.close();
+  chmodSync(program, 0o755);
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+beforeEach(async () => {
+  const clock = createClock();
+  const market = createMarket({ seed: 1, clock, alwaysOpen: true });
+  link = await serveBridges({ accounts: createMtAccounts({ market, clock, connected: 2 }) });
+  lines = [];
+  const write = (...parts: unknown[]) => lines.push(parts.map((part) => JSON.stringify(part)).join(" "));
+  manager = new BridgeSubprocessManager({
+    resolveSpawn: () => ({
+      command: program,
+      args: ["--terminal-mode"],
+      env: { KESTROVA_BRIDGE_WORLD_PORT: String(link.port) },
+      version: null,
+    }),
+    log: { log: write, warn: write, error: write },
+  });
+});
+afterEach(async () => {
+  link.faults.ignoreShutdown = false;
+  await manager.stop();
+  await link.stop();
+});
+
+const state = (wanted: BridgeLifecycleState) =>
+  new Promise<void>((resolve) => manager.on("state", (now) => now === wanted && resolve()));
+const subscribe = () =>
+  manager.call("subscribe_ticks", { connection_id: "mt5-1", symbols: ["BTCUSD"], priority: "active", subscriber: "t" });
+
+test("an order goes through the program to the account, and the account's news come back", async () => {
+  await manager.start();
+  const positions = new Promise((resolve) =>
+    manager.on("positions", (event) => event.positions.length > 0 && resolve(event)),
+  );
+  const tick = new Promise<Tick>((resolve) => manager.on("tick", resolve));
+  await subscribe();
+  const command = { connection_id: "mt5-1", action: "buy", symbol: "BTCUSD", volume: 0.01, command_id: "one" };
+  expect(await manager.call("trade", command)).toMatchObject({ success: true });
+  expect(await manager.call("trade", command)).toMatchObject({ success: false });
+  expect(await positions).toMatchObject({ connection_id: "mt5-1", positions: [{ symbol: "BTCUSD", type: "buy" }] });
+  expect(await tick).toMatchObject({ connection_id: "mt5-1", symbol: "BTCUSD" });
+  await expect(manager.call("tick", { connection_id: "gone" })).rejects.toThrow("connection not found");
+});
+
+test("long, halved and oddly numbered answers arrive whole", async () => {
+  Object.assign(link.faults, { splitLines: true, numericIds: true, readyOnlyOnStdout: true });
+  await manager.start();
+  const [symbols, history] = await Promise.all([
+    manager.call("symbols", { connection_id: "mt5-2" }),
+    manager.call("history", { connection_id: "mt5-1", symbol: "EURUSD", timeframe: "M1", count: 5_000, from_pos: 0 }),
+  ]);
+  expect((symbols as { symbols: unknown[] }).symbols).toHaveLength(5_000);
+  expect((history as { bars: unknown[] }).bars).toHaveLength(5_000);
+});
+
+test("a killed bridge comes back alone, and knows no subscription", async () => {
+  await manager.start();
+  await subscribe();
+  const [killed] = link.programs;
+  const crashed = state("crashed");
+  killed?.kill();
+  await crashed;
+  await state("running");
+  expect(link.programs).toHaveLength(1);
+  expect(link.programs[0]?.pid).not.toBe(killed?.pid);
+  const ticks: Tick[] = [];
+  manager.on("tick", (tick) => ticks.push(tick));
+  await new Promise((resolve) => manager.once("account", resolve));
+  expect(ticks).toEqual([]);
+});
+
+test("a stop leaves no process, and the log never held the key", async () => {
+  link.faults.leakKey = true;
+  await manager.start();
+  const key = "a-key-that-must-stay-secret";
+  const connected = new Promise((resolve) =>
+    manager.on("status", (snapshot) => snapshot.server?.state === "connected" && resolve(snapshot)),
+  );
+  await manager.call("set_bridge_key", { bridge_key: key, server_url: "wss://bridge.kestrova.test/ws" });
+  await connected;
+  expect(link.isServerConnected()).toBe(true);
+  await manager.stop();
+  const pid = link.programs[0]?.pid;
+  expect(pid === undefined || !isAlive(pid)).toBe(true);
+  expect(link.keys).toEqual([key]);
+  // Records are masked by the log itself, which this test replaced.
+  expect(lines.filter((line) => !line.startsWith('"bridge.rpc"')).join("\n")).not.toContain(key);
+});
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,50 @@
+import type { MtTradeCommand } from "../../src/page-api/types";
+import type { MtAccounts } from "./accounts";
+
+type Params = Record<string, unknown>;
+
+const DEFAULT_DEALS_DAYS = 30;
+const MAX_BARS = 5_000;
+
+/** What the bridge program answers to the host, as far as it concerns MetaTrader. Whatever throws is an error answer. */
+export function answerRequest(accounts: MtAccounts, method: string, params: Params): unknown {
+  const id = String(params.connection_id ?? "");
+  const symbol = String(params.symbol ?? "");
+  const number = (name: string, fallback: number) => {
+    const value = params[name];
+    return typeof value === "number" && Number.isFinite(value) ? value : fallback;
+  };
+  switch (method) {
+    case "scan":
+      return accounts.scan();
+    case "connect":
+      accounts.connect(String(params.platform), String(params.terminal_path), String(params.label));
+      return { ok: true };
+    case "disconnect":
+      accounts.setState(id, "stopped");
+      return { ok: true };
+    case "reconnect":
+      accounts.setState(id, "connected");
+      return { ok: true };
+    case "remove":
+      accounts.remove(id);
+      return { ok: true };
+    case "symbols":
+      return { symbols: accounts.symbols(id), truncated: false };
+    case "history": {
+      const count = Math.min(MAX_BARS, Math.max(1, number("count", 500)));
+      const fromPos = Math.max(0, number("from_pos", 0));
+      return { bars: accounts.history(id, symbol, String(params.timeframe), count, fromPos) };
+    }
+    case "history_deals":
+      return { deals: accounts.deals(id, number("days", DEFAULT_DEALS_DAYS)), truncated: false };
+    case "trade":
+      return accounts.trade(params as unknown as MtTradeCommand);
+    case "tick":
+      return accounts.quote(id, symbol);
+    case "calc_margin":
+      return { margin: accounts.margin(id, symbol, number("volume", 0), params.action === "sell" ? "sell" : "buy") };
+    default:
+      throw new Error(`unknown method: ${method}`);
+  }
+}

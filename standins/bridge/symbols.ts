@@ -1,0 +1,117 @@
+import type { Instrument, Market, MarketQuote } from "../types";
+
+/** A symbol as the bridge reports it, under its broker's name. */
+export interface BrokerSymbol {
+  name: string;
+  description: string;
+  path: string;
+  digits: number;
+  point: number;
+  spread: number;
+  /** 4: full trading. */
+  trade_mode: number;
+  base: string;
+  profit: string;
+  visible: boolean;
+  /** In points. */
+  stops_level: number;
+  volume_min: number;
+  volume_step: number;
+  volume_max: number;
+}
+
+/** What the account needs beside that. */
+export interface SymbolSource {
+  symbol: BrokerSymbol;
+  contractSize: number;
+  /** The instrument whose price this one follows, and at which share of it. */
+  instrument: string;
+  factor: number;
+}
+
+export interface SymbolList {
+  all(): BrokerSymbol[];
+  get(name: string): SymbolSource | undefined;
+  quote(source: SymbolSource, at?: number): MarketQuote;
+}
+
+export interface SymbolListOptions {
+  /** Behind every name, as some brokers do. */
+  suffix?: string;
+  /** Filled up with shares until the broker lists this many. */
+  count?: number;
+}
+
+const GROUPS = { forex: "Forex", metal: "Metals", index: "Indices", energy: "Energies", crypto: "Crypto" };
+const SHARE_LEADER = "SPX500";
+
+export function createSymbolList(market: Market, { suffix = "", count = 0 }: SymbolListOptions): SymbolList {
+  const sources = new Map<string, SymbolSource>();
+  const add = (source: SymbolSource) => sources.set(source.symbol.name, source);
+  for (const instrument of market.instruments) add(sourceOf(market, instrument, suffix));
+  for (let number = 1; sources.size < count; number++) add(shareOf(number));
+
+  return {
+    all: () => [...sources.values()].map(({ symbol }) => symbol),
+    get: (name) => sources.get(name),
+    quote({ instrument, factor, symbol }, at) {
+      const quote = market.quote(instrument, at) ?? { bid: 0, ask: 0, last: 0, time: 0 };
+      if (factor === 1) return quote;
+      const price = (value: number) => roundTo(value * factor, symbol.digits);
+      const bid = price(quote.bid);
+      return { ...quote, bid, ask: Math.max(price(quote.ask), roundTo(bid + symbol.point, symbol.digits)), last: bid };
+    },
+  };
+}
+
+function sourceOf(market: Market, instrument: Instrument, suffix: string): SymbolSource {
+  const { name, description, kind, digits, point, contractSize, quoteCurrency } = instrument;
+  const isForex = kind === "forex";
+  const symbol: BrokerSymbol = {
+    name: name + suffix,
+    description,
+    path: `${GROUPS[kind]}\\${isForex && !name.includes("USD") ? "Crosses" : "Majors"}\\${name}${suffix}`,
+    digits,
+    point,
+    // Asked for only when the list is read: a hundred first prices take a while.
+    get spread() {
+      const quote = market.quote(name);
+      return quote ? Math.round((quote.ask - quote.bid) / point) : 0;
+    },
+    trade_mode: 4,
+    base: isForex ? name.slice(0, 3) : quoteCurrency,
+    profit: quoteCurrency,
+    visible: true,
+    stops_level: isForex ? 10 : 0,
+    volume_min: kind === "index" ? 0.1 : 0.01,
+    volume_step: kind === "index" ? 0.1 : 0.01,
+    volume_max: isForex ? 100 : 50,
+  };
+  return { symbol, contractSize, instrument: name, factor: 1 };
+}
+
+function shareOf(number: number): SymbolSource {
+  const name = `SH${String(number).padStart(4, "0")}.X`;
+  const symbol: BrokerSymbol = {
+    name,
+    description: `Share ${number}`,
+    path: `Shares\\Sector ${(number % 11) + 1}\\${name}`,
+    digits: 2,
+    point: 0.01,
+    spread: 2,
+    trade_mode: 4,
+    base: "USD",
+    profit: "USD",
+    visible: number <= 20,
+    stops_level: 0,
+    volume_min: 1,
+    volume_step: 1,
+    volume_max: 10_000,
+  };
+  return { symbol, contractSize: 1, instrument: SHARE_LEADER, factor: 0.002 + (number % 97) / 1_000 };
+}
+
+export function roundTo(value: number, digits: number): number {
+  const scale = 10 ** digits;
+  return Math.round(value * scale) / scale;
+}

@@ -1,0 +1,53 @@
+import type { AccountTerms } from "./account";
+import type { SymbolListOptions } from "./symbols";
+
+/** An installation of MetaTrader, with the account that is signed in there. */
+export interface Terminal {
+  platform: "mt5" | "mt4";
+  name: string;
+  path: string;
+  terms: AccountTerms;
+  symbols: SymbolListOptions;
+  /** By how much the broker's clock runs ahead of UTC. */
+  hourOffset: number;
+  /** MetaTrader 4 reaches the bridge only through an Expert Advisor that the user must start. */
+  needsExpertAdvisor?: boolean;
+}
+
+export const TERMINALS: readonly Terminal[] = [
+  {
+    platform: "mt5",
+    name: "Nordwind Markets MT5",
+    path: "C:\\Program Files\\Nordwind Markets MT5\\terminal64.exe",
+    terms: { currency: "USD", deposit: 10_000, leverage: 100, commission: 0 },
+    symbols: {},
+    hourOffset: 2,
+  },
+  {
+    platform: "mt5",
+    name: "Bergstein Invest MT5",
+    path: "C:\\Program Files\\Bergstein Invest MT5\\terminal64.exe",
+    terms: { currency: "EUR", deposit: 25_000, leverage: 30, commission: 3 },
+    symbols: { count: 5_000 },
+    hourOffset: 0,
+  },
+  {
+    platform: "mt4",
+    name: "Hafenkontor MT4",
+    path: "C:\\Program Files (x86)\\Hafenkontor MT4\\terminal.exe",
+    terms: { currency: "EUR", deposit: 5_000, leverage: 200, commission: 0 },
+    symbols: { suffix: ".m" },
+    hourOffset: 3,
+    needsExpertAdvisor: true,
+  },
+];
+
+/** Runs on the user's other machine: the terminal sees it only through the maker's server. */
+export const REMOTE: Terminal = {
+  platform: "mt5",
+  name: "Südlicht Trading",
+  path: "",
+  terms: { currency: "USD", deposit: 50_000, leverage: 100, commission: 0 },
+  symbols: {},
+  hourOffset: 0,
+};

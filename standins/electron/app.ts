@@ -1,0 +1,120 @@
+import { EventEmitter } from "node:events";
+import { readFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { LoginItemSettings, App as RealApp, Settings } from "electron";
+import { chromium } from "./chromium";
+import { takeFolder } from "./instance-lock.mjs";
+
+/** This file is bundled into `out/standins`. */
+const ROOT = join(import.meta.dirname, "..", "..");
+const { productName, version } = JSON.parse(readFileSync(join(ROOT, "package.json"), "utf8"));
+
+/** A window, as a quit sees it. */
+interface Closable {
+  close(): void;
+}
+
+export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "getVersion" | "getPath" | "setPath"> {
+  readonly isPackaged = false;
+  readonly name = productName;
+  readonly windows = new Set<Closable>();
+  private readonly paths: Record<string, string>;
+  private loginItem: Settings = {};
+  private isReadyNow = false;
+  private isQuitting = false;
+  /** Without a window the process lives on. */
+  private readonly alive = setInterval(() => {}, 2 ** 30);
+
+  constructor() {
+    super();
+    const appData = process.env.XDG_CONFIG_HOME ?? join(homedir(), ".config");
+    this.paths = {
+      home: homedir(),
+      temp: tmpdir(),
+      appData,
+      userData: join(appData, productName),
+      exe: process.execPath,
+    };
+    // The program's own modules run first and listen for this.
+    setImmediate(() => {
+      if (!this.listenerCount("ready")) return;
+      this.isReadyNow = true;
+      this.emit("ready", {}, {});
+    });
+    let asked = false;
+    const end = () => {
+      // Whoever asks twice does not want to wait for order.
+      if (asked) process.exit(130);
+      asked = true;
+      this.quit();
+    };
+    process.on("SIGINT", end);
+    process.on("SIGTERM", end);
+  }
+
+  getVersion = (): string => version;
+  getName = (): string => productName;
+  getAppPath = (): string => ROOT;
+  isReady = (): boolean => this.isReadyNow;
+
+  getPath(name: string): string {
+    const path = this.paths[name];
+    if (!path) throw new Error(`Failed to get '${name}' path`);
+    return path;
+  }
+
+  setPath(name: string, path: string): void {
+    this.paths[name] = path;
+  }
+
+  requestSingleInstanceLock(): boolean {
+    const folder = this.getPath("userData");
+    const isOurs = takeFolder(folder, () => this.emit("second-instance", {}, [], "", null));
+    if (isOurs) chromium.start(folder);
+    return isOurs;
+  }
+
+  /** "before-quit", then the windows, then "will-quit": each of them may hold the end. */
+  quit(): void {
+    if (!emitCancellable(this, "before-quit")) return;
+    this.isQuitting = true;
+    for (const window of [...this.windows]) window.close();
+    this.isQuitting = false;
+    if (this.windows.size === 0 && emitCancellable(this, "will-quit")) this.exit();
+  }
+
+  forget(window: Closable): void {
+    this.windows.delete(window);
+    if (this.windows.size > 0 || this.isQuitting) return;
+    if (!this.emit("window-all-closed")) this.quit();
+  }
+
+  exit(code = 0): void {
+    this.emit("quit", {}, code);
+    clearInterval(this.alive);
+    void chromium.stop().finally(() => process.exit(code));
+  }
+
+  setAppUserModelId(): void {}
+
+  getLoginItemSettings() {
+    return { openAtLogin: false, ...this.loginItem } as LoginItemSettings;
+  }
+
+  setLoginItemSettings(settings: Settings): void {
+    this.loginItem = settings;
+  }
+}
+
+/** False when a listener refused; all of them have run by then. */
+export function emitCancellable(emitter: EventEmitter, name: string): boolean {
+  let allowed = true;
+  const preventDefault = () => {
+    allowed = false;
+  };
+  emitter.emit(name, { preventDefault });
+  return allowed;
+}
+
+export const app = new App();

@@ -1,0 +1,175 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { EventEmitter, once } from "node:events";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { CdpPipe, type Session } from "./cdp";
+import { SETTINGS, WORLD } from "./settings";
+
+export interface BrowserPage {
+  readonly targetId: string;
+  readonly session: Session;
+}
+
+/** Dark and empty, as the window is until its page paints. */
+export const BLANK = "data:text/html,<title>Kestrova Terminal</title><body style=background:%230b0e14>";
+
+const FLAGS = [
+  `--app=${BLANK}`,
+  "--remote-debugging-pipe",
+  // The page's modules lie beside it as files.
+  "--allow-file-access-from-files",
+  // Prices and alarms go on while the window is covered.
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  // A page may reach the stand-ins on this machine without asking the user.
+  "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
+  // Nothing that the browser does for itself may reach the network, a key store or the screen.
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-quic",
+  "--disable-sync",
+  "--hide-crash-restore-bubble",
+  "--no-default-browser-check",
+  "--no-first-run",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  "--test-type",
+];
+
+/**
+ * The one browser behind the shell. It starts on demand: where it has windows on a screen, it ends with the last of
+ * them, while the host lives on in the tray.
+ * Events: "start" (Session) before the first page is handed out, "gone" (targetId) when a page was closed by the user.
+ */
+export class Chromium extends EventEmitter {
+  private running: Promise<{ process: ChildProcess; session: Session }> | undefined;
+  private profile = "";
+  /** Pages that wait for their window, and windows that wait for their page. */
+  private readonly attached = new Map<string, BrowserPage>();
+  private readonly expected = new Map<string, (page: BrowserPage) => void>();
+  private first: string | undefined;
+
+  /** Called as soon as the data folder is certain, so that the browser starts while the host loads. */
+  start(dataFolder: string): void {
+    this.profile = join(dataFolder, "chromium");
+    void this.session().catch((error) => console.error("[shell] the browser does not start:", error.message));
+  }
+
+  get isRunning(): boolean {
+    return this.running !== undefined;
+  }
+
+  async session(): Promise<Session> {
+    this.running ??= this.launch();
+    return (await this.running).session;
+  }
+
+  async openPage(): Promise<BrowserPage> {
+    const session = await this.session();
+    const targetId =
+      this.first ?? (await session.send("Target.createTarget", { url: BLANK, newWindow: true })).targetId;
+    this.first = undefined;
+    const page = this.attached.get(targetId);
+    return page ?? new Promise((resolve) => this.expected.set(targetId, resolve));
+  }
+
+  async closePage({ targetId }: BrowserPage): Promise<void> {
+    this.attached.delete(targetId);
+    if (this.isRunning) await (await this.session()).send("Target.closeTarget", { targetId }).catch(() => {});
+  }
+
+  /** Chromium tells its port in a file. */
+  debugAddress(): string {
+    const [port, path] = readFileSync(join(this.profile, "DevToolsActivePort"), "utf8").split("\n");
+    return `ws://127.0.0.1:${port}${path}`;
+  }
+
+  /** Lets the browser write its storage; one that hangs is ended. */
+  async stop(): Promise<void> {
+    if (!this.running) return;
+    const { process, session } = await this.running;
+    const ended = process.exitCode === null ? once(process, "exit") : undefined;
+    const limit = setTimeout(() => process.kill("SIGKILL"), 3_000);
+    session.send("Browser.close").catch(() => {});
+    await ended;
+    clearTimeout(limit);
+  }
+
+  private async launch() {
+    mkdirSync(this.profile, { recursive: true });
+    const process = spawn(SETTINGS.chromium, [...FLAGS, ...this.ownFlags()], {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      // Ctrl+C in a terminal reaches the whole group; the host must be able to close the browser in order.
+      detached: true,
+    });
+    process.once("exit", () => this.ended());
+    await once(process, "spawn");
+    const pipe = new CdpPipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
+    const session = pipe.browser;
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const page = { targetId: targetInfo.targetId, session: pipe.session(sessionId) };
+      // The host decides about new windows before; what still opens is the browser's own idea.
+      if (targetInfo.openerId) this.refuse(page, session, targetInfo.canAccessOpener);
+      else this.admit(page);
+    });
+    session.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+      pipe.forget(sessionId);
+      if (targetId && this.attached.delete(targetId)) this.emit("gone", targetId);
+    });
+    await session.send("Browser.getVersion");
+    this.emit("start", session);
+    const { targetInfos } = await session.send("Target.getTargets");
+    this.first = targetInfos.find(({ type }) => type === "page")?.targetId;
+    await session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page" }],
+    });
+    return { process, session };
+  }
+
+  private ownFlags(): string[] {
+    return [
+      `--user-data-dir=${this.profile}`,
+      ...(SETTINGS.headless ? ["--headless", "--disable-gpu"] : []),
+      ...(SETTINGS.debugPort ? ["--remote-debugging-port=0"] : []),
+      // Chromium refuses to start as root with its sandbox, and only then.
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      ...(WORLD
+        ? [
+            `--host-resolver-rules=MAP *.test 127.0.0.1:${WORLD.port}`,
+            `--ignore-certificate-errors-spki-list=${WORLD.spkiHash}`,
+          ]
+        : []),
+    ];
+  }
+
+  private admit(page: BrowserPage): void {
+    this.attached.set(page.targetId, page);
+    void page.session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+    this.expected.get(page.targetId)?.(page);
+    this.expected.delete(page.targetId);
+  }
+
+  private refuse({ targetId, session }: BrowserPage, browser: Session, sharesProcess: boolean): void {
+    void browser.send("Target.closeTarget", { targetId }).catch(() => {});
+    // A paused window would hold up the page that opened it.
+    if (sharesProcess) void session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+  }
+
+  private ended(): void {
+    this.running = undefined;
+    this.first = undefined;
+    const lost = [...this.attached.keys()];
+    this.attached.clear();
+    for (const targetId of lost) this.emit("gone", targetId);
+  }
+}
+
+export const chromium = new Chromium();

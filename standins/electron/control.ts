@@ -1,0 +1,126 @@
+import type { Rectangle } from "electron";
+import { app } from "./app";
+import { BrowserWindow } from "./browser-window";
+import { chromium } from "./chromium";
+import type { ShiftedClock } from "./clock-shift";
+import { Menu, type MenuItem } from "./menu";
+import { boxes, nextAnswers, opened } from "./outside";
+import { displays } from "./screen";
+import { Tray } from "./tray";
+
+export interface MenuView {
+  id: string;
+  label: string;
+  enabled: boolean;
+  checked: boolean;
+  accelerator?: string;
+  items?: MenuView[];
+}
+
+const view = (items: readonly MenuItem[]): MenuView[] =>
+  items
+    .filter(({ visible, type }) => visible && type !== "separator")
+    .map(({ id, label, enabled, checked, accelerator, submenu }) => ({
+      id,
+      label,
+      enabled,
+      checked,
+      ...(accelerator && { accelerator: String(accelerator) }),
+      ...(submenu && { items: view(submenu.items) }),
+    }));
+
+/** An item by its id or its label. */
+function click(menu: Menu | null | undefined, name: string): void {
+  const item = menu?.flat().find(({ id, label }) => id === name || label === name);
+  if (!item) throw new Error(`No menu item '${name}'`);
+  item.click();
+}
+
+const tray = () => [...Tray.all][0];
+
+/** What a user or the system would do or see outside the page; whoever started the shell asks for it. */
+export const control = {
+  windows: () =>
+    BrowserWindow.getAllWindows().map((window) => ({
+      title: window.getTitle(),
+      address: window.webContents.getURL(),
+      isModal: window.isModal,
+      isVisible: window.isVisible(),
+      isMaximized: window.isMaximized(),
+      isMinimized: window.isMinimized(),
+      bounds: window.getBounds(),
+    })),
+  /** The close button of the window with this title; the first one's when absent. */
+  closeWindow(title?: string) {
+    BrowserWindow.getAllWindows()
+      .find((window) => title === undefined || window.getTitle() === title)
+      ?.close();
+  },
+  menu: () => view(Menu.getApplicationMenu()?.items ?? []),
+  clickMenu: (name: string) => click(Menu.getApplicationMenu(), name),
+  tray: () => {
+    const shown = tray();
+    return shown && { tooltip: shown.tooltip, icon: shown.image.path, menu: view(shown.menu?.items ?? []) };
+  },
+  clickTray: (name?: string) => void (name === undefined ? tray()?.emit("click") : click(tray()?.menu, name)),
+  opened: () => opened,
+  boxes: () => boxes,
+  /** Presses this button in the next message box. */
+  answerBox: (button: number) => void nextAnswers.push(button),
+  setDisplays: (workAreas: Rectangle[]) =>
+    void displays.splice(0, displays.length, ...workAreas.map((workArea) => ({ workArea }))),
+  setClockOffset(ms: number) {
+    (globalThis as ShiftedClock).__clockOffset = ms;
+  },
+  /** PNG of the main window in base64, once it looks the same for a moment. */
+  picture: settledPicture,
+  /** Where a test finds the browser, once the main window has its page. */
+  async debugAddress(): Promise<string> {
+    while (!BrowserWindow.getAllWindows()[0]?.webContents.getURL())
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    return chromium.debugAddress();
+  },
+  quit: () => app.quit(),
+};
+
+export type Control = typeof control;
+
+const LOOK_MS = 300;
+/** Prices never rest, so the picture is taken at last whatever moves. */
+const MAX_LOOKS = 30;
+const IS_BUSY = 'document.readyState !== "complete" || !!document.querySelector("[aria-busy=true]")';
+
+async function settledPicture(): Promise<string> {
+  let last = "";
+  for (let looks = 0; looks < MAX_LOOKS; looks++) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    const page = BrowserWindow.getAllWindows()[0]?.webContents;
+    // Empty until the first document of the host's own is there.
+    if (!page?.getURL()) continue;
+    const isBusy = await page.executeJavaScript(IS_BUSY);
+    const picture = (await page.capturePage()).toPNG().toString("base64");
+    if (picture === last && !isBusy) break;
+    last = picture;
+  }
+  return last;
+}
+
+interface Call {
+  id: number;
+  name: keyof Control;
+  args: unknown[];
+}
+
+/** Serves the process that started this one, where it left a channel open, and ends with it. */
+export function serveControl(): void {
+  if (!process.send) return;
+  process.on("message", async ({ id, name, args }: Call) => {
+    try {
+      const answer = await (control[name] as (...args: unknown[]) => unknown)(...args);
+      process.send?.({ id, answer });
+    } catch (error) {
+      process.send?.({ id, error: String(error) });
+    }
+  });
+  process.on("disconnect", () => process.exit(1));
+}

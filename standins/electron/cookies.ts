@@ -1,0 +1,92 @@
+import type { CookiesGetFilter, Cookie as RealCookie, Cookies as RealCookies } from "electron";
+import { DEFAULT_SERVER_ORIGIN } from "../../src/page-api/hosts";
+import type { Session } from "./cdp";
+import { chromium } from "./chromium";
+import { domainMatches, isSentTo, parseSetCookie, type StoredCookie } from "./set-cookie";
+import { WORLD } from "./settings";
+
+/** What the browser last held: it serves while the browser is closed and the host lives on in the tray. */
+let known: StoredCookie[] = signedInUser();
+
+chromium.on("start", (session: Session) => void save(session, known));
+
+async function all(): Promise<StoredCookie[]> {
+  if (chromium.isRunning) {
+    const session = await chromium.session();
+    known = (await session.send("Storage.getCookies")).cookies;
+  }
+  return known;
+}
+
+async function put(cookie: StoredCookie): Promise<void> {
+  if (chromium.isRunning) await save(await chromium.session(), [cookie]);
+  else known = [...known.filter((other) => !isSame(other, cookie)), cookie].filter(({ expires }) => expires !== 0);
+}
+
+async function save(session: Session, cookies: StoredCookie[]): Promise<void> {
+  const params = cookies.map(({ domain, ...cookie }) => ({
+    ...cookie,
+    // A cookie for one host is named by its address: with a domain it would count for the hosts below as well.
+    ...(domain.startsWith(".") ? { domain } : { url: `https://${domain}` }),
+  }));
+  // One that the browser refuses must not keep the others out.
+  await Promise.allSettled(params.map((param) => session.send("Storage.setCookies", { cookies: [param] })));
+}
+
+const isSame = (a: StoredCookie, b: StoredCookie) => a.name === b.name && a.domain === b.domain && a.path === b.path;
+
+function signedInUser(): StoredCookie[] {
+  const { hostname } = new URL(DEFAULT_SERVER_ORIGIN);
+  const [name = "", ...value] = WORLD?.session?.split("=") ?? [];
+  const cookie = {
+    name,
+    value: value.join("="),
+    domain: hostname,
+    path: "/",
+    expires: -1,
+    secure: true,
+    httpOnly: true,
+  };
+  return name ? [cookie] : [];
+}
+
+/** For a request of the host: the value of its Cookie header. */
+export async function cookieHeader(url: URL): Promise<string> {
+  return (await all())
+    .filter((cookie) => isSentTo(cookie, url))
+    .map(({ name, value }) => `${name}=${value}`)
+    .join("; ");
+}
+
+export async function keepCookies(url: URL, lines: readonly string[]): Promise<void> {
+  for (const line of lines) {
+    const cookie = parseSetCookie(line, url);
+    if (cookie) await put(cookie);
+  }
+}
+
+/** The host's view of the store that windows and requests share. */
+export const cookies = {
+  async get({ url, domain, name }: CookiesGetFilter): Promise<RealCookie[]> {
+    const found = (await all()).filter(
+      (cookie) =>
+        (name === undefined || cookie.name === name) &&
+        (domain === undefined || `.${cookie.domain}`.endsWith(`.${domain.replace(/^\./, "")}`)) &&
+        (url === undefined || isSentTo(cookie, new URL(url))),
+    );
+    return found.map(({ expires, sameSite, ...cookie }) => ({
+      ...cookie,
+      hostOnly: !cookie.domain.startsWith("."),
+      session: expires < 0,
+      ...(expires >= 0 && { expirationDate: expires }),
+      sameSite: SAME_SITE[sameSite ?? "unspecified"],
+    }));
+  },
+  async remove(address, name): Promise<void> {
+    const { hostname } = new URL(address);
+    const found = (await all()).filter((cookie) => cookie.name === name && domainMatches(cookie, hostname));
+    for (const cookie of found) await put({ ...cookie, value: "", expires: 0 });
+  },
+} satisfies Pick<RealCookies, "get" | "remove">;
+
+const SAME_SITE = { Strict: "strict", Lax: "lax", None: "no_restriction", unspecified: "unspecified" } as const;

@@ -1,0 +1,46 @@
+import { EventEmitter } from "node:events";
+import type { IpcMain } from "electron";
+import { pressAccelerator } from "./menu";
+import type { HostMessage, PageMessage } from "./page-shell";
+import type { WebContents } from "./web-contents";
+
+type Handler = Parameters<IpcMain["handle"]>[1];
+
+const handlers = new Map<string, Handler>();
+
+class MainIpc extends EventEmitter implements Pick<IpcMain, "handle" | "removeHandler"> {
+  handle(channel: string, handler: Handler): void {
+    if (handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
+    handlers.set(channel, handler);
+  }
+
+  removeHandler(channel: string): void {
+    handlers.delete(channel);
+  }
+}
+
+export const ipcMain = new MainIpc();
+
+export function receiveFromPage(sender: WebContents, message: PageMessage, reply: (answer: HostMessage) => void): void {
+  if (message.kind === "accelerator") {
+    pressAccelerator(message.keys);
+    return;
+  }
+  const event = { sender, senderFrame: sender.mainFrame } as unknown as Parameters<Handler>[0];
+  if (message.kind === "send") ipcMain.emit(message.channel, event, ...message.args);
+  else void answerInvoke(event, message).then(reply);
+}
+
+async function answerInvoke(
+  event: Parameters<Handler>[0],
+  { id, channel, args }: Extract<PageMessage, { kind: "invoke" }>,
+): Promise<HostMessage> {
+  try {
+    const handler = handlers.get(channel);
+    if (!handler) throw new Error(`No handler registered for '${channel}'`);
+    // Throws for what can't cross, as the real shell does.
+    return { kind: "answer", id, value: structuredClone(await handler(event, ...args)) };
+  } catch (error) {
+    return { kind: "answer", id, error: `Error invoking remote method '${channel}': ${error}` };
+  }
+}

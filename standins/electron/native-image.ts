@@ -1,0 +1,38 @@
+import { readFileSync } from "node:fs";
+import type { NativeImage as RealImage } from "electron";
+import { pngSize, scalePng } from "./png";
+
+export class NativeImage implements Pick<RealImage, "toPNG" | "getSize" | "isEmpty"> {
+  constructor(
+    private readonly png: Buffer,
+    /** Tests tell icons apart by it. */
+    readonly path = "",
+  ) {}
+
+  toPNG(): Buffer {
+    return this.png;
+  }
+
+  getSize() {
+    return this.isEmpty() ? { width: 0, height: 0 } : pngSize(this.png);
+  }
+
+  isEmpty(): boolean {
+    return this.png.length === 0;
+  }
+
+  resize({ width }: { width: number }): NativeImage {
+    return new NativeImage(scalePng(this.png, width));
+  }
+}
+
+export const nativeImage = {
+  createFromPath(path: string): NativeImage {
+    try {
+      return new NativeImage(readFileSync(path), path);
+    } catch {
+      return new NativeImage(Buffer.alloc(0), path);
+    }
+  },
+  createEmpty: () => new NativeImage(Buffer.alloc(0)),
+};

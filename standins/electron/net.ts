@@ -1,0 +1,148 @@
+import { EventEmitter } from "node:events";
+import { request as httpRequest, type IncomingMessage, type ClientRequest as NodeRequest } from "node:http";
+import { Agent, request as httpsRequest, type RequestOptions } from "node:https";
+import type { ClientRequestConstructorOptions, ClientRequest as RealRequest } from "electron";
+import { cookieHeader, keepCookies } from "./cookies";
+import { WORLD } from "./settings";
+
+const MAX_REDIRECTS = 20;
+const FAILURES: Record<string, string> = {
+  ECONNREFUSED: "net::ERR_CONNECTION_REFUSED",
+  ECONNRESET: "net::ERR_CONNECTION_RESET",
+  ENOTFOUND: "net::ERR_NAME_NOT_RESOLVED",
+  EAI_AGAIN: "net::ERR_NAME_NOT_RESOLVED",
+  ETIMEDOUT: "net::ERR_CONNECTION_TIMED_OUT",
+};
+
+const agent = new Agent({ keepAlive: true });
+
+/** The host's HTTP client: the cookies and the name resolution of the windows. */
+export class ClientRequest
+  extends EventEmitter
+  implements Pick<RealRequest, "setHeader" | "abort" | "followRedirect" | "chunkedEncoding">
+{
+  chunkedEncoding = false;
+  private readonly options: ClientRequestConstructorOptions;
+  private readonly headers: Record<string, string> = {};
+  private readonly body: Buffer[] = [];
+  private request: NodeRequest | undefined;
+  private hops = 0;
+  private aborted = false;
+  private follows = false;
+
+  constructor(options: ClientRequestConstructorOptions | string) {
+    super();
+    this.options = typeof options === "string" ? { url: options } : options;
+    // Throws at once for what is no address.
+    new URL(this.options.url ?? "");
+    for (const [name, value] of Object.entries(this.options.headers ?? {})) this.setHeader(name, String(value));
+  }
+
+  setHeader(name: string, value: string): void {
+    this.headers[name.toLowerCase()] = value;
+  }
+
+  write(chunk: string | Buffer): boolean {
+    this.body.push(Buffer.from(chunk as string));
+    return true;
+  }
+
+  end(chunk?: string | Buffer): this {
+    if (chunk) this.write(chunk);
+    void this.send(new URL(this.options.url ?? ""), this.options.method ?? "GET", Buffer.concat(this.body));
+    return this;
+  }
+
+  abort(): void {
+    if (this.aborted) return;
+    this.aborted = true;
+    this.request?.destroy();
+    process.nextTick(() => this.emit("abort"));
+  }
+
+  /** Only while "redirect" is being told. */
+  followRedirect(): void {
+    this.follows = true;
+  }
+
+  private get usesCookies(): boolean {
+    return this.options.useSessionCookies === true || this.options.credentials === "include";
+  }
+
+  private async send(url: URL, method: string, body: Buffer): Promise<void> {
+    try {
+      const cookie = this.usesCookies ? await cookieHeader(url) : "";
+      if (this.aborted) return;
+      const headers: Record<string, string> = { "user-agent": "Chromium", ...this.headers };
+      if (cookie) headers.cookie = cookie;
+      if (this.options.cache && this.options.cache !== "default") headers["cache-control"] ??= "no-cache";
+      if (body.length > 0) headers["content-length"] = String(body.length);
+      const request = start(url, { method, headers });
+      this.request = request;
+      let isAnswered = false;
+      request.on("error", (error: NodeJS.ErrnoException) => {
+        // The server had closed the kept connection meanwhile: nothing was lost but time.
+        const isStale = request.reusedSocket && error.code === "ECONNRESET" && !isAnswered;
+        if (isStale && !this.aborted) void this.send(url, method, body);
+        else this.fail(error);
+      });
+      request.on("response", (response) => {
+        isAnswered = true;
+        void this.receive(url, method, body, response);
+      });
+      request.end(body);
+    } catch (error) {
+      this.fail(error as Error);
+    }
+  }
+
+  private async receive(url: URL, method: string, body: Buffer, response: IncomingMessage): Promise<void> {
+    const { statusCode: status = 0, headers } = response;
+    const isRedirect = [301, 302, 303, 307, 308].includes(status) && headers.location;
+    if (this.usesCookies && headers["set-cookie"]) {
+      // The host must see the session in the store before it reads the answer.
+      await keepCookies(url, headers["set-cookie"]).catch(() => {});
+    }
+    if (this.aborted) return;
+    if (!isRedirect) {
+      this.emit("response", response);
+      return;
+    }
+    response.resume();
+    const target = new URL(headers.location ?? "", url);
+    const turnsToGet = status === 303 || (status < 303 && method === "POST");
+    const nextMethod = turnsToGet ? "GET" : method;
+    this.follows = this.options.redirect !== "manual" && this.options.redirect !== "error";
+    this.emit("redirect", status, nextMethod, target.href, headers);
+    if (this.aborted) return;
+    if (!this.follows) this.fail(new Error("Redirect was cancelled"));
+    else if (++this.hops > MAX_REDIRECTS) this.fail(new Error("net::ERR_TOO_MANY_REDIRECTS"));
+    else await this.send(target, nextMethod, turnsToGet ? Buffer.alloc(0) : body);
+  }
+
+  private fail(error: NodeJS.ErrnoException): void {
+    if (this.aborted) return;
+    const isCertificate = /CERT|SIGNED/.test(error.code ?? "");
+    const text = isCertificate ? "net::ERR_CERT_AUTHORITY_INVALID" : FAILURES[error.code ?? ""];
+    this.emit("error", new Error(text ?? error.message));
+  }
+}
+
+/** Names that end in `.test` lead to the world's port, where its own certificate counts; the checks stay. */
+function start(url: URL, options: RequestOptions): NodeRequest {
+  if (url.protocol === "http:") return httpRequest(url, options);
+  if (url.protocol !== "https:") throw new Error("net::ERR_UNKNOWN_URL_SCHEME");
+  if (!WORLD || !url.hostname.endsWith(".test")) return httpsRequest(url, { ...options, agent });
+  return httpsRequest({
+    ...options,
+    agent,
+    host: "127.0.0.1",
+    port: WORLD.port,
+    path: url.pathname + url.search,
+    servername: url.hostname,
+    ca: WORLD.ca,
+    headers: { ...options.headers, host: url.host },
+  });
+}
+
+export const net = { request: (options: ClientRequestConstructorOptions | string) => new ClientRequest(options) };

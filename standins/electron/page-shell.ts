@@ -1,0 +1,109 @@
+/** What the page's side is told when a document begins. */
+export interface PageSetUp {
+  /** Proves that a message comes from here and not from a frame inside the page. */
+  token: string;
+  argv: string[];
+  platform: string;
+  accelerators: string[];
+}
+
+/** Page to host. */
+export type PageMessage =
+  | { kind: "invoke"; id: number; channel: string; args: unknown[] }
+  | { kind: "send"; channel: string; args: unknown[] }
+  | { kind: "accelerator"; keys: string };
+
+/** Host to page. */
+export type HostMessage =
+  | { kind: "push"; channel: string; args: unknown[] }
+  | { kind: "answer"; id: number; value?: unknown; error?: string }
+  | { kind: "accelerators"; keys: string[] };
+
+type PageScript = (require: (name: string) => unknown, process: object, module: object, exports: object) => void;
+type Listener = (event: object, ...args: unknown[]) => void;
+
+/**
+ * The page's side of the shell, and the page script that runs on it. It is sent to the browser as text, so it uses
+ * nothing from outside itself.
+ */
+export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
+  const page = window as unknown as Record<string, unknown>;
+  const post = page.__shellPost as (text: string) => void;
+  delete page.__shellPost;
+  if (window !== window.top) return;
+
+  const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Listener[]>();
+  let accelerators = new Set(setUp.accelerators);
+  let lastId = 0;
+
+  const send = (message: PageMessage) => post(setUp.token + JSON.stringify(message));
+  const ipcRenderer = {
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastId;
+        // Throws for what can't cross, as the real shell does.
+        send({ kind: "invoke", id, channel, args: structuredClone(args) });
+        answers.set(id, { resolve, reject });
+      }),
+    send: (channel: string, ...args: unknown[]) => send({ kind: "send", channel, args: structuredClone(args) }),
+    on(channel: string, listener: Listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      return ipcRenderer;
+    },
+    removeListener(channel: string, listener: Listener) {
+      const left = (listeners.get(channel) ?? []).filter((other) => other !== listener);
+      listeners.set(channel, left);
+      return ipcRenderer;
+    },
+  };
+
+  function receive(message: HostMessage): void {
+    if (message.kind === "push") {
+      for (const listener of listeners.get(message.channel) ?? []) listener({ sender: ipcRenderer }, ...message.args);
+    } else if (message.kind === "answer") {
+      const waiting = answers.get(message.id);
+      answers.delete(message.id);
+      if (message.error === undefined) waiting?.resolve(message.value);
+      else waiting?.reject(new Error(message.error));
+    } else {
+      accelerators = new Set(message.keys);
+    }
+  }
+
+  let parts: string[] | undefined;
+  define("__shellDeliver", (part: string, isFirst: boolean, isLast: boolean) => {
+    if (isFirst) parts = [];
+    parts?.push(part);
+    if (!isLast || !parts) return;
+    const messages = JSON.parse(parts.join("")) as HostMessage[];
+    parts = undefined;
+    for (const message of messages) receive(message);
+  });
+
+  // The page comes first: a key that it uses itself does not reach the menu.
+  addEventListener("keydown", (event) => {
+    const { ctrlKey, metaKey, shiftKey, altKey, key } = event;
+    const held = [ctrlKey && "ctrl", metaKey && "meta", altKey && "alt", shiftKey && "shift"].filter(Boolean);
+    const keys = [...held, key.toLowerCase()].join("+");
+    if (event.defaultPrevented || !accelerators.has(keys)) return;
+    event.preventDefault();
+    send({ kind: "accelerator", keys });
+  });
+
+  const contextBridge = {
+    exposeInMainWorld: (name: string, api: unknown) => define(name, freeze(api), true),
+  };
+  const module = { exports: {} };
+  const process = { argv: setUp.argv, platform: setUp.platform, env: {} };
+  pageScript(() => ({ ipcRenderer, contextBridge }), process, module, module.exports);
+
+  function define(name: string, value: unknown, enumerable = false): void {
+    Object.defineProperty(window, name, { value, enumerable });
+  }
+
+  function freeze(value: unknown): unknown {
+    if (typeof value === "object" && value !== null) for (const part of Object.values(value)) freeze(part);
+    return Object.freeze(value);
+  }
+}

@@ -1,0 +1,29 @@
+import { readFileSync } from "node:fs";
+
+/** How the program's starter wants the shell; the starter also found the browser. */
+export interface ShellSettings {
+  chromium: string;
+  headless?: boolean;
+  /** Opens the browser's debugging port, by which a test drives the page. */
+  debugPort?: boolean;
+  /** Base64 key of a secure storage for one test; without it the shell has none, as no key store stands behind it. */
+  secureKey?: string;
+  /** ms by which host and page are ahead of the real time. */
+  clockOffset?: number;
+}
+
+export const SETTINGS: ShellSettings = JSON.parse(process.env.KESTROVA_SHELL ?? '{"chromium":"chromium"}');
+// The host's children need not know, least of all the key.
+delete process.env.KESTROVA_SHELL;
+
+const { KESTROVA_WORLD_PORT, KESTROVA_WORLD_CA, KESTROVA_WORLD_SPKI, KESTROVA_WORLD_SESSION } = process.env;
+
+/** Where the names that end in `.test` lead, and the one certificate that is trusted there. */
+export const WORLD = KESTROVA_WORLD_PORT
+  ? {
+      port: Number(KESTROVA_WORLD_PORT),
+      ca: readFileSync(KESTROVA_WORLD_CA ?? "", "utf8"),
+      spkiHash: KESTROVA_WORLD_SPKI ?? "",
+      session: KESTROVA_WORLD_SESSION,
+    }
+  : undefined;

@@ -1,0 +1,34 @@
+import { EventEmitter } from "node:events";
+import type { Tray as RealTray } from "electron";
+import type { Menu } from "./menu";
+import type { NativeImage } from "./native-image";
+
+/** No system shows it: tests read it, click it and choose from its menu. */
+export class Tray extends EventEmitter implements Pick<RealTray, "setToolTip" | "destroy" | "isDestroyed"> {
+  static readonly all = new Set<Tray>();
+  tooltip = "";
+  menu: Menu | null = null;
+
+  constructor(public image: NativeImage) {
+    super();
+    Tray.all.add(this);
+  }
+
+  setImage(image: NativeImage): void {
+    this.image = image;
+  }
+
+  setToolTip(text: string): void {
+    this.tooltip = text;
+  }
+
+  setContextMenu(menu: Menu | null): void {
+    this.menu = menu;
+  }
+
+  destroy(): void {
+    Tray.all.delete(this);
+  }
+
+  isDestroyed = (): boolean => !Tray.all.has(this);
+}

@@ -1,0 +1,156 @@
+import { EventEmitter } from "node:events";
+import { readFileSync } from "node:fs";
+import { pathToFileURL } from "node:url";
+import type { WebContents as RealWebContents, Rectangle, WebPreferences } from "electron";
+import { BLANK, type BrowserPage, chromium } from "./chromium";
+import { shiftClock } from "./clock-shift";
+import { guardNavigation } from "./guards";
+import { receiveFromPage } from "./ipc";
+import { accelerators } from "./menu";
+import { NativeImage } from "./native-image";
+import { Outbox } from "./outbox";
+import { pageShell } from "./page-shell";
+import { SETTINGS } from "./settings";
+
+type WindowOpenHandler = Parameters<RealWebContents["setWindowOpenHandler"]>[0];
+
+/** The content of one window: a page of the browser, opened anew when the user closed it and the window lives on. */
+export class WebContents
+  extends EventEmitter
+  implements Pick<RealWebContents, "send" | "loadURL" | "loadFile" | "getURL" | "closeDevTools">
+{
+  /** The only frame that is ever answered, so a request's sender is either this object or nobody. */
+  readonly mainFrame = { parent: null, url: "" };
+  /** Absent until the browser has one, and again when the user closed it. */
+  page: BrowserPage | undefined;
+  private opening: Promise<BrowserPage> | undefined;
+  private address = "";
+  private openHandler: WindowOpenHandler = () => ({ action: "deny" });
+  private readonly outbox = new Outbox(() => this.page?.session);
+
+  constructor(private readonly preferences: WebPreferences) {
+    super();
+  }
+
+  /** The page, once it can be given something to show. */
+  open(): Promise<BrowserPage> {
+    this.opening ??= this.prepare();
+    return this.opening;
+  }
+
+  /** The user closed it under the window. */
+  lose(): void {
+    this.page = undefined;
+    this.opening = undefined;
+  }
+
+  async close(): Promise<void> {
+    const page = await this.opening?.catch(() => undefined);
+    this.lose();
+    if (page) await chromium.closePage(page);
+  }
+
+  async loadURL(address: string): Promise<void> {
+    this.address = address;
+    const { session } = await this.open();
+    const { errorText } = await session.send("Page.navigate", { url: address });
+    if (errorText) throw new Error(`${errorText} loading '${address}'`);
+  }
+
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(pathToFileURL(path).href);
+  }
+
+  /** Shows again what the window showed when its page was lost. */
+  async reopen(): Promise<void> {
+    if (!this.opening && this.address) await this.loadURL(this.address).catch(() => {});
+  }
+
+  getURL(): string {
+    return this.mainFrame.url;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    // Throws for what can't cross, as the real shell does.
+    this.outbox.post({ kind: "push", channel, args: structuredClone(args) });
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.openHandler = handler;
+  }
+
+  async capturePage(rect?: Rectangle): Promise<NativeImage> {
+    const { session } = await this.open();
+    const clip = rect && { ...rect, scale: 1 };
+    const { data } = await session.send("Page.captureScreenshot", { format: "png", clip });
+    return new NativeImage(Buffer.from(data, "base64"));
+  }
+
+  async executeJavaScript(code: string): Promise<unknown> {
+    const { session } = await this.open();
+    const wanted = { expression: code, awaitPromise: true, returnByValue: true, userGesture: true };
+    const { result, exceptionDetails } = await session.send("Runtime.evaluate", wanted);
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** There are none to close: the browser's own tools belong to whoever develops here. */
+  closeDevTools(): void {}
+
+  updateAccelerators(): void {
+    this.outbox.post({ kind: "accelerators", keys: accelerators() });
+  }
+
+  private async prepare(): Promise<BrowserPage> {
+    const page = await chromium.openPage();
+    const { session } = page;
+    const token = crypto.randomUUID();
+    session.on("Runtime.bindingCalled", ({ payload }) => {
+      if (!payload.startsWith(token)) return;
+      receiveFromPage(this, JSON.parse(payload.slice(token.length)), (answer) => this.outbox.post(answer));
+    });
+    session.on("Runtime.consoleAPICalled", () => {
+      // The browser would keep everything that the page ever logged.
+      void session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId || frame.url === BLANK) return;
+      this.mainFrame.url = frame.url;
+      this.emit("did-navigate", {}, frame.url, 200, "");
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== page.targetId) return;
+      this.mainFrame.url = url;
+      this.emit("did-navigate-in-page", {}, url, true);
+    });
+    session.on("Page.loadEventFired", () => {
+      if (!this.mainFrame.url) return;
+      this.emit("did-frame-finish-load", {}, true);
+      this.emit("did-finish-load", {});
+    });
+    session.on("Page.windowOpen", ({ url }) => {
+      this.openHandler({ url } as Parameters<WindowOpenHandler>[0]);
+    });
+    session.on("Inspector.targetCrashed", () =>
+      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 }),
+    );
+    // One round trip for all of it: the commands keep their order.
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Runtime.addBinding", { name: "__shellPost" }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: this.pageSource(token) }),
+      guardNavigation(this, page, () => this.address),
+    ]);
+    this.page = page;
+    return page;
+  }
+
+  private pageSource(token: string): string {
+    const { preload, additionalArguments = [] } = this.preferences;
+    const setUp = { token, argv: additionalArguments, platform: process.platform, accelerators: accelerators() };
+    const script = preload ? readFileSync(preload, "utf8") : "";
+    const clock = SETTINGS.clockOffset === undefined ? "" : `(${shiftClock})(${SETTINGS.clockOffset});`;
+    return `${clock}(${pageShell})(${JSON.stringify(setUp)}, function (require, process, module, exports) {${script}\n});`;
+  }
+}

@@ -1,0 +1,240 @@
+import { HOSTS } from "../../src/page-api/hosts";
+import type { Answer } from "../http";
+import type { PriceProcess } from "../market";
+import { bucketEnd, type Timeframe } from "../market/bars";
+import { type Book, bookAt } from "../market/book";
+import type { Listing } from "../market/listings";
+import { tradesBetween } from "../market/tape";
+import type { Bar, Clock } from "../types";
+import { changesOf, levelTexts } from "./levels";
+import { barsIn, pairOf, priceText, sizeText } from "./pairs";
+import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
+
+const TIMEFRAMES: Record<string, Timeframe> = {
+  "1m": "M1",
+  "5m": "M5",
+  "15m": "M15",
+  "30m": "M30",
+  "1h": "H1",
+  "4h": "H4",
+  "1d": "D1",
+  "1w": "W1",
+  "1M": "MN",
+};
+const DEPTH_MS = 100;
+
+export interface Binance extends Venue {
+  /** Leaves out the next update of every order book, so that its followers notice a gap. */
+  skipDiff(): void;
+}
+
+export function createBinance(market: PriceProcess, clock: Clock): Binance {
+  const books = new Map<string, DepthBook>();
+  const bookOf = (listing: Listing) => {
+    const known = books.get(listing.name) ?? new DepthBook(market, clock, listing);
+    books.set(listing.name, known);
+    return known;
+  };
+
+  function rest(path: string, query: URLSearchParams): Answer {
+    const symbol = query.get("symbol");
+    const listing = pairOf(market, symbol);
+    if (!listing) return refusal(-1121, "Invalid symbol.");
+    if (path === "/api/v3/ticker/bookTicker") {
+      const { bids, asks } = bookAt(market, listing.name, market.nowOf(listing.name), 1);
+      const [[bid, bidSize] = [0, 0]] = bids;
+      const [[ask, askSize] = [0, 0]] = asks;
+      return {
+        body: {
+          symbol,
+          bidPrice: priceText(listing, bid),
+          bidQty: sizeText(listing, bidSize),
+          askPrice: priceText(listing, ask),
+          askQty: sizeText(listing, askSize),
+        },
+      };
+    }
+    if (path === "/api/v3/depth") return { body: bookOf(listing).snapshot(Number(query.get("limit") ?? 100)) };
+    if (path === "/api/v3/klines") return klines(listing, query);
+    return { status: 404 };
+  }
+
+  function klines(listing: Listing, query: URLSearchParams): Answer {
+    const timeframe = TIMEFRAMES[query.get("interval") ?? ""];
+    const limit = Number(query.get("limit") ?? 500);
+    const [from, to] = [query.get("startTime"), query.get("endTime")].map((text) => text ?? undefined);
+    if (!timeframe) return refusal(-1120, "Invalid interval.");
+    if (!(limit >= 1 && limit <= 1000)) return refusal(-1100, "Illegal characters found in parameter 'limit'.");
+    if ([from, to].some((time) => time !== undefined && !isWholeNumber(time))) return refusal(-1100, "Illegal time.");
+    let bars: Bar[];
+    if (from === undefined) {
+      bars = barsIn(market, listing.name, timeframe, { limit, to: to === undefined ? undefined : Number(to) });
+    } else {
+      // From a starting point the oldest come first, so look no further than they can reach.
+      const reach = Number(from) + limit * bucketEnd(timeframe, 0);
+      const end = Math.min(to === undefined ? reach : Number(to), reach);
+      bars = barsIn(market, listing.name, timeframe, { limit: limit + 1, from: Number(from), to: end }).slice(0, limit);
+    }
+    return { body: bars.map((bar) => klineRow(listing, timeframe, bar)) };
+  }
+
+  function open(path: string, socket: Feeds) {
+    const [, symbol = "", stream = ""] = /^\/ws\/(\w+)@(.+)$/.exec(path) ?? [];
+    const listing = pairOf(market, symbol.toUpperCase());
+    if (!listing) return undefined;
+    const timeframe = stream.startsWith("kline_") && TIMEFRAMES[stream.slice(6)];
+    if (timeframe) socket.onEnd(followKlines(listing, timeframe, socket));
+    else if (stream === "trade") socket.onEnd(followTrades(listing, socket));
+    else if (stream === "depth@100ms") socket.onEnd(bookOf(listing).follow(socket));
+    else if (stream === "depth20@100ms") socket.onEnd(followTop(listing, socket));
+    return undefined;
+  }
+
+  function followKlines(listing: Listing, timeframe: string, socket: Feeds): () => void {
+    let latest: number | undefined;
+    const push = ([time, o, h, l, c, v]: Bar, closed: boolean) =>
+      socket.send({
+        e: "kline",
+        E: clock.now(),
+        s: symbolOf(listing),
+        k: {
+          t: time * 1000,
+          o: priceText(listing, o),
+          h: priceText(listing, h),
+          l: priceText(listing, l),
+          c: priceText(listing, c),
+          v: sizeText(listing, v),
+          x: closed,
+        },
+      });
+    const update = () => {
+      const [before, running] = market.bars(listing.name, timeframe, 2);
+      if (!before || !running) return;
+      if (latest !== undefined && latest !== running[0]) push(before, true);
+      latest = running[0];
+      push(running, false);
+    };
+    update();
+    return clock.every(250, update);
+  }
+
+  function followTrades(listing: Listing, socket: Feeds): () => void {
+    let seen = market.nowOf(listing.name);
+    return clock.every(DEPTH_MS, () => {
+      const now = market.nowOf(listing.name);
+      for (const { id, price, size, side, time } of tradesBetween(market, listing.name, seen + 1, now)) {
+        const [p, q] = [priceText(listing, price), sizeText(listing, size)];
+        socket.send({ e: "trade", E: now, s: symbolOf(listing), t: id, p, q, T: time, m: side === "sell" });
+      }
+      seen = now;
+    });
+  }
+
+  function followTop(listing: Listing, socket: Feeds): () => void {
+    const push = () => {
+      const { bids, asks } = bookAt(market, listing.name, market.nowOf(listing.name), 20);
+      socket.send({ lastUpdateId: clock.now(), bids: levelTexts(listing, bids), asks: levelTexts(listing, asks) });
+    };
+    push();
+    return clock.every(DEPTH_MS, push);
+  }
+
+  return {
+    ...createVenue({ host: HOSTS.binanceRest, rest, open }),
+    skipDiff() {
+      for (const book of books.values()) book.skipNext = true;
+    },
+  };
+}
+
+/** One book for all who follow it, numbered so that they can join a snapshot with the updates after it. */
+class DepthBook {
+  skipNext = false;
+  private readonly followers = new Set<Feeds>();
+  private book: Book = { bids: new Map(), asks: new Map() };
+  private lastUpdateId: number;
+  private endTimer: (() => void) | undefined;
+
+  constructor(
+    private readonly market: PriceProcess,
+    private readonly clock: Clock,
+    private readonly listing: Listing,
+  ) {
+    this.lastUpdateId = clock.now();
+  }
+
+  follow(socket: Feeds): () => void {
+    if (this.followers.size === 0) this.advance();
+    this.followers.add(socket);
+    this.endTimer ??= this.clock.every(DEPTH_MS, () => this.push());
+    return () => {
+      this.followers.delete(socket);
+      if (this.followers.size > 0) return;
+      this.endTimer?.();
+      this.endTimer = undefined;
+    };
+  }
+
+  snapshot(limit: number) {
+    if (this.followers.size === 0) this.advance();
+    const { bids, asks } = this.book;
+    return {
+      lastUpdateId: this.lastUpdateId,
+      bids: levelTexts(this.listing, bids).slice(0, limit),
+      asks: levelTexts(this.listing, asks).slice(0, limit),
+    };
+  }
+
+  private push(): void {
+    const first = this.lastUpdateId + 1;
+    const { bids, asks } = this.advance();
+    if (bids.size + asks.size === 0) return;
+    if (this.skipNext) {
+      this.skipNext = false;
+      return;
+    }
+    const [b, a] = [levelTexts(this.listing, bids), levelTexts(this.listing, asks)];
+    const update = {
+      e: "depthUpdate",
+      E: this.clock.now(),
+      s: symbolOf(this.listing),
+      U: first,
+      u: this.lastUpdateId,
+      b,
+      a,
+    };
+    for (const follower of this.followers) follower.send(update);
+  }
+
+  private advance(): Book {
+    const next = bookAt(this.market, this.listing.name, this.market.nowOf(this.listing.name));
+    const changes = { bids: changesOf(this.book.bids, next.bids), asks: changesOf(this.book.asks, next.asks) };
+    this.book = next;
+    this.lastUpdateId += changes.bids.size + changes.asks.size;
+    return changes;
+  }
+}
+
+const symbolOf = (listing: Listing) => `${listing.name}T`;
+const refusal = (code: number, msg: string): Answer => ({ status: 400, body: { code, msg } });
+
+function klineRow(listing: Listing, timeframe: Timeframe, [time, o, h, l, c, v]: Bar): (string | number)[] {
+  const typical = (h + l + c) / 3;
+  // Buyers lead in a rising candle.
+  const bought = v * (0.5 + (h > l ? (0.3 * (c - o)) / (h - l) : 0));
+  const close = bucketEnd(timeframe, time * 1000);
+  return [
+    time * 1000,
+    priceText(listing, o),
+    priceText(listing, h),
+    priceText(listing, l),
+    priceText(listing, c),
+    sizeText(listing, v),
+    close - 1,
+    (v * typical).toFixed(2),
+    Math.ceil(v / (listing.dailyVolume / 700_000)),
+    sizeText(listing, bought),
+    (bought * typical).toFixed(2),
+    "0",
+  ];
+}

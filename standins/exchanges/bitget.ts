@@ -1,0 +1,185 @@
+import { HOSTS } from "../../src/page-api/hosts";
+import type { Answer } from "../http";
+import type { PriceProcess } from "../market";
+import { type Book, bookAt } from "../market/book";
+import type { Listing } from "../market/listings";
+import { tradesBefore, tradesBetween } from "../market/tape";
+import type { Bar, Clock } from "../types";
+import { changesOf, levelTexts } from "./levels";
+import { barsIn, pairOf, priceText, sizeText } from "./pairs";
+import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
+
+/** Written differently for spot and futures; days, weeks and months are cut in UTC. */
+const SPOT = { "1min": "M1", "5min": "M5", "15min": "M15", "30min": "M30", "1h": "H1", "4h": "H4" };
+const FUTURES = { "1m": "M1", "5m": "M5", "15m": "M15", "30m": "M30", "1H": "H1", "4H": "H4" };
+const LONG = { "1Dutc": "D1", "1Wutc": "W1", "1Mutc": "MN" };
+const BOOK_SIZES: Record<string, number> = { books5: 5, books15: 15, books: 400 };
+const SHARE = 0.4;
+
+export interface BitgetFaults {
+  /** How far the time of every price lies behind. */
+  staleMs: number;
+  /** One candle of every answer has its high below its close. */
+  badCandle: boolean;
+  /** One candle in the middle of every answer is left out. */
+  missingCandle: boolean;
+}
+
+export interface Bitget extends Venue {
+  readonly data: BitgetFaults;
+}
+
+interface Channel {
+  instType: string;
+  channel: string;
+  instId: string;
+}
+
+export function createBitget(market: PriceProcess, clock: Clock): Bitget {
+  const data: BitgetFaults = { staleMs: 0, badCandle: false, missingCandle: false };
+
+  function rest(path: string, query: URLSearchParams): Answer {
+    const symbol = query.get("symbol");
+    const listing = pairOf(market, symbol);
+    const [, area, route = ""] = /^\/api\/v2\/(spot|mix)\/market\/([\w-]+)$/.exec(path) ?? [];
+    const futures = area === "mix";
+    if (!area) return { status: 404, body: { code: "40404", msg: "Request URL NOT FOUND" } };
+    if (futures && query.get("productType") !== "USDT-FUTURES") return refusal("400172", "productType error");
+    if (listing?.kind !== "crypto") return refusal("40034", `Parameter ${symbol} does not exist`);
+    if (route === (futures ? "ticker" : "tickers")) return success([{ symbol, ...ticker(listing, futures) }]);
+    if (route === "candles" || route === "history-candles") return candles(listing, futures, route, query);
+    if (route === "fills-history" && !futures) return fills(listing, query);
+    return { status: 404, body: { code: "40404", msg: "Request URL NOT FOUND" } };
+  }
+
+  const success = (rows: unknown[]): Answer => ({
+    body: { code: "00000", msg: "success", requestTime: clock.now() - data.staleMs, data: rows },
+  });
+
+  function ticker(listing: Listing, futures: boolean) {
+    const now = market.nowOf(listing.name);
+    const { bids, asks } = bookAt(market, listing.name, now, 1);
+    const last = market.quote(listing.name, now)?.last ?? 0;
+    return {
+      lastPr: priceText(listing, last),
+      bidPr: priceText(listing, bids.keys().next().value ?? last),
+      askPr: priceText(listing, asks.keys().next().value ?? last),
+      ...(futures ? { markPrice: priceText(listing, last) } : {}),
+      ts: String(clock.now() - data.staleMs),
+    };
+  }
+
+  function candles(listing: Listing, futures: boolean, route: string, query: URLSearchParams): Answer {
+    const granularities: Record<string, string> = { ...(futures ? FUTURES : SPOT), ...LONG };
+    const timeframe = granularities[query.get("granularity") ?? ""];
+    const limit = Number(query.get("limit") ?? 100);
+    const [from, to] = [query.get("startTime"), query.get("endTime")];
+    if (!timeframe) return refusal("400171", "Parameter verification failed");
+    if (!(limit >= 1 && limit <= (route === "candles" ? 1000 : 200))) return refusal("40020", "Parameter limit error");
+    if ([from, to].some((time) => time !== null && !isWholeNumber(time)))
+      return refusal("40020", "Parameter time error");
+    const bars = barsIn(market, listing.name, timeframe, {
+      limit,
+      from: from === null ? undefined : Number(from),
+      // Only candles that open before the end.
+      to: to === null ? undefined : Number(to) - 1,
+    });
+    const middle = bars.length >> 1;
+    if (data.missingCandle) bars.splice(middle, 1);
+    return success(
+      bars.map((bar, index) => candleRow(listing, data.badCandle && index === middle ? spoilt(bar) : bar)),
+    );
+  }
+
+  function fills(listing: Listing, query: URLSearchParams): Answer {
+    const before = query.get("idLessThan");
+    const limit = Math.min(1000, Number(query.get("limit") ?? 500));
+    const trades = tradesBefore(market, listing.name, limit, isWholeNumber(before) ? Number(before) : undefined);
+    return success(trades.map((trade) => ({ symbol: `${listing.name}T`, ...tradeRow(listing, trade) })));
+  }
+
+  function open(path: string, socket: Feeds) {
+    if (path !== "/v2/ws/public") return undefined;
+    return (text: string) => {
+      const message = JSON.parse(text) as { op?: string; args?: Channel[] };
+      if (message.op !== "subscribe") return;
+      for (const arg of message.args ?? []) {
+        const listing = pairOf(market, arg.instId);
+        const follow = arg.channel === "ticker" ? followTicker : arg.channel === "trade" ? followTrades : followBook;
+        const known = follow !== followBook || arg.channel in BOOK_SIZES;
+        if (listing?.kind !== "crypto" || !known) {
+          socket.send({ event: "error", arg, code: 30001, msg: `instType:${arg.instType} doesn't exist` });
+          continue;
+        }
+        socket.send({ event: "subscribe", arg });
+        socket.onEnd(follow(listing, arg, socket));
+      }
+    };
+  }
+
+  function followTicker(listing: Listing, arg: Channel, socket: Feeds): () => void {
+    const push = () => {
+      const entry = { instId: arg.instId, ...ticker(listing, true) };
+      socket.send({ action: "snapshot", arg, data: [entry], ts: clock.now() - data.staleMs });
+    };
+    push();
+    return clock.every(200, push);
+  }
+
+  function followTrades(listing: Listing, arg: Channel, socket: Feeds): () => void {
+    let seen = market.nowOf(listing.name);
+    return clock.every(100, () => {
+      const now = market.nowOf(listing.name);
+      const trades = tradesBetween(market, listing.name, seen + 1, now).reverse();
+      seen = now;
+      if (trades.length === 0) return;
+      const rows = trades.map((trade) => tradeRow(listing, trade));
+      socket.send({ action: "update", arg, data: rows, ts: clock.now() });
+    });
+  }
+
+  function followBook(listing: Listing, arg: Channel, socket: Feeds): () => void {
+    let book: Book | undefined;
+    let seq = 0;
+    const push = () => {
+      const now = market.nowOf(listing.name);
+      const next = bookAt(market, listing.name, now, BOOK_SIZES[arg.channel], SHARE);
+      const whole = !book || arg.channel !== "books";
+      const bids = whole || !book ? next.bids : changesOf(book.bids, next.bids);
+      const asks = whole || !book ? next.asks : changesOf(book.asks, next.asks);
+      book = next;
+      if (bids.size + asks.size === 0) return;
+      const entry = {
+        bids: levelTexts(listing, bids),
+        asks: levelTexts(listing, asks),
+        ts: String(clock.now()),
+        seq: ++seq,
+      };
+      socket.send({ action: whole ? "snapshot" : "update", arg, data: [entry], ts: clock.now() });
+    };
+    push();
+    return clock.every(200, push);
+  }
+
+  return { ...createVenue({ host: HOSTS.bitgetRest, rest, open }), data };
+}
+
+const refusal = (code: string, msg: string): Answer => ({ status: 400, body: { code, msg, data: null } });
+
+function tradeRow(listing: Listing, trade: { id: number; price: number; size: number; side: string; time: number }) {
+  return {
+    tradeId: String(trade.id),
+    price: priceText(listing, trade.price),
+    size: sizeText(listing, trade.size),
+    side: trade.side,
+    ts: String(trade.time),
+  };
+}
+
+function candleRow(listing: Listing, [time, open, high, low, close, volume]: Bar): string[] {
+  const prices = [open, high, low, close].map((price) => priceText(listing, price));
+  const quoteVolume = ((volume * (high + low + close)) / 3).toFixed(2);
+  return [String(time * 1000), ...prices, sizeText(listing, volume), quoteVolume];
+}
+
+const spoilt = ([time, open, , low, close, volume]: Bar): Bar => [time, open, low / 2, low, close, volume];

@@ -1,0 +1,21 @@
+import type { PriceProcess } from "../market";
+import type { Clock } from "../types";
+import { type Binance, createBinance } from "./binance";
+import { type Bitget, createBitget } from "./bitget";
+import { createOkx } from "./okx";
+import type { Venue } from "./venue";
+
+/** The public market data of three exchanges, out of the one price process. */
+export interface Exchanges {
+  readonly binance: Binance;
+  readonly bitget: Bitget;
+  readonly okx: Venue;
+}
+
+export function createExchanges({ clock, market }: { clock: Clock; market: PriceProcess }): Exchanges {
+  return {
+    binance: createBinance(market, clock),
+    bitget: createBitget(market, clock),
+    okx: createOkx(market, clock),
+  };
+}

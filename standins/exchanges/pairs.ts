@@ -1,0 +1,43 @@
+import type { PriceProcess } from "../market";
+import { ASSETS, type Listing } from "../market/listings";
+import type { Bar } from "../types";
+
+/** The pair's listing; the exchanges trade coins against USDT, and the euro besides. */
+export function pairOf(market: PriceProcess, symbol: string | null): Listing | undefined {
+  if (!symbol?.endsWith("USDT")) return undefined;
+  const listing = market.listing(symbol);
+  return listing?.kind === "crypto" || symbol === "EURUSDT" ? listing : undefined;
+}
+
+export function pairs(market: PriceProcess): { symbol: string; listing: Listing }[] {
+  return market.instruments
+    .filter(({ kind }) => kind === "crypto")
+    .map(({ name }) => ({ symbol: `${name}T`, listing: market.listing(name) as Listing }));
+}
+
+/** Coins per contract of a swap: a contract is worth some hundred dollars. */
+export function contractValue(listing: Listing): number {
+  const value = ASSETS.get(listing.assets[0])?.value ?? 1;
+  return Number((10 ** Math.round(Math.log10(400 / value))).toPrecision(1));
+}
+
+export interface Period {
+  limit: number;
+  /** ms; bars that open in between, both included. */
+  from?: number;
+  to?: number;
+}
+
+/** The newest bars of a period, ascending. */
+export function barsIn(market: PriceProcess, name: string, timeframe: string, { limit, from, to }: Period): Bar[] {
+  const bars = market.bars(name, timeframe, limit, to);
+  return from === undefined ? bars : bars.filter(([time]) => time * 1000 >= from);
+}
+
+export function priceText(listing: Listing, price: number): string {
+  return price.toFixed(listing.digits);
+}
+
+export function sizeText(listing: Listing, size: number): string {
+  return size.toFixed(listing.volumeDigits);
+}

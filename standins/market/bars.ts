@@ -1,0 +1,77 @@
+import { DAY, HOUR } from "./calendar";
+import { type PricePath, SIZES as STORED_SIZES } from "./path";
+import type { Node } from "./split";
+
+const MINUTE = 60_000;
+const WEEK = 7 * DAY;
+/** The first Monday since the epoch. */
+const MONDAY = 4 * DAY;
+
+/** Bar size in ms; 0 for months. */
+const SIZES = {
+  M1: MINUTE,
+  M5: 5 * MINUTE,
+  M15: 15 * MINUTE,
+  M30: 30 * MINUTE,
+  H1: HOUR,
+  H4: 4 * HOUR,
+  D1: DAY,
+  W1: WEEK,
+  MN: 0,
+};
+export type Timeframe = keyof typeof SIZES;
+export const isTimeframe = (text: string): text is Timeframe => Object.hasOwn(SIZES, text);
+
+/**
+ * Visits the bars of a timeframe from the newest that opens at or before `to` backwards, until the visitor answers
+ * false. Their times, and where days and weeks begin, are those of a clock that runs `hourOffset` hours ahead of UTC.
+ */
+export function walkBars(
+  path: PricePath,
+  timeframe: Timeframe,
+  to: number,
+  now: number,
+  hourOffset: number,
+  visit: (start: number, bar: Node) => boolean,
+): void {
+  const size = SIZES[timeframe];
+  const shift = hourOffset * HOUR;
+  if (STORED_SIZES.includes(size) && (!shift || size <= HOUR)) {
+    path.walkBack(size, to, now, (start, node) => visit(start + shift, node));
+    return;
+  }
+
+  // Other bars are put together from smaller ones, newest first.
+  const part = timeframe === "M30" ? SIZES.M15 : shift ? HOUR : DAY;
+  let bucket = bucketStart(timeframe, to + shift);
+  let whole: Node | undefined;
+  let goesOn = true;
+  path.walkBack(part, bucketEnd(timeframe, bucket) - 1 - shift, now, (start, node) => {
+    const own = bucketStart(timeframe, start + shift);
+    if (whole && own === bucket) {
+      whole = [node[0], Math.max(node[1], whole[1]), Math.min(node[2], whole[2]), whole[3], node[4] + whole[4], 0];
+      return true;
+    }
+    if (whole) goesOn = visit(bucket, whole);
+    bucket = own;
+    whole = node;
+    return goesOn;
+  });
+  if (whole && goesOn) visit(bucket, whole);
+}
+
+/** Weeks begin on Monday, months on the first. */
+function bucketStart(timeframe: Timeframe, at: number): number {
+  if (timeframe === "MN") {
+    const date = new Date(at);
+    return Date.UTC(date.getUTCFullYear(), date.getUTCMonth(), 1);
+  }
+  const origin = timeframe === "W1" ? MONDAY : 0;
+  return Math.floor((at - origin) / SIZES[timeframe]) * SIZES[timeframe] + origin;
+}
+
+export function bucketEnd(timeframe: Timeframe, start: number): number {
+  if (timeframe !== "MN") return start + SIZES[timeframe];
+  const date = new Date(start);
+  return Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 1);
+}

@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { createClock } from "../clock";
+import type { Bar } from "../types";
+import { createMarket } from ".";
+import { liquidationsBetween } from "./tape";
+
+const WEDNESDAY = Date.UTC(2026, 2, 11, 14, 37, 21, 300);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: WEDNESDAY });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const marketAt = (time = WEDNESDAY, seed = 7, alwaysOpen = false) => {
+  const clock = createClock(time);
+  clock.speed(0);
+  return { clock, market: createMarket({ seed, clock, alwaysOpen }) };
+};
+
+/** Puts small bars together the plain way. */
+function group(bars: Bar[], startOf: (time: number) => number): Bar[] {
+  const groups = new Map<number, Bar>();
+  for (const [time, open, high, low, close, volume] of bars) {
+    const start = startOf(time);
+    const whole = groups.get(start);
+    if (!whole) groups.set(start, [start, open, high, low, close, volume]);
+    else {
+      whole[2] = Math.max(whole[2], high);
+      whole[3] = Math.min(whole[3], low);
+      whole[4] = close;
+      whole[5] += volume;
+    }
+  }
+  return [...groups.values()];
+}
+
+const rounded = (bars: Bar[]) => bars.map((bar) => bar.map((value) => Number(value.toFixed(6))));
+
+describe("bars", () => {
+  const weekStart = (time: number) => Math.floor((time - 4 * 86_400) / 604_800) * 604_800 + 4 * 86_400;
+  const monthStart = (time: number) => {
+    const date = new Date(time * 1000);
+    return Date.UTC(date.getUTCFullYear(), date.getUTCMonth(), 1) / 1000;
+  };
+  const every = (seconds: number) => (time: number) => Math.floor(time / seconds) * seconds;
+
+  it.each([
+    ["M1", "M5", every(300)],
+    ["M1", "M30", every(1800)],
+    ["M1", "H1", every(3600)],
+    ["M15", "D1", every(86_400)],
+    ["H1", "W1", weekStart],
+    ["H4", "MN", monthStart],
+  ])("of %s add up to those of %s, the running one included", (small, large, startOf) => {
+    const { market } = marketAt();
+    market.move("BTCUSD", 250);
+    for (const name of ["EURUSD", "BTCUSDT"]) {
+      const whole = group(market.bars(name, small, 5000), startOf).slice(1);
+      expect(rounded(market.bars(name, large, whole.length))).toEqual(rounded(whole));
+    }
+  });
+
+  it("follow the clock of a broker ahead of UTC", () => {
+    const { market } = marketAt();
+    const hours = market.bars("EURUSD", "H1", 5000, undefined, 2);
+    expect(hours.at(-1)?.[0]).toBe(Date.UTC(2026, 2, 11, 16) / 1000);
+    const days = group(hours, every(86_400)).slice(1);
+    expect(rounded(market.bars("EURUSD", "D1", days.length, undefined, 2))).toEqual(rounded(days));
+    // Sunday evening in UTC is Monday morning there: no stub of a bar.
+    expect(new Set(days.map(([time]) => new Date(time * 1000).getUTCDay()))).toEqual(new Set([1, 2, 3, 4, 5]));
+  });
+
+  it("are sound and stay what they were when time has passed", () => {
+    const { clock, market } = marketAt();
+    const before = market.bars("XAUUSD", "M5", 300);
+    for (const [, open, high, low, close] of before) {
+      expect(high).toBeGreaterThanOrEqual(Math.max(open, close));
+      expect(low).toBeLessThanOrEqual(Math.min(open, close));
+      expect(low).toBeGreaterThan(0);
+    }
+    clock.set(WEDNESDAY + 3 * 3_600_000);
+    expect(market.bars("XAUUSD", "M5", 300, WEDNESDAY).slice(0, -1)).toEqual(before.slice(0, -1));
+    expect(marketAt().market.bars("XAUUSD", "M5", 300)).toEqual(before);
+    expect(marketAt(WEDNESDAY, 8).market.bars("XAUUSD", "M5", 300)).not.toEqual(before);
+  });
+
+  it("rest at weekends unless told otherwise", () => {
+    const saturday = Date.UTC(2026, 2, 14, 12);
+    const { market } = marketAt(saturday);
+    expect(market.isOpen("EURUSD")).toBe(false);
+    expect(market.bars("EURUSD", "H1", 1)[0]?.[0]).toBe(Date.UTC(2026, 2, 13, 21) / 1000);
+    expect(market.quote("EURUSD")?.bid).toBe(market.bars("EURUSD", "M1", 1)[0]?.[4]);
+    expect(market.isOpen("BTCUSD")).toBe(true);
+    expect(marketAt(saturday, 7, true).market.isOpen("EURUSD")).toBe(true);
+  });
+
+  it("of ten years ago come as fast as those of today", () => {
+    const { market } = marketAt();
+    market.bars("EURUSD", "M1", 5000);
+    vi.useRealTimers();
+    const started = performance.now();
+    expect(market.bars("EURUSD", "M1", 5000, Date.UTC(2016, 5, 1))).toHaveLength(5000);
+    // Some milliseconds on a quiet machine; walking there from today would take seconds.
+    expect(performance.now() - started).toBeLessThan(250);
+  });
+});
+
+describe("ticks", () => {
+  it("draw the same candle as the history does", () => {
+    const start = Date.UTC(2026, 2, 11, 14, 38);
+    const clock = createClock(start - 1);
+    const market = createMarket({ seed: 7, clock });
+    const prices: number[] = [];
+    const end = market.onTick("BTCUSD", ({ bid }) => prices.push(bid));
+    vi.advanceTimersByTime(60_000);
+    end();
+    const [, open, high, low, close] = market.bars("BTCUSD", "M1", 1, start)[0] as Bar;
+    expect([open, Math.max(open, ...prices), Math.min(open, ...prices), prices.at(-1)]).toEqual([
+      open,
+      high,
+      low,
+      close,
+    ]);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  it("stop while trading is halted", () => {
+    const clock = createClock(WEDNESDAY);
+    const market = createMarket({ seed: 7, clock });
+    const listener = vi.fn();
+    market.onTick("EURUSD", listener);
+    market.halt("EURUSD", true);
+    const quote = market.quote("EURUSD");
+    vi.advanceTimersByTime(10_000);
+    expect(listener).not.toHaveBeenCalled();
+    expect(market.quote("EURUSD")).toEqual(quote);
+    market.halt("EURUSD", false);
+    vi.advanceTimersByTime(10_000);
+    expect(listener).toHaveBeenCalled();
+  });
+});
+
+it("liquidations seen live are those of the history", () => {
+  const { clock, market } = marketAt();
+  const live = [];
+  for (let time = WEDNESDAY; time < WEDNESDAY + 600_000; time += 1000) {
+    clock.set(time + 999);
+    live.push(...liquidationsBetween(market, "ETHUSD", time, time + 999));
+  }
+  expect(live.length).toBeGreaterThan(3);
+  expect(liquidationsBetween(market, "ETHUSD", WEDNESDAY, WEDNESDAY + 599_999)).toEqual(live);
+});

@@ -1,0 +1,117 @@
+import type { PriceProcess } from ".";
+import { hashText, Noise } from "./noise";
+import type { PricePath, Step } from "./path";
+
+export interface Trade {
+  /** Rises with time, so that a page of older trades is found from its newest id. */
+  id: number;
+  price: number;
+  size: number;
+  side: "buy" | "sell";
+  time: number;
+}
+
+export interface Liquidation {
+  /** The side of the position that was closed by force. */
+  side: "long" | "short";
+  price: number;
+  /** In coins. */
+  size: number;
+  time: number;
+}
+
+const SLOT = 50;
+const MINUTE = 60_000;
+
+interface SidedStep extends Step {
+  side: "buy" | "sell";
+}
+
+/** Who pays up buys, who gives in sells; at an unchanged price it is anybody's guess. */
+function sidedSteps(path: PricePath, second: number): SidedStep[] {
+  let before = 0;
+  return path.steps(second).map((step) => {
+    const rises = before === 0 || step.price === before ? step.time % 100 === 0 : step.price > before;
+    before = step.price;
+    return { ...step, side: rises ? "buy" : "sell" };
+  });
+}
+
+/** What set the price that holds at this moment. */
+export function lastStep(market: PriceProcess, name: string, at: number): SidedStep | undefined {
+  const path = market.path(name);
+  if (!path) return undefined;
+  const open = path.lastOpen(at);
+  for (let second = Math.floor(open / 1000) * 1000; second > open - 3000; second -= 1000) {
+    const step = sidedSteps(path, second).findLast(({ time }) => time <= open);
+    if (step) return step;
+  }
+  return undefined;
+}
+
+/** The trades from one moment to another, oldest first; a candle's volume is the sum of them. */
+export function tradesBetween(market: PriceProcess, name: string, from: number, to: number): Trade[] {
+  const listing = market.listing(name);
+  const path = market.path(name);
+  if (!listing || !path) return [];
+  const trades: Trade[] = [];
+  for (let second = Math.floor(from / 1000) * 1000; second <= to; second += 1000) {
+    for (const { time, price, volume, side } of sidedSteps(path, second)) {
+      if (volume === 0 || time < from || time > to) continue;
+      trades.push({
+        id: time / SLOT,
+        price: price / 10 ** listing.digits,
+        size: volume / 10 ** listing.volumeDigits,
+        side,
+        time,
+      });
+    }
+  }
+  return trades;
+}
+
+/** The newest trades older than this id (or than now), newest first. */
+export function tradesBefore(market: PriceProcess, name: string, limit: number, id?: number): Trade[] {
+  const trades: Trade[] = [];
+  let end = id === undefined ? market.nowOf(name) : Math.min(id * SLOT - 1, market.nowOf(name));
+  const oldest = end - 24 * 60 * MINUTE;
+  while (trades.length < limit && end > oldest) {
+    const start = Math.floor(end / 10_000) * 10_000;
+    trades.push(...tradesBetween(market, name, start, end).reverse());
+    end = start - 1;
+  }
+  return trades.slice(0, limit);
+}
+
+/** Forced closings: the wilder the minute, the more of them, against its direction. */
+export function liquidationsBetween(market: PriceProcess, name: string, from: number, to: number): Liquidation[] {
+  const listing = market.listing(name);
+  if (listing?.kind !== "crypto") return [];
+  const noise = new Noise(hashText(listing.name, market.seed));
+  const usual = listing.dailyVolume / 1440;
+  const count = Math.floor(to / MINUTE) - Math.floor(from / MINUTE) + 2;
+  const found: Liquidation[] = [];
+  // Only what is known when the minute begins decides, so that live events and history are the same.
+  let fell = false;
+  let volume = 0;
+  for (const [start, open, , , close, traded] of market.bars(name, "M1", count, to)) {
+    noise.at(30, start / 60);
+    const events = Math.floor(Math.min(4, volume / usual) * 1.6 * noise.uniform() + 0.7 * noise.uniform());
+    for (let index = 0; index < events; index++) {
+      const time = start * 1000 + Math.floor(noise.uniform() * MINUTE);
+      const side = noise.uniform() < (fell ? 0.85 : 0.15) ? "long" : "short";
+      const price = open * (1 + (side === "long" ? -0.0006 : 0.0006) * noise.uniform());
+      const size = (usual * 0.002) / noise.uniform() ** 0.7;
+      if (time < from || time > to) continue;
+      found.push({
+        side,
+        price: Number(price.toFixed(listing.digits)),
+        size: Number(size.toFixed(listing.volumeDigits)),
+        time,
+      });
+    }
+    fell = close < open;
+    volume = traded;
+  }
+  return found.sort((first, second) => first.time - second.time);
+}

@@ -1,0 +1,133 @@
+import { randomUUID } from "node:crypto";
+import { HOSTS, KEY_REQUEST_MARKER } from "../../src/page-api/hosts";
+import type { MtTradeCommand } from "../../src/page-api/types";
+import type { MtAccounts, MtTradeResult } from "../bridge/accounts";
+import type { Answer } from "../http";
+import type { Clock } from "../types";
+import { type Call, type Routes, refuse, text } from "./routes";
+import type { User, Users } from "./users";
+
+/** How commands travel to a bridge on another machine. */
+export interface Relay {
+  /** From the accepted command to its result. */
+  delayMs: number;
+  /** Carries commands out, but never lists what came of them. */
+  loseResults: boolean;
+  /** The other machine is off. */
+  offline: boolean;
+}
+
+export interface BridgeRoutesParts {
+  accounts: MtAccounts;
+  clock: Clock;
+  users: Users;
+  relay: Relay;
+  /** Whether a bridge of this machine has signed in to the maker's bridge server with a valid key. */
+  isBridgeConnected(): boolean;
+}
+
+const KEPT_RESULTS = 200;
+
+export function bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected }: BridgeRoutesParts): Routes {
+  const results: { userId: string; commandId: string; success: boolean; message: string }[] = [];
+  const commandIds = new Map<string, string>();
+
+  function connectionsOf(user: User): Record<string, unknown>[] {
+    if (user !== users.demo) return [];
+    const connections = accounts.serverConnections({ local: isBridgeConnected() });
+    if (!relay.offline) return connections;
+    const remote = new Set(accounts.remoteIds());
+    return connections.map((entry) => (remote.has(idOf(entry)) ? { ...entry, status: "offline" } : entry));
+  }
+  const isConnected = (user: User) => user === users.demo && (isBridgeConnected() || !relay.offline);
+
+  function status({ user }: Call): Answer {
+    const connections = connectionsOf(user);
+    const hasKey = user.bridgeKeys.length > 0;
+    const state = isConnected(user) ? "connected" : hasKey ? "offline" : "not_setup";
+    return {
+      body: {
+        status: state,
+        lastSeenAt: state === "connected" ? new Date(clock.now()).toISOString() : null,
+        queued: 0,
+        hasKey,
+        connections,
+      },
+    };
+  }
+
+  /** Answers at once under which id the result will be listed; the same key never runs twice. */
+  function command(call: Call, build: (body: Record<string, unknown>) => Partial<MtTradeCommand> | null): Answer {
+    const { user, body, request } = call;
+    const connectionId = text(body.connectionId);
+    const known = connectionsOf(user).some((entry) => idOf(entry) === connectionId);
+    const fields = build(body);
+    if (!known) return refuse(400, "unknown_connection");
+    if (!fields) return refuse(400, "invalid_body");
+    if (relay.offline && accounts.remoteIds().includes(connectionId)) return refuse(409, "connection_offline");
+    const key = text(request.headers["x-idempotency-key"]) || randomUUID();
+    const before = commandIds.get(`${user.id} ${key}`);
+    if (before) return { body: { commandId: before } };
+    const commandId = randomUUID();
+    commandIds.set(`${user.id} ${key}`, commandId);
+    setTimeout(() => {
+      const trade = { ...fields, connection_id: connectionId, command_id: key } as MtTradeCommand;
+      const { success, message, error } = carryOut(accounts, trade);
+      if (!relay.loseResults) results.push({ userId: user.id, commandId, success, message: error ?? message });
+      if (results.length > KEPT_RESULTS) results.shift();
+    }, relay.delayMs).unref();
+    return { body: { commandId } };
+  }
+
+  return {
+    "GET /api/bridge/status": status,
+    "GET /api/bridge/data": ({ user }) => ({
+      body: { connected: isConnected(user), connections: connectionsOf(user) },
+    }),
+    "POST /api/bridge/keys/issue": ({ user, request }) =>
+      request.headers["x-requested-with"] === KEY_REQUEST_MARKER
+        ? { body: { key: users.issueBridgeKey(user), serverUrl: `wss://bridge.${HOSTS.productDomain}/ws` } }
+        : refuse(403, "csrf_blocked"),
+    "POST /api/bridge/order": (call) =>
+      command(call, ({ side, symbol, volume, sl, tp }) =>
+        (side === "buy" || side === "sell") && text(symbol) && isAmount(volume)
+          ? { action: side, symbol: text(symbol), volume, ...levels(sl, tp) }
+          : null,
+      ),
+    "POST /api/bridge/close-position": (call) =>
+      command(call, ({ ticket, volume }) =>
+        ticket ? { action: "close", ticket: String(ticket), ...(isAmount(volume) ? { volume } : {}) } : null,
+      ),
+    "POST /api/bridge/modify": (call) =>
+      command(call, ({ ticket, sl, tp }) =>
+        ticket && (isAmount(sl) || isAmount(tp))
+          ? { action: "modify", ticket: String(ticket), ...levels(sl, tp) }
+          : null,
+      ),
+    "GET /api/bridge/results": ({ user }) => ({
+      body: {
+        results: results
+          .filter(({ userId }) => userId === user.id)
+          .map(({ commandId, success, message }) => ({ commandId, success, message })),
+      },
+    }),
+  };
+}
+
+/** An account that went offline on the way refuses, too. */
+function carryOut(accounts: MtAccounts, trade: MtTradeCommand): MtTradeResult {
+  try {
+    return accounts.trade(trade);
+  } catch (error) {
+    return { success: false, message: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+const idOf = (connection: Record<string, unknown>) => text(connection.connectionId ?? connection.id);
+
+const isAmount = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;
+
+const levels = (sl: unknown, tp: unknown) => ({
+  ...(isAmount(sl) ? { sl } : {}),
+  ...(isAmount(tp) ? { tp } : {}),
+});

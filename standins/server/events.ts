@@ -1,0 +1,42 @@
+import type { ServerResponse } from "node:http";
+import type { Clock } from "../types";
+
+/** An open stream of server-sent events. */
+export interface EventStream {
+  send(event: unknown): void;
+  onEnd(end: () => void): void;
+}
+
+export interface EventStreams {
+  /** While true, no stream sends anything, heartbeats included. */
+  silent: boolean;
+  open(response: ServerResponse, headers?: Record<string, string>): EventStream;
+  /** Ends every open stream. */
+  drop(): void;
+}
+
+const HEARTBEAT_MS = 20_000;
+
+export function createEventStreams(clock: Clock): EventStreams {
+  const responses = new Set<ServerResponse>();
+  const streams: EventStreams = {
+    silent: false,
+    open(response, headers) {
+      response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store", ...headers });
+      const write = (text: string) => {
+        if (!streams.silent) response.write(`${text}\n\n`);
+      };
+      write(": open");
+      responses.add(response);
+      const ends = [clock.every(HEARTBEAT_MS, () => write(": heartbeat")), () => responses.delete(response)];
+      response.on("close", () => {
+        for (const end of ends) end();
+      });
+      return { send: (event) => write(`data: ${JSON.stringify(event)}`), onEnd: (end) => ends.push(end) };
+    },
+    drop() {
+      for (const response of responses) response.end();
+    },
+  };
+  return streams;
+}

@@ -1,0 +1,163 @@
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { SERVER_HOSTS } from "../../src/page-api/hosts";
+import type { MtAccounts } from "../bridge/accounts";
+import { type Answer, addressOf, answer, Faults, readBody } from "../http";
+import type { PriceProcess } from "../market";
+import type { Clock, HostHandler } from "../types";
+import { aiTraderStatus } from "./ai-trader";
+import { bridgeRoutes, type Relay } from "./bridge-routes";
+import { type CryptoRoutes, cryptoRoutes } from "./crypto-routes";
+import { createEventStreams, type EventStreams } from "./events";
+import { marketRoutes } from "./market-routes";
+import { type Language, signedInPage, signInPage } from "./pages";
+import { type Routes, refuse } from "./routes";
+import { selfTest } from "./self-test";
+import { userRoutes } from "./user-routes";
+import { createUsers, type User, type Users } from "./users";
+
+export interface ServerOptions {
+  clock: Clock;
+  market: PriceProcess;
+  accounts: MtAccounts;
+  /** Whether a bridge with a valid key is connected to the maker's bridge server. */
+  isBridgeConnected(): boolean;
+  /** Where the users' state outlives a run; in memory when absent. */
+  folder?: string;
+}
+
+/** The maker's web server. */
+export interface Server extends HostHandler {
+  readonly users: Users;
+  readonly relay: Relay;
+  readonly streams: EventStreams;
+  readonly announce: CryptoRoutes["announce"];
+  /** Error reports that terminals sent. */
+  readonly reports: readonly Record<string, unknown>[];
+  /** How many requests each route got, by "METHOD /path". */
+  readonly requests: ReadonlyMap<string, number>;
+  /** Makes a route fail: "/api/alerts", or "PUT /api/alerts" for one method. */
+  fail: Faults["fail"];
+  mend: Faults["mend"];
+  /** Opens a session and answers its cookie as "name=value". */
+  signIn(user?: User): string;
+}
+
+export const SESSION_COOKIE = "__Secure-authjs.session-token";
+const CSRF_COOKIE = "__Host-authjs.csrf-token";
+const SESSION_SECONDS = 30 * 86_400;
+
+export function createServer(options: ServerOptions): Server {
+  const { clock, market, accounts, isBridgeConnected, folder } = options;
+  const users = createUsers(folder, clock.now());
+  const faults = new Faults();
+  const streams = createEventStreams(clock);
+  const relay: Relay = { delayMs: 400, loseResults: false, offline: false };
+  const crypto = cryptoRoutes({ market, clock, users, streams });
+  const reports: Record<string, unknown>[] = [];
+  const requests = new Map<string, number>();
+  const csrfTokens = new Set<string>();
+
+  const routes: Routes = {
+    ...bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected }),
+    ...crypto.routes,
+    ...marketRoutes(market, clock, streams),
+    ...userRoutes(users),
+    "GET /api/konto/rolle": () => ({ body: { admin: false } }),
+    "GET /api/ki/terminal-stand": () => ({ body: aiTraderStatus(market, clock.now()) }),
+    "GET /api/connectors/selftest": ({ user, query }) => ({
+      body: selfTest(query.get("lang") === "de" ? "de" : "en", {
+        bridge: isBridgeConnected(),
+        accounts: user === users.demo ? accounts.serverConnections({ local: isBridgeConnected() }).length : 0,
+        exchanges: user.exchanges.map(({ exchange }) => exchange),
+      }),
+    }),
+    "POST /api/terminal-error": ({ body }) => {
+      reports.push(body);
+      return { body: { ok: true } };
+    },
+  };
+
+  const signIn = (user: User = users.demo) => `${SESSION_COOKIE}=${users.openSession(user)}`;
+
+  async function route(request: IncomingMessage, response: ServerResponse): Promise<Answer | undefined> {
+    const { pathname, searchParams: query } = addressOf(request);
+    const token = cookiesOf(request).get(SESSION_COOKIE);
+    const user = users.bySession(token);
+    const key = `${request.method} ${pathname}`;
+
+    if (!pathname.startsWith("/api/")) return htmlPage(request, pathname, user);
+    // Asked before anyone is signed in.
+    if (key === "GET /api/health") return { body: { ok: true, time: new Date(clock.now()).toISOString() } };
+    if (key === "GET /api/auth/session")
+      return { body: user ? { user: { id: user.id, name: user.name, email: user.email } } : null };
+    if (key === "GET /api/auth/csrf") return issueCsrfToken();
+    if (key === "POST /api/auth/signout") {
+      const form = new URLSearchParams(await readBody(request));
+      if (!csrfTokens.delete(form.get("csrfToken") ?? "")) return refuse(400, "csrf");
+      users.endSession(token);
+      return { headers: { "Set-Cookie": `${SESSION_COOKIE}=; Path=/; Secure; Max-Age=0` }, body: { url: "/login" } };
+    }
+
+    if (!user) return refuse(401, "unauthorized");
+    const found = routes[key];
+    return found ? found({ user, query, body: await jsonBody(request), request, response }) : refuse(404, "not_found");
+  }
+
+  function issueCsrfToken(): Answer {
+    const csrfToken = randomBytes(24).toString("hex");
+    csrfTokens.add(csrfToken);
+    users.secrets.push(csrfToken);
+    const cookie = `${CSRF_COOKIE}=${csrfToken}; Path=/; Secure; HttpOnly; SameSite=Lax`;
+    return { headers: { "Set-Cookie": cookie }, body: { csrfToken } };
+  }
+
+  async function htmlPage(request: IncomingMessage, path: string, user: User | undefined): Promise<Answer> {
+    const [, prefix = "", name = ""] = /^\/(?:([a-z]{2})(?:\/|$))?(.*)$/.exec(path) ?? [];
+    const language: Language = prefix === "en" ? "en" : "de";
+    const html = (body: string): Answer => ({ headers: { "Content-Type": "text/html; charset=utf-8" }, body });
+    const home = prefix ? `/${prefix}` : "/";
+    if (name !== "login") return html(signedInPage(language));
+    if (request.method !== "POST")
+      return user ? { status: 303, headers: { Location: home } } : html(signInPage(language, false));
+    const form = new URLSearchParams(await readBody(request));
+    const known = users.signIn(form.get("email") ?? "", form.get("password") ?? "");
+    if (!known) return { ...html(signInPage(language, true)), status: 401 };
+    // The terminal's page is a file and opens the price stream itself: for the browser that is another site.
+    const attributes = `Path=/; Secure; HttpOnly; SameSite=None; Max-Age=${SESSION_SECONDS}`;
+    return { status: 303, headers: { Location: home, "Set-Cookie": `${signIn(known)}; ${attributes}` } };
+  }
+
+  return {
+    hosts: SERVER_HOSTS,
+    users,
+    relay,
+    streams,
+    announce: crypto.announce,
+    reports,
+    requests,
+    fail: (path, fault) => faults.fail(path, fault),
+    mend: (path) => faults.mend(path),
+    signIn,
+    request(request, response) {
+      const key = `${request.method} ${addressOf(request).pathname}`;
+      requests.set(key, (requests.get(key) ?? 0) + 1);
+      return answer(request, response, faults, () => route(request, response));
+    },
+  };
+}
+
+function cookiesOf(request: IncomingMessage): Map<string, string> {
+  const pairs = (request.headers.cookie ?? "").split("; ").map((pair) => pair.split("="));
+  return new Map(pairs.map(([name = "", ...value]) => [name, value.join("=")]));
+}
+
+async function jsonBody(request: IncomingMessage): Promise<Record<string, unknown>> {
+  const text = await readBody(request);
+  try {
+    const body: unknown = JSON.parse(text);
+    return typeof body === "object" && body !== null ? (body as Record<string, unknown>) : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,100 @@
+import type { PriceProcess } from "../market";
+import type { Listing } from "../market/listings";
+import type { Clock } from "../types";
+import { eventWindow } from "./calendar";
+import type { EventStreams } from "./events";
+import { type Call, type Routes, refuse, text } from "./routes";
+
+const TIMEFRAMES: Record<string, string> = {
+  M1: "M1",
+  M5: "M5",
+  M15: "M15",
+  M30: "M30",
+  H1: "H1",
+  H4: "H4",
+  D: "D1",
+  W: "W1",
+  M: "MN",
+};
+
+export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventStreams): Routes {
+  /** "XAU_USD" is XAUUSD, "NAS100_USD" is NAS100. */
+  const instrument = (id: string): Listing | undefined =>
+    market.listing(id.replace("_", "")) ?? market.listing(id.replace(/_.*/, ""));
+
+  const priceOf = (listing: Listing) => {
+    const { bid, ask, time } = market.quote(listing.name) ?? { bid: 0, ask: 0, time: 0 };
+    return { bid, ask, time: new Date(time).toISOString(), spread: Number((ask - bid).toFixed(listing.digits)) };
+  };
+
+  function candles({ query }: Call) {
+    const listing = instrument(text(query.get("instrument")));
+    const timeframe = TIMEFRAMES[text(query.get("granularity"))];
+    const count = Number(query.get("count") ?? 500);
+    const to = query.get("to");
+    if (!listing || !timeframe || !(count >= 1 && count <= 5000)) return refuse(400, "invalid_params");
+    const bars = market.bars(listing.name, timeframe, count, to ? Number(to) : undefined);
+    return {
+      body: {
+        candles: bars.map(([time, open, high, low, close, volume]) => ({
+          time: new Date(time * 1000).toISOString(),
+          open,
+          high,
+          low,
+          close,
+          volume,
+        })),
+      },
+    };
+  }
+
+  /** The page opens this one itself, from a file: its origin is "null", and the cookie must be let through. */
+  function stream({ query, response, request }: Call): undefined {
+    const origin = request.headers.origin ?? "null";
+    const opened = streams.open(response, {
+      "Access-Control-Allow-Origin": origin,
+      "Access-Control-Allow-Credentials": "true",
+    });
+    for (const id of text(query.get("instruments")).split(",")) {
+      const listing = instrument(id);
+      if (!listing) continue;
+      const push = () => {
+        const { bid, ask, time } = priceOf(listing);
+        opened.send({ type: "price", instrument: id, bid, ask, time });
+      };
+      push();
+      opened.onEnd(market.onTick(listing.name, push));
+    }
+  }
+
+  return {
+    "GET /api/market/quote": ({ query }) => ({
+      body: {
+        quotes: text(query.get("symbols"))
+          .split(",")
+          .flatMap((id) => {
+            const listing = instrument(id);
+            if (!listing) return [];
+            const { time: ts, ...price } = priceOf(listing);
+            return [{ symbol: id, ...price, ts }];
+          }),
+      },
+    }),
+    "GET /api/market/candles": candles,
+    "GET /api/market/stream": stream,
+    // The bars that terminals upload are those of this market, so they need not be kept.
+    "POST /api/market/history": ({ body }) =>
+      Array.isArray(body.bars) && text(body.symbol) ? { body: { ok: true } } : refuse(400, "invalid_body"),
+    "GET /api/market/history": ({ query }) => ({
+      body: {
+        bars: market.bars(text(query.get("symbol")), text(query.get("tf")), Number(query.get("limit") ?? 2000)),
+      },
+    }),
+    "GET /api/market/ereignisse": ({ query }) => {
+      const [from, to, layer] = [text(query.get("von")), text(query.get("bis")), query.get("schicht")];
+      if (!Date.parse(from) || !Date.parse(to) || (layer !== "kalender" && layer !== "news"))
+        return refuse(400, "invalid_params");
+      return { body: eventWindow(layer, from, to, clock.now()) };
+    },
+  };
+}

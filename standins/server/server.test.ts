@@ -1,0 +1,180 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { KEY_REQUEST_MARKER } from "../../src/page-api/hosts";
+import { startWorld, type World } from "../world";
+import { ask, type WorldRequest } from "../world-client";
+
+const SERVER = "https://kestrova.test";
+let world: World;
+let cookie: string;
+
+beforeAll(async () => {
+  world = await startWorld({ alwaysOpen: true });
+  cookie = world.env.KESTROVA_WORLD_SESSION as string;
+});
+afterAll(() => world.stop());
+
+const api = (path: string, { headers, ...request }: WorldRequest = {}) =>
+  ask(world, SERVER + path, { ...request, headers: { Cookie: cookie, ...headers } });
+
+it("signs in on its page, and out with a token", async () => {
+  const form = (password: string) => ({
+    method: "POST",
+    headers: { "Content-Type": "application/x-www-form-urlencoded" },
+    body: new URLSearchParams({ email: "anna@kestrova.test", password }).toString(),
+  });
+  expect((await ask(world, `${SERVER}/api/bridge/status`)).status).toBe(401);
+  expect((await ask(world, `${SERVER}/login`, form("wrong"))).text).toContain('role="alert"');
+  const signedIn = await ask(world, `${SERVER}/login`, form("demo"));
+  expect([signedIn.status, signedIn.headers.location]).toEqual([303, "/"]);
+  const session = { Cookie: signedIn.headers["set-cookie"]?.[0]?.split(";")[0] ?? "" };
+  expect((await ask(world, `${SERVER}/api/auth/session`, { headers: session })).json.user.name).toBe("Anna");
+
+  const signOut = (csrfToken: string) =>
+    ask(world, `${SERVER}/api/auth/signout`, {
+      method: "POST",
+      headers: session,
+      body: new URLSearchParams({ csrfToken, json: "true" }).toString(),
+    });
+  expect((await signOut("guessed")).status).toBe(400);
+  const { csrfToken } = (await ask(world, `${SERVER}/api/auth/csrf`, { headers: session })).json;
+  expect((await signOut(csrfToken)).status).toBe(200);
+  expect((await ask(world, `${SERVER}/api/bridge/status`, { headers: session })).status).toBe(401);
+});
+
+it("keeps each user's state apart and through a restart, and writes no secret down", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kestrova-test-"));
+  const config = { layoutName: "Meins" };
+  const first = await startWorld({ folder });
+  const headers = { Cookie: first.env.KESTROVA_WORLD_SESSION as string };
+  await ask(first, `${SERVER}/api/workspaces`, { method: "POST", headers, body: { name: "__drawings", config } });
+  await ask(first, `${SERVER}/api/alerts`, { method: "PUT", headers, body: { alerts: [] } });
+  await first.stop();
+
+  const second = await startWorld({ folder, signedIn: false });
+  const get = async (path: string, Cookie: string) => (await ask(second, SERVER + path, { headers: { Cookie } })).json;
+  expect(await get("/api/workspaces", headers.Cookie)).toEqual({
+    workspaces: [{ name: "__drawings", config, isDefault: false }],
+  });
+  expect(await get("/api/alerts", headers.Cookie)).toEqual({ exists: true, alerts: [] });
+  const anna = second.server.signIn(second.server.users.all[1]);
+  expect(await get("/api/workspaces", anna)).toEqual({ workspaces: [] });
+  expect(await get("/api/alerts", anna)).toEqual({ exists: false, alerts: [] });
+  expect((await get("/api/bridge/data", anna)).connections).toEqual([]);
+  await second.stop();
+  const stored = readFileSync(join(folder, "users.json"), "utf8");
+  for (const secret of [...first.server.users.secrets, ...second.server.users.secrets])
+    expect(stored).not.toContain(secret);
+  rmSync(folder, { recursive: true });
+});
+
+describe("commands to a bridge elsewhere", () => {
+  const remote = async () => {
+    const [id] = world.accounts.remoteIds();
+    const { connections } = (await api("/api/bridge/data")).json;
+    return connections.find((entry: { connectionId: string }) => entry.connectionId === id);
+  };
+  const order = async (key: string, body = {}) =>
+    api("/api/bridge/order", {
+      method: "POST",
+      headers: { "x-idempotency-key": key },
+      body: { connectionId: (await remote()).connectionId, symbol: "EURUSD", side: "buy", volume: 0.1, ...body },
+    });
+  const resultOf = (commandId: string) =>
+    vi.waitFor(async () => {
+      const { results } = (await api("/api/bridge/results")).json;
+      const found = results.find((result: { commandId: string }) => result.commandId === commandId);
+      expect(found).toBeDefined();
+      return found;
+    });
+
+  it("run once for each key, also when the answer was lost", async () => {
+    world.server.relay.delayMs = 10;
+    const before = (await remote()).positions.length;
+    world.server.fail("POST /api/bridge/order", { loseAnswer: true, times: 1 });
+    await expect(order("key-1")).rejects.toThrow();
+    const { commandId } = (await order("key-1")).json;
+    expect(await resultOf(commandId)).toMatchObject({ success: true });
+    expect((await remote()).positions).toHaveLength(before + 1);
+  });
+
+  it("are refused with the codes that terminals know", async () => {
+    expect((await order("key-2", { connectionId: "other" })).json).toEqual({ error: "unknown_connection" });
+    const { commandId } = (await order("key-3", { volume: 10_000 })).json;
+    expect(await resultOf(commandId)).toMatchObject({ success: false, message: expect.stringContaining("retcode_") });
+    world.server.relay.offline = true;
+    expect(await order("key-4")).toMatchObject({ status: 409, json: { error: "connection_offline" } });
+    world.server.relay.offline = false;
+  });
+});
+
+it("gives bridge keys only to marked requests and keeps the newest three", async () => {
+  const issue = (headers = {}) => api("/api/bridge/keys/issue", { method: "POST", headers, body: { label: "Test" } });
+  expect((await issue()).status).toBe(403);
+  const keys: string[] = [];
+  for (let index = 0; index < 4; index++) keys.push((await issue({ "X-Requested-With": KEY_REQUEST_MARKER })).json.key);
+  expect(keys.map((key) => world.server.users.acceptsBridgeKey(key))).toEqual([false, true, true, true]);
+  expect(world.server.users.secrets.some((secret) => keys[0]?.includes(secret))).toBe(true);
+});
+
+it("links exchanges and shows their accounts at the market's prices", async () => {
+  const connect = async (body: Record<string, string>) =>
+    (await api("/api/crypto/connect", { method: "POST", body: { apiKey: "key-12345", apiSecret: "s", ...body } })).json;
+  expect(await connect({ exchange: "nowhere" })).toEqual({ error: "exchange_not_supported" });
+  expect(await connect({ exchange: "okx" })).toEqual({ error: "passphrase_required" });
+  expect(await connect({ exchange: "binance", apiKey: "noright-123" })).toEqual({
+    error: "invalid_credentials",
+    fehlendesRecht: true,
+  });
+  expect((await api("/api/crypto/trade/positions?exchange=binance")).status).toBe(409);
+  expect(await connect({ exchange: "binance" })).toMatchObject({ nurLesen: false });
+
+  world.market.halt("BTCUSD", true);
+  const { futures, konto } = (await api("/api/crypto/trade/positions?exchange=binance")).json;
+  const [position] = futures.positions;
+  const price = world.market.quote("BTCUSD")?.last ?? 0;
+  expect(position.markPrice).toBe(price);
+  expect(position.unrealizedPL).toBeCloseTo((price - position.openPriceAvg) * position.size, 1);
+  expect(konto.equityUsdt).toBeCloseTo(konto.guthabenUsdt + konto.unrealizedPL, 2);
+  world.market.halt("BTCUSD", false);
+
+  await api("/api/crypto/connect?exchange=binance", { method: "DELETE" });
+  const { connections } = (await api("/api/crypto/connections")).json;
+  expect(connections.map(({ exchange }: { exchange: string }) => exchange)).toEqual(["bitget"]);
+});
+
+it("tells a positions stream what happens on its exchange", async () => {
+  const { streams, announce, requests } = world.server;
+  const path = "/api/crypto/trade/positions/stream";
+  const stream = api(`${path}?exchange=bitget`);
+  await vi.waitFor(() => expect(requests.get(`GET ${path}`)).toBe(1));
+  announce("okx", "orders");
+  announce("bitget", "positionen");
+  streams.drop();
+  const events = (await stream).text.match(/"art":"\w+"/g);
+  expect(events).toEqual(['"art":"bereit"', '"art":"verbunden"', '"art":"positionen"']);
+});
+
+it("answers prices, candles and events for the windows asked", async () => {
+  const { quotes } = (await api("/api/market/quote?symbols=XAU_USD,NAS100_USD,XYZ_USD")).json;
+  expect(quotes.map(({ symbol }: { symbol: string }) => symbol)).toEqual(["XAU_USD", "NAS100_USD"]);
+  const { candles } = (await api("/api/market/candles?instrument=USD_JPY&granularity=D&count=5000")).json;
+  expect(candles).toHaveLength(5000);
+
+  const [von, bis] = ["2026-03-09T00:00:00.000Z", "2026-03-15T23:59:59.999Z"];
+  const query = new URLSearchParams({ von, bis, schicht: "kalender", limit: "5000", vertrag: "2.3" });
+  const events = (await api(`/api/market/ereignisse?${query}`)).json;
+  expect(events).toMatchObject({
+    von,
+    bis,
+    schicht: "kalender",
+    zustand: "vorhanden",
+    anzahl: events.ereignisse.length,
+  });
+  for (const { zeitUtc, istZustand, ist } of events.ereignisse) {
+    expect(zeitUtc >= von && zeitUtc <= bis).toBe(true);
+    expect(istZustand === "vorhanden").toBe(ist !== null);
+  }
+});

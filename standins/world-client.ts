@@ -1,0 +1,62 @@
+import type { IncomingHttpHeaders } from "node:http";
+import { Agent, request } from "node:https";
+import { WebSocket } from "ws";
+import type { World } from "./world";
+
+export interface WorldReply {
+  status: number;
+  headers: IncomingHttpHeaders;
+  text: string;
+  // biome-ignore lint/suspicious/noExplicitAny: tests reach into bodies of every shape.
+  json: any;
+}
+
+export interface WorldRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  /** A record is sent as JSON. */
+  body?: unknown;
+}
+
+/** Asks a running world by its host names, as a terminal does. Fails when the connection breaks. */
+export function ask(world: World, address: string, options: WorldRequest = {}): Promise<WorldReply> {
+  const url = new URL(address);
+  const body = typeof options.body === "string" ? options.body : JSON.stringify(options.body);
+  return new Promise((resolve, reject) => {
+    const sent = request(
+      {
+        host: "127.0.0.1",
+        port: world.port,
+        servername: url.hostname,
+        ca: world.certificate.cert,
+        path: url.pathname + url.search,
+        method: options.method ?? "GET",
+        headers: { Host: url.hostname, ...options.headers },
+        agent: false,
+      },
+      (response) => {
+        let text = "";
+        response.setEncoding("utf8").on("data", (piece) => {
+          text += piece;
+        });
+        response.on("error", reject);
+        response.on("end", () => {
+          const isJson = response.headers["content-type"]?.includes("json");
+          const json = isJson ? JSON.parse(text) : null;
+          resolve({ status: response.statusCode ?? 0, headers: response.headers, text, json });
+        });
+      },
+    );
+    sent.on("error", reject);
+    sent.end(body);
+  });
+}
+
+/** A socket to a host of the world. */
+export function openSocket(world: World, address: string): WebSocket {
+  const { hostname, pathname } = new URL(address);
+  return new WebSocket(`wss://127.0.0.1:${world.port}${pathname}`, {
+    agent: new Agent({ ca: world.certificate.cert, servername: hostname }),
+    headers: { Host: hostname },
+  });
+}
