@@ -1,5 +1,7 @@
+import { KiTerminalStore } from "../info/ki-terminal-store";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
 import { WorkspaceStore } from "../state/workspace-store";
+import "./synced-stores";
 
 /** Work that begins with a sign-in. A job that must end with the sign-out answers how to end it. */
 export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
@@ -8,6 +10,7 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
     void WorkspaceStore.getState().loadRemoteList();
     return undefined;
   },
+  () => KiTerminalStore.getState().start(),
 ];
 
 export function startJobs(jobs: typeof SIGNED_IN_JOBS): () => void {

@@ -68,6 +68,7 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
         next: t("tour.next"),
         nextWithProgress: `${t("tour.next")} ({current}/{total})`,
       }}
+      styles={{ buttonPrimary: { color: "var(--c-on-color)" }, buttonBack: { color: "var(--c-text-secondary)" } }}
       options={{
         buttons: ["back", "skip", "primary"],
         showProgress: true,

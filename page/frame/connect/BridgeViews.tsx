@@ -1,0 +1,74 @@
+import { useEffect, useState } from "react";
+import { subscribeBridgeData } from "../../state/bridge-data";
+import { type BridgeData, idOfBridgeData } from "../../state/endpoints-bridge";
+import { useT } from "../../texts";
+import { Badge, Button, Notice, Section } from "../../ui";
+import { BridgePanel } from "./BridgePanel";
+import type { DerivedBridgeState } from "./bridge-rules";
+import styles from "./connect.module.css";
+import { AccountName } from "./ManageConnectionsView";
+import { Footer } from "./parts";
+
+interface Props {
+  onBack(): void;
+  onClose(): void;
+}
+
+export function DesktopConnectView({ onBack, onClose }: Props) {
+  const t = useT();
+  const [state, setState] = useState<DerivedBridgeState>("unknown");
+  return (
+    <div className={styles.view}>
+      <BridgePanel onStatusChange={setState} />
+      {state === "running_online" && <FoundAccounts />}
+      <Footer>
+        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button variant="primary" onClick={onClose}>
+          {t("connectDialog.doneButton")}
+        </Button>
+      </Footer>
+    </div>
+  );
+}
+
+function FoundAccounts() {
+  const t = useT();
+  const [data, setData] = useState<BridgeData | null>(null);
+  useEffect(() => subscribeBridgeData((snapshot) => snapshot.data && setData(snapshot.data)), []);
+  const accounts = data?.connections ?? [];
+  return (
+    <Section title={`🔍 ${t("connectDialog.foundHeading")}`}>
+      <p className={styles.note}>{t(accounts.length > 0 ? "connectDialog.foundHint" : "connectDialog.foundEmpty")}</p>
+      <ul className={styles.rows}>
+        {accounts.map((entry, index) => (
+          <li key={idOfBridgeData(entry) ?? index}>
+            <AccountName entry={entry} />
+            <Badge tone="success">✓ {t("connectDialog.cloudConnectedBadge")}</Badge>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}
+
+export function BridgeStatusView({ onBack, onClose }: Props) {
+  const t = useT();
+  const [state, setState] = useState<DerivedBridgeState>("unknown");
+  return (
+    <div className={styles.view}>
+      <Section title={t("connectDialog.statusInfoHeading")}>
+        <p className={styles.note}>{t("connectDialog.statusInfoBody")}</p>
+      </Section>
+      <BridgePanel onStatusChange={setState} />
+      <Notice>
+        <strong>{t("connectDialog.statusServiceHeading")}</strong> {t("connectDialog.statusServiceBody")}
+      </Notice>
+      <Footer>
+        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button variant="primary" disabled={state === "unknown"} onClick={onClose}>
+          {t("connectDialog.close")}
+        </Button>
+      </Footer>
+    </div>
+  );
+}

@@ -1,0 +1,157 @@
+import { Monitor } from "lucide-react";
+import { useState } from "react";
+import { useConnections } from "../../state/broker-store";
+import type { Connection } from "../../state/types";
+import { useT } from "../../texts";
+import { Badge, Button, classes, Disclosure, Dot, Section, TextField } from "../../ui";
+import styles from "./connect.module.css";
+import {
+  type CloudState,
+  type ExchangeTarget,
+  FEATURED_EXCHANGES,
+  initialsOf,
+  otherExchanges,
+  otherExchangeTarget,
+  PLANNED_PROVIDERS,
+  type PlannedProvider,
+} from "./exchanges";
+import { ExchangeRows, Tile } from "./parts";
+
+interface Props {
+  cloud: CloudState;
+  onChanged(): void;
+  onDesktop(): void;
+  onProvider(provider: PlannedProvider): void;
+  onExchange(target: ExchangeTarget): void;
+}
+
+export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchange }: Props) {
+  const t = useT();
+  return (
+    <div className={styles.view}>
+      <DesktopCard onDesktop={onDesktop} />
+      {cloud.connections.length > 0 && (
+        <Section title={t("connectDialog.connectedExchanges")}>
+          <ExchangeRows connections={cloud.connections} onChanged={onChanged} />
+        </Section>
+      )}
+      <Section title={t("connectDialog.addExchange")}>
+        <p className={styles.note}>{t("connectDialog.cloudSubtitle")}</p>
+        <div className={styles.tiles}>
+          {FEATURED_EXCHANGES.map((target) => {
+            const connected = cloud.connectedExchanges.has(target.id);
+            return (
+              <button
+                key={target.id}
+                type="button"
+                className={classes(styles.provider, connected && styles.linked)}
+                aria-disabled={connected}
+                onClick={() => onExchange(target)}
+              >
+                <Tile {...target} />
+                <span className={styles.grow}>
+                  {target.name}
+                  <span className={styles.note}>
+                    {connected ? `✓ ${t("connectDialog.connectedLabel")}` : t("connectDialog.providerKindCrypto")}
+                  </span>
+                </span>
+              </button>
+            );
+          })}
+        </div>
+        <div className={styles.tiles}>
+          {PLANNED_PROVIDERS.map((provider) => (
+            <button key={provider.id} type="button" className={styles.provider} onClick={() => onProvider(provider)}>
+              <Tile {...provider} />
+              <span className={styles.grow}>
+                {t(`connectDialog.${provider.i18nName}`)}{" "}
+                {!cloud.implemented.has(provider.id) && <Badge>{t("connectDialog.cloudSoonBadge")}</Badge>}
+                <span className={styles.note}>{t(`connectDialog.${provider.i18nKind}`)}</span>
+              </span>
+            </button>
+          ))}
+        </div>
+        <OtherExchangePicker
+          all={cloud.allExchanges}
+          connected={cloud.connectedExchanges}
+          onPick={(id) => onExchange(otherExchangeTarget(id))}
+        />
+        <p className={styles.note}>ℹ {t("connectDialog.cloudInfo")}</p>
+      </Section>
+    </div>
+  );
+}
+
+function DesktopCard({ onDesktop }: { onDesktop(): void }) {
+  const t = useT();
+  const accounts = useConnections().filter((connection) => connection.platform !== "crypto");
+  return (
+    <Section title={t("connectDialog.desktopHeading")}>
+      <p className={styles.note}>{t("connectDialog.desktopSubtitle")}</p>
+      <ul className={styles.notes}>
+        <li>⚠ {t("connectDialog.desktopWarning1")}</li>
+        <li>⚠ {t("connectDialog.desktopWarning2")}</li>
+        <li>ℹ {t("connectDialog.desktopWarning3")}</li>
+      </ul>
+      <p className={styles.note}>ℹ {t("connectDialog.desktopInfo")}</p>
+      {accounts.length > 0 && (
+        <>
+          <h4 className={styles.caption}>{t("connectDialog.desktopAccountsHeading")}</h4>
+          <ul className={styles.rows}>
+            {accounts.map((account) => (
+              <li key={account.id}>
+                <Dot tone={account.state === "connected" ? "success" : "warning"} />
+                <span className={styles.grow}>
+                  {account.label || account.broker} · {account.platform.toUpperCase()}
+                </span>
+                <span className={styles.note}>{t(accountStateKey(account))}</span>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      <Button variant="primary" icon={<Monitor />} onClick={onDesktop}>
+        {t("connectDialog.desktopButton")}
+      </Button>
+    </Section>
+  );
+}
+
+function accountStateKey({ state }: Connection): string {
+  if (state === "connected") return "connectDialog.desktopAccountConnected";
+  const connecting = state === "connecting" || state === "starting";
+  return connecting ? "connectDialog.desktopAccountConnecting" : "connectDialog.desktopAccountOffline";
+}
+
+interface PickerProps {
+  all: readonly string[];
+  connected: ReadonlySet<string>;
+  onPick(id: string): void;
+}
+
+function OtherExchangePicker({ all, connected, onPick }: PickerProps) {
+  const t = useT();
+  const [search, setSearch] = useState("");
+  if (all.length === 0) return null;
+  const found = otherExchanges(all, connected, search);
+  return (
+    <Disclosure title={t("connectDialog.otherExchange")}>
+      <TextField
+        label={t("connectDialog.searchExchange")}
+        hideLabel
+        placeholder={t("connectDialog.searchExchange")}
+        value={search}
+        onChange={setSearch}
+      />
+      <div className={styles.others}>
+        {found.length === 0 && <p className={styles.note}>{t("connectDialog.otherExchangeEmpty")}</p>}
+        {found.map((id) => (
+          <button key={id} type="button" className={styles.provider} onClick={() => onPick(id)}>
+            <Tile initials={initialsOf(id)} />
+            {id}
+          </button>
+        ))}
+      </div>
+    </Disclosure>
+  );
+}

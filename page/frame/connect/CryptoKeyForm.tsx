@@ -1,0 +1,142 @@
+import { type FormEvent, useState } from "react";
+import type { ApiError } from "../../state/api-client";
+import { cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import { useT } from "../../texts";
+import { Button, Notice, SecretField, TextField } from "../../ui";
+import styles from "./connect.module.css";
+import { type CloudState, connectErrorText, type ExchangeTarget } from "./exchanges";
+import { Footer } from "./parts";
+
+const DEMO = "bitget-demo";
+const NO_KEYS = { apiKey: "", apiSecret: "", passphrase: "" };
+
+interface Props {
+  target: ExchangeTarget;
+  cloud: CloudState;
+  onChanged(): void;
+  onBack(): void;
+}
+
+/** Hands an exchange key to the server once. What was typed lives in this view alone and goes with it. */
+export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
+  const t = useT();
+  const [keys, setKeys] = useState(NO_KEYS);
+  const [submitting, setSubmitting] = useState(false);
+  const [error, setError] = useState<ReturnType<typeof connectErrorText> | null>(null);
+  const [justConnected, setJustConnected] = useState(false);
+  const [nurLesen, setNurLesen] = useState(false);
+  // Until the server has said which exchanges want one, the two that are known to do.
+  const needsPassphrase = cloud.loaded
+    ? cloud.requiresPassphrase.has(target.id)
+    : target.id === "bitget" || target.id === DEMO;
+
+  /** `done` also runs when the user has left the view meanwhile: the server's state has changed all the same. */
+  const ask = async <T,>(request: () => Promise<T>, done: (answer: T) => void, errorText: typeof connectErrorText) => {
+    setSubmitting(true);
+    setError(null);
+    try {
+      done(await request());
+      onChanged();
+    } catch (failure) {
+      setError(errorText(failure as ApiError));
+    }
+    setSubmitting(false);
+  };
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (submitting) return;
+    const apiKey = keys.apiKey.trim();
+    const apiSecret = keys.apiSecret.trim();
+    const passphrase = keys.passphrase.trim();
+    if (!apiKey || !apiSecret || (needsPassphrase && !passphrase)) {
+      setError(["connectDialog.errorValidation"]);
+      return;
+    }
+    const body = { exchange: target.id, apiKey, apiSecret, ...(needsPassphrase ? { passphrase } : {}) };
+    void ask(
+      () => cryptoConnectionsApi.connect(body),
+      (answer) => {
+        setNurLesen(answer?.nurLesen === true);
+        setKeys(NO_KEYS);
+        setJustConnected(true);
+      },
+      connectErrorText,
+    );
+  };
+  const disconnect = () =>
+    ask(
+      () => cryptoConnectionsApi.disconnect(target.id),
+      () => setJustConnected(false),
+      ({ message }) => ["connectDialog.errorConnectFailed", { msg: message || "?" }],
+    );
+
+  const errorBox = error && <Notice tone="danger">{t(...error)}</Notice>;
+  const back = <Button onClick={onBack}>{t("connectDialog.back")}</Button>;
+  if (justConnected || cloud.connectedExchanges.has(target.id)) {
+    return (
+      <div className={styles.view}>
+        <Notice tone="success">
+          <strong>✓ {t("connectDialog.cryptoConnectedTitle", { name: target.name })}</strong>
+          <p>{t(target.id === DEMO ? "connectDialog.demoConnectedBody" : "connectDialog.cryptoConnectedBody")}</p>
+          {nurLesen && <p>ℹ {t("connectDialog.utaNurLesen")}</p>}
+        </Notice>
+        {errorBox}
+        <Footer>
+          {back}
+          <Button variant="danger" disabled={submitting} onClick={() => void disconnect()}>
+            {t(submitting ? "connectDialog.submitting" : "connectDialog.cryptoDisconnect")}
+          </Button>
+        </Footer>
+      </div>
+    );
+  }
+
+  const field = (name: keyof typeof NO_KEYS, id: string, text: string) => ({
+    id: `cf-${target.id}-${id}`,
+    label: t(`connectDialog.${text}`),
+    placeholder: t(`connectDialog.${text}Placeholder`),
+    value: keys[name],
+    onChange: (value: string) => setKeys((current) => ({ ...current, [name]: value })),
+  });
+  const secret = { showLabel: t("connectDialog.anzeigen"), hideSecretLabel: t("connectDialog.verbergen") };
+  return (
+    <form className={styles.view} onSubmit={submit}>
+      {!target.featured && <Notice tone="warning">⚠ {t("connectDialog.communityWarning")}</Notice>}
+      <Steps target={target} />
+      <TextField {...field("apiKey", "api-key", "cryptoApiKey")} />
+      <SecretField {...secret} {...field("apiSecret", "api-secret", "cryptoApiSecret")} />
+      {needsPassphrase && <SecretField {...secret} {...field("passphrase", "passphrase", "cryptoPassphrase")} />}
+      <p className={styles.note}>{t("connectDialog.cryptoSecurityNote")}</p>
+      <p className={styles.note}>ℹ {t("connectDialog.cryptoSyncHint")}</p>
+      {errorBox}
+      <Footer>
+        {back}
+        <Button type="submit" variant="primary" disabled={submitting}>
+          {t(submitting ? "connectDialog.submitting" : "connectDialog.cryptoSubmit")}
+        </Button>
+      </Footer>
+    </form>
+  );
+}
+
+function Steps({ target }: { target: ExchangeTarget }) {
+  const t = useT();
+  const demo = target.id === DEMO;
+  const first = demo
+    ? [t("connectDialog.demoStep1")]
+    : [t("connectDialog.cryptoStep1", { name: target.name }), t("connectDialog.cryptoStep2")];
+  return (
+    <Notice>
+      <strong>{t("connectDialog.cryptoStepTitle")}</strong>
+      <ol className={styles.steps}>
+        {first.map((step) => (
+          <li key={step}>{step}</li>
+        ))}
+        <li>{t("connectDialog.cryptoStep3")}</li>
+        <li className={styles.emphasis}>{t("connectDialog.cryptoStep4")}</li>
+      </ol>
+      {demo && <p>ℹ {t("connectDialog.demoHinweisKlassisch")}</p>}
+    </Notice>
+  );
+}

@@ -1,0 +1,152 @@
+import { useEffect, useState } from "react";
+import type { ApiError } from "../../state/api-client";
+import { type BridgeData, type BridgeDataConnection, bridgeApi, idOfBridgeData } from "../../state/endpoints-bridge";
+import { useT } from "../../texts";
+import { Button, classes, Dot, EmptyState, Notice, Spinner } from "../../ui";
+import styles from "./connect.module.css";
+import { type CloudState, initialsOf } from "./exchanges";
+import { ExchangeRows, Footer, Tile } from "./parts";
+
+const ASK_AGAIN_MS = 3000;
+
+interface Props {
+  cloud: CloudState;
+  onCloudChanged(): void;
+  onBack(): void;
+  onClose(): void;
+}
+
+export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }: Props) {
+  const t = useT();
+  const { data, error, loading } = useBridgeAnswers();
+  const online = data?.connected === true || data?.state === "connected";
+  return (
+    <div className={styles.view}>
+      <div className={styles.head}>
+        <Dot tone={online ? "success" : "warning"} />
+        <div>
+          <strong>{t(online ? "connectDialog.manageBridgeOnline" : "connectDialog.manageBridgeOffline")}</strong>
+          <p className={styles.note}>
+            {t(online ? "connectDialog.manageBridgeOnlineHint" : "connectDialog.manageBridgeOfflineHint")}
+          </p>
+        </div>
+      </div>
+      {loading ? (
+        <p className={styles.head}>
+          <Spinner /> {t("connectDialog.manageLoading")}
+        </p>
+      ) : error ? (
+        <Notice tone="warning">
+          {error === "session_missing"
+            ? t("connectDialog.manageSessionMissing")
+            : t("connectDialog.manageError", { reason: error })}
+        </Notice>
+      ) : (
+        <Connections bridge={data?.connections ?? []} cloud={cloud} onCloudChanged={onCloudChanged} />
+      )}
+      <Footer>
+        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button variant="primary" onClick={onClose}>
+          {t("connectDialog.close")}
+        </Button>
+      </Footer>
+    </div>
+  );
+}
+
+/** One request at a time, the next some seconds after each answer. */
+function useBridgeAnswers() {
+  const [state, setState] = useState<{ data?: BridgeData; error: string | null; loading: boolean }>({
+    error: null,
+    loading: true,
+  });
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    let ended = false;
+    const ask = async () => {
+      const answer = await bridgeApi.data().then(
+        (data) => ({ data, error: null }),
+        ({ status, message }: ApiError) => ({
+          error: status === 401 || status === 403 ? "session_missing" : message || "unknown",
+        }),
+      );
+      if (ended) return;
+      setState((former) => ({ ...former, ...answer, loading: false }));
+      timer = setTimeout(() => void ask(), ASK_AGAIN_MS);
+    };
+    void ask();
+    return () => {
+      ended = true;
+      clearTimeout(timer);
+    };
+  }, []);
+  return state;
+}
+
+interface ConnectionsProps {
+  bridge: readonly BridgeDataConnection[];
+  cloud: CloudState;
+  onCloudChanged(): void;
+}
+
+function Connections({ bridge, cloud, onCloudChanged }: ConnectionsProps) {
+  const t = useT();
+  const count = bridge.length + cloud.connections.length;
+  if (count === 0)
+    return <EmptyState icon="📭" title={t("connectDialog.manageEmpty")} hint={t("connectDialog.manageEmptyHint")} />;
+  const both = bridge.length > 0 && cloud.connections.length > 0;
+  return (
+    <>
+      <h4 className={styles.caption}>{t("connectDialog.manageActiveHeading", { count })}</h4>
+      {both && <h5 className={styles.caption}>{t("connectDialog.manageGroupCrypto", "Börsen (API)")}</h5>}
+      {cloud.connections.length > 0 && (
+        <ExchangeRows detailed connections={cloud.connections} onChanged={onCloudChanged} />
+      )}
+      {both && <h5 className={styles.caption}>{t("connectDialog.manageGroupBridge", "Desktop (MetaTrader)")}</h5>}
+      {bridge.length > 0 && (
+        <>
+          <ul className={styles.rows}>
+            {bridge.map((entry, index) => (
+              <li key={idOfBridgeData(entry) ?? index}>
+                <AccountName entry={entry} />
+                <Figures entry={entry} />
+              </li>
+            ))}
+          </ul>
+          <p className={styles.note}>{t("connectDialog.manageDisconnectHint")}</p>
+        </>
+      )}
+    </>
+  );
+}
+
+export function AccountName({ entry }: { entry: BridgeDataConnection }) {
+  const id = idOfBridgeData(entry);
+  const title = [entry.broker, entry.platform?.toUpperCase(), entry.accountLabel].filter(Boolean).join(" · ");
+  return (
+    <>
+      <Tile initials={initialsOf(entry.platform)} />
+      <div className={styles.grow}>
+        {title || id}
+        <div className={styles.id}>{id}</div>
+      </div>
+    </>
+  );
+}
+
+function Figures({ entry: { account } }: { entry: BridgeDataConnection }) {
+  if (typeof account?.balance !== "number") return null;
+  const { balance, equity, profit } = account;
+  return (
+    <div className={styles.figures}>
+      {balance.toFixed(2)}
+      {typeof equity === "number" && <div className={styles.note}>Equity: {equity.toFixed(2)}</div>}
+      {typeof profit === "number" && (
+        <div className={classes(profit >= 0 ? styles.up : styles.down)}>
+          {profit >= 0 && "+"}
+          {profit.toFixed(2)}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+import { useState } from "react";
+import { useT } from "../../texts";
+import { Button, TextField } from "../../ui";
+import { type ScannedTerminal, scanStateText } from "./bridge-rules";
+import styles from "./connect.module.css";
+
+interface Props {
+  terminal: ScannedTerminal;
+  linked: boolean;
+  connecting: boolean;
+  onConnect(label: string): void;
+}
+
+export function ScannedTerminalRow({ terminal, linked, connecting, onConnect }: Props) {
+  const t = useT();
+  const [name, setName] = useState<string | null>(null);
+  const button = linked ? "bridgeScanStateConnected" : connecting ? "bridgeConnecting" : "bridgeConnect";
+  return (
+    <li>
+      <div className={styles.grow}>
+        {terminal.name} · <span className={styles.id}>{t(scanStateText(terminal.state))}</span>
+        {!linked && (
+          <TextField
+            label={t("connectDialog.bridgeNamePlaceholder")}
+            hideLabel
+            title={t("connectDialog.bridgeNameHint")}
+            placeholder={terminal.name}
+            value={name ?? terminal.name}
+            onChange={setName}
+          />
+        )}
+      </div>
+      <Button
+        size="small"
+        variant="primary"
+        disabled={linked || connecting}
+        onClick={() => onConnect(name?.trim() || terminal.name)}
+      >
+        {t(`connectDialog.${button}`)}
+      </Button>
+    </li>
+  );
+}

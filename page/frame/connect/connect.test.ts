@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import type { BridgeConnection, BridgeStatusSnapshot } from "../../../src/page-api/types";
+import { deriveBridgeState, isLinked, waitingForHelper } from "./bridge-rules";
+import { connectErrorText, otherExchanges } from "./exchanges";
+
+const online: BridgeStatusSnapshot = { server: { state: "connected" }, connections: [] };
+
+test.each([
+  [null, online, "unknown"],
+  ["idle", null, "unknown"],
+  ["idle", online, "stopped"],
+  ["crashed", online, "error"],
+  ["running", null, "running_offline"],
+  ["running", online, "running_online"],
+] as const)("a process that is %s reads %s", (process, snapshot, state) => {
+  expect(deriveBridgeState(process, snapshot)).toBe(state);
+});
+
+test("a terminal is linked by its path, and by its name only when the bridge says no path", () => {
+  const terminal = { name: "Demo", exe_path: "C:/a.exe" };
+  const known = (more: object) => [{ id: "1", platform: "mt5", label: "Demo", ...more } as BridgeConnection];
+  expect(isLinked("mt5", terminal, known({ terminal_path: "C:/a.exe" }))).toBe(true);
+  expect(isLinked("mt5", terminal, known({ terminal_path: "C:/b.exe" }))).toBe(false);
+  expect(isLinked("mt5", terminal, known({}))).toBe(true);
+  expect(isLinked("mt4", terminal, known({}))).toBe(false);
+});
+
+test("accounts whose helper could not be installed are told apart", () => {
+  const account = (id: string, eaNote: string) =>
+    ({ id, platform: "mt4", state: "ea_required", eaNote }) as BridgeConnection;
+  const { failed, others } = waitingForHelper([account("a", "dir_not_found"), account("b", "installed")]);
+  expect([failed.map(({ id }) => id), others.map(({ id }) => id)]).toEqual([["a"], ["b"]]);
+});
+
+test("other exchanges are neither featured nor connected", () => {
+  const all = ["bitget", "okx", "alpha", "beta"];
+  expect(otherExchanges(all, new Set(["beta"]), "")).toEqual(["alpha"]);
+  expect(otherExchanges(all, new Set(), " AL ")).toEqual(["alpha"]);
+  expect(otherExchanges(all, new Set(), "zz")).toEqual([]);
+});
+
+test.each([
+  [{ status: 400, data: { error: "invalid_credentials", fehlendesRecht: true } }, "errorMissingPermission"],
+  [{ status: 401, data: { error: "invalid_credentials" } }, "errorInvalidCredentials"],
+  [{ status: 400, data: { error: "exchange_not_supported" } }, "errorNotImplemented"],
+  [{ status: 401 }, "errorNotLoggedIn"],
+  [{ status: 0, message: "timeout" }, "errorConnectFailed"],
+])("%j", (error, key) => {
+  expect(connectErrorText({ message: "", ...error })[0]).toBe(`connectDialog.${key}`);
+});

@@ -1,0 +1,117 @@
+import type { ApiError } from "../../state/api-client";
+import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/endpoints-crypto";
+
+/** The exchange that the key form is for. */
+export interface ExchangeTarget {
+  id: string;
+  name: string;
+  color: string;
+  initials: string;
+  /** False for one picked from the list of others, which nobody has tested on its own. */
+  featured: boolean;
+}
+
+const featured = (id: string, color: string, initials: string, name: string): ExchangeTarget => ({
+  id,
+  color,
+  initials,
+  name,
+  featured: true,
+});
+
+export const FEATURED_EXCHANGES: readonly ExchangeTarget[] = [
+  featured("bitget", "#3ecbb5", "Bi", "Bitget"),
+  featured("bitget-demo", "#8a6de9", "BD", "Bitget Demo"),
+  featured("binance", "#f3ba2f", "Bn", "Binance"),
+  featured("bybit", "#f7a600", "By", "Bybit"),
+  featured("okx", "#000000", "OK", "OKX"),
+  featured("kraken", "#5741d9", "Kr", "Kraken"),
+  featured("coinbase", "#0052ff", "Cb", "Coinbase"),
+  featured("kucoin", "#24ae8f", "Ku", "KuCoin"),
+];
+
+export const otherExchangeTarget = (id: string): ExchangeTarget => ({
+  id,
+  name: id.charAt(0).toUpperCase() + id.slice(1),
+  color: "#64748b",
+  initials: initialsOf(id),
+  featured: false,
+});
+
+export const initialsOf = (text: string | undefined): string => text?.slice(0, 2).toUpperCase() || "?";
+
+/** A provider that can't be linked yet. */
+export interface PlannedProvider {
+  id: string;
+  color: string;
+  initials: string;
+  /** Text keys under `connectDialog`. */
+  i18nName: string;
+  i18nKind: string;
+}
+
+export const PLANNED_PROVIDERS: readonly PlannedProvider[] = [
+  { id: "ctrader", color: "#8e24aa", initials: "cT", i18nName: "providerCtrader", i18nKind: "providerKindBroker" },
+  { id: "tradovate", color: "#0097a7", initials: "TV", i18nName: "providerTradovate", i18nKind: "providerKindFutures" },
+];
+
+/** What the dialog knows of the exchanges. */
+export interface CloudState {
+  /** True once a load has finished, also a failed one. */
+  loaded: boolean;
+  implemented: ReadonlySet<string>;
+  requiresPassphrase: ReadonlySet<string>;
+  connections: readonly CryptoConnectionInfo[];
+  connectedExchanges: ReadonlySet<string>;
+  allExchanges: readonly string[];
+}
+
+export const INITIAL_CLOUD_STATE: CloudState = {
+  loaded: false,
+  implemented: new Set(),
+  requiresPassphrase: new Set(),
+  connections: [],
+  connectedExchanges: new Set(),
+  allExchanges: [],
+};
+
+/** Null when either list can't be read. */
+export async function loadCloudState(): Promise<CloudState | null> {
+  try {
+    const [known, linked] = await Promise.all([cryptoConnectionsApi.exchanges(), cryptoConnectionsApi.connections()]);
+    const idsOf = (test: (exchange: (typeof known.exchanges)[number]) => boolean) =>
+      new Set(known.exchanges.filter(test).map((exchange) => exchange.type));
+    const connections = linked.connections ?? [];
+    return {
+      loaded: true,
+      implemented: idsOf((exchange) => exchange.implemented),
+      requiresPassphrase: idsOf((exchange) => exchange.requiresPassphrase),
+      connections,
+      connectedExchanges: new Set(connections.map((connection) => connection.exchange)),
+      allExchanges: known.all ?? [],
+    };
+  } catch {
+    return null;
+  }
+}
+
+const MAX_OTHERS = 40;
+
+export function otherExchanges(all: readonly string[], connected: ReadonlySet<string>, search: string): string[] {
+  const wanted = search.trim().toLowerCase();
+  const shown = new Set(FEATURED_EXCHANGES.map((exchange) => exchange.id));
+  return all
+    .filter((id) => !shown.has(id) && !connected.has(id) && id.toLowerCase().includes(wanted))
+    .slice(0, MAX_OTHERS);
+}
+
+/** The text key for a refused key, with the value that it needs. */
+export function connectErrorText(error: ApiError): [key: string, values?: { msg: string }] {
+  const { error: code, fehlendesRecht } = (error.data ?? {}) as { error?: string; fehlendesRecht?: boolean };
+  if (code === "invalid_credentials")
+    return [fehlendesRecht === true ? "connectDialog.errorMissingPermission" : "connectDialog.errorInvalidCredentials"];
+  if (code === "passphrase_required") return ["connectDialog.errorValidation"];
+  if (code === "exchange_not_supported") return ["connectDialog.errorNotImplemented"];
+  if (error.status === 401) return ["connectDialog.errorNotLoggedIn"];
+  return ["connectDialog.errorConnectFailed", { msg: code || error.message || "?" }];
+}

@@ -1,0 +1,67 @@
+import { type ReactNode, useState } from "react";
+import type { ApiError } from "../../state/api-client";
+import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import { useT } from "../../texts";
+import { Badge, Button, Dot, Notice } from "../../ui";
+import styles from "./connect.module.css";
+import { initialsOf } from "./exchanges";
+
+export const Tile = ({ color, initials }: { color?: string; initials: string }) => (
+  <span className={styles.tile} style={color ? { background: color } : undefined} aria-hidden>
+    {initials}
+  </span>
+);
+
+/** Back on the left, everything else on the right. */
+export const Footer = ({ children }: { children: ReactNode }) => <footer className={styles.footer}>{children}</footer>;
+
+interface ExchangeRowsProps {
+  connections: readonly CryptoConnectionInfo[];
+  /** Marks whether the server reaches the exchange, and how it is linked. */
+  detailed?: boolean;
+  onChanged(): void;
+}
+
+/** The linked exchanges, each with a button that unlinks it. */
+export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsProps) {
+  const t = useT();
+  const [busy, setBusy] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const disconnect = async (exchange: string) => {
+    setBusy(exchange);
+    setError(null);
+    try {
+      await cryptoConnectionsApi.disconnect(exchange);
+      onChanged();
+    } catch (failure) {
+      setError((failure as ApiError).message || "?");
+    }
+    setBusy((current) => (current === exchange ? null : current));
+  };
+  return (
+    <>
+      {error && <Notice tone="danger">{t("connectDialog.errorConnectFailed", { msg: error })}</Notice>}
+      <ul className={styles.rows}>
+        {connections.map(({ exchange, exchangeName, status, tier, label }) => (
+          <li key={exchange}>
+            {detailed && <Dot tone={status === "connected" ? "success" : "warning"} />}
+            <Tile initials={initialsOf(exchange)} />
+            <div className={styles.grow}>
+              {exchangeName || exchange}{" "}
+              {detailed ? (
+                <Badge>{t("connectDialog.manageCryptoKind", "API")}</Badge>
+              ) : (
+                <Badge tone="success">✓ {t("connectDialog.connectedLabel")}</Badge>
+              )}{" "}
+              {tier === "community" && <Badge tone="warning">{t("connectDialog.communityBadge")}</Badge>}
+              {label && <div className={styles.note}>{label}</div>}
+            </div>
+            <Button size="small" disabled={busy === exchange} onClick={() => void disconnect(exchange)}>
+              {t(busy === exchange ? "connectDialog.submitting" : "connectDialog.disconnect")}
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
