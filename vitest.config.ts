@@ -1,5 +1,6 @@
 import { defineConfig } from "vitest/config";
 
+// Each project takes a copy: vitest empties the one it is given.
 const define = { __LOCAL_WORLD__: "true" };
 const electron = new URL("./standins/electron/unit.ts", import.meta.url).pathname;
 
@@ -7,11 +8,11 @@ export default defineConfig({
   test: {
     projects: [
       {
-        define,
+        define: { ...define },
         test: { name: "page", environment: "happy-dom", include: ["page/**/*.test.{ts,tsx}"], restoreMocks: true },
       },
       {
-        define,
+        define: { ...define },
         // Outside the program there is no shell: host modules get a bare one with a data folder of its own.
         resolve: { alias: { electron } },
         test: {
@@ -21,13 +22,14 @@ export default defineConfig({
         },
       },
       {
-        define,
+        define: { ...define },
         test: {
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
+          globalSetup: "e2e/set-up.ts",
           testTimeout: 30_000,
           hookTimeout: 30_000,
-          fileParallelism: true,
+          expect: { poll: { timeout: 10_000, interval: 20 } },
           maxWorkers: 4,
         },
       },

@@ -1,6 +1,6 @@
 // Builds what changed since the last build: the page with Vite, the host, the page script and the stand-ins with Rolldown.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -40,6 +40,8 @@ export async function build({ packaged = false } = {}) {
 }
 
 async function buildPage() {
+  // A test runner's own mode would put the development build of React into the page.
+  process.env.NODE_ENV = "production";
   const vite = await import("vite");
   await vite.build({ configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" });
 }
@@ -56,6 +58,8 @@ async function buildNode(entries) {
       logLevel: "warn",
     });
     await bundle.write({ file: join(ROOT, "out", `${name}.cjs`), format: "cjs", codeSplitting: false });
+    // The host starts the bridge program as it is.
+    if (name === "standins/bridge") chmodSync(join(ROOT, "out", `${name}.cjs`), 0o755);
     await bundle.close();
   }
 }

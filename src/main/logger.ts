@@ -4,9 +4,6 @@ import { join } from "node:path";
 import { app, shell } from "electron";
 import { redact } from "./redact";
 
-export { ergebnisKurz } from "./log-quiet";
-export { redact, redactText } from "./redact";
-
 const MAX_BYTES = 5 * 1024 * 1024;
 const MAX_BACKUPS = 3;
 const MAX_TAIL_LINE = 300;

@@ -22,7 +22,7 @@ export function redact(value: unknown, depth = 0): unknown {
 // Quotes may be escaped (a record inside a text) or single (a printed Python dict). The end of a value may be missing,
 // because the text was cut. A record or list is masked to the end of the text: where it ends can't be told by a pattern.
 const SECRET_MEMBER = new RegExp(
-  `(\\\\*["'])([^"'\\\\]*(?:${SECRET_WORDS})[^"'\\\\]*)\\1(\\s*:\\s*)(?:\\1(?:(?!\\1)(?:\\\\.|[^]))*(?:\\1|$)|[[{][^]*|[^\\s,}\\]]+)`,
+  `(\\\\{0,7}["'])([^"'\\\\]*(?:${SECRET_WORDS})[^"'\\\\]*)\\1(\\s*:\\s*)(?:\\1(?:(?!\\1)(?:\\\\.|[^]))*(?:\\1|$)|[[{][^]*|[^\\s,}\\]]+)`,
   "gi",
 );
 

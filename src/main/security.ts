@@ -43,7 +43,7 @@ export function isAllowedHost(host: string, subdomains = false): boolean {
   return ALLOWED_NAVIGATION_HOSTS.includes(host) || (subdomains && host.endsWith(`.${HOSTS.makerDomain}`));
 }
 
-export function isAuthProviderHost(host: string): boolean {
+function isAuthProviderHost(host: string): boolean {
   return AUTH_PROVIDER_HOSTS.includes(host);
 }
 

@@ -84,7 +84,7 @@ function checkHeaders(given: Record<string, unknown>, wanted: readonly string[])
   return headers;
 }
 
-export function b64Strikt(value: unknown, maxBytes: number) {
+function b64Strikt(value: unknown, maxBytes: number) {
   const bytes = decodeBase64(value, maxBytes);
   if (!bytes) throw new Error("ungueltiger Whale-HTTP-Body");
   return bytes;

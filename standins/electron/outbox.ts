@@ -3,15 +3,16 @@ import type { HostMessage } from "./page-shell";
 
 /** Longer texts cross faster in pieces. */
 const PIECE = 256 * 1024;
-const PAUSE_MS = 2;
+const BUNDLE_MS = 2;
 
 /**
- * Carries messages to the page in their order. The first goes at once; what comes while the page still takes it waits
- * and follows as one bundle, so that thousands of ticks a second cost a few hundred crossings.
+ * Carries messages to the page in their order. A push goes at once when the road was quiet, else it waits a moment for
+ * others: thousands of ticks a second would cost as many crossings. An answer never waits, as the page does.
  */
 export class Outbox {
   private waiting: string[] = [];
-  private busy = false;
+  private lastTrip = 0;
+  private timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly getSession: () => Session | undefined) {}
 
@@ -19,28 +20,23 @@ export class Outbox {
     // Without a page nobody listens.
     if (!this.getSession()) return;
     this.waiting.push(JSON.stringify(message));
-    if (!this.busy) void this.carry();
+    const isQuiet = performance.now() - this.lastTrip > BUNDLE_MS;
+    if (message.kind === "answer" || (isQuiet && !this.timer)) this.carry();
+    else this.timer ??= setTimeout(() => this.carry(), BUNDLE_MS);
   }
 
-  private async carry(): Promise<void> {
-    this.busy = true;
-    while (this.waiting.length > 0) {
-      const text = `[${this.waiting.join(",")}]`;
-      this.waiting = [];
-      await this.deliver(text).catch(() => {});
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-    }
-    this.busy = false;
-  }
-
-  private async deliver(text: string): Promise<void> {
-    const session = this.getSession();
-    const sent: Promise<unknown>[] = [];
+  private carry(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.lastTrip = performance.now();
+    const text = `[${this.waiting.join(",")}]`;
+    this.waiting = [];
     for (let start = 0; start < text.length; start += PIECE) {
       const piece = JSON.stringify(text.slice(start, start + PIECE));
       const expression = `globalThis.__shellDeliver?.(${piece},${start === 0},${start + PIECE >= text.length})`;
-      if (session) sent.push(session.send("Runtime.evaluate", { expression, silent: true }));
+      this.getSession()
+        ?.send("Runtime.evaluate", { expression, silent: true })
+        .catch(() => {});
     }
-    await Promise.all(sent);
   }
 }

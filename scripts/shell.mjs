@@ -1,0 +1,46 @@
+// Starts the host program on Chromium, with a line to the shell that plays Electron for it.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { fileURLToPath } from "node:url";
+
+const ROOT = fileURLToPath(new URL("..", import.meta.url));
+
+/** @typedef {import("../standins/electron/control").Control} Control */
+/** @typedef {{ [K in keyof Control]: (...args: Parameters<Control[K]>) => Promise<Awaited<ReturnType<Control[K]>>> }} Shell */
+
+/**
+ * @param {import("../standins/electron/settings").ShellSettings} settings
+ * @param {{ env?: NodeJS.ProcessEnv, args?: string[], output?: "inherit" | "pipe", program?: string }} [options]
+ */
+export function startShell(settings, { env = {}, args = [], output = "inherit", program = "out/main/index.cjs" } = {}) {
+  const host = spawn(process.execPath, ["-r", "./out/standins/electron.cjs", program, ...args], {
+    cwd: ROOT,
+    stdio: ["ignore", output, output, "ipc"],
+    env: { ...process.env, ...env, KESTROVA_SHELL: JSON.stringify(settings) },
+    // Ctrl+C reaches only the starter, which then ends the host in order.
+    detached: true,
+  });
+  const ended = once(host, "exit");
+  /** @type {Map<number, { resolve(answer: unknown): void, reject(error: Error): void }>} */
+  const waiting = new Map();
+  let lastId = 0;
+  host.on("message", (/** @type {{ id: number, answer?: unknown, error?: string }} */ { id, answer, error }) => {
+    if (error) waiting.get(id)?.reject(new Error(error));
+    else waiting.get(id)?.resolve(answer);
+    waiting.delete(id);
+  });
+  host.once("exit", () => {
+    for (const { reject } of waiting.values()) reject(new Error("The host has ended"));
+  });
+  /** @param {string} name */
+  const ask =
+    (name) =>
+    (/** @type {unknown[]} */ ...args) =>
+      new Promise((resolve, reject) => {
+        waiting.set(++lastId, { resolve, reject });
+        host.send({ id: lastId, name, args }, (error) => error && reject(error));
+      });
+  /** @type {Shell} */
+  const shell = new Proxy(/** @type {any} */ ({}), { get: (_, name) => ask(String(name)) });
+  return { host, shell, ended };
+}

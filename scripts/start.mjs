@@ -1,0 +1,129 @@
+// `npm start`: from a fresh clone to the terminal's window, in a world that runs on this machine alone.
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { takeFolder } from "../standins/electron/instance-lock.mjs";
+import { findElectron, needChromium } from "./browsers.mjs";
+import { build } from "./build.mjs";
+import { installPackages } from "./packages.mjs";
+import { startShell } from "./shell.mjs";
+
+const ROOT = fileURLToPath(new URL("..", import.meta.url));
+/** The demo user's accounts and drawings outlive a run here. */
+const HOME = join(ROOT, ".world");
+const HAS_DISPLAY = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/** @typedef {{ host: import("node:child_process").ChildProcess, ended: Promise<unknown> }} Program */
+
+/** @param {string[]} args */
+async function main(args) {
+  const pictureAt = args.indexOf("--picture");
+  const picture = pictureAt < 0 ? undefined : args.splice(pictureAt, 2)[1];
+  if (pictureAt >= 0 && !picture) throw new Error("--picture needs the name of a file.");
+
+  /** @type {() => Program | undefined} */
+  let open = () => undefined;
+  // The host finds itself running already and brings its window to the front.
+  const isFree = takeFolder(HOME, () => open());
+  if (!isFree && !picture) {
+    console.log("The terminal is running; its window comes to the front.");
+    return;
+  }
+
+  installPackages();
+  await build();
+  const folder = isFree ? HOME : mkdtempSync(join(tmpdir(), "kestrova-"));
+  const world = await startWorld(join(folder, "world"));
+  const env = { BRANTEL_USERDATA: join(folder, "terminal"), ...process.env, ...world.env };
+  try {
+    if (picture) {
+      await takePicture(resolve(picture), env);
+    } else {
+      open = chooseShell(env, args);
+      await untilEnded(open());
+    }
+  } finally {
+    await world.stop();
+    if (!isFree) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/**
+ * @param {string} folder
+ * @returns {Promise<import("../standins/world").World>}
+ */
+function startWorld(folder) {
+  // Exists only now that everything is built.
+  return createRequire(import.meta.url)("../out/standins/world.cjs").startWorld({ folder });
+}
+
+/**
+ * @param {NodeJS.ProcessEnv} env
+ * @param {string[]} args
+ * @returns {() => Program}
+ */
+function chooseShell(env, args) {
+  const electron = HAS_DISPLAY && findElectron();
+  if (electron) return () => startElectron(electron, env, args);
+  const chromium = needChromium();
+  if (!HAS_DISPLAY) console.log("There is no display: the terminal runs without a window. `--picture FILE` shows it.");
+  return () => startShell({ chromium, headless: !HAS_DISPLAY }, { env, args });
+}
+
+/**
+ * @param {string} program
+ * @param {NodeJS.ProcessEnv} env
+ * @param {string[]} args
+ * @returns {Program}
+ */
+function startElectron(program, env, args) {
+  const switches = [
+    `--host-resolver-rules=MAP *.test 127.0.0.1:${env.KESTROVA_WORLD_PORT}`,
+    `--ignore-certificate-errors-spki-list=${env.KESTROVA_WORLD_SPKI}`,
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+  const host = spawn(program, [...switches, ROOT, ...args], {
+    env,
+    stdio: ["ignore", "inherit", "inherit"],
+    detached: true,
+  });
+  return { host, ended: once(host, "exit") };
+}
+
+/** @param {Program | undefined} program */
+async function untilEnded(program) {
+  if (!program) return;
+  let askedAt = 0;
+  const end = () => {
+    // The bridge may take some seconds to close, and whoever asks again won't wait for it. npm passes one Ctrl+C on twice.
+    if (!askedAt) program.host.kill("SIGTERM");
+    else if (Date.now() - askedAt > 500) program.host.kill("SIGKILL");
+    askedAt ||= Date.now();
+  };
+  process.on("SIGINT", end);
+  process.on("SIGTERM", end);
+  process.on("SIGHUP", end);
+  await program.ended;
+  process.exitCode = program.host.exitCode ?? 1;
+}
+
+/**
+ * @param {string} file
+ * @param {NodeJS.ProcessEnv} env
+ */
+async function takePicture(file, env) {
+  const { shell, ended } = startShell({ chromium: needChromium(), headless: true }, { env });
+  writeFileSync(file, Buffer.from(await shell.picture(), "base64"));
+  await shell.quit();
+  await ended;
+  console.log(`The window as it is now: ${file}`);
+}
+
+main(process.argv.slice(2)).catch((error) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exitCode = 1;
+});

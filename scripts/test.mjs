@@ -1,0 +1,124 @@
+// `npm test`: everything that must hold, from a fresh clone. `--unit` or `--e2e` runs one half, files run alone.
+import { spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { installPackages } from "./packages.mjs";
+
+const ROOT = fileURLToPath(new URL("..", import.meta.url));
+const UNIT = ["--project", "page", "--project", "host"];
+const E2E = ["--project", "e2e"];
+
+/** @typedef {{ passed: number, failed: number }} Count */
+
+const args = process.argv.slice(2);
+const files = args.filter((arg) => !arg.startsWith("--"));
+
+installPackages();
+const counts = await run();
+const passed = counts.reduce((sum, count) => sum + count.passed, 0);
+const failed = counts.reduce((sum, count) => sum + count.failed, 0);
+console.log(`${passed} passed, ${failed} failed`);
+process.exitCode = failed > 0 ? 1 : 0;
+
+/** @returns {Promise<Count[]>} */
+async function run() {
+  if (args.includes("--unit")) return [await vitest("unit tests", [...UNIT, ...files])];
+  if (args.includes("--e2e")) return [await vitest("end-to-end tests", [...E2E, ...files])];
+  if (files.length > 0) return [await vitest("tests", files)];
+  const counts = await Promise.all([
+    check("types", "typescript/bin/tsc", "-p", "."),
+    check("types of the page", "typescript/bin/tsc", "-p", "page"),
+    check("lint", "@biomejs/biome/bin/biome", "check", "--error-on-warnings", "."),
+    check("doors", "../scripts/doors.mjs"),
+    check("build", "../scripts/build.mjs"),
+    vitest("unit tests", UNIT),
+  ]);
+  // In the end, as they need the build and the whole machine.
+  return [...counts, await vitest("end-to-end tests", E2E)];
+}
+
+/**
+ * A check counts only when it fails: the sum at the end is one of tests.
+ * @param {string} name
+ * @param {string} program below node_modules
+ * @param {string[]} args
+ * @returns {Promise<Count>}
+ */
+async function check(name, program, ...args) {
+  const { ok, output, seconds } = await node(join("node_modules", program), args);
+  report(name, ok ? "ok" : "FAILED", seconds, ok ? "" : output);
+  return { passed: 0, failed: ok ? 0 : 1 };
+}
+
+/**
+ * @param {string} name
+ * @param {string[]} args
+ * @returns {Promise<Count>}
+ */
+async function vitest(name, args) {
+  const folder = mkdtempSync(join(tmpdir(), "kestrova-test-"));
+  const file = join(folder, "result.json");
+  const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${file}`, "--silent=passed-only"];
+  const { ok, output, seconds } = await node("node_modules/vitest/vitest.mjs", ["run", ...reporters, ...args]);
+  const count = countOf(file);
+  rmSync(folder, { recursive: true, force: true });
+  // An error between the tests fails the run without a failed test.
+  if (!ok && count.failed === 0) count.failed = 1;
+  report(name, `${count.passed} passed, ${count.failed} failed`, seconds, ok ? "" : output);
+  return count;
+}
+
+/**
+ * @param {string} file
+ * @returns {Count}
+ */
+function countOf(file) {
+  try {
+    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(file, "utf8"));
+    /** @type {{ status: string, assertionResults: unknown[] }[]} */
+    const results = testResults;
+    const broken = results.filter(
+      ({ status, assertionResults }) => status === "failed" && assertionResults.length === 0,
+    );
+    return { passed: numPassedTests, failed: numFailedTests + broken.length };
+  } catch {
+    return { passed: 0, failed: 0 };
+  }
+}
+
+/**
+ * @param {string} name
+ * @param {string} outcome
+ * @param {number} seconds
+ * @param {string} output
+ */
+function report(name, outcome, seconds, output) {
+  console.log(`${name}: ${outcome} (${seconds.toFixed(1)} s)`);
+  if (output) console.log(`\n${output.trim()}\n`);
+}
+
+/**
+ * @param {string} program
+ * @param {string[]} args
+ * @returns {Promise<{ ok: boolean, output: string, seconds: number }>}
+ */
+function node(program, args) {
+  const start = performance.now();
+  return new Promise((resolve) => {
+    const env = { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1" }) };
+    const child = spawn(process.execPath, [program, ...args], { cwd: ROOT, stdio: ["ignore", "pipe", "pipe"], env });
+    /** @type {Buffer[]} */
+    const output = [];
+    child.stdout.on("data", (chunk) => output.push(chunk));
+    child.stderr.on("data", (chunk) => output.push(chunk));
+    child.on("close", (code) =>
+      resolve({
+        ok: code === 0,
+        output: Buffer.concat(output).toString(),
+        seconds: (performance.now() - start) / 1000,
+      }),
+    );
+  });
+}
