@@ -56,3 +56,35 @@ test("a full storage stops nothing", () => {
   store.setState({ count: 7 });
   expect(store.getState().count).toBe(7);
 });
+
+test("changes of a drag are written together, at the latest when the page goes", () => {
+  vi.useFakeTimers();
+  const store = createPersistedStore({ key: KEY, writeDelayMs: 200 }, initial);
+  store.setState({ count: 2 });
+  store.setState({ count: 3 });
+  expect(stored()).toBeNull();
+  vi.advanceTimersByTime(200);
+  expect(stored().state.count).toBe(3);
+  store.setState({ count: 4 });
+  window.dispatchEvent(new Event("pagehide"));
+  expect(stored().state.count).toBe(4);
+
+  store.setState({ count: 5 });
+  localStorage.setItem(KEY, JSON.stringify({ state: { count: 9 }, version: 0 }));
+  store.rehydrate();
+  vi.advanceTimersByTime(200);
+  expect(stored().state.count).toBe(9);
+  vi.useRealTimers();
+});
+
+test("what is never stored survives a new reading, and its changes are not told as stored ones", () => {
+  const store = createPersistedStore({ key: KEY, stored: ({ count }) => ({ count }) }, initial);
+  const changed = vi.fn();
+  store.onStoredChange(changed);
+  store.setState({ note: "open" });
+  store.rehydrate();
+  expect(store.getState()).toMatchObject({ count: 1, note: "open" });
+  expect(changed).not.toHaveBeenCalled();
+  store.setState({ count: 2 });
+  expect(changed).toHaveBeenCalledOnce();
+});

@@ -8,8 +8,10 @@ import { readJson, writeText } from "./local-storage";
 export type Store<S> = UseBoundStore<StoreApi<S>>;
 
 export type PersistedStore<S> = Store<S> & {
-  /** Reads the stored record again, as at load. */
+  /** Reads the stored record again, as at load. What is never stored stays as it is. */
   rehydrate(): void;
+  /** Calls back at each change of what is stored, and only then. Answers how to stop. */
+  onStoredChange(listener: () => void): () => void;
   readonly storageKey: string;
 };
 
@@ -25,9 +27,18 @@ export interface PersistOptions<S> {
   merge?: (stored: unknown, initial: S) => S;
   migrate?: (stored: unknown, storedVersion: number) => unknown;
   afterLoad?: (state: S) => void;
+  /** For a store that a drag changes at every move: one write for all changes within this time. */
+  writeDelayMs?: number;
 }
 
 const persistedStores = new Set<() => void>();
+const pendingWrites = new Set<() => void>();
+
+export function flushPersistedStores(): void {
+  for (const write of pendingWrites) write();
+}
+
+globalThis.window?.addEventListener("pagehide", flushPersistedStores);
 
 /** After the storage was handed to another user: every store takes what is there now, or its defaults. */
 export function reloadPersistedStores(): void {
@@ -45,27 +56,50 @@ export function createStore<S extends object>(init: Init<S>): Store<S> {
 }
 
 export function createPersistedStore<S extends object>(options: PersistOptions<S>, init: Init<S>): PersistedStore<S> {
-  const { key, merge = layOver, stored = dataFields, afterLoad } = options;
+  const { key, merge = layOver, stored = dataFields, afterLoad, writeDelayMs } = options;
   const store = createStore(init);
   const initial = store.getState();
+  const listeners = new Set<() => void>();
   let kept: Partial<S> = {};
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const load = () => {
+  const endDelay = () => {
+    clearTimeout(timer);
+    pendingWrites.delete(write);
+  };
+  const write = () => {
+    endDelay();
+    writeText(key, JSON.stringify({ state: kept, version: options.version ?? 0 }));
+  };
+  const load = (unstored: Partial<S>) => {
+    endDelay();
     const loaded = merge(readStored(options), initial);
     kept = stored(loaded);
-    store.setState(loaded, true);
+    store.setState({ ...loaded, ...unstored }, true);
     afterLoad?.(store.getState());
   };
-  // Subscribed first: whoever hears of a change finds it in the storage already.
+  // Subscribed first: whoever hears of a change finds it in the storage already, unless the store delays its writes.
   store.subscribe((state) => {
     const fields = stored(state);
     if (sameFields(fields, kept)) return;
     kept = fields;
-    writeText(key, JSON.stringify({ state: fields, version: options.version ?? 0 }));
+    if (!writeDelayMs) write();
+    else if (!pendingWrites.has(write)) {
+      pendingWrites.add(write);
+      timer = setTimeout(write, writeDelayMs);
+    }
+    for (const listener of listeners) listener();
   });
-  load();
-  persistedStores.add(load);
-  return Object.assign(store, { storageKey: key, rehydrate: load });
+  load({});
+  persistedStores.add(() => load({}));
+  return Object.assign(store, {
+    storageKey: key,
+    rehydrate: () => load(without(store.getState(), stored(store.getState()))),
+    onStoredChange: (listener: () => void) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  });
 }
 
 /**
@@ -87,6 +121,24 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/**
+ * The stored records by id in one field of a stored state, each entry as `repair` answers it; those it answers nothing
+ * for are left out.
+ */
+export function repairEntries<T>(
+  stored: unknown,
+  field: string,
+  repair: (entry: unknown) => T | undefined,
+): Record<string, T> {
+  const entries = isRecord(stored) && isRecord(stored[field]) ? Object.entries(stored[field]) : [];
+  return Object.fromEntries(
+    entries.flatMap(([id, entry]) => {
+      const repaired = repair(entry);
+      return repaired === undefined ? [] : [[id, repaired]];
+    }),
+  );
+}
+
 function readStored<S>({ key, version = 0, migrate }: PersistOptions<S>): unknown {
   const record = readJson(key);
   if (!isRecord(record)) return undefined;
@@ -95,6 +147,10 @@ function readStored<S>({ key, version = 0, migrate }: PersistOptions<S>): unknow
 
 function dataFields<S extends object>(state: S): Partial<S> {
   return Object.fromEntries(Object.entries(state).filter(([, value]) => typeof value !== "function")) as Partial<S>;
+}
+
+function without<S extends object>(state: S, fields: Partial<S>): Partial<S> {
+  return Object.fromEntries(Object.entries(state).filter(([name]) => !Object.hasOwn(fields, name))) as Partial<S>;
 }
 
 function sameFields(a: object, b: object): boolean {

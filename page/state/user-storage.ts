@@ -1,4 +1,4 @@
-import { reloadPersistedStores } from "./create-store";
+import { flushPersistedStores, reloadPersistedStores } from "./create-store";
 import { readText, storedKeys, writeText } from "./local-storage";
 
 /** Keys of the page's own stores; everything else in the storage is view preferences or bookkeeping. */
@@ -28,6 +28,7 @@ export function storageOwner(): string | null {
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
   if (owner === userId) return;
+  flushPersistedStores();
   if (!writeText(OWNER_KEY, userId)) return;
   // Never claimed before: what was stored until now is this user's own.
   if (owner === null) return;

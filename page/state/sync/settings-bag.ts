@@ -81,7 +81,7 @@ export const settingsCopy: ServerCopy<SettingsBag> = {
   replace: (bag) => rehydrateSyncedStores(applySyncedSettings(bag)),
   watch: (changed) => {
     const endings: (() => void)[] = [];
-    endings.push(settingsStores.follow((store) => endings.push(store.subscribe(() => changed(store.storageKey)))));
+    endings.push(settingsStores.follow((store) => endings.push(store.onStoredChange(() => changed(store.storageKey)))));
     return () => {
       for (const end of endings) end();
     };

@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { needChromium } from "../scripts/browsers.mjs";
+import { startShell } from "../scripts/shell.mjs";
+
+const PROGRAM = `
+const { app, BrowserWindow } = require("electron");
+app.setPath("userData", __dirname);
+app.requestSingleInstanceLock();
+app.on("ready", () => new BrowserWindow({ width: 1480, height: 900 }).loadFile(__dirname + "/index.html"));
+`;
+
+/** The smallest program that shows a window in the same shell: what no terminal can stay below. */
+export async function withBareWindow<T>(measure: (host: number) => T): Promise<T> {
+  const folder = mkdtempSync(join(tmpdir(), "kestrova-bare-"));
+  writeFileSync(join(folder, "main.cjs"), PROGRAM);
+  writeFileSync(join(folder, "index.html"), "<main>Ready</main>");
+  const { host, shell, ended } = startShell(
+    { chromium: needChromium(), headless: true, debugPort: true },
+    { program: join(folder, "main.cjs") },
+  );
+  try {
+    await shell.debugAddress();
+    return measure(host.pid ?? 0);
+  } finally {
+    await shell.quit();
+    await ended;
+    rmSync(folder, { recursive: true, force: true });
+  }
+}

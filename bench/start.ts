@@ -1,0 +1,39 @@
+import { Terminal } from "../e2e/terminal";
+import { withBareWindow } from "./bare-window";
+import type { Row } from "./row";
+
+const ROUNDS = 3;
+
+export const row: Row = {
+  name: "Start to usable window",
+  unit: "ms",
+  against: "an empty window",
+  async measure() {
+    const terminal = await Terminal.prepare();
+    try {
+      // The first start makes the profile, which no later one does again.
+      await terminal.start();
+      const value = await best(async () => {
+        await terminal.quit();
+        const begin = performance.now();
+        await terminal.start();
+        await terminal.usable();
+        return performance.now() - begin;
+      });
+      const baseline = await best(async () => {
+        const begin = performance.now();
+        return withBareWindow(() => performance.now() - begin);
+      });
+      return { value, baseline };
+    } finally {
+      await terminal.close();
+    }
+  },
+};
+
+/** Whatever else the machine does only ever adds time. */
+async function best(measure: () => Promise<number>): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) times.push(await measure());
+  return Math.min(...times);
+}

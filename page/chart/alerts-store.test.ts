@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../src/page-api/types";
+import type { PriceAlert } from "./alerts-store";
+
+const server = {
+  signedIn: null as string | null,
+  lists: new Map<string, unknown>(),
+  fails: false,
+  puts: 0,
+  /** A read waits for it before it answers what it has found. */
+  held: null as Promise<void> | null,
+  async fetch({ url, method, body }: ApiFetchRequest) {
+    const user = this.signedIn ?? "nobody";
+    if (this.fails) return { status: 0, ok: false, error: "timeout" };
+    if (!url.endsWith("/api/alerts")) return { status: 200, ok: true, data: { workspaces: [] } };
+    if (method === "PUT") {
+      this.puts += 1;
+      this.lists.set(user, structuredClone((body as { alerts: unknown }).alerts));
+      return { status: 200, ok: true, data: {} };
+    }
+    const answer = { exists: this.lists.has(user), alerts: this.lists.get(user) ?? [] };
+    await this.held;
+    return { status: 200, ok: true, data: answer };
+  },
+};
+
+const authStatus = async () => ({ authenticated: server.signedIn !== null, userId: server.signedIn });
+
+/** A page life: the stores are made anew from the local storage. */
+async function startPage() {
+  vi.resetModules();
+  const { AuthStore } = await import("../state/auth-store");
+  const { startWorkspaceSync } = await import("../state/sync/workspace-sync");
+  const alerts = await import("./alerts-store");
+  const signIn = async (user: string) => {
+    server.signedIn = user;
+    await AuthStore.getState().login();
+    startWorkspaceSync();
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  const signOut = async () => {
+    server.signedIn = null;
+    await AuthStore.getState().logout();
+  };
+  return { ...alerts, store: () => alerts.AlertsStore.getState(), signIn, signOut };
+}
+
+const alert = (id: string, patch: Partial<PriceAlert> = {}): PriceAlert => ({
+  id,
+  symbol: "XAUUSD",
+  price: 2000,
+  direction: "above",
+  active: true,
+  createdAt: 1,
+  ...patch,
+});
+const symbolsOf = (list: unknown) => (list as PriceAlert[]).map((entry) => entry.symbol);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  server.lists.clear();
+  Object.assign(server, { signedIn: null, fails: false, puts: 0, held: null });
+  vi.stubGlobal("terminal", {
+    api: { fetch: (request: ApiFetchRequest) => server.fetch(request), checkAuth: authStatus },
+    auth: { login: authStatus, logout: async () => ({ ok: true }) },
+    bridge: { start: async () => ({ ok: true }), stop: async () => ({ ok: true }) },
+  });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test("alerts of one user never come to another, nor replace his", async () => {
+  server.lists.set("bert", [alert("b", { symbol: "EURUSD" })]);
+  const page = await startPage();
+  await page.signIn("anna");
+  page.store().addAlert("BTCUSD", 60_000, "above");
+  // Neither stored nor uploaded yet.
+  await page.signOut();
+  await page.signIn("bert");
+  expect(symbolsOf(page.store().alerts)).toEqual(["EURUSD"]);
+  page.store().addAlert("GBPUSD", 1.3, "below");
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(symbolsOf(server.lists.get("bert"))).toEqual(["EURUSD", "GBPUSD"]);
+  expect(server.lists.has("anna")).toBe(false);
+
+  await page.signOut();
+  await page.signIn("anna");
+  expect(symbolsOf(page.store().alerts)).toEqual(["BTCUSD"]);
+  expect(symbolsOf(server.lists.get("anna"))).toEqual(["BTCUSD"]);
+});
+
+test("an alert that is set or fires while the server's list is read is kept and uploaded", async () => {
+  server.lists.set("anna", [alert("old"), alert("fired")]);
+  localStorage.setItem("brantel-alerts-v1", JSON.stringify({ state: { alerts: [alert("fired")] }, version: 1 }));
+  let answer = () => {};
+  server.held = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const page = await startPage();
+  await page.signIn("anna");
+  page.store().addAlert("BTCUSD", 60_000, "above");
+  page.store().markTriggered("fired", 2001);
+  answer();
+  await vi.advanceTimersByTimeAsync(0);
+  const expected = [{ id: "old" }, { id: "fired", active: false, triggeredPrice: 2001 }, { symbol: "BTCUSD" }];
+  expect(page.store().alerts).toMatchObject(expected);
+  expect(server.lists.get("anna")).toMatchObject(expected);
+});
+
+test("a list that could not be read or saved costs neither side an alert, also over a restart", async () => {
+  server.lists.set("anna", [alert("server")]);
+  server.fails = true;
+  const page = await startPage();
+  await page.signIn("anna");
+  page.store().addAlert("BTCUSD", 60_000, "above");
+  await vi.advanceTimersByTimeAsync(3_000);
+  vi.clearAllTimers();
+
+  server.fails = false;
+  const next = await startPage();
+  await next.signIn("anna");
+  expect(symbolsOf(next.store().alerts)).toEqual(["XAUUSD", "BTCUSD"]);
+  expect(symbolsOf(server.lists.get("anna"))).toEqual(["XAUUSD", "BTCUSD"]);
+});
+
+test.each([
+  ["an empty list empties the local one", [], []],
+  ["broken entries are left out", [alert("a"), { ...alert("b"), price: "5" }, null], ["a"]],
+  ["a damaged list changes nothing", "gone", ["local"]],
+])("from the server: %s, and nothing is sent back", async (_, list, expected) => {
+  localStorage.setItem("brantel-alerts-v1", JSON.stringify({ state: { alerts: [alert("local")] }, version: 1 }));
+  server.lists.set("anna", list);
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(page.store().alerts.map((entry) => entry.id)).toEqual(expected);
+  expect(server.puts).toBe(0);
+});
+
+test("local alerts are uploaded at once when the server has none, later changes together", async () => {
+  localStorage.setItem("brantel-alerts-v1", JSON.stringify({ state: { alerts: [alert("local")] }, version: 1 }));
+  const page = await startPage();
+  await page.signIn("anna");
+  expect(server.puts).toBe(1);
+  for (const price of [1, 2, 3]) {
+    page.store().updatePrice("local", price);
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(server.puts).toBe(1);
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(server.puts).toBe(2);
+  expect(server.lists.get("anna")).toMatchObject([{ price: 3 }]);
+});
+
+test("an alert dragged across the market fires on its way there", async () => {
+  const { store, alertDirection } = await startPage();
+  const id = store().addAlert(" XAUUSD ", 2100, alertDirection(2100, 2000)) ?? "";
+  store().updatePrice(id, 1900, alertDirection(1900, 2000));
+  expect(store().alerts).toMatchObject([{ symbol: "XAUUSD", price: 1900, direction: "below" }]);
+  store().updatePrice(id, 2200);
+  store().updatePrice(id, Number.NaN, "above");
+  expect(store().alerts).toMatchObject([{ price: 2200, direction: "below" }]);
+  expect([alertDirection(2000, 2000), alertDirection(2000, undefined)]).toEqual(["below", "above"]);
+});
+
+test("the hundred newest alerts are kept, impossible ones refused", async () => {
+  const { store } = await startPage();
+  const ids = Array.from({ length: 101 }, (_, at) => store().addAlert("XAUUSD", at + 1, "above"));
+  expect(store().alerts.map((entry) => entry.id)).toEqual(ids.slice(1));
+  const before = store();
+  expect([store().addAlert("two words", 1, "above"), store().addAlert("XAUUSD", 0, "above")]).toEqual([null, null]);
+  expect(store()).toBe(before);
+});

@@ -1,0 +1,91 @@
+import type { ChartDesign } from "../indicators/chart-design-store";
+import type { Density, MagnetMode } from "../state/settings-store";
+import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN } from "../state/theme-colors";
+
+/** The look of a chart with every field filled. */
+export type FullChartDesign = Required<ChartDesign>;
+
+export const QUICK_EMA_COLORS: Readonly<Record<number, string>> = { 20: "#f4ba34", 50: "#3b82f6", 200: "#ef4444" };
+
+const FONT_SIZES: Readonly<Record<Density, number>> = {
+  compact: 10,
+  normal: 12,
+  large: 15,
+  "extra-large": 17,
+  xxl: 20,
+};
+export const chartFontSize = (density: Density): number => FONT_SIZES[density] ?? FONT_SIZES.xxl;
+
+/** What the user chose for the chart over what the theme gives. */
+export function fullDesign(design: ChartDesign, theme: ChartColours, watermark: boolean): FullChartDesign {
+  const bull = design.bull ?? theme.bull;
+  const bear = design.bear ?? theme.bear;
+  const width = design.crosshairWidth ?? 0;
+  return {
+    showGrid: design.showGrid ?? true,
+    watermark: design.watermark ?? watermark,
+    background: design.background ?? theme.background,
+    axisColor: design.axisColor ?? theme.border,
+    crosshairColor: design.crosshairColor ?? theme.text,
+    crosshairWidth: [1, 2, 3, 4].includes(width) ? width : 1,
+    bull,
+    bear,
+    bullWick: design.bullWick ?? bull,
+    bearWick: design.bearWick ?? bear,
+  };
+}
+
+export const INVISIBLE = "rgba(0,0,0,0)";
+
+type CandleDesign = Pick<FullChartDesign, "bull" | "bullWick" | "bear" | "bearWick">;
+
+/** Invisible candles keep their data and the price scale, to which every overlay is attached. */
+export function candleColorOptions(design: CandleDesign, visible: boolean) {
+  const paint = (color: string) => (visible ? color : INVISIBLE);
+  return {
+    upColor: paint(design.bull),
+    borderUpColor: paint(design.bull),
+    wickUpColor: paint(design.bullWick),
+    downColor: paint(design.bear),
+    borderDownColor: paint(design.bear),
+    wickDownColor: paint(design.bearWick),
+  };
+}
+
+/** The real candles that shine through Heikin-Ashi ones. */
+export function translucentCandles({ bull, bullWick, bear, bearWick }: CandleDesign, opacity: number) {
+  const thin = (color: string) => hexToRgba(color, opacity);
+  return candleColorOptions(
+    { bull: thin(bull), bullWick: thin(bullWick), bear: thin(bear), bearWick: thin(bearWick) },
+    true,
+  );
+}
+
+/** Only for "#rgb" and "#rrggbb": other colours keep their own opacity. */
+export function hexToRgba(color: string, alpha: number): string {
+  const hex = color.trim();
+  if (!HEX_COLOR_PATTERN.test(hex)) return color;
+  const rgb = Number.parseInt(expandShortHex(hex).slice(1), 16);
+  return `rgba(${rgb >> 16}, ${(rgb >> 8) & 255}, ${rgb & 255}, ${Math.min(1, Math.max(0, alpha))})`;
+}
+
+/** While the modifier key is held the magnet is the other way round. */
+export function effectiveMagnetMode(mode: MagnetMode, modifierHeld: boolean): MagnetMode {
+  if (!modifierHeld) return mode;
+  return mode === "aus" ? "stark" : "aus";
+}
+
+const BAR_PX = 3.9;
+
+/**
+ * The first look at a chart, in positions on its time scale: about a third of the width stays empty behind the last
+ * bar. Null when there is nothing to look at or the pane has no width yet.
+ */
+export function initialVisibleRange(barCount: number, paneWidthPx: number): { from: number; to: number } | null {
+  if (barCount < 2 || !(paneWidthPx >= 50)) return null;
+  const slots = paneWidthPx / BAR_PX;
+  const empty = Math.max(3, Math.round(0.3 * slots));
+  const shown = Math.max(1, Math.round(slots - empty));
+  const last = barCount - 1;
+  return { from: Math.max(-0.5, last - shown), to: last + empty };
+}

@@ -1,0 +1,76 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { PersistedStore } from "../state/create-store";
+import { ChartPrefsStore } from "./chart-prefs-store";
+import {
+  ChartPositionsFilterStore,
+  filterVisibleConnections,
+  hiddenConnectionsForGroup,
+} from "./positions-filter-store";
+
+// Before the stores are made, as at a start of the page.
+vi.hoisted(() => {
+  const state = { haOverlay: { a: { mode: "realLine" } }, jeGruppe: { red: { two: true } } };
+  for (const key of ["brantel-chart-prefs-v1", "brantel-terminal-chart-positions-filter-v1"])
+    localStorage.setItem(key, JSON.stringify({ state, version: 0 }));
+});
+
+const atStart = [ChartPrefsStore.getState().haOverlay, ChartPositionsFilterStore.getState().jeGruppe];
+
+test("what was stored is there from the start", () => {
+  expect(atStart).toEqual([{ a: { mode: "realLine", opacity: 0.35 } }, { red: { two: true } }]);
+});
+
+function load<S>(store: PersistedStore<S>, state: unknown): S {
+  localStorage.setItem(store.storageKey, JSON.stringify({ state, version: 0 }));
+  store.rehydrate();
+  return store.getState();
+}
+
+beforeEach(() => {
+  for (const store of [ChartPrefsStore, ChartPositionsFilterStore]) load(store as PersistedStore<unknown>, null);
+});
+
+test("chart preferences: stored entries that no chart can show are dropped", () => {
+  const loaded = load(ChartPrefsStore, {
+    byPanel: { a: "bars", b: "line" },
+    haOverlay: { a: { mode: "realLine", opacity: 2 }, b: { mode: "off" }, c: null },
+    futureBars: { a: 600, b: 120.5, c: 80, d: "90" },
+  });
+  expect(loaded).toMatchObject({ byPanel: { b: "line" }, futureBars: { c: 80 } });
+  expect(loaded.haOverlay).toEqual({ a: { mode: "realLine", opacity: 0.35 } });
+  expect(load(ChartPrefsStore, { byPanel: null, haOverlay: 5, futureBars: [] })).toMatchObject({
+    byPanel: {},
+    haOverlay: {},
+    futureBars: {},
+  });
+});
+
+test("chart preferences: chosen values are clamped", () => {
+  const { setFutureBars, setHaOverlayOpacity } = ChartPrefsStore.getState();
+  setFutureBars("a", 600);
+  setFutureBars("b", 120.5);
+  setHaOverlayOpacity("a", 1.5);
+  expect(ChartPrefsStore.getState()).toMatchObject({
+    futureBars: { a: 500, b: 121 },
+    haOverlay: { a: { mode: "none", opacity: 1 } },
+  });
+});
+
+test("a link group hides what all hide until it has a choice of its own", () => {
+  const filter = () => ChartPositionsFilterStore.getState();
+  const shown = (group: "none" | "blue" | "red") =>
+    filterVisibleConnections(["one", "two"], hiddenConnectionsForGroup(filter(), group), (id) => id);
+  filter().setSichtbarGruppe("none", "one", false);
+  expect([shown("none"), shown("blue")]).toEqual([["two"], ["two"]]);
+  filter().setSichtbarGruppe("blue", "two", false);
+  expect([shown("none"), shown("blue"), shown("red")]).toEqual([["two"], [], ["two"]]);
+  filter().alleSichtbarGruppe("red");
+  expect([shown("red"), shown("none")]).toEqual([["one", "two"], ["two"]]);
+  const before = filter();
+  filter().alleSichtbarGruppe("red");
+  filter().setSichtbarGruppe("red", "one", true);
+  expect(filter()).toBe(before);
+  expect(
+    load(ChartPositionsFilterStore, { versteckt: 5, jeGruppe: { blue: null, red: { one: true, two: 1 } } }),
+  ).toMatchObject({ versteckt: {}, jeGruppe: { red: { one: true } } });
+});

@@ -1,0 +1,85 @@
+import type { DrawingTool } from "../../state/chart-tools-store";
+import { isRecord } from "../../state/create-store";
+import type { LinkGroup } from "../../state/types";
+
+export type DrawingType = DrawingTool;
+
+export interface DrawingPoint {
+  /** Seconds, UTC. */
+  time: number;
+  price: number;
+}
+
+/** What is absent takes the default of its type when drawn. */
+export interface Drawing {
+  id: string;
+  type: DrawingType;
+  /** The chart panel that owns it. */
+  panelId: string;
+  symbol: string;
+  points: DrawingPoint[];
+  color: string;
+  /** Milliseconds. */
+  createdAt: number;
+  /** Also shown in the other charts of the owner's link group. */
+  sync?: boolean;
+  locked?: boolean;
+  width?: number;
+  lineStyle?: "solid" | "dashed" | "dotted";
+  opacity?: number;
+  extendLeft?: boolean;
+  extendRight?: boolean;
+  fillColor?: string;
+  fillOpacity?: number;
+  /** An empty list draws none. */
+  fibLevels?: number[];
+  fibFill?: boolean;
+  fibExtendRight?: boolean;
+}
+
+export const DRAWING_DEFAULT_COLORS: Readonly<Record<DrawingType, string>> = {
+  horizontal: "#f4ba34",
+  vertical: "#f4ba34",
+  trendline: "#3b82f6",
+  ray: "#3b82f6",
+  arrow: "#ef4444",
+  fib: "#9869f7",
+  rectangle: "#22c55e",
+};
+
+export const FIB_LEVELS_DEFAULT: readonly number[] = [0, 0.236, 0.382, 0.5, 0.618, 0.786, 1];
+export const FIB_LEVELS_SELECTABLE: readonly number[] = [
+  -0.618, -0.236, 0, 0.236, 0.382, 0.5, 0.618, 0.786, 1, 1.272, 1.618, 2, 2.618,
+];
+
+export const isDrawingType = (value: unknown): value is DrawingType =>
+  typeof value === "string" && Object.hasOwn(DRAWING_DEFAULT_COLORS, value);
+
+/** How many points a drawing of the type has. */
+export const drawingPointCount = (type: DrawingType): 1 | 2 => (type === "horizontal" || type === "vertical" ? 1 : 2);
+
+export function isValidDrawing(value: unknown): value is Drawing {
+  if (!isRecord(value) || !isDrawingType(value.type)) return false;
+  const { id, type, panelId, symbol, color, points } = value;
+  return (
+    typeof id === "string" &&
+    id !== "" &&
+    [panelId, symbol, color].every((text) => typeof text === "string") &&
+    Array.isArray(points) &&
+    points.length === drawingPointCount(type) &&
+    points.every((point) => isRecord(point) && Number.isFinite(point.time) && Number.isFinite(point.price))
+  );
+}
+
+/** Its own panel shows a drawing, and every other of the same link group and symbol when it is synchronised. */
+export function drawingVisibleInPanel(
+  drawing: Pick<Drawing, "panelId" | "symbol" | "sync">,
+  panelId: string,
+  symbol: string,
+  panelGroups: Readonly<Record<string, LinkGroup>>,
+): boolean {
+  if (drawing.symbol !== symbol) return false;
+  if (drawing.panelId === panelId) return true;
+  const group = panelGroups[panelId] ?? "none";
+  return drawing.sync === true && group !== "none" && panelGroups[drawing.panelId] === group;
+}

@@ -1,0 +1,144 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { copies } from "../../state/sync/registry";
+import { type Drawing, drawingVisibleInPanel, isValidDrawing } from "./drawing";
+import { DrawingsStore, type NewDrawing } from "./drawings-store";
+import { installDrawingUndoHotkeys } from "./undo-hotkeys";
+
+const LINE: NewDrawing = {
+  type: "horizontal",
+  panelId: "chart-main",
+  symbol: "XAUUSD",
+  points: [{ time: 1_700_000_000, price: 2000 }],
+  color: "#f4ba34",
+};
+const store = () => DrawingsStore.getState();
+const add = (patch: Partial<NewDrawing> = {}) => store().addDrawing({ ...LINE, ...patch });
+const widths = () => store().drawings.map((drawing) => drawing.width);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  DrawingsStore.setState({ drawings: [], vergangenheit: [], zukunft: [], selectedId: null });
+});
+afterEach(() => vi.useRealTimers());
+
+const point = { time: 1, price: 1 };
+test.each<[string, unknown, boolean]>([
+  ["a horizontal line", {}, true],
+  ["a trendline with one point", { type: "trendline" }, false],
+  ["a trendline", { type: "trendline", points: [point, point] }, true],
+  ["a time that is text", { points: [{ time: "1", price: 1 }] }, false],
+  ["a price that is no number", { points: [{ time: 1, price: Number.NaN }] }, false],
+  ["an unknown type", { type: "toString" }, false],
+  ["no id", { id: "" }, false],
+])("valid: %s", (_, patch, valid) => {
+  expect(isValidDrawing({ ...LINE, id: "dw-1-1", createdAt: 1, ...(patch as object) })).toBe(valid);
+});
+
+test("only whole drawings are loaded", () => {
+  const good = { ...LINE, id: "dw-1-1", createdAt: 1 };
+  for (const [version, drawings, expected] of [
+    [2, [good, null, { ...good, points: [] }], [good]],
+    [1, [good], [good]],
+    [2, "gone", []],
+  ] as const) {
+    localStorage.setItem("brantel-drawings-v2", JSON.stringify({ state: { drawings }, version }));
+    DrawingsStore.rehydrate();
+    expect(store().drawings).toEqual(expected);
+  }
+});
+
+describe("undo", () => {
+  test("goes back a hundred steps and drops the selection that is gone", () => {
+    for (let count = 0; count < 101; count++) add();
+    const last = store().selectedId;
+    store().rueckgaengig();
+    expect(store().selectedId).toBeNull();
+    store().wiederholen();
+    expect(store().drawings.at(-1)?.id).toBe(last);
+    for (let count = 0; count < 150; count++) store().rueckgaengig();
+    expect(store().drawings).toHaveLength(1);
+  });
+
+  test.each([
+    [100, 1],
+    [800, 20],
+  ])("twenty edits %i ms apart are %i steps", (gap, steps) => {
+    const id = add();
+    for (let width = 1; width <= 20; width++) {
+      store().updateDrawing(id, { width });
+      vi.advanceTimersByTime(gap);
+    }
+    for (let step = 1; step < steps; step++) store().rueckgaengig();
+    expect(widths()).not.toEqual([undefined]);
+    store().rueckgaengig();
+    expect(widths()).toEqual([undefined]);
+  });
+
+  test("edits of two drawings are two steps, a drag is one", () => {
+    const [a, b] = [add(), add()];
+    store().updateDrawing(a, { width: 2 });
+    store().updateDrawing(b, { width: 3 });
+    store().merkeVerlauf();
+    for (const width of [4, 5, 6]) store().updateDrawing(b, { width }, { verlauf: false });
+    store().rueckgaengig();
+    expect(widths()).toEqual([2, 3]);
+    store().rueckgaengig();
+    expect(widths()).toEqual([2, undefined]);
+  });
+
+  test("removing what is not there is no step and keeps what could be redone", () => {
+    const id = add();
+    add();
+    store().rueckgaengig();
+    store().selectDrawing(id);
+    store().removeDrawing("gone");
+    expect(store()).toMatchObject({ selectedId: id, zukunft: [expect.anything()] });
+    store().removeDrawing(id);
+    expect(store()).toMatchObject({ selectedId: null, zukunft: [] });
+  });
+
+  test("never takes away what came from the server", () => {
+    add();
+    const copy = copies.entries.find((entry) => entry.name === "__drawings");
+    copy?.replace([{ ...LINE, id: "server", createdAt: 1 }]);
+    store().rueckgaengig();
+    expect(store().drawings.map((drawing) => drawing.id)).toEqual(["server"]);
+  });
+
+  test("by keyboard, but not while text is typed", () => {
+    installDrawingUndoHotkeys();
+    installDrawingUndoHotkeys();
+    add();
+    add();
+    const press = (target: EventTarget, key: string, more: KeyboardEventInit = {}) =>
+      target.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey: true, bubbles: true, ...more }));
+    const field = document.body.appendChild(document.createElement("input"));
+    press(field, "z");
+    press(document.body, "z", { altKey: true });
+    expect(store().drawings).toHaveLength(2);
+    field.type = "range";
+    press(field, "z");
+    expect(store().drawings).toHaveLength(1);
+    press(document.body, "Z", { shiftKey: true });
+    expect(store().drawings).toHaveLength(2);
+    field.remove();
+  });
+});
+
+test("a new drawing is shared with its link group unless it says otherwise", () => {
+  add();
+  add({ sync: false });
+  expect(store().drawings.map((drawing) => drawing.sync)).toEqual([true, false]);
+});
+
+test.each<[string, Partial<Drawing>, string, string, boolean]>([
+  ["its own panel", { sync: false }, "a", "XAUUSD", true],
+  ["another symbol", {}, "a", "EURUSD", false],
+  ["the same group", {}, "b", "XAUUSD", true],
+  ["the same group, not shared", { sync: false }, "b", "XAUUSD", false],
+  ["another group", {}, "c", "XAUUSD", false],
+  ["two panels without a group", { panelId: "x" }, "y", "XAUUSD", false],
+])("visible in %s", (_, patch, panelId, symbol, visible) => {
+  const drawing = { panelId: "a", symbol: "XAUUSD", sync: true, ...patch };
+  expect(drawingVisibleInPanel(drawing, panelId, symbol, { a: "blue", b: "blue", c: "red" })).toBe(visible);
+});

@@ -1,0 +1,144 @@
+import { createPersistedStore, isRecord } from "../../state/create-store";
+import { listCopy } from "../../state/sync/list-copy";
+import { registerServerCopy } from "../../state/sync/registry";
+import { type Drawing, isValidDrawing } from "./drawing";
+
+export const DRAWINGS_WORKSPACE = "__drawings";
+export const DRAWING_HISTORY_LIMIT = 100;
+/** Edits of one drawing that follow each other faster are one undo step. */
+export const DRAWING_COALESCE_MS = 700;
+
+export type NewDrawing = Omit<Drawing, "id" | "createdAt">;
+
+interface DrawingsState {
+  /** Of all panels; later ones lie on top. Lists and records are never changed in place: the undo steps keep them. */
+  drawings: Drawing[];
+  /** Undo steps, the next one last. */
+  vergangenheit: Drawing[][];
+  /** Redo steps, the next one last. */
+  zukunft: Drawing[][];
+  selectedId: string | null;
+  allLocked: boolean;
+  /** Whether a new drawing is shown in the whole link group. */
+  neueSynchron: boolean;
+  addDrawing(drawing: NewDrawing): string;
+  removeDrawing(id: string): void;
+  /** A drag takes its undo step when it starts (`merkeVerlauf`) and then updates without `verlauf`. */
+  updateDrawing(id: string, patch: Partial<Drawing>, options?: { verlauf?: boolean }): void;
+  selectDrawing(id: string | null): void;
+  toggleLockAll(): void;
+  clearForPanel(panelId: string): void;
+  clearAll(): void;
+  merkeVerlauf(): void;
+  rueckgaengig(): void;
+  wiederholen(): void;
+  setzeNeueSynchron(value: unknown): void;
+}
+
+/** The last update that opened or extended an undo step. */
+let lastHistoryUpdate: { id: string; zeit: number } | null = null;
+let drawnInThisRun = 0;
+
+export const DrawingsStore = createPersistedStore<DrawingsState>(
+  {
+    key: "brantel-drawings-v2",
+    version: 2,
+    writeDelayMs: 200,
+    stored: ({ drawings }) => ({ drawings }),
+    merge: (stored, initial) => ({
+      ...initial,
+      drawings: isRecord(stored) && Array.isArray(stored.drawings) ? stored.drawings.filter(isValidDrawing) : [],
+    }),
+  },
+  (set) => ({
+    drawings: [],
+    vergangenheit: [],
+    zukunft: [],
+    selectedId: null,
+    allLocked: false,
+    neueSynchron: true,
+    addDrawing: (drawing) => {
+      lastHistoryUpdate = null;
+      const id = newDrawingId();
+      set((state) => {
+        const added = { ...drawing, sync: drawing.sync ?? state.neueSynchron, id, createdAt: Date.now() };
+        return { ...withUndoStep(state), drawings: [...state.drawings, added], selectedId: id };
+      });
+      return id;
+    },
+    removeDrawing: (id) =>
+      set((state) => {
+        const drawings = state.drawings.filter((drawing) => drawing.id !== id);
+        if (drawings.length === state.drawings.length) return state;
+        return { ...withUndoStep(state), drawings, selectedId: state.selectedId === id ? null : state.selectedId };
+      }),
+    updateDrawing: (id, patch, { verlauf = true } = {}) =>
+      set((state) => {
+        if (!state.drawings.some((drawing) => drawing.id === id)) return state;
+        const drawings = state.drawings.map((drawing) => (drawing.id === id ? { ...drawing, ...patch } : drawing));
+        return verlauf && opensUndoStep(id) ? { ...withUndoStep(state), drawings } : { drawings };
+      }),
+    selectDrawing: (selectedId) => set({ selectedId }),
+    toggleLockAll: () => set(({ allLocked }) => ({ allLocked: !allLocked })),
+    clearForPanel: (panelId) =>
+      set((state) => ({
+        ...withUndoStep(state),
+        drawings: state.drawings.filter((drawing) => drawing.panelId !== panelId),
+        selectedId: null,
+      })),
+    clearAll: () => set((state) => ({ ...withUndoStep(state), drawings: [], selectedId: null })),
+    merkeVerlauf: () => {
+      lastHistoryUpdate = null;
+      set(withUndoStep);
+    },
+    rueckgaengig: () =>
+      set((state) => {
+        const restored = state.vergangenheit.at(-1);
+        if (!restored) return state;
+        const vergangenheit = state.vergangenheit.slice(0, -1);
+        return { ...withDrawings(state, restored), vergangenheit, zukunft: [...state.zukunft, state.drawings] };
+      }),
+    wiederholen: () =>
+      set((state) => {
+        const restored = state.zukunft.at(-1);
+        if (!restored) return state;
+        const vergangenheit = [...state.vergangenheit, state.drawings];
+        return { ...withDrawings(state, restored), vergangenheit, zukunft: state.zukunft.slice(0, -1) };
+      }),
+    setzeNeueSynchron: (value) => set({ neueSynchron: value === true }),
+  }),
+);
+
+registerServerCopy(
+  listCopy({
+    name: DRAWINGS_WORKSPACE,
+    store: DrawingsStore,
+    read: (state) => state.drawings,
+    // An undo step from before would take away everything that came from the server, there too.
+    replace: (drawings) =>
+      DrawingsStore.setState((state) => ({ ...withDrawings(state, drawings), vergangenheit: [], zukunft: [] })),
+    isValid: isValidDrawing,
+    idOf: (drawing) => drawing.id,
+  }),
+);
+
+function withDrawings({ selectedId }: DrawingsState, drawings: Drawing[]) {
+  lastHistoryUpdate = null;
+  return { drawings, selectedId: drawings.some((drawing) => drawing.id === selectedId) ? selectedId : null };
+}
+
+function withUndoStep({ vergangenheit, drawings }: DrawingsState) {
+  return { vergangenheit: [...vergangenheit, drawings].slice(-DRAWING_HISTORY_LIMIT), zukunft: [] };
+}
+
+function opensUndoStep(id: string): boolean {
+  const zeit = Date.now();
+  const continues = lastHistoryUpdate?.id === id && zeit - lastHistoryUpdate.zeit < DRAWING_COALESCE_MS;
+  lastHistoryUpdate = { id, zeit };
+  return !continues;
+}
+
+function newDrawingId(): string {
+  drawnInThisRun += 1;
+  return `dw-${Date.now()}-${drawnInThisRun}`;
+}

@@ -1,0 +1,25 @@
+import { DrawingsStore } from "./drawings-store";
+
+let installed = false;
+
+/** Undo and redo of drawings by keyboard, whichever panel has the focus. Every later call does nothing. */
+export function installDrawingUndoHotkeys(): void {
+  if (installed) return;
+  installed = true;
+  window.addEventListener("keydown", (event) => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || isTextEntry(event.target)) return;
+    const key = event.key.toLowerCase();
+    const { rueckgaengig, wiederholen } = DrawingsStore.getState();
+    if (key === "z" && !event.shiftKey) rueckgaengig();
+    else if (key === "z" || key === "y") wiederholen();
+    else return;
+    event.preventDefault();
+  });
+}
+
+const TEXTLESS_INPUTS = ["button", "checkbox", "color", "radio", "range"];
+
+function isTextEntry(target: EventTarget | null): boolean {
+  if (target instanceof HTMLInputElement) return !TEXTLESS_INPUTS.includes(target.type);
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches("textarea, select"));
+}

@@ -1,0 +1,94 @@
+import type { IChartApi, ISeriesApi, Logical, SeriesType, Time, UTCTimestamp } from "lightweight-charts";
+
+/**
+ * The chart kit is used plainly; only the calls that hold a trap go through this module.
+ */
+export type ChartApi = IChartApi;
+export type CandleSeries = ISeriesApi<"Candlestick">;
+export type LineSeries = ISeriesApi<"Line">;
+
+/** Our times are seconds; the kit only brands them. */
+export const kitTime = (seconds: number) => seconds as UTCTimestamp;
+
+/** For calls that may meet a chart that is already gone: the kit then throws or answers null. */
+export function quietly<T>(call: () => T): T | undefined {
+  try {
+    return call();
+  } catch {
+    return undefined;
+  }
+}
+
+/** The x of a position between two bars too, for which the kit itself answers 0. */
+export function xOfPosition(chart: ChartApi, position: number): number | null {
+  const whole = Math.round(position);
+  const x = chart.timeScale().logicalToCoordinate(whole as Logical);
+  return x === null ? null : x + (position - whole) * barSpacing(chart);
+}
+
+/** The exact position at an x; the kit itself answers the nearest bar. */
+export function positionAtX(chart: ChartApi, x: number): number | null {
+  const whole = chart.timeScale().coordinateToLogical(x);
+  const center = whole === null ? null : chart.timeScale().logicalToCoordinate(whole);
+  return whole === null || center === null ? null : whole + (x - center) / barSpacing(chart);
+}
+
+const barSpacing = (chart: ChartApi) => chart.timeScale().options().barSpacing;
+
+const scrollHolders = new WeakMap<ChartApi, number>();
+
+/** Keeps the chart from scrolling and zooming until the answer is called; for drawing modes and drags. */
+export function holdScroll(chart: ChartApi): () => void {
+  const change = (by: 1 | -1) => {
+    const holders = (scrollHolders.get(chart) ?? 0) + by;
+    scrollHolders.set(chart, holders);
+    const free = holders === 0;
+    quietly(() => chart.applyOptions({ handleScroll: free, handleScale: free }));
+  };
+  let held = true;
+  change(1);
+  return () => {
+    if (held) change(-1);
+    held = false;
+  };
+}
+
+/**
+ * Takes a pointer press that began on something over the chart. Stopping the event alone doesn't keep the kit from
+ * scrolling: it listens to the mouse events that follow, and to touches.
+ */
+export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
+  event.preventDefault();
+  event.stopPropagation();
+  if (!chart) return;
+  const release = holdScroll(chart);
+  const done = new AbortController();
+  const end = (other: PointerEvent) => {
+    if (other.pointerId !== event.pointerId) return;
+    done.abort();
+    release();
+  };
+  window.addEventListener("pointerup", end, { capture: true, signal: done.signal });
+  window.addEventListener("pointercancel", end, { capture: true, signal: done.signal });
+}
+
+/** Points as a full write needs them: the kit's production build draws unsorted or double times wrong, in silence. */
+export function inOrder<T extends { time: Time }>(points: readonly T[]): readonly T[] {
+  const isOrdered = points.every((point, at) => at === 0 || (points[at - 1] as T).time < point.time);
+  if (isOrdered) return points;
+  const sorted = [...points].sort((a, b) => Number(a.time) - Number(b.time));
+  return sorted.filter((point, at) => at === 0 || (sorted[at - 1] as T).time !== point.time);
+}
+
+/** Takes the chart off the page. It may be half built or gone. */
+export function removeChart(chart: ChartApi): void {
+  // A resize that is under way would otherwise reach the removed chart.
+  quietly(() => chart.applyOptions({ autoSize: false }));
+  quietly(() => chart.remove());
+}
+
+/** What a series shows at a time of its own. */
+export function pointAt<K extends SeriesType>(chart: ChartApi, series: ISeriesApi<K>, seconds: number) {
+  const at = chart.timeScale().timeToIndex(kitTime(seconds), false);
+  return at === null ? null : series.dataByIndex(at);
+}

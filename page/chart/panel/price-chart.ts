@@ -1,0 +1,181 @@
+import { CrosshairMode, createChart, type LogicalRange } from "lightweight-charts";
+import type { ChartCandleView } from "../../feeds/chart-data/types";
+import type { Candle } from "../../state/types";
+import { initialVisibleRange } from "../chart-look";
+import type { ChartKind, HaOverlayMode } from "../chart-prefs-store";
+import { type CandleSeries, type ChartApi, kitTime, type LineSeries, quietly, removeChart } from "../kit";
+import { type ChartStyle, styleOptions } from "./chart-style";
+import { FutureSlots } from "./future-slots";
+import { PriceSeries } from "./price-series";
+import { QuickIndicators } from "./quick-indicators";
+
+/** What a chart is made for; another one needs a new chart. */
+export interface ChartShape {
+  kind: ChartKind;
+  overlay: HaOverlayMode | "off";
+  timeframe: string;
+  /** The bars follow real weeks and months. */
+  calendar: boolean;
+}
+
+/** More changed bars than these are written faster as a whole. */
+const MAX_TAIL = 50;
+/** The kit can't drop its oldest bars: so many it may hold more than the list does. */
+const MAX_SURPLUS = 1000;
+
+/** One chart of the kit with everything that a panel itself shows on it. */
+export class PriceChart implements ChartCandleView {
+  readonly kit: ChartApi;
+  readonly candles: CandleSeries;
+  readonly whitespace: LineSeries;
+  private readonly _prices: PriceSeries;
+  private readonly _quick: QuickIndicators;
+  private readonly _future: FutureSlots;
+  private _lastTime = 0;
+
+  constructor(
+    element: HTMLElement,
+    { kind, overlay, timeframe, calendar }: ChartShape,
+    style: ChartStyle,
+    rightOffset: number,
+    private _futureBars: number,
+  ) {
+    const { timeScale, ...options } = styleOptions(style);
+    this.kit = createChart(element, {
+      ...options,
+      autoSize: true,
+      timeScale: {
+        ...timeScale,
+        timeVisible: true,
+        secondsVisible: false,
+        rightOffset,
+        minBarSpacing: 0.04,
+        shiftVisibleRangeOnNewBar: false,
+      },
+    });
+    this._prices = new PriceSeries(this.kit, kind, overlay, style);
+    this._quick = new QuickIndicators(this.kit, style.colours);
+    this._future = new FutureSlots(this.kit, timeframe, calendar);
+    this.candles = this._prices.candles;
+    this.whitespace = this._future.series;
+  }
+
+  setSeriesData(bars: readonly Candle[], from: number): boolean {
+    if (!this._writeTail(bars, from)) this._writeAll(bars);
+    return true;
+  }
+
+  clearSeries(): void {
+    this._writeAll([]);
+  }
+
+  /** What live prices changed or began since the last write. Answers how many bars are new. */
+  writeNewest(bars: readonly Candle[]): number {
+    const last = bars.length - 1;
+    let from = last;
+    while (from > 0 && (bars[from - 1] as Candle).time >= this._lastTime) from--;
+    if (last < 0 || (bars[last] as Candle).time < this._lastTime) return 0;
+    if (from === last && (bars[last] as Candle).time === this._lastTime) {
+      this._prices.writeBar(bars[last] as Candle, bars[last - 1], false);
+      return 0;
+    }
+    this.setSeriesData(bars, from);
+    this._dropSurplus(bars);
+    return last - from;
+  }
+
+  fitView(bars: readonly Candle[]): void {
+    const scale = this.kit.timeScale();
+    const range = initialVisibleRange(bars.length, scale.width());
+    const first = bars[0];
+    const last = bars.at(-1);
+    try {
+      if (range) scale.setVisibleLogicalRange(range);
+      else if (first && last) scale.setVisibleRange({ from: kitTime(first.time), to: kitTime(last.time) });
+    } catch {
+      quietly(() => scale.fitContent());
+    }
+  }
+
+  visibleLogicalRange(): LogicalRange | null {
+    return quietly(() => this.kit.timeScale().getVisibleLogicalRange()) ?? null;
+  }
+
+  setVisibleLogicalRange(range: { from: number; to: number }): void {
+    quietly(() => this.kit.timeScale().setVisibleLogicalRange(range));
+  }
+
+  onVisibleRangeChange(listener: (range: LogicalRange | null) => void): () => void {
+    const scale = this.kit.timeScale();
+    scale.subscribeVisibleLogicalRangeChange(listener);
+    return () => quietly(() => scale.unsubscribeVisibleLogicalRangeChange(listener));
+  }
+
+  restyle(style: ChartStyle, bars: readonly Candle[]): void {
+    this.kit.applyOptions(styleOptions(style));
+    this._prices.restyle(style);
+    this._quick.recolour(style.colours, bars);
+  }
+
+  setDigits(digits: number): void {
+    this._prices.setDigits(digits);
+  }
+
+  showQuickIndicators(ids: readonly string[], bars: readonly Candle[]): void {
+    this._quick.show(ids, bars);
+  }
+
+  setFutureBars(count: number, bars: readonly Candle[]): void {
+    if (count === this._futureBars) return;
+    this._futureBars = count;
+    const range = this.visibleLogicalRange();
+    this._future.writeAll(bars.at(-1)?.time, count);
+    if (range) this.setVisibleLogicalRange(range);
+  }
+
+  setRightOffset(bars: number): void {
+    this.kit.timeScale().applyOptions({ rightOffset: bars });
+  }
+
+  setCrosshair(mode: "free" | "magnet" | "hidden"): void {
+    const modes = { free: CrosshairMode.Normal, magnet: CrosshairMode.MagnetOHLC, hidden: CrosshairMode.Hidden };
+    this.kit.applyOptions({ crosshair: { mode: modes[mode] } });
+  }
+
+  remove(): void {
+    removeChart(this.kit);
+  }
+
+  private _writeAll(bars: readonly Candle[]): void {
+    this._prices.writeAll(bars);
+    this._lastTime = bars.at(-1)?.time ?? 0;
+    quietly(() => this._quick.writeAll(bars));
+    quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
+  }
+
+  /** False when the series can't take the end of the list alone, as when a hole before its last bar was filled. */
+  private _writeTail(bars: readonly Candle[], from: number): boolean {
+    if (this._lastTime === 0 || from < 1 || bars.length - from > MAX_TAIL) return false;
+    try {
+      for (let at = from; at < bars.length; at++) {
+        const bar = bars[at] as Candle;
+        this._prices.writeBar(bar, bars[at - 1], bar.time < this._lastTime);
+      }
+    } catch {
+      return false;
+    }
+    this._lastTime = (bars.at(-1) as Candle).time;
+    quietly(() => this._quick.writeTail(bars, from));
+    quietly(() => this._future.extend(bars));
+    return true;
+  }
+
+  private _dropSurplus(bars: readonly Candle[]): void {
+    const first = bars[0];
+    const surplus = first && this.kit.timeScale().timeToIndex(kitTime(first.time));
+    if (!surplus || surplus <= MAX_SURPLUS) return;
+    const range = this.visibleLogicalRange();
+    this._writeAll(bars);
+    if (range) this.setVisibleLogicalRange({ from: range.from - surplus, to: range.to - surplus });
+  }
+}

@@ -1,0 +1,106 @@
+import { AreaSeries, CandlestickSeries, type ISeriesApi, LineSeries } from "lightweight-charts";
+import type { Candle } from "../../state/types";
+import { candleColorOptions, translucentCandles } from "../chart-look";
+import type { ChartKind, HaOverlayMode } from "../chart-prefs-store";
+import { type HeikinAshiState, toHeikinAshi, updateHeikinAshi } from "../heikin-ashi";
+import { type CandleSeries, type ChartApi, kitTime, pointAt, quietly } from "../kit";
+import { priceFormatFor } from "../price-texts";
+import type { ChartStyle } from "./chart-style";
+
+type Companion =
+  { shows: "close"; series: ISeriesApi<"Line"> | ISeriesApi<"Area"> } | { shows: "candles"; series: CandleSeries };
+
+const QUIET = { priceLineVisible: false, lastValueVisible: false } as const;
+
+/** The candles of a chart, and what some kinds of chart show besides or instead of them. */
+export class PriceSeries {
+  /** Stays under a line or an area without being seen: overlays are attached to it. */
+  readonly candles: CandleSeries;
+  private readonly _companion: Companion | null;
+  private readonly _heikinAshi: { current: HeikinAshiState | null } = { current: null };
+
+  constructor(
+    private readonly _chart: ChartApi,
+    private readonly _kind: ChartKind,
+    private readonly _overlay: HaOverlayMode | "off",
+    style: ChartStyle,
+  ) {
+    // Added before the main series, the real candles lie under it.
+    const under = _overlay === "realCandles" ? _chart.addSeries(CandlestickSeries, QUIET) : null;
+    this.candles = _chart.addSeries(CandlestickSeries, this._showsCandles() ? {} : QUIET);
+    this._companion = under ? { shows: "candles", series: under } : this._addCloses();
+    this.restyle(style);
+  }
+
+  restyle({ design, colours, overlayOpacity }: ChartStyle): void {
+    this.candles.applyOptions(candleColorOptions(design, this._showsCandles()));
+    if (this._companion?.shows === "candles")
+      this._companion.series.applyOptions(translucentCandles(design, overlayOpacity));
+    else if (this._kind === "area")
+      this._companion?.series.applyOptions({
+        lineColor: colours.line,
+        topColor: colours.areaTop,
+        bottomColor: colours.areaBottom,
+      });
+    else this._companion?.series.applyOptions({ color: this._kind === "line" ? colours.line : colours.text });
+  }
+
+  setDigits(digits: number): void {
+    const priceFormat = priceFormatFor(digits);
+    this.candles.applyOptions({ priceFormat });
+    this._companion?.series.applyOptions({ priceFormat });
+  }
+
+  writeAll(bars: readonly Candle[]): void {
+    this.candles.setData(points(this._kind === "heikin-ashi" ? toHeikinAshi(bars, this._heikinAshi) : bars));
+    const companion = this._companion;
+    if (companion)
+      quietly(() =>
+        companion.shows === "candles"
+          ? companion.series.setData(points(bars))
+          : companion.series.setData(bars.map(({ time, close }) => ({ time: kitTime(time), value: close }))),
+      );
+  }
+
+  /** A bar that the series has already, or the one after its last; `isOlder` when others follow it. */
+  writeBar(bar: Candle, before: Candle | undefined, isOlder: boolean): void {
+    const { time, open, high, low, close } = bar;
+    // The kit leaves a mark of its own on what it is given, so it never gets our record.
+    const real = { time: kitTime(time), open, high, low, close };
+    if (this._kind === "heikin-ashi") {
+      if (this._heikinAshi.current?.time !== time) this._heikinAshi.current = this._stateBefore(before);
+      this.candles.update({ ...real, ...updateHeikinAshi(real, this._heikinAshi), time: real.time }, isOlder);
+    } else this.candles.update(real, isOlder);
+    const companion = this._companion;
+    if (!companion) return;
+    try {
+      if (companion.shows === "candles") companion.series.update({ time: real.time, open, high, low, close }, isOlder);
+      else companion.series.update({ time: real.time, value: close }, isOlder);
+    } catch {
+      // The main series counts.
+    }
+  }
+
+  private _showsCandles(): boolean {
+    return this._kind === "candles" || this._kind === "heikin-ashi";
+  }
+
+  private _addCloses(): Companion | null {
+    const chart = this._chart;
+    if (this._kind === "line")
+      return { shows: "close", series: chart.addSeries(LineSeries, { lineWidth: 2, priceLineVisible: false }) };
+    if (this._kind === "area")
+      return { shows: "close", series: chart.addSeries(AreaSeries, { lineWidth: 2, priceLineVisible: false }) };
+    if (this._overlay !== "realLine") return null;
+    const options = { lineWidth: 1, priceLineVisible: false, crosshairMarkerVisible: false } as const;
+    return { shows: "close", series: chart.addSeries(LineSeries, options) };
+  }
+
+  private _stateBefore(before: Candle | undefined): HeikinAshiState | null {
+    const last = before && pointAt(this._chart, this.candles, before.time);
+    return last && "open" in last ? { time: before.time, open: last.open, close: last.close } : null;
+  }
+}
+
+/** The kit only reads a full list, so it can have the bars as they are. */
+const points = (bars: readonly Omit<Candle, "volume">[]) => bars as Parameters<CandleSeries["setData"]>[0];

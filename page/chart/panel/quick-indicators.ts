@@ -1,0 +1,142 @@
+import { HistogramSeries, type ISeriesApi, LineSeries, type LineWidth } from "lightweight-charts";
+import type { ChartColours } from "../../state/theme-colors";
+import type { Candle } from "../../state/types";
+import { QUICK_EMA_COLORS } from "../chart-look";
+import { type ChartApi, inOrder, kitTime, pointAt } from "../kit";
+import { chartEma, nextEma } from "../maths/averages";
+
+const UNMARKED = { priceLineVisible: false, lastValueVisible: false } as const;
+
+/**
+ * What the toolbar switches on with one click. They are written when bars are loaded and when one begins, not at each
+ * price; those that are off hold no points and cost nothing.
+ */
+export class QuickIndicators {
+  private readonly _volume: VolumeColumns;
+  private readonly _all: readonly QuickSeries[];
+
+  constructor(
+    private readonly _chart: ChartApi,
+    colours: ChartColours,
+  ) {
+    this._volume = new VolumeColumns(_chart, colours);
+    this._all = [this._volume, ...[20, 50, 200].map((period) => new EmaLine(_chart, period))];
+  }
+
+  /** By the ids of the toolbar. */
+  show(ids: readonly string[], bars: readonly Candle[]): void {
+    for (const series of this._all) {
+      const shown = ids.includes(series.id);
+      if (shown === series.shown) continue;
+      series.shown = shown;
+      series.writeAll(shown ? bars : []);
+    }
+    // The candles make room for the volume.
+    const bottom = ids.includes("volume") ? 0.28 : 0.05;
+    this._chart.priceScale("right").applyOptions({ scaleMargins: { top: 0.05, bottom } });
+  }
+
+  recolour(colours: ChartColours, bars: readonly Candle[]): void {
+    this._volume.colours = colours;
+    if (this._volume.shown) this._volume.writeAll(bars);
+  }
+
+  writeAll(bars: readonly Candle[]): void {
+    for (const series of this._all) if (series.shown) series.writeAll(bars);
+  }
+
+  writeTail(bars: readonly Candle[], from: number): void {
+    for (const series of this._all) if (series.shown) series.writeTail(bars, from);
+  }
+}
+
+interface QuickSeries {
+  readonly id: string;
+  shown: boolean;
+  writeAll(bars: readonly Candle[]): void;
+  /** The bars before `from` are written as they are. */
+  writeTail(bars: readonly Candle[], from: number): void;
+}
+
+class VolumeColumns implements QuickSeries {
+  readonly id = "volume";
+  shown = false;
+  private readonly _series: ISeriesApi<"Histogram">;
+  private _lastTime = 0;
+
+  constructor(
+    chart: ChartApi,
+    public colours: ChartColours,
+  ) {
+    this._series = chart.addSeries(HistogramSeries, { ...UNMARKED, priceFormat: { type: "volume" }, priceScaleId: "" });
+    this._series.priceScale().applyOptions({ scaleMargins: { top: 0.78, bottom: 0 }, borderVisible: false });
+  }
+
+  writeAll(bars: readonly Candle[]): void {
+    this._series.setData(inOrder(bars.map((bar) => this._column(bar))) as ReturnType<VolumeColumns["_column"]>[]);
+    this._lastTime = bars.at(-1)?.time ?? 0;
+  }
+
+  writeTail(bars: readonly Candle[], from: number): void {
+    for (let at = from; at < bars.length; at++) {
+      const bar = bars[at] as Candle;
+      this._series.update(this._column(bar), bar.time < this._lastTime);
+    }
+    this._lastTime = bars.at(-1)?.time ?? 0;
+  }
+
+  private _column({ time, open, close, volume = 0 }: Candle) {
+    return {
+      time: kitTime(time),
+      value: volume,
+      color: close >= open ? this.colours.volumeUp : this.colours.volumeDown,
+    };
+  }
+}
+
+class EmaLine implements QuickSeries {
+  readonly id: string;
+  shown = false;
+  private readonly _series: ISeriesApi<"Line">;
+  private _lastTime = 0;
+
+  constructor(
+    private readonly _chart: ChartApi,
+    private readonly _period: number,
+  ) {
+    this.id = `ema-${_period}`;
+    this._series = _chart.addSeries(LineSeries, {
+      ...UNMARKED,
+      color: QUICK_EMA_COLORS[_period] ?? "#9aa4b2",
+      lineWidth: 1 satisfies LineWidth,
+      crosshairMarkerVisible: false,
+      autoscaleInfoProvider: () => null,
+    });
+  }
+
+  writeAll(bars: readonly Candle[]): void {
+    const values = chartEma(
+      bars.map((bar) => bar.close),
+      this._period,
+    );
+    const points = bars.map(({ time }, at) => {
+      const value = values[at] ?? null;
+      return value === null ? { time: kitTime(time) } : { time: kitTime(time), value };
+    });
+    this._series.setData([...inOrder(points)]);
+    this._lastTime = bars.at(-1)?.time ?? 0;
+  }
+
+  writeTail(bars: readonly Candle[], from: number): void {
+    const before = bars[from - 1];
+    const point = before && pointAt(this._chart, this._series, before.time);
+    if (!point || !("value" in point)) return this.writeAll(bars);
+    let value = point.value;
+    for (let at = from; at < bars.length; at++) {
+      const { time, close } = bars[at] as Candle;
+      value = nextEma(value, close, this._period);
+      this._series.update({ time: kitTime(time), value }, time < this._lastTime);
+    }
+    this._lastTime = bars.at(-1)?.time ?? 0;
+  }
+}

@@ -1,0 +1,37 @@
+import { LineStyle } from "lightweight-charts";
+import type { PriceLine, PriceLineKind } from "../contract";
+
+export const AI_PRICE_LINE_COLOR = "#d946ef";
+
+/** The same in every theme: a trader knows his levels by their colour. */
+export const PRICE_LINE_COLORS: Readonly<Record<PriceLineKind, string>> = {
+  sl: "#ef4444",
+  tp: "#22c55e",
+  entry: "#8b5cf6",
+  alert: "#f4ba34",
+  liq: "#ef4444",
+  stopout: "#f97316",
+  liqpreview: "#fdba74",
+  be: "#e879f9",
+  tranche: "#2dd4bf",
+};
+
+const KIND_STYLES: Partial<Record<PriceLineKind, LineStyle>> = {
+  liqpreview: LineStyle.LargeDashed,
+  tranche: LineStyle.SparseDotted,
+  alert: LineStyle.Dashed,
+  liq: LineStyle.Dashed,
+  stopout: LineStyle.Dashed,
+  be: LineStyle.Dashed,
+  entry: LineStyle.Solid,
+};
+
+type Looked = Pick<PriceLine, "kind" | "source">;
+
+export const priceLineColor = ({ kind, source }: Looked): string =>
+  source === "ki" ? AI_PRICE_LINE_COLOR : PRICE_LINE_COLORS[kind];
+
+export function priceLineStyle({ kind, source }: Looked): LineStyle {
+  if (source === "ki") return LineStyle.Dashed;
+  return KIND_STYLES[kind] ?? (source === "draft" ? LineStyle.Dashed : LineStyle.Dotted);
+}

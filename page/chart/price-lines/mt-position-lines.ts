@@ -1,0 +1,55 @@
+import type { ChartMtPosition, PositionLevel } from "../../trading/chart-mt-position";
+import type { PriceLine } from "../contract";
+import { moneySuffix } from "./texts";
+
+export interface MtPositionActions {
+  onDrag(position: ChartMtPosition, level: PositionLevel, price: number): void;
+  onDragEnd(position: ChartMtPosition, level: PositionLevel, price: number): void;
+  onClose(position: ChartMtPosition): void;
+}
+
+const SIDE_NAMES: Readonly<Record<string, string>> = { buy: "Long", sell: "Short" };
+
+/** Entry, stop-loss and take-profit of each position. One without a broker's ticket can't be changed or closed. */
+export const mtPositionLines = (
+  positions: readonly ChartMtPosition[],
+  digits: number,
+  actions: MtPositionActions,
+): PriceLine[] =>
+  positions.flatMap((position) => {
+    const { entry, volume, profit, currency, side, brokerTicket } = position;
+    const key = `${position.connectionId}-${position.ticket}`;
+    const lines: PriceLine[] = [];
+    if (entry !== null) {
+      const name = SIDE_NAMES[side ?? ""] ?? "Pos";
+      lines.push({
+        id: `pos-entry-${key}`,
+        price: entry,
+        kind: "entry",
+        source: "position",
+        draggable: false,
+        label: `${name}${volume === null ? "" : ` ${volume}`} ${entry.toFixed(digits)}${moneySuffix(profit, currency)}`,
+        exactLabel: true,
+        ...(brokerTicket && { onRemove: () => actions.onClose(position), confirmRemove: true }),
+      });
+    }
+    for (const level of ["sl", "tp"] as const) {
+      const price = position[level];
+      if (price === null) continue;
+      const money = level === "sl" ? position.slProfit : position.tpProfit;
+      lines.push({
+        id: `pos-${level}-${key}`,
+        price,
+        kind: level,
+        source: "position",
+        draggable: Boolean(brokerTicket),
+        label: `${level.toUpperCase()} ${price.toFixed(digits)}${moneySuffix(money, currency)}`,
+        exactLabel: true,
+        ...(brokerTicket && {
+          onDrag: (to: number) => actions.onDrag(position, level, to),
+          onDragEnd: (to: number) => actions.onDragEnd(position, level, to),
+        }),
+      });
+    }
+    return lines;
+  });

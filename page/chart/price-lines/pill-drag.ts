@@ -1,0 +1,85 @@
+import type { PriceLine } from "../contract";
+
+export interface PillDragChart {
+  /** The price at a height in the chart, null where the chart knows none. */
+  priceAt(y: number): number | null | undefined;
+  digits(): number;
+  /** The line as it is now: it is made anew while it is dragged. */
+  lineOf(id: string): PriceLine | undefined;
+  onDraggingChange(dragging: boolean): void;
+}
+
+interface Drag {
+  id: string;
+  y: number | null;
+  startPrice: number;
+  lastPrice: number | null;
+  pending: number | null;
+  frame: number | null;
+}
+
+/** The one drag that a chart's pills can have at a time. */
+export class PillDrag {
+  private _drag: Drag | null = null;
+
+  constructor(private readonly _chart: PillDragChart) {}
+
+  get id(): string | null {
+    return this._drag?.id ?? null;
+  }
+
+  /** Where the pointer holds the pill; null before it moved. */
+  get y(): number | null {
+    return this._drag?.y ?? null;
+  }
+
+  start({ id, price }: PriceLine): void {
+    this.cancel();
+    this._drag = { id, y: null, startPrice: price, lastPrice: null, pending: null, frame: null };
+    this._chart.onDraggingChange(true);
+  }
+
+  moveTo(y: number): void {
+    const drag = this._drag;
+    if (!drag) return;
+    drag.y = y;
+    const price = this._chart.priceAt(y);
+    if (!price || !Number.isFinite(price) || price <= 0) return;
+    const rounded = Number(price.toFixed(this._chart.digits()));
+    if (rounded <= 0) return;
+    drag.lastPrice = rounded;
+    drag.pending = rounded;
+    drag.frame ??= requestAnimationFrame(() => {
+      drag.frame = null;
+      this._deliver(drag);
+    });
+  }
+
+  /** Several events can end one drag, and letting go of the pointer raises another: only the first one counts. */
+  end(): void {
+    const drag = this._take();
+    if (!drag) return;
+    this._deliver(drag);
+    const { id, lastPrice, startPrice } = drag;
+    if (lastPrice !== null && lastPrice !== startPrice) this._chart.lineOf(id)?.onDragEnd?.(lastPrice);
+    this._chart.onDraggingChange(false);
+  }
+
+  /** Nothing is sent: the line or the chart has gone. */
+  cancel(): void {
+    if (this._take()) this._chart.onDraggingChange(false);
+  }
+
+  private _take(): Drag | null {
+    const drag = this._drag;
+    this._drag = null;
+    if (drag?.frame != null) cancelAnimationFrame(drag.frame);
+    return drag;
+  }
+
+  private _deliver(drag: Drag): void {
+    const price = drag.pending;
+    drag.pending = null;
+    if (price !== null) this._chart.lineOf(drag.id)?.onDrag?.(price);
+  }
+}

@@ -1,0 +1,69 @@
+import type { PriceLine } from "../contract";
+
+/** What the pills reckon with. */
+export interface PriceLineFigures {
+  digits: number;
+  pipSize: number;
+  /** Money per lot and pip. */
+  pipValue: number;
+  /** The last close, 0 without bars. */
+  refPrice: number;
+  /** Lots of the proposed order, 0 for none. */
+  draftVolume: number;
+}
+
+const FIXED_NAMES: Partial<Record<PriceLine["kind"], string>> = {
+  liq: "LIQ",
+  stopout: "~SO",
+  be: "BE",
+  tranche: "+",
+  liqpreview: "~LIQ",
+};
+
+/** The line's name on the price axis; empty where the pill says it all. */
+export function priceLineShortLabel({ kind, source, label, schildOrt }: PriceLine): string {
+  if (source === "ki" || (kind === "entry" && (schildOrt === "links" || schildOrt === "rechts"))) return "";
+  const name = FIXED_NAMES[kind] ?? label;
+  if (name) return name;
+  return (source === "position" ? "Pos " : "") + (kind === "entry" ? "Entry" : kind.toUpperCase());
+}
+
+export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): string {
+  const { kind, source, label } = line;
+  if (line.exactLabel) return label ?? "";
+  const short = priceLineShortLabel(line);
+  if (kind === "liq" || kind === "stopout" || kind === "liqpreview" || kind === "be") return label || short;
+  const price = line.price.toFixed(figures.digits);
+  if (kind === "entry") return `Entry ${price}`;
+  if (kind === "alert") return `${short} ${price}`;
+
+  const { pipSize, pipValue, refPrice, draftVolume } = figures;
+  const pips = pipSize > 0 ? Math.round(Math.abs(line.price - refPrice) / pipSize) : 0;
+  const text = `${short} ${price} · ${pips}p`;
+  if (source !== "draft" || !(draftVolume > 0)) return text;
+  return `${text} · ${kind === "sl" ? "−" : "+"}${(pips * pipValue * draftVolume).toFixed(0)}`;
+}
+
+/** " · +12.50 USD"; empty for an unknown amount. */
+export function moneySuffix(amount: number | null, currency: string | null): string {
+  if (amount === null || !Number.isFinite(amount)) return "";
+  const size = Math.abs(amount);
+  return ` · ${amount < 0 ? "−" : "+"}${size.toFixed(size >= 100 ? 0 : 2)}${currency ? ` ${currency}` : ""}`;
+}
+
+export function toHoldSide(side: string | null | undefined): "long" | "short" | null {
+  const name = side?.trim().toLowerCase();
+  if (name === "long" || name === "buy") return "long";
+  return name === "short" || name === "sell" ? "short" : null;
+}
+
+/** The side is named where a pair is held both ways. */
+export function sltpLineLabel(
+  kind: "sl" | "tp",
+  side: "long" | "short" | null,
+  showSide: boolean,
+  text: string,
+  sideText: (side: "long" | "short") => string,
+): string {
+  return `${kind.toUpperCase()} ${showSide && side ? `${sideText(side)} ` : ""}${text}`;
+}

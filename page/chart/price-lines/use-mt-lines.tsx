@@ -1,0 +1,104 @@
+import { useMemo, useState } from "react";
+import { useT } from "../../texts";
+import { type ChartMtPosition, estimateStopOutPrice } from "../../trading/chart-mt-position";
+import { useChartMtPositions } from "../../trading/use-chart-mt-positions";
+import { useConnectionAccountSummaries } from "../../trading/use-connection-account-summaries";
+import type { PriceLine } from "../contract";
+import {
+  ChartPositionsFilterStore,
+  filterVisibleConnections,
+  hiddenConnectionsForGroup,
+  isConnectionVisible,
+} from "../positions-filter-store";
+import { mtPositionLines } from "./mt-position-lines";
+import styles from "./PriceLines.module.css";
+import type { PriceLineChart, PriceLineSource } from "./sources";
+
+/** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
+export function useMtLines({ symbol, digits, barsRef, group, lastClose }: PriceLineChart): PriceLineSource {
+  const t = useT();
+  const positions = useChartMtPositions({ symbol, lineDigits: digits, barsRef, t });
+  const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
+  const drag = useLevelDrag();
+  // The positions as a drag would have them: filtered too, or hidden accounts would flash up while one is moved.
+  const list = drag.isPreviewed ? positions.posListShown : positions.posList;
+  const visible = useMemo(
+    () => filterVisibleConnections([...list], hidden, ({ connectionId }) => connectionId),
+    [list, hidden],
+  );
+
+  const mayMove = ({ connectionId }: ChartMtPosition) =>
+    isConnectionVisible(hiddenConnectionsForGroup(ChartPositionsFilterStore.getState(), group), connectionId);
+  const mtPositions = mtPositionLines(visible, digits, {
+    onDrag: (position, level, price) => {
+      if (mayMove(position)) drag.preview(() => positions.handlePositionDrag(position, level, price));
+    },
+    onDragEnd: (position, level, price) => {
+      if (mayMove(position)) void drag.send(() => positions.handlePositionDragEnd(position, level, price));
+    },
+    onClose: (position) => void positions.handlePositionClose(position),
+  });
+  const feedback = positions.posModFeedback;
+  return {
+    lines: { mtPositions, stopOut: useStopOut(visible, lastClose, digits) },
+    notice: feedback && (
+      <div className={styles.feedback} data-tone={feedback.ok ? "success" : "danger"} role="status">
+        {feedback.text}
+      </div>
+    ),
+    onDraggingChange: drag.onDraggingChange,
+  };
+}
+
+/** Only for a single position: several would share the account's margin. */
+function useStopOut(visible: readonly ChartMtPosition[], current: number, digits: number): PriceLine[] {
+  const t = useT();
+  const summaries = useConnectionAccountSummaries();
+  const [position, second] = visible;
+  const account = position && summaries.find(({ connectionId }) => connectionId === position.connectionId);
+  if (!position || second || !account) return [];
+  const { side, entry, profit } = position;
+  const price = estimateStopOutPrice({ side, entry, current, profit, equity: account.equity, margin: account.margin });
+  if (price === null) return [];
+  return [
+    {
+      id: "stopout-est",
+      price,
+      kind: "stopout",
+      source: "info",
+      draggable: false,
+      label: `${t("chart.stopOutLabel")} ${price.toFixed(digits)}`,
+      exactLabel: true,
+      titleText: t("chart.stopOutTooltip"),
+    },
+  ];
+}
+
+/** A dropped level stays where it was dropped until the outcome of its change is known. */
+function useLevelDrag() {
+  const [isPreviewed, setPreviewed] = useState(false);
+  const hands = useMemo(() => {
+    let underPointer = false;
+    let onTheWay = 0;
+    const settled = () => {
+      if (!underPointer && onTheWay === 0) setPreviewed(false);
+    };
+    return {
+      preview(show: () => void) {
+        setPreviewed(true);
+        show();
+      },
+      async send(change: () => Promise<void>) {
+        onTheWay += 1;
+        await change();
+        onTheWay -= 1;
+        settled();
+      },
+      onDraggingChange(dragging: boolean) {
+        underPointer = dragging;
+        settled();
+      },
+    };
+  }, []);
+  return { isPreviewed, ...hands };
+}

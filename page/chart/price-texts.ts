@@ -1,0 +1,28 @@
+const MAX_DECIMALS = 8;
+
+/** How the chart kit is to write prices with so many decimals. */
+export function priceFormatFor(precision: number): { type: "price"; precision: number; minMove: number } {
+  const decimals = Math.round(Math.min(MAX_DECIMALS, Math.max(0, precision)));
+  // Read from text: 10 ** -5 is not exactly 0.00001.
+  return { type: "price", precision: decimals, minMove: Number(`1e-${decimals}`) };
+}
+
+/** The fewest decimals that show every price exactly. */
+export function decimalsNeeded(values: Iterable<number>, minDecimals: number, max = MAX_DECIMALS): number {
+  let decimals = minDecimals;
+  for (const value of values) {
+    if (!Number.isFinite(value)) continue;
+    while (decimals < max && Number(value.toFixed(decimals)) !== value) decimals++;
+  }
+  return decimals;
+}
+
+/** A price that the user typed; null for nothing usable. */
+export function parsePositivePrice(text: string | null | undefined): number | null {
+  return text?.trim() ? positiveOrNull(Number(text)) : null;
+}
+
+/** In bridge data 0 means "none". */
+export function positiveOrNull(value: unknown): number | null {
+  return typeof value === "number" && Number.isFinite(value) && value > 0 ? value : null;
+}

@@ -1,0 +1,46 @@
+import type { Lookup } from "../texts";
+
+const MARKET_NAMES: Readonly<Record<string, string>> = { binance: "Binance", oanda: "OANDA", server: "Server-Cache" };
+
+const marketPriceTag = (source: string | null, t: Lookup): string | null =>
+  source !== null && Object.hasOwn(MARKET_NAMES, source)
+    ? t("chart.marketPriceTag", { src: MARKET_NAMES[source] })
+    : null;
+
+/** Names the source of a chart that is bound to a MetaTrader account. */
+export function sourceLegendLabel(sourceKind: string | null, broker: string, platform: string, t: Lookup): string {
+  const account = `${broker} (${platform.toUpperCase()})`;
+  if (sourceKind === "merged") return `${account} · gemischt`;
+  const tag = marketPriceTag(sourceKind, t);
+  return tag ? `${account} · ${tag}` : account;
+}
+
+/** Names the source of a chart that is bound to an exchange. */
+export function cryptoSourceLabel(sourceKind: string | null, exchangeLabel: string, t: Lookup): string {
+  return sourceKind === "bitget" ? exchangeLabel : (marketPriceTag(sourceKind, t) ?? "…");
+}
+
+const REFERENCE_MARKETS = [
+  ["Binance", /^(BTC|ETH|SOL|DOGE|XRP|ADA|MATIC|BNB|AVAX|DOT|LTC|LINK|TRX|UNI|ATOM)/],
+  [
+    "OANDA",
+    /^(XA[UG]|XP[TD]|EUR|GBP|USD|JPY|CHF|AUD|CAD|NZD|NAS|US30|US500|SPX|DAX|UKX|UK100|JP225|HK33|CN50|USOIL|UKOIL|NATGAS)/,
+  ],
+] as const;
+
+/** Where the reference price of an unbound chart would come from. */
+export const referenceMarketName = (symbol: string): "Binance" | "OANDA" | "Demo" =>
+  REFERENCE_MARKETS.find(([, names]) => names.test(symbol))?.[0] ?? "Demo";
+
+/** What the plain symbol list offers while no broker is active. */
+export const CHART_SYMBOL_CHOICES: readonly string[] = [
+  "XAUUSD",
+  "BTCUSD",
+  "ETHUSD",
+  "EURUSD",
+  "GBPUSD",
+  "NAS100",
+  "US30",
+  "SPX500",
+  "USOIL",
+];

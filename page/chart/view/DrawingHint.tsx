@@ -1,0 +1,18 @@
+import { ChartToolsStore } from "../../state/chart-tools-store";
+import styles from "../ChartPanel.module.css";
+import { chartOverlay } from "../overlay-slots";
+
+/** How the active drawing tool is used. */
+export function DrawingHint() {
+  const tool = ChartToolsStore((state) => state.drawingTool);
+  if (tool === "none" || !chartOverlay("drawings")) return null;
+  const isLine = tool === "horizontal";
+  return (
+    <div className={styles.badge}>
+      <span>
+        <b>{isLine ? "Horizontale" : tool}</b> aktiv — {isLine ? "Klick legt Linie an" : "Ziehen zum Zeichnen"} · ESC
+        abbrechen
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+import { ChartNoAxesCombined } from "lucide-react";
+import { type ReactNode, useContext } from "react";
+import { createPortal } from "react-dom";
+import { sendEvent } from "../../state/window-events";
+import { useT } from "../../texts";
+import { Button, EmptyState } from "../../ui";
+import type { ChartPanelModel } from "../contract";
+import { ChartNoticeContext } from "../notice-context";
+import styles from "./SourceNotice.module.css";
+
+type Chart = Pick<ChartPanelModel, "hasBroker" | "source" | "hasRealCandles">;
+
+/** Says over the chart why it shows no prices. */
+export function SourceNotice({ chart: { hasBroker, source, hasRealCandles } }: { chart: Chart }) {
+  const t = useT();
+  if (!hasBroker)
+    return (
+      <Cover>
+        <EmptyState
+          icon={<ChartNoAxesCombined />}
+          title={t("chart.noBrokerTitle")}
+          hint={t("chart.noBrokerHint")}
+          action={
+            <Button variant="primary" onClick={() => sendEvent("brantel:open-connect")}>
+              {t("chart.noBrokerButton")}
+            </Button>
+          }
+        />
+      </Cover>
+    );
+  if (source.marketFallbackBlocked)
+    return (
+      <Cover>
+        <EmptyState title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />
+      </Cover>
+    );
+  return hasRealCandles ? null : <ChartNotice tone="warning">⚠ {t("chart.waitingForSource")}</ChartNotice>;
+}
+
+const Cover = ({ children }: { children: ReactNode }) => <div className={styles.cover}>{children}</div>;
+
+interface NoticeProps {
+  tone: "success" | "danger" | "warning";
+  children: ReactNode;
+}
+
+/** A line at the top of the chart that lets the pointer through. */
+export function ChartNotice({ tone, children }: NoticeProps) {
+  const stack = useContext(ChartNoticeContext);
+  const notice = (
+    <div className={styles.notice} data-tone={tone} role="status">
+      {children}
+    </div>
+  );
+  return stack && createPortal(notice, stack);
+}

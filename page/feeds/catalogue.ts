@@ -1,0 +1,46 @@
+import type { CryptoMarket } from "../state/crypto-catalogue";
+
+/** Terminal symbol -> the name at one venue. What a table lacks is not served there. */
+type VenueIds = Readonly<Record<string, string>>;
+
+const BITGET_COINS: VenueIds = { BTCUSD: "BTCUSDT", ETHUSD: "ETHUSDT", SOLUSD: "SOLUSDT" };
+const BITGET_MAJORS: VenueIds = { BTCUSD: "BTCUSDT", ETHUSD: "ETHUSDT" };
+const BINANCE_STREAMED: VenueIds = { BTCUSD: "btcusdt", ETHUSD: "ethusdt" };
+const OANDA_IDS: VenueIds = {
+  XAUUSD: "XAU_USD",
+  GBPUSD: "GBP_USD",
+  USDJPY: "USD_JPY",
+  USDCHF: "USD_CHF",
+  NAS100: "NAS100_USD",
+  US30: "US30_USD",
+  SPX500: "SPX500_USD",
+};
+
+export const BITGET_TICKER_SYMBOLS = BITGET_COINS;
+export const BITGET_SPOT_STREAM_SYMBOLS = BITGET_MAJORS;
+export const BITGET_FUTURES_STREAM_SYMBOLS = BITGET_MAJORS;
+export const BINANCE_KLINE_SYMBOLS: VenueIds = { ...BINANCE_STREAMED, EURUSD: "eurusdt" };
+export const BINANCE_DEPTH_SYMBOLS = BINANCE_STREAMED;
+export const BINANCE_TRADE_SYMBOLS = BINANCE_STREAMED;
+export const OKX_SPOT_INST_IDS: VenueIds = { BTCUSD: "BTC-USDT", ETHUSD: "ETH-USDT" };
+export const OKX_SWAP_INST_IDS: VenueIds = { BTCUSD: "BTC-USDT-SWAP", ETHUSD: "ETH-USDT-SWAP" };
+export const OANDA_STREAM_INSTRUMENTS = OANDA_IDS;
+
+export const BINANCE_REST_SYMBOLS: VenueIds = { ...BITGET_COINS, EURUSD: "EURUSDT" };
+export const BITGET_REST_SYMBOLS = BITGET_COINS;
+export const OANDA_REST_INSTRUMENTS = OANDA_IDS;
+
+export const entryIn = (table: Readonly<Record<string, string>>, key: string): string | null =>
+  Object.hasOwn(table, key) ? (table[key] as string) : null;
+
+export const hasBitgetTicker = (symbol: string) => entryIn(BITGET_TICKER_SYMBOLS, symbol) !== null;
+export const hasBinanceKline = (symbol: string) => entryIn(BINANCE_KLINE_SYMBOLS, symbol) !== null;
+export const hasOandaStream = (symbol: string) => entryIn(OANDA_STREAM_INSTRUMENTS, symbol) !== null;
+export const bitgetSymbolOf = (symbol: string) => entryIn(BITGET_REST_SYMBOLS, symbol);
+export const binanceTradeSymbolOf = (symbol: string) => entryIn(BINANCE_TRADE_SYMBOLS, symbol);
+export const binanceDepthSymbolOf = (symbol: string) => entryIn(BINANCE_DEPTH_SYMBOLS, symbol);
+export const okxInstId = (symbol: string, market: CryptoMarket) =>
+  entryIn(market === "futures" ? OKX_SWAP_INST_IDS : OKX_SPOT_INST_IDS, symbol);
+
+/** Takes the id of an exchange or of its connection. */
+export const isBitgetExchange = (id: string): boolean => /^(crypto-)?bitget(-demo)?$/i.test(id.trim());

@@ -1,0 +1,62 @@
+import { barsCacheKey, getCachedBars } from "../../state/bars-cache";
+import { loadHistoryPaged } from "../../state/broker-reads-history";
+import { cutAtLastGap } from "../../state/candles";
+import { uploadServerHistory } from "../../state/history-upload";
+import { timeframeSeconds } from "../../state/timeframes";
+import type { Candle } from "../../state/types";
+import { backOffMs } from "./candle-recovery";
+import { clearBars, ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";
+import type { ChartHistory } from "./chart-history";
+
+/** The fewest bars that count as a usable answer. */
+const MIN_CHART_BARS = 100;
+const INITIAL_BROKER_BARS = 500;
+const ONE_PAGE = { firstPage: INITIAL_BROKER_BARS, pageSize: INITIAL_BROKER_BARS, maxTotal: INITIAL_BROKER_BARS };
+
+/** Shows the account's newest bars, at once those of a minute ago if there are any. Answers how to stop asking. */
+export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, connectionId: string): () => void {
+  const { symbol: chartSymbol, brokerSymbol, timeframe, setDataSource } = panel.options();
+  const symbol = brokerSymbol || chartSymbol;
+  let shown = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const show = (bars: readonly Candle[], fit = true) => {
+    shown = showBars(panel, ownBars(bars), { fit }) || shown;
+  };
+
+  setDataSource("broker");
+  const remembered = getCachedBars(barsCacheKey(connectionId, symbol, timeframe)) ?? [];
+  const cached = cutAtLastGap(remembered, timeframe).slice(-INITIAL_BROKER_BARS);
+  if (cached.length >= MIN_CHART_BARS) show(cached);
+
+  const load = async (attempt: number) => {
+    let received = 0;
+    const takePage = (page: Candle[], { rawTotal }: { rawTotal: number }) => {
+      received = rawTotal;
+      // A late answer must not move a view that the user has been looking at.
+      if (!isStale(page, timeframe)) show(page, attempt === 1 || !shown);
+    };
+    const bars = await loadHistoryPaged(connectionId, symbol, timeframe, takePage, () => !panel.isCurrent(), ONE_PAGE);
+    if (!panel.isCurrent()) return;
+    const newest = bars.at(-1);
+    if (!newest) {
+      // A terminal that has yet to fetch the symbol's history answers nothing at first.
+      if (!shown && attempt === 1) clearBars(panel.options());
+      timer = setTimeout(load, backOffMs(attempt), attempt + 1);
+      return;
+    }
+    history.source = { kind: "broker", connectionId, symbol };
+    history.cursor = { consumed: Math.max(received, bars.length), newestTime: newest.time };
+    const binding = panel.options().brokerBinding;
+    if (bars.length >= MIN_CHART_BARS && binding)
+      uploadServerHistory(binding.broker, binding.platform, symbol, timeframe, bars);
+    if (!shown) show(bars);
+    if (!isStale(bars, timeframe)) rememberBars(connectionId, symbol, timeframe, bars);
+  };
+  void load(1);
+  return () => clearTimeout(timer);
+}
+
+function isStale(bars: readonly Candle[], timeframe: string): boolean {
+  const newest = bars.at(-1);
+  return !newest || Date.now() / 1000 - newest.time > Math.max(3 * timeframeSeconds(timeframe), 900);
+}

@@ -1,0 +1,98 @@
+import { symbolRoot } from "../../state/symbol-root";
+import { isTradeableOn, type Tradability } from "../../state/trade-connection";
+import type { Connection, SymbolBinding } from "../../state/types";
+
+/** What one connected MetaTrader account lists. */
+export interface BrokerSymbolList extends SymbolBinding {
+  state: string;
+  /** As the account writes them, such as XAUUSD.m. */
+  names: readonly string[];
+  /** Only a complete list proves that a symbol is missing. */
+  complete: boolean;
+}
+
+export interface BrokerSymbolMatch extends SymbolBinding {
+  brokerSymbol: string;
+  exact: boolean;
+}
+
+export interface BrokerSymbolStatus {
+  status: Tradability;
+  /** The connection's own name for the symbol. */
+  brokerSymbol: string | null;
+}
+
+type NameFinder = (symbol: string, names: readonly string[]) => string | undefined;
+
+/** From the surest to the loosest. */
+const FINDERS: readonly NameFinder[] = [
+  findSameName,
+  findSameRoot,
+  (symbol, names) => findSymbolAlias(symbol, names) ?? undefined,
+];
+
+/** The account's name for a chart's symbol. */
+export function matchBrokerSymbol(symbol: string, names: readonly string[]): string | null {
+  for (const find of FINDERS) {
+    const name = find(symbol, names);
+    if (name !== undefined) return name;
+  }
+  return null;
+}
+
+const ALIAS_ROOTS: Readonly<Record<string, string>> = { SPX500: "US500", NAS100: "USTECH" };
+
+export function findSymbolAlias(symbol: string, names: readonly string[]): string | null {
+  const root = symbolRoot(symbol);
+  const alias = Object.hasOwn(ALIAS_ROOTS, root) ? ALIAS_ROOTS[root] : undefined;
+  return (alias && names.find((name) => symbolRoot(name) === alias)) ?? null;
+}
+
+/** The account that lists the symbol best; the active one is asked first among equals. */
+export function findBrokerSymbolMatch(
+  symbol: string,
+  lists: readonly BrokerSymbolList[],
+  activeConnectionId: string | null | undefined,
+): BrokerSymbolMatch | null {
+  const connected = lists.filter((list) => list.state === "connected");
+  const ordered = [
+    ...connected.filter((list) => list.connectionId === activeConnectionId),
+    ...connected.filter((list) => list.connectionId !== activeConnectionId),
+  ];
+  for (const find of FINDERS) {
+    const exact = find === findSameName;
+    for (const { connectionId, broker, platform, names } of ordered) {
+      if (!exact && platform === "crypto") continue;
+      const brokerSymbol = find(symbol, names);
+      if (brokerSymbol !== undefined) return { connectionId, broker, platform, brokerSymbol, exact };
+    }
+  }
+  return null;
+}
+
+export function brokerSymbolStatus(
+  connection: Connection,
+  symbol: string,
+  lists: readonly BrokerSymbolList[],
+  symbolsByConnection: Readonly<Record<string, ReadonlySet<string>>>,
+): BrokerSymbolStatus {
+  if (connection.state !== "connected") return { status: "unbekannt", brokerSymbol: null };
+  if (connection.platform === "crypto") {
+    const status = isTradeableOn(connection, symbol, symbolsByConnection);
+    return { status, brokerSymbol: status === "ja" ? symbol : null };
+  }
+  const list = lists.find((entry) => entry.connectionId === connection.id && entry.state === "connected");
+  const brokerSymbol = list ? matchBrokerSymbol(symbol, list.names) : null;
+  if (brokerSymbol !== null) return { status: "ja", brokerSymbol };
+  return { status: list?.complete ? "nein" : "unbekannt", brokerSymbol: null };
+}
+
+function findSameName(symbol: string, names: readonly string[]): string | undefined {
+  const wanted = symbol.toUpperCase();
+  return names.find((name) => name.toUpperCase() === wanted);
+}
+
+function findSameRoot(symbol: string, names: readonly string[]): string | undefined {
+  const root = symbolRoot(symbol);
+  return root === "" ? undefined : names.find((name) => symbolRoot(name) === root);
+}

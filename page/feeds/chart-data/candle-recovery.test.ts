@@ -1,0 +1,141 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { Candle } from "../../state/types";
+import type { CandleFetchResult } from "../rest/bitget-strict-candles";
+import { recoveryFetchCount } from "./candle-gaps";
+import { firstChangedBar, MAX_CHART_BARS, mergeRecoveredCandles } from "./candle-merge";
+import { createCandleRecovery } from "./candle-recovery";
+
+const NOON = Date.UTC(2026, 0, 5, 12);
+const MINUTE = 60;
+/** `count` one-minute bars, the newest of which opened `age` minutes before noon. */
+const minutes = (count: number, age = 0): Candle[] =>
+  Array.from({ length: count }, (_, at) => bar(NOON / 1000 - (count - 1 - at + age) * MINUTE));
+const bar = (time: number, change: Partial<Candle> = {}): Candle => ({
+  time,
+  open: 10,
+  high: 12,
+  low: 8,
+  close: 11,
+  volume: 5,
+  ...change,
+});
+const ok = (candles: Candle[]): CandleFetchResult => ({ status: "ok", candles, exhausted: false, retryAfterMs: 0 });
+const failed = (retryAfterMs = 5000): CandleFetchResult => ({ ...ok([]), status: "error", retryAfterMs });
+
+describe("the merge with the exchange's candles", () => {
+  const now = NOON + 10_000;
+  const local = [...minutes(2, 1), bar(NOON / 1000, { high: 20, close: 19, volume: 0 })];
+  const fetched = [bar(NOON / 1000 - MINUTE, { close: 9 }), bar(NOON / 1000, { low: 5 })];
+
+  test("renews finished bars, and keeps what both sides saw of the running one", () => {
+    const merged = mergeRecoveredCandles(local, fetched, "M1", now, true);
+    expect(merged).toEqual([local[0], fetched[0], bar(NOON / 1000, { high: 20, low: 5, close: 19 })]);
+    expect(mergeRecoveredCandles(local, fetched, "M1", now, false).at(-1)?.close).toBe(11);
+  });
+
+  test("tells the chart where it must write, also when a full list drops its oldest bar", () => {
+    expect(firstChangedBar(local, mergeRecoveredCandles(local, fetched, "M1", now, true))).toBe(1);
+    const full = minutes(MAX_CHART_BARS, 1);
+    const merged = mergeRecoveredCandles(full, minutes(3), "M1", now, false);
+    expect(merged).toHaveLength(MAX_CHART_BARS);
+    expect(firstChangedBar(full, merged)).toBe(MAX_CHART_BARS - 1);
+  });
+});
+
+test("a run asks back to the first hole", () => {
+  const whole = minutes(600);
+  expect(recoveryFetchCount([], "M1", NOON)).toBe(500);
+  expect(recoveryFetchCount(whole, "M1", NOON)).toBe(10);
+  expect(recoveryFetchCount(whole.toSpliced(400, 1), "M1", NOON)).toBe(203);
+  expect(recoveryFetchCount(minutes(5, 50_000), "M1", NOON)).toBe(1000);
+});
+
+describe("the repair loop", () => {
+  let bars: Candle[];
+  let answer: () => CandleFetchResult;
+  let runs: number[];
+  const apply = vi.fn((next: Candle[], _first: boolean) => {
+    bars = next;
+  });
+  const status = vi.fn();
+  const start = () => {
+    const recovery = createCandleRecovery({
+      timeframe: "M1",
+      getBars: () => bars,
+      getLastTickMs: () => 0,
+      fetch: async () => {
+        runs.push((Date.now() - NOON) / 1000);
+        return answer();
+      },
+      apply,
+      status,
+    });
+    recovery.start();
+    return recovery;
+  };
+  const passSeconds = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+
+  beforeEach(() => {
+    vi.useFakeTimers({ now: NOON });
+    bars = [];
+    runs = [];
+    answer = () => ok(minutes(20));
+    apply.mockClear();
+    status.mockClear();
+  });
+  afterEach(() => vi.useRealTimers());
+
+  test("runs every 15 s and writes only what changed", async () => {
+    const recovery = start();
+    await passSeconds(29);
+    expect(runs).toEqual([0, 15]);
+    expect(apply).toHaveBeenCalledTimes(1);
+    recovery.dispose();
+    await passSeconds(60);
+    expect(runs).toHaveLength(2);
+  });
+
+  test("requests share one run, 3 s after the last one began", async () => {
+    const recovery = start();
+    await passSeconds(1);
+    recovery.request();
+    recovery.request();
+    await passSeconds(10);
+    expect(runs).toEqual([0, 3]);
+  });
+
+  test("failures wait longer each time, and a request does not shorten that", async () => {
+    answer = () => failed();
+    const recovery = start();
+    for (let second = 0; second < 160; second++) {
+      recovery.request();
+      await passSeconds(1);
+    }
+    expect(runs).toEqual([0, 5, 15, 35, 75, 135]);
+    answer = () => failed(300_000);
+    await passSeconds(400);
+    expect(runs.slice(6)).toEqual([195, 495]);
+  });
+
+  test("a chart that is not ready is tried again as the first time", async () => {
+    apply.mockImplementationOnce(() => {
+      throw new Error("not ready");
+    });
+    start();
+    await passSeconds(6);
+    expect(runs).toEqual([0, 5]);
+    expect(apply.mock.calls.map(([, first]) => first)).toEqual([true, true]);
+    expect(status.mock.calls.flat()).toEqual(["loading", "retrying", "ready"]);
+  });
+
+  test.each([
+    [25, "ready"],
+    [35, "gap"],
+  ])("%i s into a new minute a candle list that ends before it is: %s", async (seconds, expected) => {
+    vi.setSystemTime(NOON + seconds * 1000);
+    answer = () => ok(minutes(20, 1));
+    start();
+    await passSeconds(0);
+    expect(status).toHaveBeenLastCalledWith(expected);
+  });
+});

@@ -1,0 +1,174 @@
+import { fetchHistoryPage } from "../../state/broker-reads-history";
+import { cutAtLastGap, mergeBarsByTime } from "../../state/candles";
+import type { Candle } from "../../state/types";
+import type { BitgetMarket } from "../market-types";
+import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
+import { MAX_CHART_BARS } from "./candle-merge";
+import { ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";
+import type { LogicalRange } from "./types";
+
+const OLDER_BROKER_PAGE_BARS = 1000;
+const OLDER_HISTORY_TRIGGER_BARS = 10;
+const OLDER_BITGET_PAGE_BARS = 200;
+const SETTLE_MS = 120;
+
+type HistorySource =
+  | { kind: "broker"; connectionId: string; symbol: string }
+  | { kind: "market"; source: "bitget"; marketType: BitgetMarket };
+
+/** How far a bridge's history was read; it is paged by position from the newest bar. */
+export interface HistoryCursor {
+  /** Bars delivered so far, also those that were cut away. */
+  consumed: number;
+  /** The newest bar delivered; newer ones came live and push every position on. */
+  newestTime: number;
+}
+
+/** How a load's data go on into the past. Lives as long as the load. */
+export interface ChartHistory {
+  source: HistorySource | null;
+  cursor: HistoryCursor | null;
+  exhausted: boolean;
+  loading: boolean;
+  /** No page is asked for before this time, in ms. */
+  notBefore: number;
+}
+
+export const newChartHistory = (): ChartHistory => ({
+  source: null,
+  cursor: null,
+  exhausted: false,
+  loading: false,
+  notBefore: 0,
+});
+
+export function needsOlderHistory(
+  range: LogicalRange | null,
+  loading: boolean,
+  exhausted: boolean,
+  threshold = OLDER_HISTORY_TRIGGER_BARS,
+): boolean {
+  return range !== null && !loading && !exhausted && range.from < threshold;
+}
+
+/** The bridge's position of the first bar that was not read yet. */
+export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]): number {
+  let live = 0;
+  while ((bars.at(-1 - live)?.time ?? 0) > cursor.newestTime) live++;
+  return cursor.consumed + live;
+}
+
+interface OlderPage {
+  bars: Candle[];
+  failed: boolean;
+  /** Nothing lies before these bars. */
+  isStart: boolean;
+}
+
+/** Loads older bars whenever the user comes near the left end. Answers how to stop. */
+export function followOlderHistory(panel: PanelAccess, history: ChartHistory): () => void {
+  const ending = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const unsubscribe = panel.options().view.onVisibleRangeChange((range) => {
+    clearTimeout(timer);
+    if (needsOlderHistory(range, history.loading, history.exhausted)) timer = setTimeout(loadPage, SETTLE_MS);
+  });
+
+  const setLoading = (loading: boolean) => {
+    history.loading = loading;
+    panel.options().setLoadingOlder(loading);
+  };
+  const reachStart = () => {
+    history.exhausted = true;
+    panel.options().setHistoryStart(true);
+  };
+
+  async function loadPage(): Promise<void> {
+    const { barsRef } = panel.options();
+    const { source, exhausted, loading, notBefore } = history;
+    const oldest = barsRef.current[0];
+    if (!panel.isCurrent() || !source || exhausted || loading || Date.now() < notBefore || !oldest) return;
+    if (barsRef.current.length >= MAX_CHART_BARS) return reachStart();
+    setLoading(true);
+    const page = await (source.kind === "broker"
+      ? brokerPage(panel, history, source)
+      : bitgetPage(panel, history, source.marketType, oldest.time * 1000, ending.signal));
+    // A source of its own means a load of its own, which has reset the mark.
+    if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
+    takePage(page, source);
+    setLoading(false);
+  }
+
+  function takePage({ bars: fetched, failed, isStart }: OlderPage, source: HistorySource): void {
+    const { barsRef, timeframe, view } = panel.options();
+    const bars = barsRef.current;
+    const older = fetched.filter(({ time }) => time < (bars[0]?.time ?? 0));
+    const joined = mergeBarsByTime(bars, ownBars(older));
+    const whole = source.kind === "broker" ? cutAtLastGap(joined, timeframe) : joined;
+    const merged = whole.slice(-MAX_CHART_BARS);
+    const added = merged.length - bars.length;
+    if (added <= 0) {
+      if (!failed) reachStart();
+      return;
+    }
+    const range = view.visibleLogicalRange();
+    if (!showBars(panel, merged)) return;
+    // The user keeps looking at the same candles.
+    if (range) view.setVisibleLogicalRange({ from: range.from + added, to: range.to + added });
+    if (source.kind === "broker") {
+      if (history.cursor) history.cursor.consumed += fetched.length;
+      rememberBars(source.connectionId, source.symbol, timeframe, merged);
+    }
+    if (isStart || whole.length < joined.length || merged.length >= MAX_CHART_BARS) reachStart();
+  }
+
+  return () => {
+    ending.abort();
+    clearTimeout(timer);
+    unsubscribe();
+    if (history.loading) setLoading(false);
+  };
+}
+
+async function brokerPage(
+  panel: PanelAccess,
+  history: ChartHistory,
+  { connectionId, symbol }: Extract<HistorySource, { kind: "broker" }>,
+): Promise<OlderPage> {
+  const { cursor } = history;
+  if (!cursor) return { bars: [], failed: true, isStart: false };
+  const { barsRef, timeframe } = panel.options();
+  const position = olderPageOffset(cursor, barsRef.current);
+  const { bars, error, requested } = await fetchHistoryPage(
+    connectionId,
+    symbol,
+    timeframe,
+    position,
+    OLDER_BROKER_PAGE_BARS,
+  );
+  if (error !== null) return { bars: [], failed: true, isStart: false };
+  return { bars, failed: false, isStart: bars.length < requested };
+}
+
+async function bitgetPage(
+  panel: PanelAccess,
+  history: ChartHistory,
+  marketType: BitgetMarket,
+  beforeMs: number,
+  signal: AbortSignal,
+): Promise<OlderPage> {
+  const { symbol, timeframe } = panel.options();
+  const answer = await fetchBitgetCandlesStrict(
+    symbol,
+    timeframe,
+    marketType,
+    OLDER_BITGET_PAGE_BARS,
+    signal,
+    true,
+    beforeMs,
+  );
+  if (answer.status === "ok") return { bars: answer.candles, failed: false, isStart: answer.exhausted };
+  if (answer.status === "error") history.notBefore = Date.now() + answer.retryAfterMs;
+  return { bars: [], failed: true, isStart: false };
+}

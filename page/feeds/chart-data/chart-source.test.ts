@@ -1,0 +1,140 @@
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/crypto-catalogue";
+import type { Connection } from "../../state/types";
+import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
+import type { BrokerSymbolList } from "./broker-symbols";
+import { type ChartMarketRequest, resolveChartMarket } from "./chart-market";
+import { type ChartSourceInputs, resolveChartSource } from "./chart-source";
+
+const mt = (id: string, change: Partial<Connection> = {}): Connection => ({
+  id,
+  platform: "mt5",
+  label: id,
+  broker: `${id} Ltd`,
+  state: "connected",
+  enabled: true,
+  local: true,
+  ...change,
+});
+const bitget = mt("crypto-bitget", { platform: "crypto" });
+const listOf = (id: string, names: string[], complete = true): BrokerSymbolList => ({
+  connectionId: id,
+  broker: `${id} Ltd`,
+  platform: "mt5",
+  state: "connected",
+  names,
+  complete,
+});
+
+describe("where a chart's prices come from", () => {
+  const resolve = (change: Partial<ChartSourceInputs>) => {
+    const lists = change.lists ?? [];
+    return resolveChartSource({
+      symbol: "XAUUSD",
+      connections: [mt("a"), mt("b")],
+      activeBroker: mt("a"),
+      symbolNameSet: new Set(lists.find((list) => list.connectionId === "a")?.names),
+      binding: null,
+      symbolsByConnection: Object.fromEntries(lists.map(({ connectionId, names }) => [connectionId, new Set(names)])),
+      lists,
+      overrideId: null,
+      tradeHere: true,
+      ...change,
+    });
+  };
+  const onA = listOf("a", ["XAUUSD", "EURUSD"]);
+  const onB = listOf("b", ["XAUUSD", "US500.cash"]);
+  const boundToB = { connectionId: "b", broker: "b Ltd", platform: "mt5" };
+
+  beforeEach(() => clearCryptoCatalogue());
+
+  test.each<[string, Partial<ChartSourceInputs>, { at: string | null; as?: string; trades?: string | null }]>([
+    ["the active account", { lists: [onA, onB] }, { at: "a", trades: "a" }],
+    ["the account it is bound to", { lists: [onA, onB], binding: boundToB }, { at: "b", trades: "b" }],
+    ["the chosen account", { lists: [onA, onB], overrideId: "b" }, { at: "b", trades: "b" }],
+    ["an account with its own name for it", { lists: [listOf("a", ["XAUUSD.m"])] }, { at: "a", as: "XAUUSD.m" }],
+    ["an account with an alias", { symbol: "SPX500", lists: [onA, onB] }, { at: "b", as: "US500.cash" }],
+    ["nobody", { symbol: "DOGEUSD", lists: [onA, onB] }, { at: null }],
+    // Orders must not follow a chart that fell back from the account that was meant.
+    ["a stand-in for the chosen one", { lists: [onA, listOf("b", ["EURUSD"], false)], overrideId: "b" }, { at: "a" }],
+    ["a stand-in for the bound one", { lists: [onA], binding: boundToB }, { at: "a" }],
+  ])("%s", (_, change, { at, as, trades = null }) => {
+    const state = resolve(change);
+    expect(state.viewConnectionId).toBe(at);
+    expect(state.viewSymbol).toBe(as ?? change.symbol ?? "XAUUSD");
+    expect(state.tradeTarget?.connectionId ?? null).toBe(trades);
+    expect(state.marketFallbackBlocked).toBe(at === null);
+    expect(state.overrideLacksSymbol).toBe(false);
+  });
+
+  test("only a complete list proves that the chosen account lacks the symbol", () => {
+    const lists = [onA, listOf("b", ["EURUSD"])];
+    expect(resolve({ lists, overrideId: "b" }).overrideLacksSymbol).toBe(true);
+    const connections = [mt("a"), mt("b", { state: "reconnecting" })];
+    expect(resolve({ lists, overrideId: "b", connections }).overrideLacksSymbol).toBe(false);
+  });
+
+  test("an exchange serves what its catalogue holds", () => {
+    setCryptoCatalogue(["BTCUSDT"], [], "bitget");
+    const state = resolve({ symbol: "BTCUSD", connections: [bitget], overrideId: bitget.id, activeBroker: null });
+    expect(state).toMatchObject({ chartSource: { kind: "crypto" }, hasOverride: true, viewSourceTradeable: true });
+  });
+});
+
+test("a Bitget chart shows the market that is traded beside it", () => {
+  const panel = (market: string, group: "blue" | "red" = "blue") => ({ userId: "u", connectionId: "c", group, market });
+  const resolve = (panels: ReturnType<typeof panel>[], change: Partial<ChartMarketRequest> = {}) => {
+    const request = { userId: "u", connectionId: "c", connected: true, group: "blue" as const, override: null };
+    const answer = resolveChartMarket({ ...request, ...change }, panels);
+    return answer.status === "ready" ? `${answer.marketType} by ${answer.origin}` : answer.status;
+  };
+  expect(resolve([])).toBe("usdt-futures by default");
+  expect(resolve([panel("spot")])).toBe("spot by group");
+  expect(resolve([panel("spot", "red")])).toBe("spot by connection");
+  expect(resolve([panel("spot"), panel("futures", "red")])).toBe("spot by group");
+  expect(resolve([panel("spot"), panel("futures", "red")], { group: "none" })).toBe("ambiguous");
+  expect(resolve([panel("margin")])).toBe("invalid");
+  expect(resolve([panel("spot")], { override: "usdt-futures" })).toBe("usdt-futures by override");
+  expect(resolve([panel("spot")], { connected: false })).toBe("unavailable");
+});
+
+describe("the accounts' symbol lists", () => {
+  const answers: Record<string, string[]> = {};
+  const symbols = vi.fn(async ({ connection_id }: { connection_id: string }) => ({
+    ok: true,
+    result: { symbols: (answers[connection_id] ?? []).map((name) => ({ name })) },
+  }));
+  const { load } = BrokerSymbolListsStore.getState();
+  const names = () => BrokerSymbolListsStore.getState().lists.map((list) => list.names.join());
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    vi.stubGlobal("terminal", { bridge: { symbols } });
+    symbols.mockClear();
+    load([]);
+    return () => vi.useRealTimers();
+  });
+
+  test("are loaded once, and an unfinished one is asked for three times", async () => {
+    answers.a = ["XAUUSD"];
+    answers.b = [];
+    load([mt("a"), mt("b"), bitget]);
+    load([mt("a"), mt("b")]);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(symbols.mock.calls.map(([{ connection_id }]) => connection_id)).toEqual(["a", "b", "b", "b"]);
+    expect(names()).toEqual(["XAUUSD", ""]);
+    // Another set of accounts is a new beginning; what is complete stays.
+    answers.b = ["EURUSD"];
+    load([mt("b"), mt("a"), mt("c")]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(names()).toEqual(["EURUSD", "XAUUSD", ""]);
+  });
+
+  test("an answer for accounts that are gone is dropped", async () => {
+    answers.a = ["XAUUSD"];
+    load([mt("a")]);
+    load([]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(names()).toEqual([]);
+  });
+});

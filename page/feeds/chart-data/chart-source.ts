@@ -1,0 +1,88 @@
+import { resolveSymbolRoute, type SymbolRoute } from "../../state/symbol-route";
+import { isTradeableOn } from "../../state/trade-connection";
+import { connectionTradeTarget } from "../../state/trade-target";
+import type { Connection, SymbolBinding } from "../../state/types";
+import { type BrokerSymbolList, brokerSymbolStatus, findBrokerSymbolMatch, matchBrokerSymbol } from "./broker-symbols";
+import type { ChartSourceState } from "./types";
+
+export interface ChartSourceInputs {
+  symbol: string;
+  connections: readonly Connection[];
+  activeBroker: Connection | null;
+  /** The upper-case names of the active broker. */
+  symbolNameSet: ReadonlySet<string>;
+  /** Where the symbol was traded last. */
+  binding: SymbolBinding | null;
+  symbolsByConnection: Readonly<Record<string, ReadonlySet<string>>>;
+  lists: readonly BrokerSymbolList[];
+  /** The connection that the user chose for this panel. */
+  overrideId: string | null;
+  tradeHere: boolean;
+}
+
+export interface ChartSourceDecision extends ChartSourceState {
+  /** The chosen connection has no such symbol for certain, so the choice is to be forgotten. */
+  overrideLacksSymbol: boolean;
+}
+
+export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecision {
+  const { symbol, connections, activeBroker, symbolNameSet, binding, symbolsByConnection, lists, overrideId } = inputs;
+  const find = (id: string | null | undefined) => connections.find((connection) => connection.id === id);
+  const statusOn = (id: string | null | undefined) => {
+    const connection = find(id);
+    return connection ? brokerSymbolStatus(connection, symbol, lists, symbolsByConnection).status : "unbekannt";
+  };
+
+  const overrideStatus = statusOn(overrideId);
+  const override = overrideStatus === "ja" ? find(overrideId) : undefined;
+  const boundTo = binding && statusOn(binding.connectionId) === "ja" ? binding : null;
+  const activeHasSymbol = symbolNameSet.has(symbol.toUpperCase());
+  let chartSource = override
+    ? routeOf(override)
+    : resolveSymbolRoute(symbol, boundTo, activeBroker, activeHasSymbol, connections);
+
+  let viewSymbol = symbol;
+  if (chartSource.kind === "broker") {
+    const names = lists.find((list) => list.connectionId === chartSource.connectionId)?.names ?? [];
+    viewSymbol = matchBrokerSymbol(symbol, names) ?? symbol;
+  } else if (chartSource.kind === "market") {
+    const match = findBrokerSymbolMatch(symbol, lists, activeBroker?.id);
+    if (match) {
+      const { connectionId, broker, platform } = match;
+      chartSource = { kind: "broker", connectionId, broker, platform };
+      viewSymbol = match.brokerSymbol;
+    }
+  }
+
+  // An order never follows a chart that had to fall back to another account than the one that was chosen.
+  const isFallback = (overrideId !== null && !override) || (binding !== null && !boundTo);
+  const source = find(chartSource.connectionId);
+  const tradesSymbol = !isFallback && !!source && isTradeableOn(source, symbol, symbolsByConnection) === "ja";
+  const targetWhen = (enabled: boolean) =>
+    tradesSymbol ? connectionTradeTarget(enabled, chartSource.connectionId, connections) : null;
+  return {
+    chartSource,
+    viewSymbol,
+    brokerBinding: bindingOf(chartSource),
+    viewConnectionId: chartSource.connectionId,
+    hasOverride: override !== undefined,
+    tradeHere: inputs.tradeHere,
+    tradeTarget: targetWhen(inputs.tradeHere),
+    viewSourceTradeable: targetWhen(true) !== null,
+    marketFallbackBlocked: isMarketFallbackBlocked(chartSource.kind, connections),
+    overrideLacksSymbol: overrideStatus === "nein",
+  };
+}
+
+/** Another market's prices are never shown to someone who has an account open. */
+export function isMarketFallbackBlocked(kind: SymbolRoute["kind"], connections: readonly Connection[]): boolean {
+  return kind === "market" && connections.some(({ state }) => state === "connected");
+}
+
+function routeOf({ id, broker, platform }: Connection): SymbolRoute {
+  return { kind: platform === "crypto" ? "crypto" : "broker", connectionId: id, broker, platform };
+}
+
+function bindingOf({ connectionId, broker, platform }: SymbolRoute): SymbolBinding | null {
+  return connectionId && broker && platform ? { connectionId, broker, platform } : null;
+}

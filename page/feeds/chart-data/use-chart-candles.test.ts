@@ -1,0 +1,217 @@
+import { renderHook } from "@testing-library/react";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { clearBarsCache } from "../../state/bars-cache";
+import type { Candle } from "../../state/types";
+import type { ChartCandlesOptions, LogicalRange } from "./types";
+import { useChartCandles } from "./use-chart-candles";
+
+const NOW = Date.UTC(2026, 0, 7, 12);
+const HOUR = 3600;
+/** What the account has: one bar an hour, 0 being the running one. */
+const hourly = (position: number): number[] => [NOW / 1000 - position * HOUR, 10, 12, 8, 11, 5];
+
+let held: number;
+let failing: boolean;
+const history = vi.fn(async ({ from_pos, count }: { from_pos: number; count: number; symbol: string }) => {
+  if (failing) return { ok: false, error: "RPC timeout: method=history" };
+  const positions = Array.from({ length: Math.max(0, Math.min(count, held - from_pos)) }, (_, at) => from_pos + at);
+  return { ok: true, result: { bars: positions.reverse().map(hourly) } };
+});
+
+/** A chart panel as far as the loader sees it. */
+function panel(change: Partial<ChartCandlesOptions> = {}) {
+  let hear: (range: LogicalRange | null) => void = () => {};
+  const view = {
+    setSeriesData: vi.fn((_bars: readonly Candle[], _from: number) => true),
+    clearSeries: vi.fn(),
+    fitView: vi.fn(),
+    visibleLogicalRange: () => ({ from: 2, to: 100 }),
+    setVisibleLogicalRange: vi.fn(),
+    onVisibleRangeChange: (listener: typeof hear) => {
+      hear = listener;
+      return () => {
+        hear = () => {};
+      };
+    },
+  };
+  const initialProps: ChartCandlesOptions = {
+    symbol: "XAUUSD",
+    timeframe: "H1",
+    brokerConnId: "a",
+    brokerSymbol: "XAUUSD.m",
+    hasBroker: true,
+    brokerBinding: null,
+    cryptoBound: false,
+    bitgetMarketType: null,
+    cryptoSourceSupported: false,
+    dataIdentity: "a XAUUSD.m",
+    marketFallbackBlocked: false,
+    chartVersion: 1,
+    view,
+    barsRef: { current: [] },
+    dataMetaRef: { current: null },
+    bitgetLastTickMsRef: { current: 0 },
+    userScaledRef: { current: false },
+    setHasRealCandles: vi.fn(),
+    setBarsTick: vi.fn(),
+    setDataSource: vi.fn(),
+    setLoadingOlder: vi.fn(),
+    setHistoryStart: vi.fn(),
+    setRecoveryStatus: vi.fn(),
+    ...change,
+  };
+  const hook = renderHook(useChartCandles, { initialProps });
+  const scrollToStart = async () => {
+    hear({ from: 2, to: 100 });
+    await pass(120);
+  };
+  const show = (next: Partial<ChartCandlesOptions>) => hook.rerender({ ...initialProps, ...next });
+  return { ...initialProps, view, scrollToStart, show, end: hook.unmount };
+}
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const isWhole = (bars: readonly Candle[]) =>
+  bars.every((bar, at) => at === 0 || bar.time - (bars[at - 1] as Candle).time === HOUR);
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW + 60_000 });
+  vi.stubGlobal("terminal", { bridge: { history } });
+  clearBarsCache();
+  history.mockClear();
+  held = 2200;
+  failing = false;
+});
+afterEach(() => vi.useRealTimers());
+
+describe("a broker's chart", () => {
+  test("pages back without a hole while live bars come in, and keeps the view on the same candles", async () => {
+    const chart = panel();
+    await pass(0);
+    expect(chart.barsRef.current).toHaveLength(500);
+    expect(chart.dataMetaRef.current).toEqual({ symbol: "XAUUSD", timeframe: "H1", dataIdentity: "a XAUUSD.m" });
+
+    // Two hours later the account's positions have moved on by as many bars.
+    for (const hours of [1, 2])
+      chart.barsRef.current.push({ ...(chart.barsRef.current[0] as Candle), time: NOW / 1000 + hours * HOUR });
+    history.mockImplementationOnce(async ({ from_pos, count }) => {
+      const positions = Array.from({ length: count }, (_, at) => from_pos + at - 2);
+      return { ok: true, result: { bars: positions.reverse().map(hourly) } };
+    });
+    await chart.scrollToStart();
+    expect(chart.barsRef.current).toHaveLength(1502);
+    expect(isWhole(chart.barsRef.current)).toBe(true);
+    expect(chart.view.setVisibleLogicalRange).toHaveBeenLastCalledWith({ from: 1002, to: 1100 });
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+  });
+
+  test("reaches the start of the history, though not by a failure", async () => {
+    const chart = panel();
+    await pass(0);
+    failing = true;
+    await chart.scrollToStart();
+    expect(chart.setLoadingOlder).toHaveBeenLastCalledWith(false);
+    failing = false;
+    await chart.scrollToStart();
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    await chart.scrollToStart();
+    expect(chart.barsRef.current).toHaveLength(2200);
+    expect(isWhole(chart.barsRef.current)).toBe(true);
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(true);
+    const asked = history.mock.calls.length;
+    await chart.scrollToStart();
+    expect(history).toHaveBeenCalledTimes(asked);
+  });
+
+  test("a page that a new chart interrupted is asked for again", async () => {
+    const chart = panel();
+    await pass(0);
+    const answer = Promise.withResolvers<void>();
+    const whole = history.getMockImplementation() as typeof history;
+    history.mockImplementationOnce((request) => answer.promise.then(() => whole(request)));
+    await chart.scrollToStart();
+    chart.show({ chartVersion: 2 });
+    answer.resolve();
+    await pass(0);
+    expect(chart.barsRef.current).toHaveLength(500);
+    await chart.scrollToStart();
+    expect(chart.barsRef.current).toHaveLength(1500);
+    expect(isWhole(chart.barsRef.current)).toBe(true);
+  });
+
+  test("shows nothing of a symbol that was left meanwhile", async () => {
+    const chart = panel();
+    held = 0;
+    chart.show({ symbol: "EURUSD", brokerSymbol: "EURUSD", dataIdentity: "a EURUSD" });
+    await pass(0);
+    expect(history.mock.calls.map(([{ symbol }]) => symbol)).toEqual(["XAUUSD.m", "EURUSD"]);
+    expect(chart.view.setSeriesData).not.toHaveBeenCalled();
+    expect(chart.barsRef.current).toEqual([]);
+  });
+
+  test("asks again when the terminal had no history yet", async () => {
+    failing = true;
+    const chart = panel();
+    await pass(4000);
+    expect(chart.barsRef.current).toEqual([]);
+    failing = false;
+    await pass(1000);
+    expect(chart.barsRef.current).toHaveLength(500);
+    await pass(120_000);
+    expect(history).toHaveBeenCalledTimes(2);
+  });
+
+  test("comes back at once with what it showed a minute ago, untouched by live prices", async () => {
+    const first = panel();
+    await pass(0);
+    (first.barsRef.current.at(-1) as Candle).close = 999;
+    first.end();
+    failing = true;
+    const second = panel();
+    expect(second.barsRef.current).toHaveLength(500);
+    expect(second.barsRef.current.at(-1)?.close).toBe(11);
+  });
+});
+
+describe("a Bitget chart", () => {
+  const crypto: Partial<ChartCandlesOptions> = {
+    symbol: "BTCUSD",
+    brokerConnId: null,
+    cryptoBound: true,
+    cryptoSourceSupported: true,
+    bitgetMarketType: "spot",
+  };
+  /** Answers with whole hours up to the end, or to now. */
+  const respond = vi.fn((url: URL) => {
+    const end = Number(url.searchParams.get("endTime") ?? NOW + 1);
+    const newest = Math.ceil((NOW / 1000 - (end - 1) / 1000) / HOUR);
+    const rows = Array.from({ length: Number(url.searchParams.get("limit")) }, (_, at) => hourly(newest + at));
+    return Response.json({ code: "00000", data: rows.map(([time = 0, ...rest]) => [String(time * 1000), ...rest]) });
+  });
+  beforeEach(() => vi.stubGlobal("fetch", async (url: string) => respond(new URL(url))));
+
+  test("writes only the end when only the end changed", async () => {
+    const chart = panel(crypto);
+    await pass(0);
+    expect(chart.setDataSource).toHaveBeenLastCalledWith("bitget");
+    expect(chart.setRecoveryStatus).toHaveBeenLastCalledWith("ready");
+    (chart.barsRef.current.at(-1) as Candle).high = 13;
+    chart.barsRef.current[498] = { ...(chart.barsRef.current[498] as Candle), close: 9 };
+    await pass(15_000);
+    expect(chart.view.setSeriesData.mock.calls.map(([, from]) => from)).toEqual([0, 498]);
+    expect(chart.view.fitView).toHaveBeenCalledTimes(1);
+  });
+
+  test("a rate limit holds older pages back without ending the history", async () => {
+    const chart = panel(crypto);
+    await pass(0);
+    respond.mockImplementationOnce(() => new Response("", { status: 429 }));
+    await chart.scrollToStart();
+    const limited = respond.mock.calls.length;
+    await chart.scrollToStart();
+    expect(respond).toHaveBeenCalledTimes(limited);
+    await pass(60_000);
+    await chart.scrollToStart();
+    expect(chart.barsRef.current).toHaveLength(700);
+    expect(isWhole(chart.barsRef.current)).toBe(true);
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+  });
+});

@@ -1,0 +1,113 @@
+import { useCallback, useEffect, useRef } from "react";
+import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
+import { loadBrokerCandles } from "./broker-candles";
+import { firstChangedBar } from "./candle-merge";
+import { type CandleRecovery, createCandleRecovery } from "./candle-recovery";
+import { clearBars, type PanelAccess, showBars } from "./chart-bars";
+import { type ChartHistory, followOlderHistory, newChartHistory } from "./chart-history";
+import type { BitgetMarket, ChartCandlesOptions } from "./types";
+
+/**
+ * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers a stable
+ * function that asks for a repair run of a Bitget chart soon.
+ */
+export function useChartCandles(options: ChartCandlesOptions): () => void {
+  const latest = useRef(options);
+  latest.current = options;
+  const load = useRef<CandleLoad | null>(null);
+
+  const { symbol, timeframe, brokerConnId, brokerSymbol, hasBroker, cryptoBound } = options;
+  const { bitgetMarketType, cryptoSourceSupported, dataIdentity, marketFallbackBlocked, chartVersion } = options;
+  const inputs = [
+    symbol,
+    timeframe,
+    brokerConnId,
+    brokerSymbol,
+    hasBroker,
+    cryptoBound,
+    bitgetMarketType,
+    cryptoSourceSupported,
+    dataIdentity,
+    marketFallbackBlocked,
+  ];
+
+  useEffect(() => {
+    const started = startLoad(() => latest.current);
+    load.current = started;
+    return started.end;
+  }, inputs);
+
+  // A new chart has forgotten who listened to the old one.
+  useEffect(() => {
+    const { panel, history } = load.current as CandleLoad;
+    return followOlderHistory(panel, history);
+  }, [...inputs, chartVersion]);
+
+  return useCallback(() => load.current?.recovery?.request(), []);
+}
+
+interface CandleLoad {
+  panel: PanelAccess;
+  history: ChartHistory;
+  recovery: CandleRecovery | null;
+  end(): void;
+}
+
+function startLoad(options: () => ChartCandlesOptions): CandleLoad {
+  const begun = options();
+  let ended = false;
+  const panel: PanelAccess = {
+    options,
+    isCurrent: () => !ended && options().dataIdentity === begun.dataIdentity,
+  };
+  const history = newChartHistory();
+  begun.userScaledRef.current = false;
+  begun.setRecoveryStatus(null);
+  begun.setHasRealCandles(false);
+  begun.setDataSource(null);
+  begun.setLoadingOlder(false);
+  begun.setHistoryStart(false);
+
+  let recovery: CandleRecovery | null = null;
+  let endBroker: (() => void) | undefined;
+  const { hasBroker, brokerConnId, cryptoBound, bitgetMarketType, cryptoSourceSupported } = begun;
+  if (hasBroker && brokerConnId) endBroker = loadBrokerCandles(panel, history, brokerConnId);
+  else {
+    clearBars(begun);
+    if (hasBroker && cryptoBound && cryptoSourceSupported && bitgetMarketType) {
+      recovery = recoverBitgetCandles(panel, history, bitgetMarketType);
+      recovery.start();
+    }
+  }
+  return {
+    panel,
+    history,
+    recovery,
+    end() {
+      ended = true;
+      recovery?.dispose();
+      endBroker?.();
+    },
+  };
+}
+
+function recoverBitgetCandles(panel: PanelAccess, history: ChartHistory, market: BitgetMarket): CandleRecovery {
+  const { symbol, timeframe, barsRef, bitgetLastTickMsRef } = panel.options();
+  return createCandleRecovery({
+    timeframe,
+    getBars: () => barsRef.current,
+    getLastTickMs: () => bitgetLastTickMsRef.current,
+    fetch: (count, signal) => fetchBitgetCandlesStrict(symbol, timeframe, market, count, signal),
+    apply: (bars, first) => {
+      const { userScaledRef, setDataSource } = panel.options();
+      const fit = first && !userScaledRef.current;
+      const from = first ? 0 : firstChangedBar(barsRef.current, bars);
+      if (!showBars(panel, bars, { fit, from })) throw new Error("Chart not ready for recovery");
+      setDataSource("bitget");
+      history.source ??= { kind: "market", source: "bitget", marketType: market };
+    },
+    status: (status) => {
+      if (panel.isCurrent()) panel.options().setRecoveryStatus(status);
+    },
+  });
+}

@@ -1,0 +1,36 @@
+import { useCallback, useMemo, useState } from "react";
+import { AuthStore } from "../../state/auth-store";
+import { isCryptoConnectionId } from "../../state/crypto-catalogue";
+import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { isBitgetExchange } from "../catalogue";
+import { resolveChartMarket } from "./chart-market";
+import { useTradePanelMarketRegistry } from "./trade-panel-markets";
+import type { BitgetMarket, ChartMarketState } from "./types";
+
+/** The market of a panel's Bitget chart. The user's own choice lasts while user, connection and panel are the same. */
+export function useChartMarket(panelId: string, connectionId: string | null, connected: boolean): ChartMarketState {
+  const userId = AuthStore((state) => state.userId);
+  const authenticated = AuthStore((state) => state.authenticated);
+  const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
+  const tradePanels = useTradePanelMarketRegistry((state) => state.entries);
+  const [chosen, setChosen] = useState<{ scope: string; market: BitgetMarket } | null>(null);
+
+  const scope = JSON.stringify([userId, connectionId, panelId]);
+  const override = chosen?.scope === scope ? chosen.market : null;
+  const supported = connectionId !== null && isCryptoConnectionId(connectionId) && isBitgetExchange(connectionId);
+  const available = connected && authenticated && supported;
+  const resolution = useMemo(
+    () => resolveChartMarket({ userId, connectionId, connected: available, group, override }, tradePanels),
+    [userId, connectionId, available, group, override, tradePanels],
+  );
+  const marketType = resolution.status === "ready" ? resolution.marketType : null;
+  const setOverride = useCallback((market: BitgetMarket | null) => setChosen(market && { scope, market }), [scope]);
+  return {
+    resolution,
+    marketType,
+    override,
+    supported,
+    identity: JSON.stringify(["bitget-chart-v2", userId, connectionId, marketType, "LAST", "UTC-calendar"]),
+    setOverride,
+  };
+}

@@ -1,0 +1,45 @@
+import { useEffect, useMemo } from "react";
+import { BrokerStore } from "../../state/broker-store";
+import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../state/trade-source-store";
+import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./broker-symbol-lists-store";
+import { resolveChartSource } from "./chart-source";
+import type { ChartSourceState } from "./types";
+
+/** Decides for a panel where its candles and prices come from, and whether its orders go there. */
+export function useChartSource(panelId: string, symbol: string): ChartSourceState {
+  const connections = BrokerStore((state) => state.connections);
+  const activeBroker = BrokerStore((state) => state.activeBroker);
+  const symbolNameSet = BrokerStore((state) => state.symbolNameSet);
+  const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
+  const binding = BrokerStore(({ bindings }) => (Object.hasOwn(bindings, symbol) ? bindings[symbol] : null)) ?? null;
+  const lists = useBrokerSymbolLists();
+  const overrideId = useViewSourceOverride(panelId) ?? null;
+  const tradeHere = useTradeHere(panelId);
+
+  useEffect(() => BrokerSymbolListsStore.getState().load(connections), [connections]);
+
+  const decision = useMemo(
+    () =>
+      resolveChartSource({
+        symbol,
+        connections,
+        activeBroker,
+        symbolNameSet,
+        binding,
+        symbolsByConnection,
+        lists,
+        overrideId,
+        tradeHere,
+      }),
+    [symbol, connections, activeBroker, symbolNameSet, binding, symbolsByConnection, lists, overrideId, tradeHere],
+  );
+
+  const { overrideLacksSymbol } = decision;
+  useEffect(() => {
+    if (!overrideLacksSymbol) return;
+    const { setViewSourceOverride, setTradeHere } = TradeSourceStore.getState();
+    setViewSourceOverride(panelId, null);
+    setTradeHere(panelId, false);
+  }, [overrideLacksSymbol, panelId]);
+  return decision;
+}

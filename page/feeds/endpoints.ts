@@ -1,0 +1,10 @@
+import { HOSTS } from "../../src/page-api/hosts";
+
+/** The exchanges' public addresses. Whatever the page asks of an exchange, it asks here. */
+export const BINANCE_STREAM_BASE = `wss://${HOSTS.binanceStream}/ws`;
+export const BINANCE_REST_BASE = `https://${HOSTS.binanceRest}`;
+export const BINANCE_DEPTH_URL = `${BINANCE_REST_BASE}/api/v3/depth`;
+export const BITGET_PUBLIC_WS = `wss://${HOSTS.bitgetStream}/v2/ws/public`;
+export const BITGET_REST_BASE = `https://${HOSTS.bitgetRest}`;
+export const OKX_PUBLIC_WS = `wss://${HOSTS.okxStream}/ws/v5/public`;
+export const OKX_INSTRUMENTS_URL = `https://${HOSTS.okxRest}/api/v5/public/instruments?instType=SWAP`;

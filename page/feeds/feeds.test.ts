@@ -1,0 +1,139 @@
+// @vitest-environment node
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { startWorld, type World } from "../../standins/world";
+import { ask, openSocket } from "../../standins/world-client";
+import type { Candle } from "../state/types";
+import { hasCandleGap } from "./chart-data/candle-gaps";
+import { createCandleRecovery } from "./chart-data/candle-recovery";
+import { fetchBitgetCandlesStrict } from "./rest/bitget-strict-candles";
+import { fetchBinanceCandles, fetchBitgetHistoryCandles } from "./rest/candles";
+import { fetchQuotesBatch } from "./rest/quotes";
+import { type BitgetPriceTick, BitgetTickerStream } from "./streams/bitget-ticker";
+import type { BookSnapshot } from "./streams/books";
+import { type FeedExchange, subscribeOrderBook, subscribeTrades } from "./streams/subscribe";
+import type { MarketTrade } from "./streams/trades";
+
+let world: World;
+const ends: (() => void)[] = [];
+
+beforeAll(async () => {
+  world = await startWorld({ seed: 11 });
+  vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("fetch", async (url: string) => {
+    const { status, headers, text } = await ask(world, url);
+    return new Response(text, { status, headers: headers as Record<string, string> });
+  });
+  const open = Object.assign(
+    function WebSocket(address: string) {
+      return openSocket(world, address);
+    },
+    { OPEN: 1 },
+  );
+  vi.stubGlobal("WebSocket", open);
+});
+afterEach(() => {
+  for (const end of ends.splice(0)) end();
+});
+afterAll(() => world.stop());
+
+const signal = new AbortController().signal;
+const coinPrice = () => world.market.quote("BTCUSD")?.last ?? 0;
+const isNear = (price: number) => Math.abs(price / coinPrice() - 1) < 0.01;
+
+test.each(["spot", "usdt-futures"] as const)("the %s ticker brings the market's price", async (market) => {
+  const tick = await new Promise<BitgetPriceTick>((resolve) => {
+    const stream = new BitgetTickerStream("BTCUSD", market).onPrice(resolve);
+    ends.push(() => stream.disconnect());
+    stream.connect();
+  });
+  expect(tick).toMatchObject({ symbol: "BTCUSD", marketType: market });
+  expect(isNear(tick.last)).toBe(true);
+  expect(tick.bid).toBeLessThan(tick.ask);
+});
+
+const venues: [FeedExchange, "spot" | "futures"][] = [
+  ["bitget", "spot"],
+  ["bitget", "futures"],
+  ["binance", "spot"],
+  ["okx", "spot"],
+  ["okx", "futures"],
+];
+
+test.each(venues)("trades and books of %s %s are in coins and at the market", async (exchange, market) => {
+  const trade = new Promise<MarketTrade>((resolve) => {
+    void subscribeTrades("BTCUSD", resolve, signal, exchange, market).then((end) => ends.push(end));
+  });
+  const book = new Promise<BookSnapshot>((resolve) => {
+    void subscribeOrderBook("BTCUSD", "50", resolve, signal, exchange, market).then((end) => ends.push(end));
+  });
+  const { bids, asks } = await book;
+  expect(bids[0]?.price).toBeLessThan(asks[0]?.price ?? 0);
+  expect(bids[1]?.price).toBeLessThan(bids[0]?.price ?? 0);
+  expect(isNear(bids[0]?.price ?? 0)).toBe(true);
+  const { price, size, ts } = await trade;
+  expect(isNear(price)).toBe(true);
+  expect(size).toBeLessThan(100);
+  expect(Math.abs(Date.now() - ts)).toBeLessThan(5000);
+});
+
+test("candles of all roads are the same, and pages join", async () => {
+  const strict = await fetchBitgetCandlesStrict("BTCUSD", "H1", "usdt-futures", 450, signal);
+  expect(strict.candles).toHaveLength(450);
+  const end = (strict.candles.at(-10) as Candle).time * 1000;
+  const paged = await fetchBitgetHistoryCandles("BTCUSD", "H1", 300, signal, end, "usdt-futures");
+  expect(paged).toHaveLength(400);
+  expect(paged.slice(-300)).toEqual(strict.candles.slice(-310, -10));
+  const binance = await fetchBinanceCandles("BTCUSD", "H1", 300, signal, end - 1);
+  expect(binance).toEqual(paged.slice(-300));
+});
+
+test("one unsound candle refuses the answer, and a rate limit is kept to", async () => {
+  const { bitget } = world.exchanges;
+  bitget.data.badCandle = true;
+  expect(await fetchBitgetCandlesStrict("BTCUSD", "M1", "spot", 20, signal)).toMatchObject({ status: "error" });
+  bitget.data.badCandle = false;
+  const route = "/api/v2/spot/market/candles";
+  for (const [headers, retryAfterMs] of [
+    [{ "Retry-After": "120" }, 120_000],
+    [{}, 60_000],
+  ] as const) {
+    bitget.fail(route, { status: 429, headers, times: 1 });
+    expect(await fetchBitgetCandlesStrict("BTCUSD", "M1", "spot", 20, signal)).toMatchObject({ retryAfterMs });
+  }
+});
+
+test("a hole in a chart is mended by the next run", async () => {
+  const { data } = world.exchanges.bitget;
+  data.missingCandle = true;
+  let bars = (await fetchBitgetCandlesStrict("ETHUSD", "M5", "spot", 300, signal)).candles;
+  data.missingCandle = false;
+  expect(hasCandleGap(bars, "M5")).toBe(true);
+  const statuses: string[] = [];
+  await new Promise<void>((resolve) => {
+    const recovery = createCandleRecovery({
+      timeframe: "M5",
+      getBars: () => bars,
+      getLastTickMs: () => 0,
+      fetch: (count, ending) => fetchBitgetCandlesStrict("ETHUSD", "M5", "spot", count, ending),
+      apply: (next) => {
+        bars = next;
+      },
+      status: (status) => statuses.push(status) === 2 && resolve(),
+    });
+    ends.push(() => recovery.dispose());
+    recovery.start();
+  });
+  expect(statuses).toEqual(["loading", "ready"]);
+  expect(bars).toHaveLength(300);
+  expect(hasCandleGap(bars, "M5")).toBe(false);
+});
+
+test("a batch of quotes has one answer per symbol, each from its own venue", async () => {
+  world.exchanges.bitget.fail("/api/v2/spot/market/tickers", { status: 500 });
+  const ask = (allowBitgetFallback: boolean) =>
+    fetchQuotesBatch(["BTCUSD", "EURUSD", "NOBODY", "BTCUSD"], new Set(["BTCUSD"]), { allowBitgetFallback });
+  expect((await ask(true)).map(({ source }) => source)).toEqual(["binance", "binance", "none", "binance"]);
+  expect((await ask(false)).map(({ source }) => source)).toEqual(["sample", "binance", "none", "sample"]);
+  world.exchanges.bitget.mend();
+  expect((await ask(false)).map(({ source }) => source)).toEqual(["bitget", "binance", "none", "bitget"]);
+});

@@ -1,0 +1,53 @@
+import { isRecord } from "../../state/create-store";
+import type { CryptoMarket } from "../../state/crypto-catalogue";
+import { entryIn } from "../catalogue";
+import { BITGET_REST_BASE } from "../endpoints";
+import type { BitgetMarket } from "../market-types";
+
+const GRANULARITIES: Readonly<Record<BitgetMarket, Readonly<Record<string, string>>>> = {
+  spot: { M1: "1min", M5: "5min", M15: "15min", M30: "30min", H1: "1h", H4: "4h" },
+  "usdt-futures": { M1: "1m", M5: "5m", M15: "15m", M30: "30m", H1: "1H", H4: "4H" },
+};
+/** Cut in UTC, as the terminal's own bars are. */
+const LONG_GRANULARITIES: Readonly<Record<string, string>> = { D1: "1Dutc", W1: "1Wutc", MN: "1Mutc" };
+
+export function bitgetGranularity(timeframe: string, market: string = "spot"): string | null {
+  if (!isBitgetMarket(market)) return null;
+  return entryIn(GRANULARITIES[market], timeframe) ?? entryIn(LONG_GRANULARITIES, timeframe);
+}
+
+export const isBitgetMarket = (market: unknown): market is BitgetMarket =>
+  market === "spot" || market === "usdt-futures";
+
+export function bitgetTickerUrl(pair: string, market: CryptoMarket): string {
+  return market === "futures"
+    ? `${BITGET_REST_BASE}/api/v2/mix/market/ticker?productType=USDT-FUTURES&symbol=${pair}`
+    : `${BITGET_REST_BASE}/api/v2/spot/market/tickers?symbol=${pair}`;
+}
+
+export interface BitgetCandlesQuery {
+  pair: string;
+  granularity: string;
+  market: BitgetMarket;
+  limit: number;
+  /** ms; only candles that open before it. */
+  endTime?: number | undefined;
+  /** Asks the archive, which reaches further back. */
+  history?: boolean;
+}
+
+export function bitgetCandlesUrl(query: BitgetCandlesQuery): string {
+  const { pair, granularity, market, limit, endTime, history = false } = query;
+  const area = market === "spot" ? "spot" : "mix";
+  const end = endTime === undefined ? "" : `&endTime=${endTime}`;
+  const futures = market === "spot" ? "" : `&productType=USDT-FUTURES${history ? "" : "&kLineType=MARKET"}`;
+  return (
+    `${BITGET_REST_BASE}/api/v2/${area}/market/${history ? "history-candles" : "candles"}` +
+    `?symbol=${pair}&granularity=${granularity}&limit=${limit}${end}${futures}`
+  );
+}
+
+/** The rows of an answer; null unless Bitget reports success. */
+export function bitgetData(answer: unknown): unknown[] | null {
+  return isRecord(answer) && answer.code === "00000" && Array.isArray(answer.data) ? answer.data : null;
+}

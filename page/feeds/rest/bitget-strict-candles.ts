@@ -1,0 +1,109 @@
+import { barBucket } from "../../state/timeframes";
+import type { Candle } from "../../state/types";
+import { bitgetSymbolOf } from "../catalogue";
+import type { BitgetMarket } from "../market-types";
+import { isPositive, numberOf } from "../numbers";
+import { bitgetCandlesUrl, bitgetData, bitgetGranularity, isBitgetMarket } from "./bitget-rest";
+import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "./fetch-with-timeout";
+
+export interface CandleFetchResult {
+  status: "ok" | "error" | "aborted";
+  /** Ascending; empty unless "ok". */
+  candles: Candle[];
+  /** The archive has nothing older. */
+  exhausted: boolean;
+  /** How long to wait before asking again when it failed. */
+  retryAfterMs: number;
+}
+
+export const CANDLE_RETRY_MS = 5000;
+const RATE_LIMIT_RETRY_MS = 60_000;
+const MAX_COUNT = 1000;
+const MAX_HISTORY_COUNT = 200;
+const MAX_AHEAD_MS = 5000;
+
+/**
+ * Candles to draw and trade by: one that can't be true refuses the whole answer. Never throws. With `history` the
+ * archive is asked, for candles that open before `endTimeMs`.
+ */
+export async function fetchBitgetCandlesStrict(
+  symbol: string,
+  timeframe: string,
+  market: BitgetMarket,
+  count: number,
+  signal: AbortSignal,
+  history = false,
+  endTimeMs?: number,
+): Promise<CandleFetchResult> {
+  const pair = bitgetSymbolOf(symbol);
+  const granularity = bitgetGranularity(timeframe, market);
+  const endIsWrong = endTimeMs !== undefined && !isPositive(endTimeMs);
+  if (!pair || !granularity || !isBitgetMarket(market) || !Number.isFinite(count) || count < 1 || endIsWrong)
+    return failed();
+  if (signal.aborted) return aborted();
+
+  const limit = Math.min(Math.floor(count), history ? MAX_HISTORY_COUNT : MAX_COUNT);
+  const endTime = endTimeMs === undefined ? undefined : Math.floor(endTimeMs);
+  const url = bitgetCandlesUrl({ pair, granularity, market, limit, endTime, history });
+  try {
+    const result = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, async (response) => {
+      if (!response.ok) return failed(waitAfter(response));
+      const answer = await response.json();
+      const rows = bitgetData(answer);
+      if (!rows) return failed(answer?.code === "429" ? RATE_LIMIT_RETRY_MS : CANDLE_RETRY_MS);
+      const candles = soundCandles(rows, timeframe, endTime);
+      return candles ? succeeded(candles, history) : failed();
+    });
+    return signal.aborted ? aborted() : result;
+  } catch {
+    return signal.aborted ? aborted() : failed();
+  }
+}
+
+const failed = (retryAfterMs = CANDLE_RETRY_MS): CandleFetchResult => ({
+  status: "error",
+  candles: [],
+  exhausted: false,
+  retryAfterMs,
+});
+
+const aborted = (): CandleFetchResult => ({ ...failed(), status: "aborted" });
+
+const succeeded = (candles: Candle[], history: boolean): CandleFetchResult => ({
+  status: "ok",
+  candles,
+  exhausted: history && candles.length === 0,
+  retryAfterMs: 0,
+});
+
+/** At least our own pause, longer when the exchange asks for it in seconds or until a date. */
+function waitAfter(response: Response): number {
+  const text = response.headers.get("Retry-After") ?? "";
+  const seconds = numberOf(text);
+  const asked = Number.isFinite(seconds) ? seconds * 1000 : Date.parse(text) - Date.now();
+  return Math.max(response.status === 429 ? RATE_LIMIT_RETRY_MS : CANDLE_RETRY_MS, asked || 0);
+}
+
+/** Null when any row is unsound or two have the same time. */
+function soundCandles(rows: readonly unknown[], timeframe: string, before: number | undefined): Candle[] | null {
+  const latest = Math.min(Date.now() + MAX_AHEAD_MS, (before ?? Number.POSITIVE_INFINITY) - 1);
+  const candles: Candle[] = [];
+  for (const row of rows) {
+    const candle = soundCandle(row, timeframe, latest);
+    if (!candle) return null;
+    candles.push(candle);
+  }
+  candles.sort((a, b) => a.time - b.time);
+  return candles.some((candle, at) => candle.time === candles[at - 1]?.time) ? null : candles;
+}
+
+function soundCandle(row: unknown, timeframe: string, latestMs: number): Candle | null {
+  if (!Array.isArray(row) || row.length < 6) return null;
+  const numbers = row.slice(0, 6).map(numberOf);
+  if (!numbers.every(Number.isFinite)) return null;
+  const [ms, open, high, low, close, volume] = numbers as [number, number, number, number, number, number];
+  if (!Number.isSafeInteger(ms) || ms > latestMs) return null;
+  if (!(low > 0) || low > Math.min(open, close) || high < Math.max(open, close) || volume < 0) return null;
+  const time = barBucket(timeframe, ms)?.time;
+  return time !== undefined && time * 1000 === ms ? { time, open, high, low, close, volume } : null;
+}

@@ -1,0 +1,205 @@
+import { apiClient } from "../../state/api-client";
+import { sortUniqueBars } from "../../state/candles";
+import type { Candle } from "../../state/types";
+import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
+import { BINANCE_REST_BASE } from "../endpoints";
+import type { BitgetMarket } from "../market-types";
+import { isPositive, numberOf } from "../numbers";
+import { bitgetCandlesUrl, bitgetData, bitgetGranularity } from "./bitget-rest";
+import { fetchFeedJson } from "./fetch-with-timeout";
+
+export type CandleSource = "bitget" | "binance" | "oanda";
+
+const BINANCE_REST_INTERVALS: Readonly<Record<string, string>> = {
+  M1: "1m",
+  M5: "5m",
+  M15: "15m",
+  M30: "30m",
+  H1: "1h",
+  H4: "4h",
+  D1: "1d",
+  W1: "1w",
+  MN: "1M",
+};
+const OANDA_GRANULARITIES: Readonly<Record<string, string>> = {
+  M1: "M1",
+  M5: "M5",
+  M15: "M15",
+  M30: "M30",
+  H1: "H1",
+  H4: "H4",
+  D1: "D",
+  W1: "W",
+  MN: "M",
+};
+
+const EXCHANGE_MAX_COUNT = 1000;
+const SERVER_MAX_COUNT = 5000;
+export const BITGET_HISTORY_PAGE_SIZE = 200;
+export const BITGET_HISTORY_MAX_PAGES = 25;
+
+/** The candles of the first source that has any; an empty list for every failure. */
+export async function fetchCandles(
+  symbol: string,
+  timeframe: string,
+  count = 500,
+  signal?: AbortSignal,
+  preferBitget = false,
+): Promise<Candle[]> {
+  return (await fetchCandlesWithSource(symbol, timeframe, count, signal, preferBitget)).candles;
+}
+
+export async function fetchCandlesWithSource(
+  symbol: string,
+  timeframe: string,
+  count = 500,
+  signal?: AbortSignal,
+  preferBitget = false,
+): Promise<{ candles: Candle[]; source: CandleSource | null }> {
+  const fetchFrom = { bitget: fetchBitgetCandles, binance: fetchBinanceCandles, oanda: fetchOandaCandles };
+  for (const source of candleSourceOrder(symbol, preferBitget)) {
+    const candles = await fetchFrom[source](symbol, timeframe, count, signal);
+    if (candles.length > 0) return { candles, source };
+  }
+  return { candles: [], source: null };
+}
+
+export function candleSourceOrder(symbol: string, preferBitget: boolean): CandleSource[] {
+  const sources: CandleSource[] = [];
+  if (preferBitget && entryIn(BITGET_REST_SYMBOLS, symbol)) sources.push("bitget");
+  if (entryIn(BINANCE_REST_SYMBOLS, symbol)) sources.push("binance");
+  if (entryIn(OANDA_REST_INSTRUMENTS, symbol)) sources.push("oanda");
+  return sources;
+}
+
+/** Candles that open before `beforeMs`. An empty list may mean the start of the history or a failure. */
+export async function fetchOlderCandles(
+  symbol: string,
+  timeframe: string,
+  source: string,
+  beforeMs: number,
+  count = 1000,
+  signal?: AbortSignal,
+  market: BitgetMarket = "spot",
+): Promise<Candle[]> {
+  if (!isPositive(beforeMs)) return [];
+  const end = Math.floor(beforeMs) - 1;
+  if (source === "bitget") return fetchBitgetHistoryCandles(symbol, timeframe, count, signal, end, market);
+  if (source === "binance") return fetchBinanceCandles(symbol, timeframe, count, signal, end);
+  return source === "oanda" ? fetchOandaCandles(symbol, timeframe, count, signal, end) : [];
+}
+
+export async function fetchBinanceCandles(
+  symbol: string,
+  timeframe: string,
+  count: number,
+  signal?: AbortSignal,
+  endTimeMs?: number,
+): Promise<Candle[]> {
+  const id = entryIn(BINANCE_REST_SYMBOLS, symbol);
+  const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
+  if (!id || !interval) return [];
+  const end = endOf(endTimeMs);
+  const rows = await fetchFeedJson(
+    `${BINANCE_REST_BASE}/api/v3/klines?symbol=${id}&interval=${interval}&limit=${exchangeLimit(count)}` +
+      (end === undefined ? "" : `&endTime=${end}`),
+    signal,
+  );
+  return Array.isArray(rows) ? candlesOf(rows) : [];
+}
+
+export async function fetchBitgetCandles(
+  symbol: string,
+  timeframe: string,
+  count: number,
+  signal?: AbortSignal,
+  endTimeMs?: number,
+  market: BitgetMarket = "spot",
+): Promise<Candle[]> {
+  const pair = entryIn(BITGET_REST_SYMBOLS, symbol);
+  const granularity = bitgetGranularity(timeframe, market);
+  if (!pair || !granularity) return [];
+  const query = { pair, granularity, market, limit: exchangeLimit(count), endTime: endOf(endTimeMs) };
+  return parseBitgetCandles(await fetchFeedJson(bitgetCandlesUrl(query), signal));
+}
+
+export const parseBitgetCandles = (answer: unknown): Candle[] => candlesOf(bitgetData(answer) ?? []);
+
+/** Pages back until `count` bars are there; the last page may bring some more. */
+export async function fetchBitgetHistoryCandles(
+  symbol: string,
+  timeframe: string,
+  count: number,
+  signal?: AbortSignal,
+  endTimeMs?: number,
+  market: BitgetMarket = "spot",
+): Promise<Candle[]> {
+  const pair = entryIn(BITGET_REST_SYMBOLS, symbol);
+  const granularity = bitgetGranularity(timeframe, market);
+  if (!pair || !granularity) return [];
+  const query = { pair, granularity, market, limit: BITGET_HISTORY_PAGE_SIZE, history: true };
+  let held: Candle[] = [];
+  let endTime = endOf(endTimeMs);
+  for (let page = 0; page < BITGET_HISTORY_MAX_PAGES && held.length < Math.max(count, 1); page++) {
+    const rows = bitgetData(await fetchFeedJson(bitgetCandlesUrl({ ...query, endTime }), signal)) ?? [];
+    const oldest = held[0]?.time ?? Number.POSITIVE_INFINITY;
+    const older = candlesOf(rows).filter((bar) => bar.time < oldest);
+    if (!older[0]) break;
+    held = [...older, ...held];
+    endTime = older[0].time * 1000;
+    if (rows.length < BITGET_HISTORY_PAGE_SIZE) break;
+  }
+  return held;
+}
+
+interface ServerCandle extends Omit<Candle, "time"> {
+  time: string;
+}
+
+export async function fetchOandaCandles(
+  symbol: string,
+  timeframe: string,
+  count: number,
+  signal?: AbortSignal,
+  endTimeMs?: number,
+): Promise<Candle[]> {
+  const instrument = entryIn(OANDA_REST_INSTRUMENTS, symbol);
+  const granularity = entryIn(OANDA_GRANULARITIES, timeframe);
+  if (!instrument || !granularity) return [];
+  const end = endOf(endTimeMs);
+  const path =
+    `/api/market/candles?instrument=${encodeURIComponent(instrument)}&granularity=${encodeURIComponent(granularity)}` +
+    `&count=${Math.min(count, SERVER_MAX_COUNT)}${end === undefined ? "" : `&to=${end}`}`;
+  try {
+    const answer = await apiClient.get<{ candles?: ServerCandle[]; error?: unknown } | null>(path, signal);
+    if (!answer?.candles || answer.error) return [];
+    const candles = answer.candles.map(({ time, open, high, low, close, volume }) => ({
+      time: Math.floor(Date.parse(time) / 1000),
+      open,
+      high,
+      low,
+      close,
+      volume: Number.isFinite(volume) ? volume : 0,
+    }));
+    return sortUniqueBars(candles.filter(({ time }) => Number.isFinite(time)));
+  } catch {
+    return [];
+  }
+}
+
+/** Rows of [open time in ms, open, high, low, close, volume, ...]; what can't be read is left out. */
+function candlesOf(rows: readonly unknown[]): Candle[] {
+  const candles: Candle[] = [];
+  for (const row of rows) {
+    if (!Array.isArray(row) || row.length < 6) continue;
+    const [ms, open, high, low, close, volume] = row.slice(0, 6).map(numberOf) as SixNumbers;
+    if (![ms, open, high, low, close].every(Number.isFinite)) continue;
+    candles.push({ time: Math.floor(ms / 1000), open, high, low, close, volume: Number.isFinite(volume) ? volume : 0 });
+  }
+  return candles;
+}
+
+type SixNumbers = [number, number, number, number, number, number];
+
+const exchangeLimit = (count: number) => Math.min(EXCHANGE_MAX_COUNT, Math.max(1, Math.floor(count)));
+const endOf = (ms: number | undefined) => (ms !== undefined && isPositive(ms) ? Math.floor(ms) : undefined);

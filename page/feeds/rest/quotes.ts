@@ -1,0 +1,145 @@
+import { apiClient } from "../../state/api-client";
+import { isRecord } from "../../state/create-store";
+import { type CryptoMarket, toExchangeSymbol } from "../../state/crypto-catalogue";
+import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
+import { BINANCE_REST_BASE } from "../endpoints";
+import { isPositive, isValidSourceTime, numberOf } from "../numbers";
+import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
+import { fetchFeedJson } from "./fetch-with-timeout";
+
+export interface Quote {
+  symbol: string;
+  bid: number;
+  ask: number;
+  spread: number;
+  /** ISO 8601 */
+  ts: string;
+  /** "sample" is a made-up price and "none" no price at all: never act on these. */
+  source: "binance" | "bitget" | "oanda" | "sample" | "none";
+}
+
+const SAMPLE_PRICES: Readonly<Record<string, number>> = {
+  XAUUSD: 2685.4,
+  BTCUSD: 95_400,
+  ETHUSD: 3450,
+  EURUSD: 1.084,
+  GBPUSD: 1.262,
+  USDJPY: 156.3,
+  USDCHF: 0.907,
+  NAS100: 21_450,
+  US30: 44_120,
+  SPX500: 5970,
+};
+
+/** Always answers; look at `source` before using the price. A crypto-bound quote comes from Bitget or not at all. */
+export async function fetchQuote(symbol: string, options: { cryptoBound?: boolean } = {}): Promise<Quote> {
+  if (options.cryptoBound) return (await fetchBitgetQuote(symbol)) ?? emptyQuote(symbol);
+  return (await fetchBinanceQuote(symbol)) ?? (await fetchOandaQuotes([symbol]))[0] ?? sampleQuote(symbol);
+}
+
+/** One quote per symbol, in their order. Those in `bitgetSet` are asked at Bitget first. */
+export async function fetchQuotesBatch(
+  symbols: readonly string[],
+  bitgetSet: ReadonlySet<string> = new Set(),
+  options: { allowBitgetFallback?: boolean } = {},
+): Promise<Quote[]> {
+  const asked = [...new Set(symbols)];
+  const atBitget = asked.filter((symbol) => bitgetSet.has(symbol));
+  const elsewhere = asked.filter((symbol) => !bitgetSet.has(symbol));
+  const bitgetOrFallback = async (symbol: string) =>
+    (await fetchBitgetQuote(symbol)) ??
+    (options.allowBitgetFallback === false ? null : await fetchBinanceQuote(symbol));
+  const answers = await Promise.all([
+    ...atBitget.map(bitgetOrFallback),
+    ...elsewhere.map(fetchBinanceQuote),
+    fetchOandaQuotes(elsewhere),
+  ]);
+  const quotes = new Map(answers.flat().flatMap((quote) => (quote ? [[quote.symbol, quote] as const] : [])));
+  return symbols.map((symbol) => quotes.get(symbol) ?? sampleQuote(symbol));
+}
+
+export async function fetchBinanceQuote(symbol: string): Promise<Quote | null> {
+  const id = entryIn(BINANCE_REST_SYMBOLS, symbol);
+  if (!id) return null;
+  const answer = await fetchFeedJson(`${BINANCE_REST_BASE}/api/v3/ticker/bookTicker?symbol=${id}`);
+  return isRecord(answer) ? quoteOf(symbol, answer.bidPrice, answer.askPrice, "binance") : null;
+}
+
+export async function fetchBitgetQuote(symbol: string): Promise<Quote | null> {
+  const pair = bitgetQuoteHandle(symbol);
+  return pair && parseBitgetTickerQuote(await fetchFeedJson(bitgetTickerUrl(pair.handle, pair.markt)), symbol);
+}
+
+/** The pair that stands for a symbol at Bitget, spot before futures. */
+export function bitgetQuoteHandle(symbol: string): { handle: string; markt: CryptoMarket } | null {
+  for (const exchange of ["bitget", undefined]) {
+    for (const markt of ["spot", "futures"] as const) {
+      const handle = toExchangeSymbol(symbol, exchange, markt);
+      if (handle) return { handle, markt };
+    }
+  }
+  const handle = entryIn(BITGET_REST_SYMBOLS, symbol);
+  return handle ? { handle, markt: "spot" } : null;
+}
+
+export function parseBitgetTickerQuote(answer: unknown, symbol: string): Quote | null {
+  const ticker = bitgetData(answer)?.[0];
+  if (!isRecord(ticker)) return null;
+  const ts = numberOf(ticker.ts);
+  return quoteOf(symbol, ticker.bidPr, ticker.askPr, "bitget", isValidSourceTime(ts) ? ts : undefined);
+}
+
+/** Metals, indices and currency pairs, through the server. */
+export async function fetchOandaQuotes(symbols: readonly string[]): Promise<Quote[]> {
+  const symbolsById = new Map<string, string>();
+  for (const symbol of symbols) {
+    const id = entryIn(OANDA_REST_INSTRUMENTS, symbol);
+    if (id) symbolsById.set(id, symbol);
+  }
+  if (symbolsById.size === 0) return [];
+  try {
+    const ids = encodeURIComponent([...symbolsById.keys()].join(","));
+    const answer = await apiClient.get<{ quotes?: ServerQuote[]; error?: unknown } | null>(
+      `/api/market/quote?symbols=${ids}`,
+    );
+    if (!answer || answer.error || !Array.isArray(answer.quotes)) return [];
+    return answer.quotes.flatMap(({ symbol: id, bid, ask, spread, ts }) => {
+      const symbol = symbolsById.get(id);
+      return symbol ? [{ symbol, bid, ask, spread, ts, source: "oanda" as const }] : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+type ServerQuote = Omit<Quote, "source">;
+
+export function sampleQuote(symbol: string): Quote {
+  const price = Object.hasOwn(SAMPLE_PRICES, symbol) ? SAMPLE_PRICES[symbol] : undefined;
+  if (price === undefined) return emptyQuote(symbol);
+  const spread = price * 0.0001;
+  return { symbol, bid: price - spread / 2, ask: price + spread / 2, spread, ts: isoNow(), source: "sample" };
+}
+
+export const emptyQuote = (symbol: string): Quote => ({
+  symbol,
+  bid: 0,
+  ask: 0,
+  spread: 0,
+  ts: isoNow(),
+  source: "none",
+});
+
+function quoteOf(
+  symbol: string,
+  bidText: unknown,
+  askText: unknown,
+  source: Quote["source"],
+  ms = Date.now(),
+): Quote | null {
+  const [bid, ask] = [numberOf(bidText), numberOf(askText)];
+  if (!isPositive(bid) || !isPositive(ask)) return null;
+  return { symbol, bid, ask, spread: ask - bid, ts: new Date(ms).toISOString(), source };
+}
+
+const isoNow = () => new Date().toISOString();

@@ -1,0 +1,130 @@
+import { isRecord } from "../../state/create-store";
+import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
+import { BITGET_PUBLIC_WS } from "../endpoints";
+import type { BitgetMarket } from "../market-types";
+import { isPositive, isValidSourceTime, numberOf } from "../numbers";
+import { bitgetData, bitgetTickerUrl, isBitgetMarket } from "../rest/bitget-rest";
+import { fetchFeedJson } from "../rest/fetch-with-timeout";
+import { BITGET_PING_MS, channelData, SocketStream, STREAM_SILENCE_MS } from "./socket-stream";
+
+export const TICKER_POLL_AFTER_MS = 10_000;
+export const TICKER_POLL_MS = 1000;
+const MAX_AGE_MS = 30_000;
+const MAX_AHEAD_MS = 5000;
+
+export interface BitgetPriceTick {
+  symbol: string;
+  marketType: BitgetMarket;
+  bid: number;
+  ask: number;
+  last: number;
+  /** ISO 8601, the venue's time. */
+  ts: string;
+}
+
+/**
+ * The live price of a crypto symbol. While the socket is silent the price is asked for once a second; only after 45 s
+ * without any price the stream ends, and says so to `onClose`.
+ */
+export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
+  readonly exSymbol: string;
+  private readonly _instType: string;
+  private _lastWsDataTs = 0;
+  private _lastAcceptedSourceTs = 0;
+  private _poll: { timer: ReturnType<typeof setInterval>; ending: AbortController } | undefined;
+
+  constructor(
+    symbol: string,
+    readonly marketType: BitgetMarket = "spot",
+  ) {
+    const exSymbol = (isBitgetMarket(marketType) && entryIn(BITGET_TICKER_SYMBOLS, symbol)) || "";
+    const instType = marketType === "usdt-futures" ? "USDT-FUTURES" : "SPOT";
+    const subscription = { instType, channel: "ticker", instId: exSymbol };
+    super(symbol, exSymbol ? { address: BITGET_PUBLIC_WS, subscription, pingMs: BITGET_PING_MS } : null);
+    this.exSymbol = exSymbol;
+    this._instType = instType;
+  }
+
+  onPrice(callback: (tick: BitgetPriceTick) => void): this {
+    this.callback = callback;
+    return this;
+  }
+
+  override connect(): void {
+    this._lastWsDataTs ||= Date.now();
+    super.connect();
+  }
+
+  /** Refuses what is old, far ahead, or not newer than the price before, whichever road brought that one. */
+  acceptSourceTime(ts: number): boolean {
+    const age = Date.now() - ts;
+    if (!isValidSourceTime(ts) || ts <= this._lastAcceptedSourceTs || age > MAX_AGE_MS || age < -MAX_AHEAD_MS)
+      return false;
+    this._lastAcceptedSourceTs = ts;
+    return true;
+  }
+
+  protected override handleMessage(message: unknown): void {
+    const push = channelData(message, "ticker");
+    const ticker = push?.data[0];
+    if (!isRecord(ticker) || push?.arg.instType !== this._instType) return;
+    // The entry itself may name the pair too.
+    const names = [push.arg.instId, ticker.instId ?? this.exSymbol, ticker.symbol ?? this.exSymbol];
+    if (names.some((name) => name !== this.exSymbol)) return;
+    if (!this._accept(ticker)) return;
+    this._lastWsDataTs = this.lastDataTs;
+    this._stopPoll();
+  }
+
+  protected override watchdog(): void {
+    const now = Date.now();
+    if (now - this._lastWsDataTs > TICKER_POLL_AFTER_MS) this._startPoll();
+    if (now - this.lastDataTs <= STREAM_SILENCE_MS) return;
+    this.teardown(true);
+    this.reportClose();
+  }
+
+  protected override gaveUp(): void {
+    this._startPoll();
+  }
+
+  protected override teardown(isEnd: boolean): void {
+    this._stopPoll();
+    super.teardown(isEnd);
+  }
+
+  /** Hands a price on when it is one and newer than the last. */
+  private _accept(ticker: Record<string, unknown>): boolean {
+    const last = numberOf(ticker.lastPr);
+    const ts = numberOf(ticker.ts);
+    if (!isPositive(last) || !this.acceptSourceTime(ts)) return false;
+    this.lastDataTs = Date.now();
+    const [bid, ask] = [numberOf(ticker.bidPr), numberOf(ticker.askPr)];
+    const quoted = isPositive(bid) && isPositive(ask) ? { bid, ask } : { bid: last, ask: last };
+    const { symbol, marketType } = this;
+    this.callback?.({ symbol, marketType, ...quoted, last, ts: new Date(ts).toISOString() });
+    return true;
+  }
+
+  private _startPoll(): void {
+    if (this._poll || this.closedByUser) return;
+    const ending = new AbortController();
+    const url = bitgetTickerUrl(this.exSymbol, this.marketType === "spot" ? "spot" : "futures");
+    let busy = false;
+    const timer = setInterval(async () => {
+      if (busy) return;
+      busy = true;
+      const ticker = bitgetData(await fetchFeedJson(url, ending.signal))?.[0];
+      busy = false;
+      // The socket stays the one to wake: a polled price does not count as its data.
+      if (!ending.signal.aborted && isRecord(ticker) && ticker.symbol === this.exSymbol) this._accept(ticker);
+    }, TICKER_POLL_MS);
+    this._poll = { timer, ending };
+  }
+
+  private _stopPoll(): void {
+    clearInterval(this._poll?.timer);
+    this._poll?.ending.abort();
+    this._poll = undefined;
+  }
+}

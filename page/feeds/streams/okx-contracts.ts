@@ -1,0 +1,41 @@
+import { isRecord } from "../../state/create-store";
+import { OKX_INSTRUMENTS_URL } from "../endpoints";
+import { isPositive, numberOf } from "../numbers";
+import { fetchWithTimeout } from "../rest/fetch-with-timeout";
+
+const LOAD_TIMEOUT_MS = 10_000;
+
+/** Coins per contract by instrument id; OKX counts swaps in contracts. */
+let contractValues: ReadonlyMap<string, number> = new Map();
+let loading: Promise<void> | null = null;
+
+/** Loads the table once per run of the page; after a failure the next call tries again. Never rejects. */
+export function ensureOkxContractValuesForStreams(signal?: AbortSignal): Promise<void> {
+  if (contractValues.size > 0) return Promise.resolve();
+  loading ??= fetchWithTimeout(OKX_INSTRUMENTS_URL, LOAD_TIMEOUT_MS, signal, (answer) => answer.json())
+    .then((answer) => {
+      contractValues = parseOkxInstruments(answer);
+    })
+    .catch(() => {})
+    .finally(() => {
+      loading = null;
+    });
+  return loading;
+}
+
+export function parseOkxInstruments(answer: unknown): Map<string, number> {
+  const rows = isRecord(answer) && Array.isArray(answer.data) ? answer.data : [];
+  return new Map(
+    rows.flatMap((row) => {
+      const { instId, ctVal } = (row ?? {}) as Record<string, unknown>;
+      const value = numberOf(ctVal);
+      return typeof instId === "string" && instId && isPositive(value) ? [[instId, value] as const] : [];
+    }),
+  );
+}
+
+export const okxContractValue = (instId: string): number | null => contractValues.get(instId) ?? null;
+
+/** What one unit of size is worth in coins: 1 on spot, null for a swap whose contract value is not known yet. */
+export const contractSizeOf = (instId: string): number | null =>
+  instId.endsWith("-SWAP") ? okxContractValue(instId) : 1;

@@ -1,0 +1,200 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { type BitgetPriceTick, BitgetTickerStream } from "./bitget-ticker";
+import { subscribeOrderBook, subscribeTrades } from "./subscribe";
+import { BitgetSpotTradeStream } from "./trades";
+
+/** A socket whose other end the test plays. */
+class FakeSocket {
+  static readonly OPEN = 1;
+  static all: FakeSocket[] = [];
+  static get last(): FakeSocket {
+    return FakeSocket.all.at(-1) as FakeSocket;
+  }
+  readyState = 0;
+  sent: string[] = [];
+  onopen?: () => void;
+  onmessage?: (event: { data: string }) => void;
+  onclose?: () => void;
+  constructor(readonly address: string) {
+    FakeSocket.all.push(this);
+  }
+  open() {
+    this.readyState = 1;
+    this.onopen?.();
+  }
+  push(message: unknown) {
+    this.onmessage?.({ data: JSON.stringify(message) });
+  }
+  send(text: string) {
+    this.sent.push(text);
+  }
+  close() {
+    if (this.readyState === 3) return;
+    this.readyState = 3;
+    // Closing takes the other end's answer.
+    setTimeout(() => this.onclose?.(), 0);
+  }
+}
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+/** Refuses connections until the stream has given up. */
+async function refuseAll() {
+  for (const wait of [0, 1000, 2000, 5000]) {
+    await pass(wait);
+    FakeSocket.last.close();
+    await pass(0);
+  }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
+  FakeSocket.all = [];
+  vi.stubGlobal("WebSocket", FakeSocket);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+describe("trade and book streams", () => {
+  test("give up after four refusals in a row, and report the silence once", async () => {
+    const closed = vi.fn();
+    new BitgetSpotTradeStream("BTCUSD").onClose(closed).connect();
+    await refuseAll();
+    expect(FakeSocket.all).toHaveLength(4);
+    expect(closed).not.toHaveBeenCalled();
+    await pass(600_000);
+    expect(closed).toHaveBeenCalledTimes(1);
+    expect(FakeSocket.all).toHaveLength(4);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test("an open socket starts the count anew, and a silent one is opened again", async () => {
+    const closed = vi.fn();
+    const stream = new BitgetSpotTradeStream("BTCUSD").onClose(closed);
+    stream.connect();
+    for (let drop = 0; drop < 6; drop++) {
+      FakeSocket.last.open();
+      FakeSocket.last.close();
+      await pass(1000);
+    }
+    expect(FakeSocket.all).toHaveLength(7);
+    FakeSocket.last.open();
+    await pass(50_000);
+    expect(closed).toHaveBeenCalledTimes(1);
+    expect(FakeSocket.all).toHaveLength(8);
+    stream.disconnect();
+    await pass(0);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test("a subscription outlives a loss of the network, and ends with its signal", async () => {
+    const ending = new AbortController();
+    const books = vi.fn();
+    const stop = await subscribeOrderBook("ETHUSD", "50", books, ending.signal);
+    await refuseAll();
+    window.dispatchEvent(new Event("online"));
+    expect(FakeSocket.all).toHaveLength(5);
+    // Refused again: the next try follows by itself.
+    await refuseAll();
+    await pass(30_000);
+    expect(FakeSocket.all).toHaveLength(9);
+    FakeSocket.last.open();
+    const arg = { instType: "SPOT", channel: "books", instId: "ETHUSDT" };
+    expect(JSON.parse(FakeSocket.last.sent[0] ?? "")).toEqual({ op: "subscribe", args: [arg] });
+    const push = (action: string, bids: string[][]) =>
+      FakeSocket.last.push({ arg, action, data: [{ bids, asks: [["11", "1"]], ts: "5" }] });
+    push("snapshot", [
+      ["9", "1"],
+      ["10", "2"],
+    ]);
+    push("update", [["10", "0"]]);
+    expect(books.mock.calls.map(([book]) => book.bids[0])).toEqual([
+      { price: 10, volume: 2 },
+      { price: 9, volume: 1 },
+    ]);
+
+    ending.abort();
+    stop();
+    push("update", [["8", "1"]]);
+    window.dispatchEvent(new Event("online"));
+    await pass(60_000);
+    expect(books).toHaveBeenCalledTimes(2);
+    expect(FakeSocket.all).toHaveLength(9);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test("an aborted signal and a symbol that isn't served open no socket", async () => {
+    (await subscribeTrades("BTCUSD", () => {}, AbortSignal.abort()))();
+    (await subscribeTrades("XAUUSD", () => {}))();
+    expect(FakeSocket.all).toHaveLength(0);
+  });
+});
+
+describe("the Bitget ticker", () => {
+  const arg = { instType: "USDT-FUTURES", channel: "ticker", instId: "BTCUSDT" };
+  let ticks: BitgetPriceTick[];
+  let closed: ReturnType<typeof vi.fn<() => void>>;
+  let restPrice: (() => object) | undefined;
+  const entry = (lastPr: number, ts = Date.now(), more: object = {}) => ({ lastPr: String(lastPr), ts, ...more });
+  const push = (data: object, change: object = {}) =>
+    FakeSocket.last.push({ arg: { ...arg, ...change }, data: [data] });
+  const lasts = () => ticks.map(({ last }) => last);
+
+  beforeEach(() => {
+    ticks = [];
+    closed = vi.fn();
+    restPrice = undefined;
+    vi.stubGlobal("fetch", async () => {
+      if (!restPrice) throw new Error("offline");
+      return Response.json({ code: "00000", data: [{ symbol: "BTCUSDT", ...restPrice() }] });
+    });
+    const stream = new BitgetTickerStream("BTCUSD", "usdt-futures");
+    stream.onClose(closed).onPrice((tick) => ticks.push(tick));
+    stream.connect();
+    FakeSocket.last.open();
+    return () => stream.disconnect();
+  });
+
+  test("hands on only its own, fresh and newer prices", () => {
+    const now = Date.now();
+    push(entry(1, now));
+    push(entry(2, now));
+    push(entry(3, now - 1));
+    push(entry(4, now + 5001));
+    push(entry(5, now + 1), { instType: "SPOT" });
+    push(entry(6, now + 1, { symbol: "ETHUSDT" }));
+    push(entry(0, now + 1));
+    push(entry(7, now + 1, { bidPr: "6.9", askPr: "7.1" }));
+    expect(lasts()).toEqual([1, 7]);
+    expect(ticks[0]).toMatchObject({ bid: 1, ask: 1 });
+    expect(ticks[1]).toMatchObject({ bid: 6.9, ask: 7.1 });
+  });
+
+  test("a silent socket is stood in for by questions, until it speaks again", async () => {
+    restPrice = () => entry(50);
+    await pass(120_000);
+    expect(closed).not.toHaveBeenCalled();
+    expect(ticks.length).toBeGreaterThan(100);
+    push(entry(51, Date.now() + 1));
+    const received = ticks.length;
+    await pass(5000);
+    expect(ticks).toHaveLength(received);
+    expect(lasts().at(-1)).toBe(51);
+  });
+
+  test("ends only after 45 s without any price, however often the socket is refused", async () => {
+    restPrice = () => entry(50);
+    FakeSocket.last.close();
+    await refuseAll();
+    await pass(60_000);
+    expect(closed).not.toHaveBeenCalled();
+    restPrice = undefined;
+    await pass(44_000);
+    expect(closed).not.toHaveBeenCalled();
+    await pass(4000);
+    expect(closed).toHaveBeenCalledTimes(1);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+});

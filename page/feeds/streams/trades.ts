@@ -1,0 +1,127 @@
+import type { CryptoMarket } from "../../state/crypto-catalogue";
+import {
+  BITGET_FUTURES_STREAM_SYMBOLS,
+  BITGET_SPOT_STREAM_SYMBOLS,
+  binanceTradeSymbolOf,
+  entryIn,
+  okxInstId,
+} from "../catalogue";
+import { BINANCE_STREAM_BASE, BITGET_PUBLIC_WS, OKX_PUBLIC_WS } from "../endpoints";
+import { isPositive, numberOf } from "../numbers";
+import { contractSizeOf } from "./okx-contracts";
+import { BITGET_PING_MS, channelData, OKX_PING_MS, SocketStream, type StreamWire } from "./socket-stream";
+
+export interface MarketTrade {
+  symbol: string;
+  /** Empty when the venue gives none. */
+  tradeId: string;
+  price: number;
+  /** Coins. */
+  size: number;
+  /** The taker's side. */
+  side: "buy" | "sell";
+  /** ms */
+  ts: number;
+}
+
+type Fields = Record<string, unknown>;
+
+abstract class TradeStream extends SocketStream<MarketTrade> {
+  onTrade(callback: (trade: MarketTrade) => void): this {
+    this.callback = callback;
+    return this;
+  }
+
+  protected emit(price: number, size: number, side: unknown, ts: unknown, tradeId: unknown): void {
+    if ((side !== "buy" && side !== "sell") || !isPositive(price)) return;
+    const time = numberOf(ts);
+    this.callback?.({
+      symbol: this.symbol,
+      tradeId: String(tradeId ?? ""),
+      price,
+      size,
+      side,
+      ts: isPositive(time) ? time : Date.now(),
+    });
+  }
+}
+
+abstract class BitgetTradeStream extends TradeStream {
+  constructor(symbol: string, instType: string, instId: string | null) {
+    super(symbol, instId ? bitgetWire({ instType, channel: "trade", instId }) : null);
+  }
+
+  protected override handleMessage(message: unknown): void {
+    const push = channelData(message, "trade");
+    if (!push) return;
+    this.lastDataTs = Date.now();
+    // Bitget sends the newest first.
+    for (const entry of push.data.toReversed()) {
+      const { price, size, side, ts, tradeId } = (entry ?? {}) as Fields;
+      const amount = numberOf(size);
+      if (Number.isFinite(amount)) this.emit(numberOf(price), amount, side, ts, tradeId);
+    }
+  }
+}
+
+export class BitgetSpotTradeStream extends BitgetTradeStream {
+  constructor(symbol: string) {
+    super(symbol, "SPOT", entryIn(BITGET_SPOT_STREAM_SYMBOLS, symbol));
+  }
+}
+
+export class BitgetFuturesTradeStream extends BitgetTradeStream {
+  constructor(symbol: string) {
+    super(symbol, "USDT-FUTURES", entryIn(BITGET_FUTURES_STREAM_SYMBOLS, symbol));
+  }
+}
+
+export class BinanceTradeStream extends TradeStream {
+  constructor(symbol: string) {
+    const id = binanceTradeSymbolOf(symbol);
+    super(symbol, id ? { address: `${BINANCE_STREAM_BASE}/${id}@trade` } : null);
+  }
+
+  protected override handleMessage(message: unknown): void {
+    const { e: event, p, q, T: time, t: id, m: buyerIsMaker } = (message ?? {}) as Fields;
+    const [price, size] = [numberOf(p), numberOf(q)];
+    if (event !== "trade" || !isPositive(price) || !isPositive(size)) return;
+    this.lastDataTs = Date.now();
+    this.emit(price, size, buyerIsMaker === true ? "sell" : "buy", time, id);
+  }
+}
+
+export class OkxTradeStream extends TradeStream {
+  private readonly _instId: string;
+
+  constructor(symbol: string, market: CryptoMarket) {
+    const instId = okxInstId(symbol, market);
+    super(symbol, instId ? okxWire({ channel: "trades", instId }) : null);
+    this._instId = instId ?? "";
+  }
+
+  protected override handleMessage(message: unknown): void {
+    const push = channelData(message, "trades");
+    if (!push) return;
+    this.lastDataTs = Date.now();
+    const unit = contractSizeOf(this._instId);
+    if (unit === null) return;
+    for (const entry of push.data) {
+      const { px, sz, side, ts, tradeId } = (entry ?? {}) as Fields;
+      const size = numberOf(sz) * unit;
+      if (isPositive(size)) this.emit(numberOf(px), size, side, ts, tradeId);
+    }
+  }
+}
+
+export const bitgetWire = (subscription: Record<string, string>): StreamWire => ({
+  address: BITGET_PUBLIC_WS,
+  subscription,
+  pingMs: BITGET_PING_MS,
+});
+
+export const okxWire = (subscription: Record<string, string>): StreamWire => ({
+  address: OKX_PUBLIC_WS,
+  subscription,
+  pingMs: OKX_PING_MS,
+});

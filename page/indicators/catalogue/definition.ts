@@ -1,0 +1,89 @@
+/** What a chart indicator is: its lines, its parameters and its drawing aids. The catalogue lists all of them. */
+export interface IndicatorDefinition {
+  /** Kept in every instance as `defId`; also the key of its explanation. */
+  id: string;
+  label: string;
+  shortName: string;
+  category: IndicatorCategory;
+  description: string;
+  /** Over the candles, or in a pane below them. */
+  target: "overlay" | "subpane";
+  /** How slots without an own `stil` are drawn. */
+  style: "line" | "multiline" | "cloud" | "dots" | "histogram";
+  multipleAllowed?: boolean;
+  /** In drawing order. */
+  slots: readonly IndicatorSlot[];
+  /** In the order of the settings dialog. */
+  params: readonly IndicatorParam[];
+  thresholds?: readonly IndicatorThreshold[];
+  fuellungen?: readonly IndicatorFill[];
+  /** The fixed value range of its pane. */
+  festerBereich?: { min: number; max: number };
+  /** Labels at each continuous run of a slot's line; `true` is all slots with the value at the run's start. */
+  beschriftet?: true | RunLabelOptions;
+  /** Its lines never widen the price scale. */
+  ohneSkala?: boolean;
+}
+
+export type IndicatorCategory = "trend" | "momentum" | "volatility" | "volume";
+
+export interface IndicatorSlot {
+  key: string;
+  label: string;
+  defaultColor: string;
+  defaultWidth: number;
+  colorable?: boolean;
+  stil?: "balken" | "punkte";
+}
+
+export type IndicatorValue = number | string | boolean;
+
+interface ParamBase {
+  key: string;
+  label: string;
+}
+
+export interface NumberParam extends ParamBase {
+  type: "number";
+  min: number;
+  max: number;
+  step: number;
+  default: number;
+}
+
+/** Any choice from a fixed list, not only of a price source. */
+export interface ChoiceParam extends ParamBase {
+  type: "source";
+  options: readonly { value: string; label: string }[];
+  default: string;
+}
+
+export interface BooleanParam extends ParamBase {
+  type: "boolean";
+  default: boolean;
+}
+
+export type IndicatorParam = NumberParam | ChoiceParam | BooleanParam;
+
+/** A fixed level on the indicator's scale; dashed unless `stil` says otherwise. */
+export interface IndicatorThreshold {
+  value: number;
+  label: string;
+  color: string;
+  stil?: "durchgezogen" | "gepunktet" | "gestrichelt";
+}
+
+/** Between two slots or fixed values; the second colour is for where they have crossed. */
+export interface IndicatorFill {
+  oben: string | number;
+  unten: string | number;
+  farbe: string;
+  farbeUmgekehrt?: string;
+}
+
+export interface RunLabelOptions {
+  slots?: readonly string[];
+  ohnePreis?: boolean;
+  amEnde?: boolean;
+  text?: Readonly<Record<string, string>>;
+}

@@ -1,0 +1,67 @@
+import { PRICE_SOURCES, VWAP_ANCHORS } from "../../state/indicator-options";
+import type { BooleanParam, ChoiceParam, IndicatorSlot, IndicatorThreshold, NumberParam } from "./definition";
+
+/** Short forms for the tables of the catalogue. */
+
+export const slot = (key: string, label: string, defaultColor: string, defaultWidth = 1): IndicatorSlot => ({
+  key,
+  label,
+  defaultColor,
+  defaultWidth,
+});
+
+export const number = (
+  key: string,
+  label: string,
+  [min, max]: readonly [min: number, max: number],
+  step: number,
+  initial: number,
+): NumberParam => ({ key, label, type: "number", min, max, step, default: initial });
+
+export const period = (range: readonly [min: number, max: number], initial: number): NumberParam =>
+  number("period", "Periode", range, 1, initial);
+
+export const flag = (key: string, label: string, initial = false): BooleanParam => ({
+  key,
+  label,
+  type: "boolean",
+  default: initial,
+});
+
+export const choice = (
+  key: string,
+  label: string,
+  options: readonly { value: string; label: string }[],
+): ChoiceParam => ({ key, label, type: "source", options, default: options[0]?.value ?? "" });
+
+export const priceSource: ChoiceParam = choice("source", "Quelle", PRICE_SOURCES);
+
+export const vwapAnchor: ChoiceParam = choice(
+  "anker",
+  "Ab wann",
+  VWAP_ANCHORS.map((anchor) =>
+    anchor.value === "tag" ? { ...anchor, label: `${anchor.label} (uebliche Chart-Konvention)` } : anchor,
+  ),
+);
+
+export const level = (value: number, color: string, stil?: IndicatorThreshold["stil"]): IndicatorThreshold => ({
+  value,
+  label: String(value),
+  color,
+  ...(stil && { stil }),
+});
+
+/** The zone where a wave counts as stretched is written with its sign. */
+export const signedLevel = (value: number, color: string): IndicatorThreshold => ({
+  value,
+  label: value > 0 ? `+${value}` : String(value),
+  color,
+});
+
+export const LEVEL_COLOURS = {
+  high: "rgba(239,68,68,0.5)",
+  low: "rgba(34,197,94,0.5)",
+  middle: "rgba(255,255,255,0.18)",
+  outer: "rgba(120,123,134,0.8)",
+  inner: "rgba(120,123,134,0.5)",
+} as const;

@@ -1,0 +1,120 @@
+import { createPersistedStore, isRecord, repairEntries } from "../state/create-store";
+import { registerSettingsStore } from "../state/sync/registry";
+import { findIndicatorDef, type IndicatorDefinition, type IndicatorValue } from "./catalogue";
+
+/** One indicator on one chart panel. */
+export interface IndicatorInstance {
+  id: string;
+  defId: string;
+  /**
+   * Every parameter of the definition, and two that none declares: `fenster` (own or shared pane) and `ankerZeit`
+   * (seconds, where a VWAP anchored by hand starts).
+   */
+  params: Record<string, IndicatorValue>;
+  /** By slot. */
+  colors: Record<string, string>;
+  /** By slot, in px. */
+  widths: Record<string, number>;
+  displayName?: string;
+  /** Kept, but not drawn. */
+  versteckt?: boolean;
+}
+
+type IndicatorPatch = Partial<Pick<IndicatorInstance, "params" | "colors" | "widths" | "displayName">>;
+
+interface IndicatorState {
+  /** By chart panel, in the order in which they were added; outlives the panels. */
+  byPanel: Record<string, IndicatorInstance[]>;
+  get(panelId: string): readonly IndicatorInstance[];
+  /** Answers the new instance's id, or null for an indicator that the catalogue does not have. */
+  add(panelId: string, defId: string): string | null;
+  /** Merges key by key. */
+  update(panelId: string, id: string, patch: IndicatorPatch): void;
+  toggleVersteckt(panelId: string, id: string): void;
+  remove(panelId: string, id: string): void;
+  clearPanel(panelId: string): void;
+}
+
+/** What every panel without indicators has: always the same list, so that its readers see no change. */
+export const NO_INSTANCES: readonly IndicatorInstance[] = Object.freeze([]);
+
+let addedInThisRun = 0;
+
+export const IndicatorStore = createPersistedStore<IndicatorState>(
+  {
+    key: "brantel-indicators-v1",
+    version: 1,
+    merge: (stored, initial) => ({
+      ...initial,
+      byPanel: repairEntries(stored, "byPanel", (list) =>
+        Array.isArray(list) ? list.filter(isValidIndicatorInstance) : undefined,
+      ),
+    }),
+  },
+  (set, get) => {
+    const edit = (panelId: string, id: string, change: (instance: IndicatorInstance) => IndicatorInstance[]) =>
+      set((state) => {
+        const list = state.byPanel[panelId];
+        if (!list?.some((instance) => instance.id === id)) return state;
+        const changed = list.flatMap((instance) => (instance.id === id ? change(instance) : [instance]));
+        return { byPanel: { ...state.byPanel, [panelId]: changed } };
+      });
+    return {
+      byPanel: {},
+      get: (panelId) => get().byPanel[panelId] ?? NO_INSTANCES,
+      add: (panelId, defId) => {
+        const definition = findIndicatorDef(defId);
+        if (!definition) return null;
+        const added = createIndicatorInstance(definition);
+        set(({ byPanel }) => ({ byPanel: { ...byPanel, [panelId]: [...(byPanel[panelId] ?? []), added] } }));
+        return added.id;
+      },
+      update: (panelId, id, { params, colors, widths, displayName }) =>
+        edit(panelId, id, (instance) => [
+          {
+            ...instance,
+            params: { ...instance.params, ...params },
+            colors: { ...instance.colors, ...colors },
+            widths: { ...instance.widths, ...widths },
+            ...(displayName === undefined ? {} : { displayName }),
+          },
+        ]),
+      toggleVersteckt: (panelId, id) =>
+        edit(panelId, id, (instance) => [{ ...instance, versteckt: !instance.versteckt }]),
+      remove: (panelId, id) => edit(panelId, id, () => []),
+      clearPanel: (panelId) =>
+        set(({ byPanel }) => {
+          const { [panelId]: _, ...others } = byPanel;
+          return { byPanel: others };
+        }),
+    };
+  },
+);
+
+registerSettingsStore(IndicatorStore);
+
+export const useIndicators = (panelId: string): readonly IndicatorInstance[] =>
+  IndicatorStore((state) => state.byPanel[panelId] ?? NO_INSTANCES);
+
+function createIndicatorInstance({ id, params, slots }: IndicatorDefinition): IndicatorInstance {
+  addedInThisRun += 1;
+  return {
+    id: `${id}-${Date.now().toString(36)}-${addedInThisRun}`,
+    defId: id,
+    params: Object.fromEntries(params.map((param) => [param.key, param.default])),
+    colors: Object.fromEntries(slots.map((slot) => [slot.key, slot.defaultColor])),
+    widths: Object.fromEntries(slots.map((slot) => [slot.key, slot.defaultWidth])),
+  };
+}
+
+function isValidIndicatorInstance(value: unknown): value is IndicatorInstance {
+  if (!isRecord(value)) return false;
+  const { id, defId, params, colors, widths } = value;
+  return (
+    typeof id === "string" &&
+    id !== "" &&
+    typeof defId === "string" &&
+    findIndicatorDef(defId) !== undefined &&
+    [params, colors, widths].every(isRecord)
+  );
+}

@@ -1,0 +1,65 @@
+import { createPanelStore } from "./panel-entries";
+
+export const POSITIONEN_LEVERAGES = [25, 50, 100] as const;
+export const POSITIONEN_MIN_USD_OPTIONS = [1_000_000, 5_000_000, 10_000_000] as const;
+
+/** A number is the smallest size in USD. */
+export type PositionenFilter = "institutionell" | "gross" | number;
+export type PositionenArt = "echt" | "geschaetzt";
+
+/** Large positions of others, with the prices at which they would be liquidated. */
+export interface PositionenSettings {
+  enabled: boolean;
+  filter: PositionenFilter;
+  /** Some of the leverages, in their order; never empty. */
+  hebel: number[];
+  /** Known and estimated ones; never both off. */
+  echt: boolean;
+  geschaetzt: boolean;
+}
+
+export const POSITIONEN_DEFAULTS: Readonly<PositionenSettings> = {
+  enabled: false,
+  filter: "gross",
+  hebel: [50, 100],
+  echt: true,
+  geschaetzt: true,
+};
+
+export const PositionenStore = createPanelStore(
+  "brantel-positionen-v1",
+  POSITIONEN_DEFAULTS,
+  ({ enabled, filter, hebel, echt, geschaetzt }) => ({
+    enabled: Boolean(enabled),
+    filter: repairFilter(filter),
+    hebel: knownLeverages(hebel) ?? POSITIONEN_DEFAULTS.hebel,
+    echt: echt !== false || geschaetzt === false,
+    geschaetzt: geschaetzt !== false,
+  }),
+  (change) => ({
+    toggle: (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
+    setFilter: (panelId: string, value: unknown) => change(panelId, () => ({ filter: repairFilter(value) })),
+    /** The last one can't be switched off. */
+    toggleHebel: (panelId: string, leverage: number) =>
+      change(panelId, ({ hebel }) => {
+        const chosen = hebel.includes(leverage) ? hebel.filter((other) => other !== leverage) : [...hebel, leverage];
+        return { hebel: knownLeverages(chosen) ?? hebel };
+      }),
+    /** Neither can the last kind. */
+    setArt: (panelId: string, art: PositionenArt, on: boolean) =>
+      change(panelId, (entry) => ({ [art]: on || !entry[art === "echt" ? "geschaetzt" : "echt"] })),
+  }),
+);
+
+export const usePositionenSettings = (panelId: string): Readonly<PositionenSettings> =>
+  PositionenStore((state) => state.byPanel[panelId] ?? POSITIONEN_DEFAULTS);
+
+function repairFilter(value: unknown): PositionenFilter {
+  if (value === "institutionell") return value;
+  return Number.isFinite(value) && (value as number) >= 0 ? (value as number) : "gross";
+}
+
+function knownLeverages(value: unknown): number[] | null {
+  const known = Array.isArray(value) ? POSITIONEN_LEVERAGES.filter((leverage) => value.includes(leverage)) : [];
+  return known.length > 0 ? known : null;
+}

@@ -1,0 +1,97 @@
+import { apiClient } from "../state/api-client";
+import { createStore, isRecord } from "../state/create-store";
+import { parseKiScanner } from "./ki-scanner";
+import type { KiTerminalStand } from "./ki-types";
+
+export const KI_STATUS_POLL_MS = 30_000;
+
+export const EMPTY_KI_STAND: Readonly<KiTerminalStand> = {
+  scanner: null,
+  aktiv: false,
+  konto: null,
+  equity: null,
+  startEquity: null,
+  kurse: {},
+  quellen: {},
+  positionen: [],
+  limits: [],
+  geschlossen7T: [],
+  letzteEntscheidung: null,
+  entscheidungen: [],
+  befehle: [],
+  standIso: null,
+};
+
+interface KiTerminalState {
+  stand: Readonly<KiTerminalStand>;
+  /** The last refresh failed: `stand` may be old. */
+  ladeFehler: boolean;
+  refresh(): Promise<void>;
+  /** Polls until the answered function is called. While a poll runs, a second start and its end do nothing. */
+  start(): () => void;
+}
+
+/** Raised by every start and stop: an answer that was asked for before says nothing any more. */
+let generation = 0;
+let refreshing: number | null = null;
+let timer: ReturnType<typeof setInterval> | undefined;
+
+export const KiTerminalStore = createStore<KiTerminalState>((set, get) => ({
+  stand: EMPTY_KI_STAND,
+  ladeFehler: false,
+  refresh: async () => {
+    const asked = generation;
+    if (refreshing === asked) return;
+    refreshing = asked;
+    try {
+      const answer = await apiClient.get("/api/ki/terminal-stand");
+      if (asked === generation) set({ stand: readStand(answer), ladeFehler: false });
+    } catch {
+      if (asked === generation) set({ ladeFehler: true });
+    }
+    if (refreshing === asked) refreshing = null;
+  },
+  start: () => {
+    if (timer !== undefined) return () => {};
+    generation += 1;
+    void get().refresh();
+    const own = setInterval(() => void get().refresh(), KI_STATUS_POLL_MS);
+    timer = own;
+    return () => {
+      if (timer !== own) return;
+      generation += 1;
+      clearInterval(own);
+      timer = undefined;
+      set({ stand: EMPTY_KI_STAND, ladeFehler: false });
+    };
+  },
+}));
+
+const NO_SYMBOLS: readonly string[] = [];
+
+/** What the AI trades. */
+export const useKiSymbols = (): readonly string[] =>
+  KiTerminalStore((state) => state.stand.konto?.symbole ?? NO_SYMBOLS);
+
+function readStand(answer: unknown): Readonly<KiTerminalStand> {
+  if (!isRecord(answer) || answer.aktiv !== true) return EMPTY_KI_STAND;
+  const orNull = (field: string) => answer[field] ?? null;
+  const record = (field: string) => (isRecord(answer[field]) ? answer[field] : {});
+  const list = (field: string) => (Array.isArray(answer[field]) ? answer[field] : []);
+  return {
+    scanner: parseKiScanner(answer.scanner),
+    aktiv: true,
+    konto: orNull("konto"),
+    equity: orNull("equity"),
+    startEquity: orNull("startEquity"),
+    kurse: record("kurse"),
+    quellen: record("quellen"),
+    positionen: list("positionen"),
+    limits: list("limits"),
+    geschlossen7T: list("geschlossen7T"),
+    letzteEntscheidung: orNull("letzteEntscheidung"),
+    entscheidungen: list("entscheidungen"),
+    befehle: list("befehle"),
+    standIso: orNull("standIso"),
+  } as KiTerminalStand;
+}

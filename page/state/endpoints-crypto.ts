@@ -1,0 +1,172 @@
+import { type ApiError, apiClient, statusOf } from "./api-client";
+import type {
+  CryptoEntriesAnswer,
+  CryptoHoldingsAnswer,
+  CryptoMeta,
+  CryptoOpenOrder,
+  CryptoOrderInfo,
+  CryptoOrderReply,
+  CryptoOrderRequest,
+  CryptoPlanOrder,
+  CryptoPlanOrderRequest,
+  CryptoPositionsReply,
+  LeverageRequest,
+  MakerRunRequest,
+  ServerMakerRun,
+} from "./crypto-types";
+
+export interface CryptoConnectionInfo {
+  exchange: string;
+  exchangeName: string;
+  status: string;
+  label?: string | null;
+  lastSeenAt?: string | null;
+  tier?: "verified" | "community";
+}
+
+export interface ExchangeKeys {
+  exchange: string;
+  apiKey: string;
+  apiSecret: string;
+  /** Only for exchanges that need one. */
+  passphrase?: string;
+}
+
+/** Exchange accounts; the server keeps their keys, the page never sees them again. */
+export const cryptoConnectionsApi = {
+  exchanges: () =>
+    apiClient.get<{
+      exchanges: { type: string; implemented: boolean; requiresPassphrase: boolean }[];
+      all: string[];
+    }>("/api/crypto/exchanges"),
+  status: async () => {
+    const none = { exchange: null, exchangeName: null, label: null };
+    try {
+      const answer = await apiClient.get<{
+        exchange: string;
+        exchangeName: string;
+        connection?: { label?: string | null } | null;
+      }>("/api/crypto/account");
+      const { exchange, exchangeName, connection } = answer;
+      return { connected: true, exchange, exchangeName, label: connection?.label ?? null };
+    } catch (error) {
+      const status = statusOf(error);
+      if (status === 409) return { connected: false, ...none };
+      if (status === 500 || status === 502) return { connected: true, ...none };
+      throw error;
+    }
+  },
+  connect: (keys: ExchangeKeys) => apiClient.post<{ nurLesen?: boolean }>("/api/crypto/connect", keys),
+  connections: () => apiClient.get<{ ok: boolean; connections: CryptoConnectionInfo[] }>("/api/crypto/connections"),
+  disconnect: (exchange?: string) => apiClient.del(`/api/crypto/connect${query({ exchange })}`),
+};
+
+/** What an order without an exchange is refused with: the server would choose one itself. */
+export const rejectExchangeMissing = (): Promise<never> =>
+  Promise.reject({
+    status: 400,
+    message: "boerse_fehlt",
+    data: { error: "exchange_required" },
+  } satisfies ApiError);
+
+type Market = "spot" | "futures";
+
+const TRADE = "/api/crypto/trade";
+const lacks = (exchange: unknown) => typeof exchange !== "string" || exchange.trim() === "";
+const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
+
+export const cryptoTradeApi = {
+  meta: (symbol: string, market: Market, exchange?: string, signal?: AbortSignal) =>
+    apiClient.get<CryptoMeta>(`${TRADE}/meta${query({ symbol, market, exchange })}`, signal),
+  positions: (exchange?: string, signal?: AbortSignal) =>
+    apiClient.get<CryptoPositionsReply>(`${TRADE}/positions${query({ exchange })}`, signal),
+  symbols: (exchange?: string, signal?: AbortSignal) =>
+    apiClient.get<{ spot: string[]; futures: string[]; unvollstaendig?: boolean }>(
+      `${TRADE}/symbols${query({ exchange })}`,
+      signal,
+    ),
+  balances: (exchange?: string, signal?: AbortSignal) =>
+    apiClient.get<{
+      ok: boolean;
+      buckets: { type: string; usdtValue: number | null }[];
+      totalUsdt: number;
+      totalComplete: boolean;
+    }>(`/api/crypto/account/balances${query({ exchange })}`, signal),
+  holdings: (symbol: string, exchange?: string, signal?: AbortSignal) =>
+    apiClient.get<CryptoHoldingsAnswer>(`${TRADE}/holdings${query({ symbol, exchange })}`, signal),
+  orders: (filter: { exchange?: string; market?: Market; symbol?: string } = {}) =>
+    apiClient.get<{ ok: boolean; exchange: string; orders: CryptoOpenOrder[] }>(
+      `${TRADE}/orders${formQuery([
+        ["exchange", filter.exchange],
+        ["market", filter.market],
+        ["symbol", filter.symbol],
+      ])}`,
+    ),
+  placeOrder: (request: CryptoOrderRequest, key: string) =>
+    lacks(request.exchange)
+      ? rejectExchangeMissing()
+      : apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key)),
+  planOrders: (filter: { exchange?: string; symbol?: string } = {}) =>
+    apiClient.get<{ ok: boolean; exchange: string; plans: CryptoPlanOrder[] }>(
+      `${TRADE}/plan-order${formQuery([
+        ["exchange", filter.exchange],
+        ["symbol", filter.symbol],
+      ])}`,
+    ),
+  placePlanOrder: (request: CryptoPlanOrderRequest, key: string) =>
+    lacks(request.exchange)
+      ? rejectExchangeMissing()
+      : apiClient.post<{ orderId?: string; replay?: boolean }>(`${TRADE}/plan-order`, request, idempotent(key)),
+  cancelPlanOrder: (symbol: string, orderId: string, exchange: string) =>
+    lacks(exchange)
+      ? rejectExchangeMissing()
+      : apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`),
+  orderInfo: (symbol: string, clientOid: string, exchange?: string) =>
+    apiClient.get<CryptoOrderInfo>(`${TRADE}/order-info${query({ symbol, clientOid, exchange })}`),
+  einstiege: (symbol: string, exchange?: string) =>
+    apiClient.get<CryptoEntriesAnswer>(`${TRADE}/einstiege${query({ symbol, exchange })}`),
+  nachzieherStart: (request: MakerRunRequest) =>
+    lacks(request.exchange)
+      ? rejectExchangeMissing()
+      : apiClient.post<{ id: string }>(`${TRADE}/maker-nachzieher`, { aktion: "start", ...request }),
+  nachzieherStopp: (id?: string) =>
+    apiClient.post(`${TRADE}/maker-nachzieher`, { aktion: "stopp", ...(id ? { id } : {}) }),
+  nachzieherStand: () => apiClient.get<{ auftraege: ServerMakerRun[] }>(`${TRADE}/maker-nachzieher`),
+  cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string) =>
+    lacks(exchange)
+      ? rejectExchangeMissing()
+      : apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`),
+  setLeverage: (request: LeverageRequest) =>
+    lacks(request.exchange)
+      ? rejectExchangeMissing()
+      : apiClient.post<{ leverage?: { long?: number; short?: number; cross?: number }; marginMode?: string }>(
+          `${TRADE}/leverage`,
+          leverageBody(request),
+        ),
+};
+
+function leverageBody(request: LeverageRequest) {
+  const { symbol, leverage, marginMode, exchange, preserve_leverage, unverified_acknowledged } = request;
+  return {
+    symbol,
+    leverage,
+    marginMode: marginMode ?? "isolated",
+    leverage_acknowledged: true,
+    exchange,
+    ...(preserve_leverage ? { preserve_leverage: true } : {}),
+    ...(unverified_acknowledged === undefined ? {} : { unverified_acknowledged }),
+  };
+}
+
+/** The given values in their order, percent-encoded; nothing when none is given. */
+function query(values: Record<string, string | undefined>): string {
+  const parts = Object.entries(values).flatMap(([name, value]) =>
+    value ? [`${name}=${encodeURIComponent(value)}`] : [],
+  );
+  return parts.length > 0 ? `?${parts.join("&")}` : "";
+}
+
+function formQuery(filters: [name: string, value: string | undefined][]): string {
+  const given = filters.filter((filter): filter is [string, string] => Boolean(filter[1]));
+  return given.length > 0 ? `?${new URLSearchParams(given)}` : "";
+}

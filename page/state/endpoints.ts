@@ -1,0 +1,99 @@
+import { apiClient } from "./api-client";
+
+const enc = encodeURIComponent;
+const ms = (time: number) => Math.floor(time);
+
+export interface RemoteWorkspace {
+  name: string;
+  config: unknown;
+  isDefault?: boolean;
+}
+
+/** The user's workspaces on the server; names that begin with "__" are the program's own. */
+export const workspacesApi = {
+  list: () => apiClient.get<{ workspaces: RemoteWorkspace[] }>("/api/workspaces"),
+  save: (name: string, config: unknown, isDefault = false) =>
+    apiClient.post("/api/workspaces", { name, config, isDefault }),
+  delete: (name: string) => apiClient.del(`/api/workspaces?name=${enc(name)}`),
+};
+
+export const alertsApi = {
+  get: () => apiClient.get<{ exists: boolean; alerts: unknown[] }>("/api/alerts"),
+  put: (alerts: readonly unknown[]) => apiClient.put("/api/alerts", { alerts }),
+};
+
+export interface ForecastRequest {
+  symbol: string;
+  tf: string;
+  bars: { o: number; h: number; l: number; c: number; v: number }[];
+  horizon: number;
+}
+
+export const predictionsApi = {
+  forecast: <T = { forecast?: unknown; reason?: string }>(body: ForecastRequest, signal?: AbortSignal) =>
+    apiClient.post<T>("/api/bridge/predictions", body, undefined, signal),
+};
+
+export interface BookFrame {
+  ts: number;
+  mid?: number;
+  /** [price, quantity] */
+  b: [number, number][];
+  a: [number, number][];
+}
+
+export interface BookFramesAnswer {
+  ok?: boolean;
+  frames: BookFrame[];
+  quellenJeTs?: { ts: number; quellen: string[] }[];
+}
+
+export interface RecordedTrade {
+  ts: number;
+  p: number;
+  v: number;
+  side: "buy" | "sell";
+}
+
+export interface RecordedLiquidation {
+  instId: string;
+  ts: number;
+  price: number;
+  side: string;
+  notionalUsdt: number;
+}
+
+/** Market data that the server recorded; times are milliseconds. */
+export const marketHistoryApi = {
+  orderbookBands: (symbol: string, resolution: string, from: number, to: number, signal?: AbortSignal) =>
+    apiClient.get<BookFramesAnswer>(bandsPath(symbol, resolution, from, to), signal),
+  orderbookBandsQuelle: (
+    symbol: string,
+    resolution: string,
+    from: number,
+    to: number,
+    source: string,
+    signal?: AbortSignal,
+  ) => apiClient.get<BookFramesAnswer>(`${bandsPath(symbol, resolution, from, to)}&source=${source}`, signal),
+  gesamtbuchLive: <T = unknown>(symbol: string, signal?: AbortSignal) =>
+    apiClient.get<T>(`/api/market/live/gesamtbuch?symbol=${enc(symbol)}`, signal),
+  orderbook: (symbol: string, source: string, from: number, to: number, signal?: AbortSignal) =>
+    apiClient.get<BookFramesAnswer>(
+      `/api/market/history/orderbook?symbol=${enc(symbol)}&source=${source}&from=${ms(from)}&to=${ms(to)}`,
+      signal,
+    ),
+  trades: (symbol: string, source: string, from: number, to: number, limit = 10_000, signal?: AbortSignal) =>
+    apiClient.get<{ ok?: boolean; trades: RecordedTrade[] }>(
+      `/api/market/history/trades?symbol=${enc(symbol)}&source=${source}&from=${ms(from)}&to=${ms(to)}` +
+        `&limit=${Math.max(1, Math.floor(limit))}`,
+      signal,
+    ),
+  liquidations: (symbol: string, from: number, to: number, signal?: AbortSignal) =>
+    apiClient.get<{ ok?: boolean; events: RecordedLiquidation[] }>(
+      `/api/market/history/liquidations?symbol=${enc(symbol)}&from=${ms(from)}&to=${ms(to)}`,
+      signal,
+    ),
+};
+
+const bandsPath = (symbol: string, resolution: string, from: number, to: number) =>
+  `/api/market/history/orderbook-bands?symbol=${enc(symbol)}&resolution=${resolution}&from=${ms(from)}&to=${ms(to)}`;

@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import { IconButton } from "../ui";
+
+/** What each action of the chart toolbar looks like. */
+export {
+  ArrowDown as ArrowDownIcon,
+  ArrowUp as ArrowUpIcon,
+  ChartCandlestick as ChartKindIcon,
+  ChartSpline as IndicatorIcon,
+  Check as CheckIcon,
+  ChevronDown as ChevronDownIcon,
+  Clock as ClockIcon,
+  Lock as LockClosedIcon,
+  LockOpen as LockOpenIcon,
+  Minus as HorizontalLineIcon,
+  MoveUpRight as ArrowToolIcon,
+  PencilLine as KeepDrawingIcon,
+  RectangleHorizontal as RectangleIcon,
+  Rows4 as FibonacciIcon,
+  SeparatorVertical as VerticalLineIcon,
+  Slash as TrendlineIcon,
+  SquarePlus as NewChartIcon,
+  Star as SymbolsIcon,
+  X as CrossIcon,
+} from "lucide-react";
+
+interface ToolbarIconButtonProps {
+  title: string;
+  active?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+export function ToolbarIconButton({ title, active = false, onClick, children }: ToolbarIconButtonProps) {
+  return <IconButton label={title} icon={children} pressed={active} onClick={onClick} />;
+}

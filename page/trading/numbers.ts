@@ -1,0 +1,18 @@
+/** Records from bridges and the server hold whatever they hold: these keep the usable numbers. */
+export const finiteOrNull = (value: unknown): number | null =>
+  typeof value === "number" && Number.isFinite(value) ? value : null;
+
+export const positiveOrNull = (value: unknown): number | null => {
+  const number = finiteOrNull(value);
+  return number !== null && number > 0 ? number : null;
+};
+
+/** Digits are cut to a whole number from 0 to 8. */
+export function roundToDigits(value: number, digits: number): number {
+  const places = Math.min(8, Math.max(0, Math.trunc(digits)));
+  // Through the exponent: a factor would turn 1.005 into 1.00499… before it is rounded.
+  return Number(`${Math.round(Number(`${value}e${places}`))}e-${places}`);
+}
+
+/** Whether two prices lie closer together than a distance; the dust of binary fractions doesn't count. */
+export const isNearer = (a: number, b: number, distance: number): boolean => Math.abs(a - b) < distance * (1 - 1e-9);

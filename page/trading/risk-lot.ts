@@ -1,0 +1,108 @@
+import { floorToVolumeStep } from "./symbol-maths";
+import type { TradeDirection } from "./trade-lines-store";
+
+export interface RiskLotInputs {
+  longSl: number | null;
+  shortSl: number | null;
+  entryAsk: number;
+  entryBid: number;
+  pip: number;
+  /** Money per lot and pip. */
+  pipVal: number;
+  /** The take-profit lies this many stop distances away. */
+  rr: number;
+  /** The money to lose at the stop-loss. */
+  riskAmount: number | null;
+  vmin: number;
+  vstep: number;
+  /** 0 for no limit. */
+  vmax: number;
+  /** Margin of one lot. */
+  marginPerLotLong: number | null;
+  marginPerLotShort: number | null;
+  freeMargin: number | null;
+  /** The lot field, for a side without a stop-loss. */
+  manualLot: number | null;
+}
+
+export type RiskLotAdjust =
+  "noSl" | "slWrongSide" | "slAtMarket" | "noRisk" | "none" | "minLot" | "maxLot" | "margin" | "marginInsufficient";
+
+export interface RiskLotResult {
+  hasSl: boolean;
+  slPrice: number | null;
+  slPips: number | null;
+  desiredRisk: number | null;
+  actualRisk: number | null;
+  reward: number | null;
+  tpPrice: number | null;
+  lot: number | null;
+  adjust: RiskLotAdjust;
+  /** No order may be sent with this result. */
+  blocked: boolean;
+}
+
+const NOTHING = {
+  hasSl: true,
+  slPrice: null,
+  slPips: null,
+  desiredRisk: null,
+  actualRisk: null,
+  reward: null,
+  tpPrice: null,
+  lot: null,
+};
+
+/** The lot with which a trade loses the wanted money at its stop-loss, within the broker's limits and the free margin. */
+export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs): RiskLotResult {
+  const { pip, pipVal, rr, riskAmount, vmin, vstep, vmax, freeMargin } = inputs;
+  const isLong = direction === "long";
+  const slPrice = isLong ? inputs.longSl : inputs.shortSl;
+  const entry = isLong ? inputs.entryAsk : inputs.entryBid;
+  if (slPrice === null) return withoutStop(inputs);
+
+  const stopped = (adjust: RiskLotAdjust, known: Partial<RiskLotResult>): RiskLotResult => ({
+    ...NOTHING,
+    slPrice,
+    ...known,
+    adjust,
+    blocked: true,
+  });
+  if (isLong ? slPrice >= entry : slPrice <= entry) return stopped("slWrongSide", { desiredRisk: riskAmount });
+  const distance = Math.abs(entry - slPrice);
+  if (!(distance > 0)) return stopped("slAtMarket", { desiredRisk: riskAmount });
+  const slPips = distance / pip;
+  if (riskAmount === null || !(riskAmount > 0) || !(pipVal > 0)) return stopped("noRisk", { slPips });
+
+  const pipMoney = slPips * pipVal;
+  let adjust: RiskLotAdjust = "none";
+  let lot = floorToVolumeStep(riskAmount / pipMoney, vstep);
+  if (lot < vmin) [lot, adjust] = [vmin, "minLot"];
+  if (vmax > 0 && lot > vmax) [lot, adjust] = [vmax, "maxLot"];
+
+  const marginPerLot = isLong ? inputs.marginPerLotLong : inputs.marginPerLotShort;
+  if (marginPerLot !== null && marginPerLot > 0 && freeMargin !== null && lot * marginPerLot > freeMargin) {
+    const carried = floorToVolumeStep(freeMargin / marginPerLot, vstep);
+    if (carried < vmin) return stopped("marginInsufficient", { slPips, desiredRisk: riskAmount });
+    [lot, adjust] = [carried, "margin"];
+  }
+  const actualRisk = lot * pipMoney;
+  return {
+    hasSl: true,
+    slPrice,
+    slPips,
+    desiredRisk: riskAmount,
+    actualRisk,
+    reward: actualRisk * rr,
+    tpPrice: isLong ? entry + distance * rr : entry - distance * rr,
+    lot,
+    adjust,
+    blocked: false,
+  };
+}
+
+function withoutStop({ manualLot, vmin, vstep, vmax }: RiskLotInputs): RiskLotResult {
+  const wanted = manualLot === null ? null : floorToVolumeStep(Math.max(manualLot, vmin), vstep);
+  const lot = wanted !== null && vmax > 0 ? Math.min(wanted, vmax) : wanted;
+  return { ...NOTHING, hasSl: false, lot, adjust: "noSl", blocked: lot === null || !(lot > 0) };
+}

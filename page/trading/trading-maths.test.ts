@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import { computeRiskLot, type RiskLotInputs } from "./risk-lot";
+import { demoPrice, demoSpread } from "./sample-bars";
+import { levelDistance, parseRiskReward, resolveTpPrice, slPriceFromMode, suggestSl } from "./sl-tp-maths";
+import { floorToVolumeStep, pipSize, pipValuePerLot, pointFromDigits, roundLots, symbolDigits } from "./symbol-maths";
+
+test("reads pips, pip values and digits from a symbol's name", () => {
+  const table = ["USDJPY", "JPYX", "xauusd", "XAGUSD", "BTCUSD", "SOLUSD", "UK100", "US30", "EURUSD", "EURJPY"];
+  expect(table.map((name) => [name, pipSize(name), pipValuePerLot(name), symbolDigits(name)])).toEqual([
+    ["USDJPY", 0.01, 9.1, 3],
+    ["JPYX", 0.01, 10, 3],
+    ["xauusd", 0.01, 10, 2],
+    ["XAGUSD", 0.01, 5, 2],
+    ["BTCUSD", 1, 1, 2],
+    ["SOLUSD", 1, 10, 2],
+    ["UK100", 1, 10, 2],
+    ["US30", 1, 1, 2],
+    ["EURUSD", 0.0001, 10, 5],
+    ["EURJPY", 0.01, 9.1, 3],
+  ]);
+  expect([5, 2.4, 0, -1, 11, Number.NaN, null].map(pointFromDigits)).toEqual([
+    0.00001,
+    0.01,
+    1,
+    null,
+    null,
+    null,
+    null,
+  ]);
+});
+
+test("cuts lots to whole steps and never up", () => {
+  const cases = [
+    [0.3, 0.1, 0.3],
+    [1.239, 0.01, 1.23],
+    [0.29, 0.01, 0.29],
+    [7, 0, 7],
+    [0.0000035, 1e-6, 0.000003],
+    [2.9, 1, 2],
+  ] as const;
+  for (const [value, step, cut] of cases) expect(floorToVolumeStep(value, step)).toBe(cut);
+  expect([0.004, 0.126, 0, -1, Number.NaN].map(roundLots)).toEqual([0.01, 0.13, 0, 0, 0]);
+});
+
+const GOLD: RiskLotInputs = {
+  longSl: 1990,
+  shortSl: 2010,
+  entryAsk: 2000,
+  entryBid: 2000,
+  pip: 0.01,
+  pipVal: 10,
+  rr: 2,
+  riskAmount: 100,
+  vmin: 0.01,
+  vstep: 0.01,
+  vmax: 0,
+  marginPerLotLong: null,
+  marginPerLotShort: null,
+  freeMargin: null,
+  manualLot: null,
+};
+
+test("sizes the lot so that the stop-loss costs the wanted money", () => {
+  expect(computeRiskLot("long", GOLD)).toEqual({
+    hasSl: true,
+    slPrice: 1990,
+    slPips: 1000,
+    desiredRisk: 100,
+    actualRisk: 100,
+    reward: 200,
+    tpPrice: 2020,
+    lot: 0.01,
+    adjust: "none",
+    blocked: false,
+  });
+  expect(computeRiskLot("short", GOLD)).toMatchObject({ slPrice: 2010, tpPrice: 1980, lot: 0.01 });
+});
+
+test.each([
+  ["raised to the smallest lot", { riskAmount: 50 }, { adjust: "minLot", lot: 0.01, actualRisk: 100, desiredRisk: 50 }],
+  ["cut to the largest lot", { riskAmount: 9000, vmax: 0.5 }, { adjust: "maxLot", lot: 0.5, actualRisk: 5000 }],
+  [
+    "cut to the free margin",
+    { riskAmount: 10_000, marginPerLotLong: 1000, freeMargin: 500 },
+    { adjust: "margin", lot: 0.5 },
+  ],
+  [
+    "the margin of the other side doesn't count",
+    { riskAmount: 10_000, marginPerLotShort: 1000, freeMargin: 500 },
+    { adjust: "none", lot: 1 },
+  ],
+  [
+    "less margin than the smallest lot needs",
+    { riskAmount: 10_000, vmin: 1, vstep: 1, marginPerLotLong: 1000, freeMargin: 500 },
+    { adjust: "marginInsufficient", lot: null, blocked: true },
+  ],
+  ["a stop at the entry", { longSl: 2000 }, { adjust: "slWrongSide", blocked: true }],
+  ["no price", { entryAsk: Number.NaN }, { adjust: "slAtMarket", blocked: true }],
+  ["no risk", { riskAmount: null }, { adjust: "noRisk", blocked: true, slPips: 1000 }],
+  ["no stop and no lot", { longSl: null }, { adjust: "noSl", lot: null, blocked: true }],
+  [
+    "no stop, a lot between two steps",
+    { longSl: null, manualLot: 0.129 },
+    { adjust: "noSl", lot: 0.12, blocked: false },
+  ],
+] as const)("risk lot: %s", (_, change, expected) => {
+  expect(computeRiskLot("long", { ...GOLD, ...change })).toMatchObject(expected);
+});
+
+test("reads a stop-loss in every unit", () => {
+  const sl = (mode: Parameters<typeof slPriceFromMode>[0], value: string, volume: number | null = 0.1, entry = 2000) =>
+    slPriceFromMode(mode, value, "long", entry, "XAUUSD", volume, 0.01);
+  expect([sl("price", "1990.5"), sl("pips", "100"), sl("points", "100"), sl("percent", "1")]).toEqual([
+    1990.5, 1999, 1999, 1980,
+  ]);
+  expect(sl("currency", "100")).toBe(1999);
+  expect([sl("currency", "100", null), sl("pips", ""), sl("percent", "100"), sl("pips", "5", 1, 0)]).toEqual([
+    null,
+    null,
+    null,
+    null,
+  ]);
+  expect(slPriceFromMode("pips", "100", "short", 2000, "XAUUSD", null, 0.01)).toBe(2001);
+});
+
+test("reads a take-profit as a multiple of the risk", () => {
+  const tp = (value: string, slPrice: number | null) =>
+    resolveTpPrice("rr", value, "long", 2000, "XAUUSD", null, slPrice, 0.01);
+  expect([tp("2:1", 1990), tp("2", null), tp("x", 1990), tp("2", 2000)]).toEqual([2020, null, null, null]);
+  expect(["2", " 2:1 ", "1:2", "0:1", "a:b", ""].map(parseRiskReward)).toEqual([2, 2, 0.5, null, null, null]);
+});
+
+test("tells how far a level lies away, and suggests one behind the last swing", () => {
+  expect(levelDistance(2000, 1990, "XAUUSD", 0.01, 0.1)).toEqual({ pips: 1000, points: 1000, amount: 1000 });
+  expect(levelDistance(2000, null, "XAUUSD", 0.01, 0.1)).toBeNull();
+  const swings = { swingHigh: 2010, swingLow: 1995, refPrice: 2000, source: "swing" } as const;
+  expect(suggestSl("long", swings, 2000, "XAUUSD")).toEqual({ price: 1994.95, art: "support" });
+  expect(suggestSl("short", swings, 2000, "XAUUSD")).toEqual({ price: 2010.05, art: "resistance" });
+  expect(suggestSl("long", swings, 1990, "XAUUSD")).toBeNull();
+});
+
+test("shows the same demo prices at every start", () => {
+  expect(["XAUUSD", "EURUSD", "BTCUSD"].map((symbol) => [demoPrice(symbol), demoSpread(symbol)])).toEqual([
+    [2681.7, 0.3],
+    [1.05605, 0.00008],
+    [96_183.95, 12],
+  ]);
+});
