@@ -8,6 +8,9 @@ const ROOT = fileURLToPath(new URL("..", import.meta.url));
 /** @typedef {import("../standins/electron/control").Control} Control */
 /** @typedef {{ [K in keyof Control]: (...args: Parameters<Control[K]>) => Promise<Awaited<ReturnType<Control[K]>>> }} Shell */
 
+/** The page's storage of somebody who has seen the tour. */
+export const KNOWS_TERMINAL = { "brantel-terminal-settings-v1": { state: { hasSeenTour: true }, version: 0 } };
+
 /**
  * @param {import("../standins/electron/settings").ShellSettings} settings
  * @param {{ env?: NodeJS.ProcessEnv, args?: string[], output?: "inherit" | "pipe", program?: string }} [options]
@@ -16,7 +19,8 @@ export function startShell(settings, { env = {}, args = [], output = "inherit", 
   const host = spawn(process.execPath, ["-r", "./out/standins/electron.cjs", program, ...args], {
     cwd: ROOT,
     stdio: ["ignore", output, output, "ipc"],
-    env: { ...process.env, ...env, KESTROVA_SHELL: JSON.stringify(settings) },
+    // Tools that load the page's modules set a mode of their own, which must not reach the host.
+    env: { ...process.env, NODE_ENV: "production", ...env, KESTROVA_SHELL: JSON.stringify(settings) },
     // Ctrl+C reaches only the starter, which then ends the host in order.
     detached: true,
   });

@@ -10,7 +10,7 @@ import { takeFolder } from "../standins/electron/instance-lock.mjs";
 import { findElectron, needChromium } from "./browsers.mjs";
 import { build } from "./build.mjs";
 import { installPackages } from "./packages.mjs";
-import { startShell } from "./shell.mjs";
+import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
 /** The demo user's accounts and drawings outlive a run here. */
@@ -116,7 +116,7 @@ async function untilEnded(program) {
  * @param {NodeJS.ProcessEnv} env
  */
 async function takePicture(file, env) {
-  const { shell, ended } = startShell({ chromium: needChromium(), headless: true }, { env });
+  const { shell, ended } = startShell({ chromium: needChromium(), headless: true, storage: KNOWS_TERMINAL }, { env });
   writeFileSync(file, Buffer.from(await shell.picture(), "base64"));
   await shell.quit();
   await ended;

@@ -6,8 +6,14 @@ import type { Candle } from "../state/types";
 import { hasCandleGap } from "./chart-data/candle-gaps";
 import { createCandleRecovery } from "./chart-data/candle-recovery";
 import { fetchBitgetCandlesStrict } from "./rest/bitget-strict-candles";
-import { fetchBinanceCandles, fetchBitgetHistoryCandles } from "./rest/candles";
+import {
+  fetchBinanceCandles,
+  fetchBitgetHistoryCandles,
+  fetchCandlesWithSource,
+  fetchOlderCandles,
+} from "./rest/candles";
 import { fetchQuotesBatch } from "./rest/quotes";
+import { fetchServerHistory } from "./rest/server-history";
 import { type BitgetPriceTick, BitgetTickerStream } from "./streams/bitget-ticker";
 import type { BookSnapshot } from "./streams/books";
 import { type FeedExchange, subscribeOrderBook, subscribeTrades } from "./streams/subscribe";
@@ -18,7 +24,11 @@ const ends: (() => void)[] = [];
 
 beforeAll(async () => {
   world = await startWorld({ seed: 11 });
-  vi.stubGlobal("window", new EventTarget());
+  const serverFetch = async ({ url }: { url: string }) => {
+    const { status, json } = await ask(world, url, { headers: { Cookie: world.env.KESTROVA_WORLD_SESSION ?? "" } });
+    return { status, ok: status === 200, data: json };
+  };
+  vi.stubGlobal("window", Object.assign(new EventTarget(), { terminal: { api: { fetch: serverFetch } } }));
   vi.stubGlobal("fetch", async (url: string) => {
     const { status, headers, text } = await ask(world, url);
     return new Response(text, { status, headers: headers as Record<string, string> });
@@ -126,6 +136,28 @@ test("a hole in a chart is mended by the next run", async () => {
   expect(statuses).toEqual(["loading", "ready"]);
   expect(bars).toHaveLength(300);
   expect(hasCandleGap(bars, "M5")).toBe(false);
+});
+
+test("metals and indices come through the server", async () => {
+  const [gold] = await fetchQuotesBatch(["XAUUSD"]);
+  expect(gold).toMatchObject({ symbol: "XAUUSD", source: "oanda" });
+  const { candles, source } = await fetchCandlesWithSource("NAS100", "D1", 50);
+  expect(source).toBe("oanda");
+  expect(candles).toHaveLength(50);
+  const [fifth] = candles.slice(5);
+  const older = await fetchOlderCandles("NAS100", "D1", "oanda", (fifth as Candle).time * 1000, 5);
+  expect(older).toEqual(candles.slice(0, 5));
+});
+
+test("the server lends the finished bars of an account elsewhere", async () => {
+  const bars = await fetchServerHistory("BTCUSD", "M15", 300);
+  expect(bars).toHaveLength(300);
+  const [id = ""] = world.accounts.remoteIds();
+  const own = world.accounts.history(id, "BTCUSD", "M15", 3, 0).map(([time]) => time);
+  expect(own).toContain(bars.at(-1)?.time);
+  expect(bars.at(-1)?.close).toBeCloseTo(coinPrice(), -4);
+  expect(await fetchServerHistory("BTCUSD", "W1")).toEqual([]);
+  expect(await fetchServerHistory("BTCUSD.m", "M15")).toEqual([]);
 });
 
 test("a batch of quotes has one answer per symbol, each from its own venue", async () => {

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { applyTheme } from "../state/apply-theme";
 import { AuthStore } from "../state/auth-store";
 import { setBridgeDataEnabled } from "../state/bridge-data";
@@ -44,6 +45,7 @@ function Terminal() {
       {RESIDENTS.map((Resident, index) => (
         <Resident key={index} />
       ))}
+      <ChartToolbar onCommand={handleMenuCommand} />
       <main className={styles.workspace}>
         <Workspace />
       </main>

@@ -26,10 +26,29 @@ export interface PanelRow {
 
 /** One row per kind of panel: a new panel adds its files and its `load`. */
 export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>([
-  ["chart", { title: "Chart", size: [720, 460], symbols: ["XAUUSD", "XAUUSD"], timeframe: "H1" }],
+  [
+    "chart",
+    {
+      title: "Chart",
+      size: [720, 460],
+      symbols: ["XAUUSD", "XAUUSD"],
+      timeframe: "H1",
+      load: async () => (await import("../chart/ChartPanel")).ChartPanel,
+    },
+  ],
   ["watchlist", { title: "Watchlist", size: [300, 380] }],
-  ["trade", { title: "Trade-Panel", size: [320, 460] }],
-  ["positions", { title: "Positionen", size: [640, 240] }],
+  [
+    "trade",
+    { title: "Trade-Panel", size: [320, 460], load: async () => (await import("../trading/TradePanel")).TradePanel },
+  ],
+  [
+    "positions",
+    {
+      title: "Positionen",
+      size: [640, 240],
+      load: async () => (await import("../positions/PositionsPanel")).PositionsPanel,
+    },
+  ],
   ["history", { title: "Verlauf", size: [640, 240] }],
   ["account", { title: "Account", size: [320, 280] }],
   ["ai", { title: "KI-Prognose", size: [340, 340], symbols: ["XAUUSD", "XAUUSD"] }],

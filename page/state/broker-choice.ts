@@ -1,6 +1,6 @@
 import type { BrokerReason } from "./broker-store";
 import { isRecord } from "./create-store";
-import { readJson, writeText } from "./local-storage";
+import { parseJson, readJson, writeText } from "./local-storage";
 import type { Connection, SymbolBinding } from "./types";
 
 /** What outlives a run of the broker store, per user. */
@@ -19,7 +19,7 @@ interface ChoiceTarget {
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
 }
 
-const STORAGE_KEY = "brantel-broker-wahl-v1";
+export const BROKER_CHOICES_KEY = "brantel-broker-wahl-v1";
 
 /** An automatic first pick does not become the user's preference. */
 export function applyBrokerChoice(step: ChoiceStep, store: ChoiceTarget): void {
@@ -48,10 +48,18 @@ export function isLocalOrCrypto(connection: Connection | null | undefined): bool
 
 /** The entries of every user who signed in on this machine, unchecked. */
 export function readBrokerChoices(): Record<string, unknown> {
-  const choices = readJson(STORAGE_KEY);
+  const choices = readJson(BROKER_CHOICES_KEY);
   return isRecord(choices) ? choices : {};
 }
 
 export function writeBrokerChoice(userId: string, { preferredBrokerId, bindings }: BrokerChoice): void {
-  writeText(STORAGE_KEY, JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } }));
+  writeText(BROKER_CHOICES_KEY, JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } }));
+}
+
+/** A user's own copy holds the others' entries as they once were: only his is taken from it. */
+export function choicesWithCopyOf(userId: string, copy: string): string {
+  const copied = parseJson(copy);
+  if (!isRecord(copied)) return copy;
+  const own = Object.hasOwn(copied, userId) ? { [userId]: copied[userId] } : {};
+  return JSON.stringify({ ...readBrokerChoices(), ...own });
 }

@@ -77,14 +77,14 @@ test("changes of a drag are written together, at the latest when the page goes",
   vi.useRealTimers();
 });
 
-test("what is never stored survives a new reading, and its changes are not told as stored ones", () => {
+test("what is never stored survives a new reading, and its changes write nothing", () => {
   const store = createPersistedStore({ key: KEY, stored: ({ count }) => ({ count }) }, initial);
-  const changed = vi.fn();
-  store.onStoredChange(changed);
+  const storage = localStorage;
+  const write = watchStorage((key, text) => storage.setItem(key, text));
   store.setState({ note: "open" });
   store.rehydrate();
   expect(store.getState()).toMatchObject({ count: 1, note: "open" });
-  expect(changed).not.toHaveBeenCalled();
+  expect(write).not.toHaveBeenCalled();
   store.setState({ count: 2 });
-  expect(changed).toHaveBeenCalledOnce();
+  expect(write).toHaveBeenCalledOnce();
 });

@@ -10,8 +10,6 @@ export type Store<S> = UseBoundStore<StoreApi<S>>;
 export type PersistedStore<S> = Store<S> & {
   /** Reads the stored record again, as at load. What is never stored stays as it is. */
   rehydrate(): void;
-  /** Calls back at each change of what is stored, and only then. Answers how to stop. */
-  onStoredChange(listener: () => void): () => void;
   readonly storageKey: string;
 };
 
@@ -59,7 +57,6 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   const { key, merge = layOver, stored = dataFields, afterLoad, writeDelayMs } = options;
   const store = createStore(init);
   const initial = store.getState();
-  const listeners = new Set<() => void>();
   let kept: Partial<S> = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -88,17 +85,12 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
       pendingWrites.add(write);
       timer = setTimeout(write, writeDelayMs);
     }
-    for (const listener of listeners) listener();
   });
   load({});
   persistedStores.add(() => load({}));
   return Object.assign(store, {
     storageKey: key,
     rehydrate: () => load(without(store.getState(), stored(store.getState()))),
-    onStoredChange: (listener: () => void) => {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
   });
 }
 

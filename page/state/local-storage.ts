@@ -6,18 +6,31 @@ export function readText(key: string): string | null {
 
 /** Answers whether the text is stored now. Null removes the key. */
 export function writeText(key: string, text: string | null): boolean {
-  return (
-    attempt(() => {
-      if (text === null) localStorage.removeItem(key);
-      else localStorage.setItem(key, text);
-      return true;
-    }) ?? false
-  );
+  const isStored = attempt(() => {
+    if (text === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, text);
+    return true;
+  });
+  if (!isStored) return false;
+  for (const listener of writeListeners) listener(key);
+  return true;
+}
+
+const writeListeners = new Set<(key: string) => void>();
+
+/** Calls back with the key of every value that is written. Answers how to stop. */
+export function onWrite(listener: (key: string) => void): () => void {
+  writeListeners.add(listener);
+  return () => void writeListeners.delete(listener);
 }
 
 /** Undefined for a missing, unreadable or damaged value. */
 export function readJson(key: string): unknown {
-  return attempt(() => JSON.parse(localStorage.getItem(key) ?? "") as unknown);
+  return parseJson(readText(key) ?? "");
+}
+
+export function parseJson(text: string): unknown {
+  return attempt(() => JSON.parse(text) as unknown);
 }
 
 export function storedKeys(): string[] {

@@ -14,6 +14,7 @@ const SHARED_KEYS = new Set([
   "brantel-broker-wahl-v1",
   "brantel-broker-aufgeloest-v1",
   "brantel-broker-names-v1",
+  "brantel-saved-layouts-v1",
   "brantel-terminal-dismissed-update-versions",
 ]);
 

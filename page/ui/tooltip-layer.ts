@@ -12,7 +12,10 @@ let owner: Element | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 if (typeof document !== "undefined") {
-  document.addEventListener("pointerover", ({ target }) => aim(target, DELAY_MS), { passive: true });
+  // Over what is being dragged it would only be in the way.
+  document.addEventListener("pointerover", ({ target, buttons }) => aim(buttons ? null : target, DELAY_MS), {
+    passive: true,
+  });
   document.addEventListener("focusin", ({ target }) => {
     if (target instanceof Element && target.matches(":focus-visible")) aim(target, 0);
   });

@@ -33,6 +33,7 @@ test.each([
   "/api/bridge/keys/%69ssue",
   "/API/bridge//keys/issue",
   "/api%2Fbridge/keys/issue",
+  "/api/x%2F..%2Fbridge/keys/issue",
 ])("keeps the key route from the page when it is written %s", async (path) => {
   await expect(apiFetch({ url: url(path) })).rejects.toThrow("endpoint not exposed to renderer");
 });
@@ -133,8 +134,8 @@ test("no connection is status 0", async () => {
 test.each([
   ["signed in", 200, "u1", { authenticated: true, userId: "u1" }],
   ["signed in with an unusable id", 200, "x".repeat(129), { authenticated: true, userId: null }],
-  ["signed out", 403, "u1", { authenticated: false, userId: null }],
-  ["no answer to the question", 500, "u1", { authenticated: false, userId: null, error: "status_500" }],
+  ["signed out", 403, "u1", { authenticated: false }],
+  ["no answer to the question", 500, "u1", { authenticated: false, error: "status_500" }],
 ])("%s", async (_case, status, id, expected) => {
   const send = await loopbackNet((request, response) => {
     if (request.url !== "/api/auth/session") return nothing(request, response.writeHead(status) as never);

@@ -12,7 +12,7 @@ export async function apiFetch(request: ApiFetchRequest, send?: SendRequest): Pr
   const result = await doFetch(request, true, send);
   if (!result.ok) {
     const path = URL.parse(request.url)?.pathname ?? "?";
-    const line = [(request.method ?? "GET").toUpperCase(), path, "→", result.status ?? 0, result.error]
+    const line = [String(request.method ?? "GET").toUpperCase(), path, "→", result.status ?? 0, result.error]
       .filter((part) => part !== undefined)
       .join(" ");
     failures.melde(line, line);
@@ -28,8 +28,8 @@ export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequ
 /** The one sign-in test. Only 401 and 403 mean signed out; without an answer `error` says why. */
 export async function checkAuthStatus(fetch = internalApiFetch): Promise<AuthStatus> {
   const status = await fetch({ url: APP_URL + BRIDGE_STATUS_PATH });
-  if (status.status === 401 || status.status === 403) return { authenticated: false, userId: null };
-  if (!status.ok) return { authenticated: false, userId: null, error: status.error ?? `status_${status.status}` };
+  if (status.status === 401 || status.status === 403) return { authenticated: false };
+  if (!status.ok) return { authenticated: false, error: status.error ?? `status_${status.status}` };
   const session = await fetch({ url: `${APP_URL}/api/auth/session` });
   const id = session.ok ? (session.data as { user?: { id?: unknown } } | null)?.user?.id : null;
   return { authenticated: true, userId: typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null };

@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import type { ApiFetchRequest } from "../page-api/types";
 import { ALLOWED_API_HOSTS } from "./config";
 
@@ -48,14 +49,10 @@ export function mayFollow(target: string, fromPage: boolean): boolean {
   return !(fromPage && isBlockedPath(url.pathname));
 }
 
-/** Compares as a server may read the path: escapes, doubled slashes and letter case don't hide a route. */
+/** Compares as a server may read the path: escapes, dots, doubled slashes and letter case don't hide a route. */
 function isBlockedPath(path: string): boolean {
-  const plain = path
-    .replace(/%([0-9a-f]{2})/gi, (_escape, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
-    .replace(/\/+/g, "/")
-    .replace(/\/$/, "")
-    .toLowerCase();
-  return RENDERER_BLOCKED_PATHS.includes(plain);
+  const decoded = path.replace(/%([0-9a-f]{2})/gi, (_escape, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
+  return RENDERER_BLOCKED_PATHS.includes(posix.normalize(decoded).replace(/\/$/, "").toLowerCase());
 }
 
 function bodyText(body: unknown): string | undefined {

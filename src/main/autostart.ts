@@ -7,8 +7,10 @@ const ITEM = { name: APP_NAME, args: [SWITCH] };
 const isOffered = () => process.platform === "win32" || process.platform === "darwin";
 
 export function isEnabled(): boolean {
-  // Windows finds the login item only by the arguments that it was made with.
-  return isOffered() && app.getLoginItemSettings({ args: ITEM.args }).openAtLogin;
+  if (!isOffered()) return false;
+  const { openAtLogin, launchItems } = app.getLoginItemSettings({ args: ITEM.args });
+  // On Windows `openAtLogin` looks only for an item under the program's own id, and ours has a name.
+  return openAtLogin || Boolean(launchItems?.some(({ name, enabled }) => name === APP_NAME && enabled));
 }
 
 /** Whether the system took the change. */

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SafeStorage } from "electron";
 import type { BridgeLog } from "./bridge-log";
 import { messageOf } from "./message-of";
+import { isProtected, type SecureStorage } from "./secure-storage";
 
 const PERSISTED_KEY_FILE = "bridge-key.enc";
 
@@ -20,30 +20,23 @@ export interface BridgeKeyFile {
   delete(): void;
 }
 
-export type KeyEncryption = Pick<SafeStorage, "isEncryptionAvailable" | "encryptString" | "decryptString"> &
-  Partial<Pick<SafeStorage, "getSelectedStorageBackend">>;
-
 export function isValidBridgeKey(key: unknown): key is string {
   return typeof key === "string" && /^[\0-\x7f]{16,256}$/.test(key);
 }
 
 /** Keeps the key across runs, encrypted by the system. Without such encryption nothing is read or written. */
 export function createBridgeKeyFile(
-  encryption: KeyEncryption,
+  encryption: SecureStorage,
   folder: () => string,
   log: Pick<BridgeLog, "warn">,
 ): BridgeKeyFile {
   const path = () => join(folder(), PERSISTED_KEY_FILE);
   const temporaryPath = () => `${path()}.tmp`;
 
-  // Where Linux has no key store, the shell encrypts with a password that is built into it: as good as plain text.
-  const isAvailable = () =>
-    encryption.isEncryptionAvailable() && encryption.getSelectedStorageBackend?.() !== "basic_text";
-
   return {
     load() {
       try {
-        if (!isAvailable()) return null;
+        if (!isProtected(encryption)) return null;
         rmSync(temporaryPath(), { force: true });
         if (!existsSync(path())) return null;
         const { key, serverUrl, userId } = JSON.parse(encryption.decryptString(readFileSync(path())));
@@ -55,7 +48,7 @@ export function createBridgeKeyFile(
     },
     save({ key, serverUrl, userId }) {
       try {
-        if (!isAvailable()) return false;
+        if (!isProtected(encryption)) return false;
         const record = JSON.stringify({ key, serverUrl, savedAt: Date.now(), userId });
         writeFileSync(temporaryPath(), encryption.encryptString(record), { mode: 0o600 });
         renameSync(temporaryPath(), path());

@@ -7,7 +7,7 @@ import type {
   BridgeStatusSnapshot,
   LifecycleResult,
 } from "../page-api/types";
-import { createBridgeKeyFile, type KeyEncryption } from "./bridge-key-file";
+import { createBridgeKeyFile } from "./bridge-key-file";
 import { issueBridgeKey } from "./bridge-key-issue";
 import { createKeyPush, type PushOptions, type PushTarget } from "./bridge-key-push";
 import { createKeyRetry } from "./bridge-key-retry";
@@ -16,6 +16,7 @@ import type { BridgeLog } from "./bridge-log";
 import { createBridgeServerWahl } from "./bridge-server-wahl";
 import * as logger from "./logger";
 import { messageOf } from "./message-of";
+import type { SecureStorage } from "./secure-storage";
 
 const SERVER_GETRENNT_NEUWAHL_MS = 90_000;
 const SERVER_NEUWAHL_MIN_ABSTAND_MS = 300_000;
@@ -29,7 +30,7 @@ export interface BridgeKeysOptions {
   getManager: () => KeyManager | null;
   internalApiFetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>;
   status: KeyStatusReporter;
-  encryption?: KeyEncryption;
+  encryption?: SecureStorage;
   dataFolder?: () => string;
   serverWahl?: ReturnType<typeof createBridgeServerWahl>;
   log?: Pick<BridgeLog, "log" | "warn">;

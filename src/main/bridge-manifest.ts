@@ -1,7 +1,6 @@
-import { HOSTS } from "../page-api/hosts";
 import { httpGetBuffer, ownVersion } from "./bridge-transfer";
 import type { BridgeVersions } from "./bridge-versions";
-import { UPDATES_URL } from "./config";
+import { UPDATE_HOSTS, UPDATES_URL } from "./config";
 import type { SendRequest } from "./http-exchange";
 import { type BridgePayload, checkBridgeManifest, type SignedEnvelope } from "./manifest-verify";
 import { terminalUpdater } from "./updater";
@@ -11,7 +10,6 @@ const MANIFEST_MAX_BYTES = 65_536;
 const DOWNLOAD_MIN_BYTES = 1024 * 1024;
 const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
 const SHA256_RE = /^[0-9a-f]{64}$/;
-const ALLOWED_UPDATE_HOSTS = [`updates.${HOSTS.productDomain}`, `updates.${HOSTS.makerDomain}`];
 
 export interface BridgeArtifact {
   url: string;
@@ -68,7 +66,7 @@ export function artifactUrl(url: string, base: string = aktiveBasis()): string |
 /** A port other than the default makes another host of it. */
 export function enforceAllowedUrl(address: string): string | null {
   const url = URL.parse(address);
-  return url?.protocol === "https:" && ALLOWED_UPDATE_HOSTS.includes(url.host) ? url.href : null;
+  return url?.protocol === "https:" && UPDATE_HOSTS.includes(url.host) ? url.href : null;
 }
 
 function isArtifact(value: unknown): value is BridgeArtifact {

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { killStaleBridgeProcesses, type ProgramPlaces, resolveSpawn } from "./bridge-program";
+import { killStaleBridgeProcesses, logSpawnChoice, type ProgramPlaces, resolveSpawn } from "./bridge-program";
 
 let folder: string;
 beforeEach(() => {
@@ -63,6 +63,19 @@ test("an updater that fails only rules itself out", () => {
   };
   const versions = { resolveManagedBinary: fail, seedVersion: fail };
   expect(resolveSpawn(places({ versions }))).toMatchObject({ command: seed, version: null });
+});
+
+test.each([
+  ["0.3.75", 1],
+  ["0.3.80", 0],
+  // A program without a version says nothing about its age.
+  ["0.0.0", 0],
+])("a bridge older than one that ran before is called out: %s", (active, count) => {
+  const errors: unknown[] = [];
+  const log = { log: () => {}, error: (_scope: string, line: unknown) => errors.push(line) };
+  const versions = { getActiveVersion: () => active, seedVersion: () => active, readHighwater: () => "0.3.80" };
+  logSpawnChoice("bridge", log, versions);
+  expect(errors).toHaveLength(count);
 });
 
 interface Run {

@@ -24,6 +24,8 @@ export interface ProgramPlaces {
 }
 
 const TERMINAL_MODE = "--terminal-mode";
+/** What the updater answers for a program without a version. */
+const NO_VERSION = "0.0.0";
 
 /** An override for development comes first, then the newest verified download, the shipped program, and its source. */
 export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
@@ -50,7 +52,7 @@ export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
     const names = windows ? IMAGE_NAMES : ["Brantel-Bridge", "brantel-bridge"];
     const seed = names.map((name) => join(resourcesPath, "bridge", name)).find((path) => existsSync(path));
     const version = seed && attempt(() => versions.seedVersion());
-    if (seed) return program(seed, version && version !== "0.0.0" ? version : null);
+    if (seed) return program(seed, version && version !== NO_VERSION ? version : null);
   }
 
   const source = join(appFolder, "..", "bridge-client");
@@ -66,13 +68,18 @@ export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
 }
 
 /** Tells in the log which version runs, and loudly when it is older than one that ran before. */
-export function logSpawnChoice(command: string, log: Pick<BridgeLog, "log" | "error">): void {
+export function logSpawnChoice(
+  command: string,
+  log: Pick<BridgeLog, "log" | "error">,
+  versions: Pick<BridgeVersions, "getActiveVersion" | "seedVersion" | "readHighwater"> = bridgeVersions,
+): void {
+  const known = (version: string) => (version === NO_VERSION ? "?" : version);
   try {
-    const active = bridgeVersions.getActiveVersion();
-    const seed = bridgeVersions.seedVersion();
-    const highwater = bridgeVersions.readHighwater();
+    const active = known(versions.getActiveVersion());
+    const highwater = versions.readHighwater();
+    const seed = known(versions.seedVersion());
     log.log("bridge", `spawn-choice: version=${active} seed=${seed} highwater=${highwater} cmd=${command}`);
-    if (highwater === "0.0.0" || cmpVersion(active, highwater) >= 0) return;
+    if (highwater === NO_VERSION || active === "?" || cmpVersion(active, highwater) >= 0) return;
     const downgrade = `gestartete Bridge v${active} ist AELTER als die letzte funktionierende v${highwater}`;
     log.error("bridge", `DOWNGRADE: ${downgrade}`);
   } catch {

@@ -8,9 +8,9 @@ import { resolveSpawn } from "./bridge-program";
 import { BridgeSubprocessManager } from "./bridge-subprocess";
 import { bridgeWorld, tempFolder } from "./testing/bridge-world";
 
-/** Gets ready at once and ends with its input or on request. */
+/** Gets ready at once, if at all, and ends with its input or on request. */
 const PROGRAM = `
-console.error("JSON-RPC Server bereit");
+if (!process.env.KESTROVA_BRIDGE_NEVER_READY) console.error("JSON-RPC Server bereit");
 process.stdin.on("data", (line) => String(line).includes("shutdown") && process.exit()).on("end", () => process.exit());
 `;
 

@@ -157,6 +157,21 @@ test("a stop ends a start that still waits for the old process", async () => {
   expect(manager.getState()).toBe("idle");
 });
 
+test("a stopped start ends when the next one begins, and its deadline is not the next one's", async () => {
+  endsOn = [];
+  const first = outcome(manager.start());
+  await vi.advanceTimersByTimeAsync(5_000);
+  const stop = manager.stop();
+  const second = outcome(manager.start());
+  expect(await first).toBe("bridge exited before ready (code=null, signal=null)");
+  current().exit(0);
+  await stop;
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(manager.getState()).toBe("starting");
+  current().stderr.write("JSON-RPC Server bereit\n");
+  expect(await second).toBe("ok");
+});
+
 test("a program that cannot be started ends its start at the deadline and blocks no later one", async () => {
   nextPid = () => undefined;
   const first = outcome(manager.start());

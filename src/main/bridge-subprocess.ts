@@ -115,6 +115,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     this._intentionalStop = false;
     // This start replaces a crash restart that still waits. Fired later, that one could revive a stopped bridge.
     clearTimeout(this._restartTimer);
+    // A start that was stopped stays open until its child's end, which from here on concerns nobody.
+    this._endStart(new Error(beforeReady(null, null)));
     const start = openStart();
     this._start = start;
     this._child = null;

@@ -97,16 +97,19 @@ test("tells each whole percent once", async () => {
   ]);
 });
 
-test("asks the feed at most every half hour, unless a person asks", async () => {
-  const { updater } = await bridgeWorld(createFeed);
-  const heard = vi.fn();
-  updater.init({ broadcast: heard });
-  await updater.runCycle("startup");
-  expect(heard).toHaveBeenLastCalledWith({ phase: "idle", note: "no_manifest" });
-  heard.mockClear();
-  await updater.runCycle("after-login");
-  expect(heard).not.toHaveBeenCalled();
-  await Promise.all([updater.runCycle("manual"), updater.runCycle("manual")]);
-  expect(heard).toHaveBeenCalledTimes(2);
-  updater.dispose();
-});
+test.each(["startup", "manual"] as const)(
+  "asks at most every half hour after %s, unless a person asks",
+  async (first) => {
+    const { updater } = await bridgeWorld(createFeed);
+    const heard = vi.fn();
+    updater.init({ broadcast: heard });
+    await updater.runCycle(first);
+    expect(heard).toHaveBeenLastCalledWith({ phase: "idle", note: "no_manifest" });
+    heard.mockClear();
+    await updater.runCycle("after-login");
+    expect(heard).not.toHaveBeenCalled();
+    await Promise.all([updater.runCycle("manual"), updater.runCycle("manual")]);
+    expect(heard).toHaveBeenCalledTimes(2);
+    updater.dispose();
+  },
+);

@@ -67,11 +67,9 @@ export class BridgeUpdater {
   /** One at a time; what comes meanwhile is dropped. */
   async runCycle(reason: CycleReason): Promise<void> {
     if (this.inFlight) return;
-    if (reason !== "manual") {
-      if (Date.now() - this.lastFetchAt < MANIFEST_THROTTLE_MS) return;
-      // Set before the fetch: a feed that is down is not to be asked more often.
-      this.lastFetchAt = Date.now();
-    }
+    if (reason !== "manual" && Date.now() - this.lastFetchAt < MANIFEST_THROTTLE_MS) return;
+    // Set before the fetch: a feed that is down is not to be asked more often.
+    this.lastFetchAt = Date.now();
     this.inFlight = true;
     try {
       this.setStatus({ phase: "checking", reason });

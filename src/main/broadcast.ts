@@ -1,26 +1,38 @@
 import type { BrowserWindow } from "electron";
 import type { PushChannel } from "../page-api/channels";
-import { error, log, warn } from "./logger";
+import type { BridgeLog } from "./bridge-log";
+import { WiederholDrossel } from "./log-quiet";
+import * as logger from "./logger";
 import { messageOf } from "./message-of";
 
 export type Broadcast = (channel: PushChannel, payload: unknown) => void;
 
+/** They come many times a second, also while macOS has closed the window and the program lives on. */
+const HIGH_RATE: ReadonlySet<string> = new Set<PushChannel>([
+  "terminal:bridge:tick-event",
+  "terminal:bridge:positions-event",
+  "terminal:bridge:account-event",
+]);
+
 /** The one road by which services push to the main window's page. It never throws. */
-export function createBroadcast(getWindow: () => BrowserWindow | null): Broadcast {
+export function createBroadcast(getWindow: () => BrowserWindow | null, log: BridgeLog = logger): Broadcast {
+  const dropped = new WiederholDrossel((line) => log.warn("broadcast", line));
   return (channel, payload) => {
     const window = getWindow();
     if (!window || window.isDestroyed()) {
       if (channel.startsWith("terminal:bridge:")) {
-        warn("broadcast", `${channel} DROPPED — kein Fenster (destroyed=${window ? true : null})`);
+        const line = `${channel} DROPPED — kein Fenster (destroyed=${window ? true : null})`;
+        if (HIGH_RATE.has(channel)) dropped.melde(channel, line);
+        else log.warn("broadcast", line);
       }
       return;
     }
-    // Ticks, positions and account figures come far too often for a line each.
-    if (channel === "terminal:bridge:state" || channel === "terminal:bridge:status") log("broadcast", channel, payload);
+    if (channel === "terminal:bridge:state" || channel === "terminal:bridge:status")
+      log.log("broadcast", channel, payload);
     try {
       window.webContents.send(channel, payload);
     } catch (failure) {
-      error("broadcast", `${channel} send threw:`, messageOf(failure));
+      log.error("broadcast", `${channel} send threw:`, messageOf(failure));
     }
   };
 }

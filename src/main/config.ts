@@ -3,7 +3,7 @@ import { pathToFileURL } from "node:url";
 import { app } from "electron";
 import { DEFAULT_SERVER_ORIGIN, HOSTS, SERVER_HOSTS, SERVER_ORIGINS } from "../page-api/hosts";
 
-const UPDATE_HOSTS: readonly string[] = [`updates.${HOSTS.productDomain}`, `updates.${HOSTS.makerDomain}`];
+export const UPDATE_HOSTS: readonly string[] = [`updates.${HOSTS.productDomain}`, `updates.${HOSTS.makerDomain}`];
 const [MAIN_FEED, FALLBACK_FEED] = UPDATE_HOSTS.map((host) => `https://${host}/`) as [string, string];
 
 /** The origin of the maker's server, without a trailing slash. */

@@ -94,3 +94,17 @@ test.runIf(process.platform === "linux")("never runs an installer that only the 
   expect(program().toString()).toBe("old program");
   updater.dispose();
 });
+
+test.runIf(process.platform === "linux")(
+  "a download that breaks off is an error, and the next check succeeds",
+  async () => {
+    const { feed, updater, state } = await start();
+    feed.faults.dropAfterBytes = 1000;
+    updater.checkNow();
+    await state("error");
+    feed.faults.dropAfterBytes = null;
+    updater.checkNow();
+    await state("ready");
+    updater.dispose();
+  },
+);

@@ -64,7 +64,11 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
     setFeed(url) {
       updater.setFeedURL({ provider: "generic", url, channel: "latest", useMultipleRangeRequest: true });
     },
-    check: () => updater.checkForUpdates(),
+    async check() {
+      const found = await updater.checkForUpdates();
+      // A download that fails is also told as an event.
+      found?.downloadPromise?.catch(() => {});
+    },
     setInstallAtQuit(on) {
       updater.autoInstallOnAppQuit = on;
       if (!on) return;

@@ -2,11 +2,12 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { SecureStorage } from "./secure-storage";
 import { verifiziere } from "./whale-keys";
-import { bootstrapAbschliessen, type Encryption, keyErzeugen, signiere, status } from "./whale-store";
+import { bootstrapAbschliessen, keyErzeugen, signiere, status } from "./whale-store";
 
 let folder: string;
-const encryption: Encryption = {
+const encryption: SecureStorage = {
   isEncryptionAvailable: () => true,
   encryptString: (text) => Buffer.from(`sealed:${Buffer.from(text).toString("hex")}`),
   decryptString: (blob) => {
@@ -15,7 +16,6 @@ const encryption: Encryption = {
     return Buffer.from(sealed, "hex").toString();
   },
 };
-const noEncryption: Encryption = { ...encryption, isEncryptionAvailable: () => false };
 const file = (name: string) => join(folder, name);
 
 beforeEach(() => {
@@ -47,7 +47,12 @@ test("a device key is made once, signs, and keeps its ids through the registrati
   expect(readFileSync(file("whale-key.bin"))).toEqual(before);
 });
 
-test("without the system's encryption nothing is made or used", () => {
+test.each([
+  { isEncryptionAvailable: () => false },
+  // The shell's own built-in password protects nothing.
+  { getSelectedStorageBackend: () => "basic_text" as const },
+])("without the system's encryption nothing is made or used: %o", (lack) => {
+  const noEncryption = { ...encryption, ...lack };
   expect(() => keyErzeugen(noEncryption, folder)).toThrow("kein Schluessel angelegt (fail-closed)");
   expect(() => signiere(noEncryption, folder, "YQ==")).toThrow("(fail-closed)");
   expect(status(noEncryption, folder)).toMatchObject({ verschluesselungVerfuegbar: false, schluesselVorhanden: false });

@@ -1,13 +1,10 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SafeStorage } from "electron";
 import type { WhaleIdentity, WhaleKeyStatus, WhaleNewKey } from "../page-api/types";
 import { decodeBase64 } from "./base64";
+import { isProtected, type SecureStorage } from "./secure-storage";
 import * as keys from "./whale-keys";
-
-/** The system's protection of small secrets. Without it no key is made or used. */
-export type Encryption = Pick<SafeStorage, "isEncryptionAvailable" | "encryptString" | "decryptString">;
 
 const MAX_SIGN_BYTES = 65_536;
 const MAX_TEXT = 128;
@@ -19,9 +16,9 @@ const keyFile = (folder: string) => join(folder, "whale-key.bin");
 const identityFile = (folder: string) => join(folder, "whale-identitaet.json");
 
 /** Never fails: a damaged key reads as none. */
-export function status(encryption: Encryption, folder: string): WhaleKeyStatus {
+export function status(encryption: SecureStorage, folder: string): WhaleKeyStatus {
   const identitaet = identitaetLesen(folder);
-  const verschluesselungVerfuegbar = encryption.isEncryptionAvailable();
+  const verschluesselungVerfuegbar = isProtected(encryption);
   let publicKeyB64: string | null = null;
   try {
     const pkcs8 = verschluesselungVerfuegbar ? pkcs8Laden(encryption, folder) : null;
@@ -32,8 +29,8 @@ export function status(encryption: Encryption, folder: string): WhaleKeyStatus {
   return { verschluesselungVerfuegbar, schluesselVorhanden: publicKeyB64 !== null, publicKeyB64, identitaet };
 }
 
-export function keyErzeugen(encryption: Encryption, folder: string): WhaleNewKey {
-  if (!encryption.isEncryptionAvailable()) {
+export function keyErzeugen(encryption: SecureStorage, folder: string): WhaleNewKey {
+  if (!isProtected(encryption)) {
     throw new Error("OS-Verschluesselung nicht verfuegbar — kein Schluessel angelegt (fail-closed)");
   }
   if (existsSync(keyFile(folder))) throw new Error(KEY_EXISTS);
@@ -60,8 +57,8 @@ export function bootstrapAbschliessen(folder: string, userId: unknown, rolle: un
   return identity;
 }
 
-export function signiere(encryption: Encryption, folder: string, bytesB64: unknown): string {
-  if (!encryption.isEncryptionAvailable()) throw new Error(NO_ENCRYPTION);
+export function signiere(encryption: SecureStorage, folder: string, bytesB64: unknown): string {
+  if (!isProtected(encryption)) throw new Error(NO_ENCRYPTION);
   const bytes = decodeBase64(bytesB64, MAX_SIGN_BYTES);
   if (!bytes?.length) throw new Error("ungueltige Signier-Eingabe");
   const pkcs8 = pkcs8Laden(encryption, folder);
@@ -91,8 +88,8 @@ function identitaetSchreiben(folder: string, { userId, geraetId, keyId, rolle }:
 }
 
 /** Null without a key file; a foreign or damaged one fails. */
-function pkcs8Laden(encryption: Encryption, folder: string): Buffer | null {
-  if (!encryption.isEncryptionAvailable()) throw new Error(NO_ENCRYPTION);
+function pkcs8Laden(encryption: SecureStorage, folder: string): Buffer | null {
+  if (!isProtected(encryption)) throw new Error(NO_ENCRYPTION);
   let blob: Buffer;
   try {
     blob = readFileSync(keyFile(folder));

@@ -3,7 +3,7 @@ import { BrowserWindow, type Rectangle, screen } from "electron";
 import type { PushChannel } from "../page-api/channels";
 import { PAGE_SWITCH } from "../page-api/own-page";
 import type { WindowState } from "../page-api/types";
-import { APP_URL, ASSETS_FOLDER, IS_DEV, PAGE_SCRIPT, PAGE_URL, RENDERER_DEV_URL, RENDERER_INDEX } from "./config";
+import { APP_URL, ASSETS_FOLDER, IS_DEV, PAGE_SCRIPT, PAGE_URL } from "./config";
 import { applyContentsHardening } from "./security";
 import { initialBounds } from "./window-bounds";
 
@@ -62,7 +62,8 @@ export function create({ startHidden = false } = {}): BrowserWindow {
       console.error("[window] renderer process gone:", details.reason),
     );
   }
-  (IS_DEV ? window.loadURL(RENDERER_DEV_URL) : window.loadFile(RENDERER_INDEX)).catch(() => {});
+  // By the very address that the page is later known by: a path could be escaped differently on its way.
+  window.loadURL(PAGE_URL).catch(() => {});
   return window;
 }
 

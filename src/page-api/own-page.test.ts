@@ -7,6 +7,7 @@ test.each([
   [PAGE, true],
   [`${PAGE}?x=1#y`, true],
   ["file:///C:/Users/Jürg M/app/dist/index.html", true],
+  ["file:///c:/Users/J%C3%BCrg%20M/app/dist/index.html", true],
   ["file:///C:/Users/J%C3%BCrg%20M/app/dist/other.html", false],
   ["file://host/C:/Users/J%C3%BCrg%20M/app/dist/index.html", false],
   ["https://kestrova.test/C:/Users/J%C3%BCrg%20M/app/dist/index.html", false],

@@ -13,12 +13,13 @@ export function isInFolderOf(address: string, page: string): boolean {
   return folder !== null && (placeOf(address)?.startsWith(folder) ?? false);
 }
 
-/** Node and Chromium escape a file's path differently, so escapes are compared decoded. */
+/** Node and Chromium escape a file's path differently, and only Chromium writes a drive's letter large. */
 function placeOf(address: string): string | null {
   if (!URL.canParse(address)) return null;
   const url = new URL(address);
   try {
-    return `${url.protocol}//${url.host}${decodeURI(url.pathname)}`;
+    const path = decodeURI(url.pathname).replace(/^\/[a-z]:/, (drive) => drive.toUpperCase());
+    return `${url.protocol}//${url.host}${path}`;
   } catch {
     return null;
   }

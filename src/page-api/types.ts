@@ -20,7 +20,8 @@ export interface ApiFetchResult {
 
 export interface AuthStatus {
   authenticated: boolean;
-  userId: string | null;
+  /** Only of a signed-in user; null when the server did not tell. */
+  userId?: string | null;
   error?: string;
 }
 

@@ -47,6 +47,8 @@ export interface BridgeLink {
   port: number;
   /** The living bridge processes. */
   readonly programs: readonly BridgeProgramProcess[];
+  /** How many of them ever lived at the same time. */
+  readonly mostAtOnce: number;
   faults: BridgeFaults;
   /** Every key that any bridge was handed, so that a test can look for them where they must not be. */
   readonly keys: readonly string[];
@@ -79,6 +81,7 @@ const PUSH_MS = 500;
 export async function serveBridges(options: BridgeLinkOptions): Promise<BridgeLink> {
   const programs: BridgeProgramProcess[] = [];
   const keys: string[] = [];
+  let mostAtOnce = 0;
   const faults: BridgeFaults = {
     neverReady: false,
     readyOnlyOnStdout: false,
@@ -99,12 +102,18 @@ export async function serveBridges(options: BridgeLinkOptions): Promise<BridgeLi
   const server = createServer((socket) => {
     sockets.add(socket);
     socket.on("close", () => sockets.delete(socket));
-    serveProgram(socket, { ...options, programs, keys, faults, isConnected });
+    const onStart = () => {
+      mostAtOnce = Math.max(mostAtOnce, programs.length);
+    };
+    serveProgram(socket, { ...options, programs, keys, faults, isConnected, onStart });
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
     port: (server.address() as AddressInfo).port,
     programs,
+    get mostAtOnce() {
+      return mostAtOnce;
+    },
     keys,
     faults,
     isServerConnected: () => programs.some(isConnected),
@@ -120,6 +129,7 @@ interface ProgramContext extends BridgeLinkOptions {
   keys: string[];
   faults: BridgeFaults;
   isConnected: (program: BridgeProgramProcess) => boolean;
+  onStart: () => void;
 }
 
 /** One bridge process, from its greeting to its end. */
@@ -201,6 +211,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
     if (message.pid) {
       program.pid = message.pid;
       programs.push(program);
+      context.onStart();
       send({ faults });
     }
     if (message.watch) watch(message.watch);

@@ -10,6 +10,7 @@ import type { BridgeFaults, ProgramMessage, WorldMessage } from "./link";
  */
 const PORT = Number(process.env.KESTROVA_BRIDGE_WORLD_PORT);
 const VERSION = process.env.KESTROVA_BRIDGE_VERSION ?? "0.3.80";
+const NEVER_READY = process.env.KESTROVA_BRIDGE_NEVER_READY !== undefined;
 const TICKS_PER_SECOND = Number(process.env.KESTROVA_BRIDGE_TICKS_PER_SECOND ?? 0);
 const TOO_LONG = 2 * 1024 * 1024;
 
@@ -29,7 +30,7 @@ world.on("close", () => process.exit(1));
 createInterface({ input: world }).on("line", (line) => {
   const { faults, message, log: text, end }: WorldMessage = JSON.parse(line);
   if (text) log(text);
-  if (faults && !startFaults) begin(faults);
+  if (faults && !startFaults) begin({ ...faults, neverReady: faults.neverReady || NEVER_READY });
   else if (message && !startFaults?.neverReady) write(message, faults);
   if (end) void output.then(() => process.exit(0));
 });

@@ -1,4 +1,4 @@
-import { EventEmitter } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
@@ -57,6 +57,9 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
   getName = (): string => productName;
   getAppPath = (): string => ROOT;
   isReady = (): boolean => this.isReadyNow;
+  async whenReady(): Promise<void> {
+    if (!this.isReadyNow) await once(this, "ready");
+  }
 
   getPath(name: string): string {
     const path = this.paths[name];

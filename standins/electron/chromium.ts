@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
-import { mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { CdpPipe, type Session } from "./cdp";
 import { SETTINGS, WORLD } from "./settings";
@@ -14,6 +14,13 @@ export interface BrowserPage {
 /** Dark and empty, as the window is until its page paints. */
 export const BLANK = "data:text/html,<title>Kestrova Terminal</title><body style=background:%230b0e14>";
 
+/** The browser offers neither to translate the page nor to keep the password of the sign-in window. */
+const PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+};
+
 const FLAGS = [
   `--app=${BLANK}`,
   "--remote-debugging-pipe",
@@ -24,7 +31,7 @@ const FLAGS = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   // A page may reach the stand-ins on this machine without asking the user.
-  "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
+  "--disable-features=LocalNetworkAccessChecks,MediaRouter,OptimizationHints",
   // Nothing that the browser does for itself may reach the network, a key store or the screen.
   "--disable-background-networking",
   "--disable-component-update",
@@ -101,7 +108,11 @@ export class Chromium extends EventEmitter {
   }
 
   private async launch() {
-    mkdirSync(this.profile, { recursive: true });
+    const preferences = join(this.profile, "Default", "Preferences");
+    if (!existsSync(preferences)) {
+      mkdirSync(dirname(preferences), { recursive: true });
+      writeFileSync(preferences, JSON.stringify(PREFERENCES));
+    }
     const process = spawn(SETTINGS.chromium, [...FLAGS, ...this.ownFlags()], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       // Ctrl+C in a terminal reaches the whole group; the host must be able to close the browser in order.

@@ -1,11 +1,13 @@
 import type { Rectangle } from "electron";
 import { app } from "./app";
+import { allowUpdates } from "./auto-updater";
 import { BrowserWindow } from "./browser-window";
 import { chromium } from "./chromium";
 import type { ShiftedClock } from "./clock-shift";
 import { Menu, type MenuItem } from "./menu";
 import { boxes, nextAnswers, opened } from "./outside";
 import { displays } from "./screen";
+import { runDueTimers } from "./timers";
 import { Tray } from "./tray";
 
 export interface MenuView {
@@ -72,6 +74,8 @@ export const control = {
   setClockOffset(ms: number) {
     (globalThis as ShiftedClock).__clockOffset = ms;
   },
+  runDueTimers,
+  allowUpdates,
   /** PNG of the main window in base64, once it looks the same for a moment. */
   picture: settledPicture,
   /** Where a test finds the browser, once the main window has its page. */

@@ -1,5 +1,6 @@
 import { Module } from "node:module";
 import { app } from "./app";
+import { autoUpdater } from "./auto-updater";
 import { BrowserWindow } from "./browser-window";
 import { shiftClock } from "./clock-shift";
 import { serveControl } from "./control";
@@ -12,16 +13,34 @@ import { safeStorage } from "./safe-storage";
 import { screen } from "./screen";
 import { defaultSession } from "./session";
 import { SETTINGS } from "./settings";
+import { listTimers } from "./timers";
 import { Tray } from "./tray";
 
 // The module `electron`, played on an installed Chromium. Loaded before the host program, it takes that name.
-export { app, BrowserWindow, dialog, ipcMain, Menu, MenuItem, nativeImage, net, safeStorage, screen, shell, Tray };
-export const session = { defaultSession };
+export {
+  app,
+  autoUpdater,
+  BrowserWindow,
+  dialog,
+  ipcMain,
+  Menu,
+  MenuItem,
+  nativeImage,
+  net,
+  safeStorage,
+  screen,
+  shell,
+  Tray,
+};
+export const session = { defaultSession, fromPartition: () => defaultSession };
 
 const modules = Module as unknown as { _resolveFilename(name: string, ...rest: unknown[]): string };
 const resolve = modules._resolveFilename;
 modules._resolveFilename = (name, ...rest) => (name === "electron" ? __filename : resolve(name, ...rest));
 
 Object.assign(process, { resourcesPath: app.getAppPath() });
-if (SETTINGS.clockOffset !== undefined) shiftClock(SETTINGS.clockOffset);
+if (SETTINGS.clockOffset !== undefined) {
+  shiftClock(SETTINGS.clockOffset);
+  listTimers();
+}
 serveControl();

@@ -23,6 +23,7 @@ export class ClientRequest
 {
   chunkedEncoding = false;
   private readonly options: ClientRequestConstructorOptions;
+  private readonly url: URL;
   private readonly headers: Record<string, string> = {};
   private readonly body: Buffer[] = [];
   private request: NodeRequest | undefined;
@@ -33,8 +34,9 @@ export class ClientRequest
   constructor(options: ClientRequestConstructorOptions | string) {
     super();
     this.options = typeof options === "string" ? { url: options } : options;
+    const { url, protocol, hostname, path } = this.options;
     // Throws at once for what is no address.
-    new URL(this.options.url ?? "");
+    this.url = new URL(url ?? `${protocol}//${hostname}${path}`);
     for (const [name, value] of Object.entries(this.options.headers ?? {})) this.setHeader(name, String(value));
   }
 
@@ -49,7 +51,7 @@ export class ClientRequest
 
   end(chunk?: string | Buffer): this {
     if (chunk) this.write(chunk);
-    void this.send(new URL(this.options.url ?? ""), this.options.method ?? "GET", Buffer.concat(this.body));
+    void this.send(this.url, this.options.method ?? "GET", Buffer.concat(this.body));
     return this;
   }
 

@@ -8,6 +8,8 @@ export interface ShellSettings {
   debugPort?: boolean;
   /** Base64 key of a secure storage for one test; without it the shell has none, as no key store stands behind it. */
   secureKey?: string;
+  /** What the page's local storage holds before its first start. */
+  storage?: Record<string, unknown>;
   /** ms by which host and page are ahead of the real time. */
   clockOffset?: number;
 }

@@ -151,6 +151,10 @@ export class WebContents
     const setUp = { token, argv: additionalArguments, platform: process.platform, accelerators: accelerators() };
     const script = preload ? readFileSync(preload, "utf8") : "";
     const clock = SETTINGS.clockOffset === undefined ? "" : `(${shiftClock})(${SETTINGS.clockOffset});`;
-    return `${clock}(${pageShell})(${JSON.stringify(setUp)}, function (require, process, module, exports) {${script}\n});`;
+    const storage = Object.entries(SETTINGS.storage ?? {}).map(([key, value]) => {
+      const name = JSON.stringify(key);
+      return `localStorage.getItem(${name}) ?? localStorage.setItem(${name}, ${JSON.stringify(JSON.stringify(value))});`;
+    });
+    return `${clock}${storage.join("")}(${pageShell})(${JSON.stringify(setUp)}, function (require, process, module, exports) {${script}\n});`;
   }
 }

@@ -11,8 +11,9 @@ export interface BridgeRelease {
 
 /** A bridge program in one file: a script that starts the bridge of this world. */
 export function bridgePackage({ version, neverReady }: BridgeRelease, program: string): Buffer {
-  const start = neverReady ? "exec cat > /dev/null" : `exec "${process.execPath}" "${program}" "$@"`;
-  return padded(["#!/bin/sh", `export KESTROVA_BRIDGE_VERSION=${version}`, start], PACKAGE_BYTES);
+  const settings = [`KESTROVA_BRIDGE_VERSION=${version}`, ...(neverReady ? ["KESTROVA_BRIDGE_NEVER_READY=1"] : [])];
+  const start = `exec "${process.execPath}" "${program}" "$@"`;
+  return padded(["#!/bin/sh", `export ${settings.join(" ")}`, start], PACKAGE_BYTES);
 }
 
 /** An installer that does nothing; on Linux it is also the terminal's new program file. */

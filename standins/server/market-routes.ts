@@ -1,3 +1,4 @@
+import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
 import type { Listing } from "../market/listings";
 import type { Clock } from "../types";
@@ -16,6 +17,9 @@ const TIMEFRAMES: Record<string, string> = {
   W: "W1",
   M: "MN",
 };
+
+/** Terminals lend no others to the server. */
+const LENT_TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 
 export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventStreams): Routes {
   /** "XAU_USD" is XAUUSD, "NAS100_USD" is NAS100. */
@@ -44,6 +48,21 @@ export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventS
           close,
           volume,
         })),
+      },
+    };
+  }
+
+  /** What the terminal on the user's other machine lends: its broker has this market's names and UTC bars. */
+  function lentBars({ query }: Call): Answer {
+    const timeframe = text(query.get("tf"));
+    const limit = Number(query.get("limit") ?? 2000);
+    const bars = LENT_TIMEFRAMES.has(timeframe) ? market.bars(text(query.get("symbol")), timeframe, limit + 1) : [];
+    return {
+      body: {
+        // The last one is still forming.
+        bars: bars
+          .slice(0, -1)
+          .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume })),
       },
     };
   }
@@ -85,11 +104,7 @@ export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventS
     // The bars that terminals upload are those of this market, so they need not be kept.
     "POST /api/market/history": ({ body }) =>
       Array.isArray(body.bars) && text(body.symbol) ? { body: { ok: true } } : refuse(400, "invalid_body"),
-    "GET /api/market/history": ({ query }) => ({
-      body: {
-        bars: market.bars(text(query.get("symbol")), text(query.get("tf")), Number(query.get("limit") ?? 2000)),
-      },
-    }),
+    "GET /api/market/history": lentBars,
     "GET /api/market/ereignisse": ({ query }) => {
       const [from, to, layer] = [text(query.get("von")), text(query.get("bis")), query.get("schicht")];
       if (!Date.parse(from) || !Date.parse(to) || (layer !== "kalender" && layer !== "news"))

@@ -54,6 +54,16 @@ describe("where a chart's prices come from", () => {
     ["the chosen account", { lists: [onA, onB], overrideId: "b" }, { at: "b", trades: "b" }],
     ["an account with its own name for it", { lists: [listOf("a", ["XAUUSD.m"])] }, { at: "a", as: "XAUUSD.m" }],
     ["an account with an alias", { symbol: "SPX500", lists: [onA, onB] }, { at: "b", as: "US500.cash" }],
+    [
+      "the next account that lists it, not one that was lost",
+      {
+        symbol: "SPX500",
+        connections: [mt("a"), mt("b", { state: "reconnecting" }), mt("c")],
+        lists: [onA, onB, listOf("c", ["US500"])],
+      },
+      { at: "c", as: "US500" },
+    ],
+    ["nobody any more", { symbol: "SPX500", connections: [mt("a")], lists: [onA, onB] }, { at: null }],
     ["nobody", { symbol: "DOGEUSD", lists: [onA, onB] }, { at: null }],
     // Orders must not follow a chart that fell back from the account that was meant.
     ["a stand-in for the chosen one", { lists: [onA, listOf("b", ["EURUSD"], false)], overrideId: "b" }, { at: "a" }],

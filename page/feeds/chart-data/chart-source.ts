@@ -46,7 +46,9 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
     const names = lists.find((list) => list.connectionId === chartSource.connectionId)?.names ?? [];
     viewSymbol = matchBrokerSymbol(symbol, names) ?? symbol;
   } else if (chartSource.kind === "market") {
-    const match = findBrokerSymbolMatch(symbol, lists, activeBroker?.id);
+    // A list outlives its account's connection.
+    const connected = lists.filter((list) => find(list.connectionId)?.state === "connected");
+    const match = findBrokerSymbolMatch(symbol, connected, activeBroker?.id);
     if (match) {
       const { connectionId, broker, platform } = match;
       chartSource = { kind: "broker", connectionId, broker, platform };

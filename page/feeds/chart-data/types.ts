@@ -42,7 +42,8 @@ export interface ChartMarketState {
 /** "gap": the bars were renewed and still have a hole or lag behind. */
 export type RecoveryStatus = "loading" | "retrying" | "ready" | "gap";
 
-export type ChartDataSource = "broker" | "bitget";
+/** "server": the bars that it keeps of an account whose bridge runs elsewhere. */
+export type ChartDataSource = "broker" | "bitget" | "server";
 
 export interface ChartDataMeta {
   symbol: string;

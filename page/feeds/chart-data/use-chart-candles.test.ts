@@ -1,6 +1,7 @@
-import { renderHook } from "@testing-library/react";
+import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { clearBarsCache } from "../../state/bars-cache";
+import { BrokerStore } from "../../state/broker-store";
 import type { Candle } from "../../state/types";
 import type { ChartCandlesOptions, LogicalRange } from "./types";
 import { useChartCandles } from "./use-chart-candles";
@@ -80,7 +81,10 @@ beforeEach(() => {
   held = 2200;
   failing = false;
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 describe("a broker's chart", () => {
   test("pages back without a hole while live bars come in, and keeps the view on the same candles", async () => {
@@ -124,13 +128,11 @@ describe("a broker's chart", () => {
   test("a page that a new chart interrupted is asked for again", async () => {
     const chart = panel();
     await pass(0);
-    const answer = Promise.withResolvers<void>();
-    const whole = history.getMockImplementation() as typeof history;
-    history.mockImplementationOnce((request) => answer.promise.then(() => whole(request)));
+    const answer = history.getMockImplementation() as typeof history;
+    history.mockImplementationOnce((request) => new Promise((late) => setTimeout(late, 500, answer(request))));
     await chart.scrollToStart();
     chart.show({ chartVersion: 2 });
-    answer.resolve();
-    await pass(0);
+    await pass(500);
     expect(chart.barsRef.current).toHaveLength(500);
     await chart.scrollToStart();
     expect(chart.barsRef.current).toHaveLength(1500);
@@ -168,6 +170,54 @@ describe("a broker's chart", () => {
     const second = panel();
     expect(second.barsRef.current).toHaveLength(500);
     expect(second.barsRef.current.at(-1)?.close).toBe(11);
+  });
+});
+
+describe("a chart of an account whose bridge runs elsewhere", () => {
+  const serverFetch = vi.fn(async ({ url: _ }: { url: string }) => ({ status: 200, ok: true, data: { bars } }));
+  const place = (local: boolean) =>
+    BrokerStore.getState().setConnections([
+      { id: "a", platform: "mt5", label: "a", broker: "a", state: "connected", enabled: true, local },
+    ]);
+  let bars: Candle[];
+
+  beforeEach(() => {
+    vi.stubGlobal("terminal", { bridge: { history }, api: { fetch: serverFetch } });
+    serverFetch.mockClear();
+    // Fewer than a bridge would give, and hours old.
+    bars = [5, 6].map((position) => {
+      const [time = 0, open = 0, high = 0, low = 0, close = 0, volume = 0] = hourly(position);
+      return { time, open, high, low, close, volume };
+    });
+    place(false);
+  });
+  afterEach(() => BrokerStore.getState().resetBrokerAuswahl());
+
+  test("shows what the server has, however little, and never asks the bridge here", async () => {
+    const chart = panel();
+    await pass(0);
+    const { searchParams, pathname } = new URL(serverFetch.mock.calls[0]?.[0].url ?? "");
+    expect([pathname, ...searchParams.values()]).toEqual(["/api/market/history", "XAUUSD.m", "H1", "2000"]);
+    expect(chart.barsRef.current).toEqual(bars.toReversed());
+    expect(chart.setDataSource).toHaveBeenLastCalledWith("server");
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(true);
+    await chart.scrollToStart();
+    expect(serverFetch).toHaveBeenCalledTimes(1);
+    expect(history).not.toHaveBeenCalled();
+  });
+
+  test("asks again while the server has nothing, and turns to the bridge once the account is here", async () => {
+    serverFetch.mockRejectedValueOnce(new Error("offline"));
+    const chart = panel();
+    await pass(4000);
+    expect(chart.setDataSource).toHaveBeenLastCalledWith(null);
+    await pass(1000);
+    expect(chart.barsRef.current).toHaveLength(2);
+    act(() => place(true));
+    await pass(0);
+    expect(chart.barsRef.current).toHaveLength(500);
+    expect(chart.setDataSource).toHaveBeenLastCalledWith("broker");
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
   });
 });
 

@@ -1,10 +1,12 @@
 import { useCallback, useEffect, useRef } from "react";
+import { BrokerStore } from "../../state/broker-store";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { loadBrokerCandles } from "./broker-candles";
 import { firstChangedBar } from "./candle-merge";
 import { type CandleRecovery, createCandleRecovery } from "./candle-recovery";
 import { clearBars, type PanelAccess, showBars } from "./chart-bars";
 import { type ChartHistory, followOlderHistory, newChartHistory } from "./chart-history";
+import { loadServerCandles } from "./server-candles";
 import type { BitgetMarket, ChartCandlesOptions } from "./types";
 
 /**
@@ -18,6 +20,9 @@ export function useChartCandles(options: ChartCandlesOptions): () => void {
 
   const { symbol, timeframe, brokerConnId, brokerSymbol, hasBroker, cryptoBound } = options;
   const { bitgetMarketType, cryptoSourceSupported, dataIdentity, marketFallbackBlocked, chartVersion } = options;
+  const isElsewhere = BrokerStore(({ connections }) =>
+    connections.some(({ id, local }) => id === brokerConnId && !local),
+  );
   const inputs = [
     symbol,
     timeframe,
@@ -29,10 +34,11 @@ export function useChartCandles(options: ChartCandlesOptions): () => void {
     cryptoSourceSupported,
     dataIdentity,
     marketFallbackBlocked,
+    isElsewhere,
   ];
 
   useEffect(() => {
-    const started = startLoad(() => latest.current);
+    const started = startLoad(() => latest.current, isElsewhere);
     load.current = started;
     return started.end;
   }, inputs);
@@ -53,7 +59,7 @@ interface CandleLoad {
   end(): void;
 }
 
-function startLoad(options: () => ChartCandlesOptions): CandleLoad {
+function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): CandleLoad {
   const begun = options();
   let ended = false;
   const panel: PanelAccess = {
@@ -69,12 +75,13 @@ function startLoad(options: () => ChartCandlesOptions): CandleLoad {
   begun.setHistoryStart(false);
 
   let recovery: CandleRecovery | null = null;
-  let endBroker: (() => void) | undefined;
+  let endAccount: (() => void) | undefined;
   const { hasBroker, brokerConnId, cryptoBound, bitgetMarketType, cryptoSourceSupported } = begun;
-  if (hasBroker && brokerConnId) endBroker = loadBrokerCandles(panel, history, brokerConnId);
+  if (hasBroker && brokerConnId && !isElsewhere) endAccount = loadBrokerCandles(panel, history, brokerConnId);
   else {
     clearBars(begun);
-    if (hasBroker && cryptoBound && cryptoSourceSupported && bitgetMarketType) {
+    if (hasBroker && brokerConnId) endAccount = loadServerCandles(panel, history);
+    else if (hasBroker && cryptoBound && cryptoSourceSupported && bitgetMarketType) {
       recovery = recoverBitgetCandles(panel, history, bitgetMarketType);
       recovery.start();
     }
@@ -86,7 +93,7 @@ function startLoad(options: () => ChartCandlesOptions): CandleLoad {
     end() {
       ended = true;
       recovery?.dispose();
-      endBroker?.();
+      endAccount?.();
     },
   };
 }

@@ -19,18 +19,12 @@ export function useChartMarket(panelId: string, connectionId: string | null, con
   const override = chosen?.scope === scope ? chosen.market : null;
   const supported = connectionId !== null && isCryptoConnectionId(connectionId) && isBitgetExchange(connectionId);
   const available = connected && authenticated && supported;
-  const resolution = useMemo(
-    () => resolveChartMarket({ userId, connectionId, connected: available, group, override }, tradePanels),
-    [userId, connectionId, available, group, override, tradePanels],
-  );
-  const marketType = resolution.status === "ready" ? resolution.marketType : null;
   const setOverride = useCallback((market: BitgetMarket | null) => setChosen(market && { scope, market }), [scope]);
-  return {
-    resolution,
-    marketType,
-    override,
-    supported,
-    identity: JSON.stringify(["bitget-chart-v2", userId, connectionId, marketType, "LAST", "UTC-calendar"]),
-    setOverride,
-  };
+  return useMemo(() => {
+    const request = { userId, connectionId, connected: available, group, override };
+    const resolution = resolveChartMarket(request, tradePanels);
+    const marketType = resolution.status === "ready" ? resolution.marketType : null;
+    const identity = JSON.stringify(["bitget-chart-v2", userId, connectionId, marketType, "LAST", "UTC-calendar"]);
+    return { resolution, marketType, override, supported, identity, setOverride };
+  }, [userId, connectionId, available, group, override, tradePanels, supported, setOverride]);
 }

@@ -1,11 +1,10 @@
 import { isRecord } from "../../state/create-store";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
-import { BITGET_PUBLIC_WS } from "../endpoints";
 import type { BitgetMarket } from "../market-types";
 import { isPositive, isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl, isBitgetMarket } from "../rest/bitget-rest";
 import { fetchFeedJson } from "../rest/fetch-with-timeout";
-import { BITGET_PING_MS, channelData, SocketStream, STREAM_SILENCE_MS } from "./socket-stream";
+import { bitgetWire, channelData, SocketStream, STREAM_SILENCE_MS } from "./socket-stream";
 
 export const TICKER_POLL_AFTER_MS = 10_000;
 export const TICKER_POLL_MS = 1000;
@@ -40,7 +39,7 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
     const exSymbol = (isBitgetMarket(marketType) && entryIn(BITGET_TICKER_SYMBOLS, symbol)) || "";
     const instType = marketType === "usdt-futures" ? "USDT-FUTURES" : "SPOT";
     const subscription = { instType, channel: "ticker", instId: exSymbol };
-    super(symbol, exSymbol ? { address: BITGET_PUBLIC_WS, subscription, pingMs: BITGET_PING_MS } : null);
+    super(symbol, exSymbol ? bitgetWire(subscription) : null);
     this.exSymbol = exSymbol;
     this._instType = instType;
   }

@@ -9,8 +9,7 @@ import {
 import { BINANCE_STREAM_BASE } from "../endpoints";
 import { isPositive, numberOf } from "../numbers";
 import { contractSizeOf } from "./okx-contracts";
-import { channelData, SocketStream, type StreamWire } from "./socket-stream";
-import { bitgetWire, okxWire } from "./trades";
+import { bitgetWire, channelData, okxWire, SocketStream, type StreamWire } from "./socket-stream";
 
 export interface BookLevel {
   price: number;

@@ -1,11 +1,12 @@
 import { isRecord } from "../../state/create-store";
+import { BITGET_PUBLIC_WS, OKX_PUBLIC_WS } from "../endpoints";
 
 export const STREAM_RECONNECT_ATTEMPTS = 3;
 export const STREAM_RECONNECT_DELAYS_MS = [1000, 2000, 5000] as const;
 export const STREAM_WATCHDOG_MS = 2500;
 export const STREAM_SILENCE_MS = 45_000;
-export const BITGET_PING_MS = 30_000;
-export const OKX_PING_MS = 25_000;
+const BITGET_PING_MS = 30_000;
+const OKX_PING_MS = 25_000;
 
 /** How a venue is spoken to. */
 export interface StreamWire {
@@ -14,6 +15,18 @@ export interface StreamWire {
   subscription?: Readonly<Record<string, string>>;
   pingMs?: number;
 }
+
+export const bitgetWire = (subscription: Record<string, string>): StreamWire => ({
+  address: BITGET_PUBLIC_WS,
+  subscription,
+  pingMs: BITGET_PING_MS,
+});
+
+export const okxWire = (subscription: Record<string, string>): StreamWire => ({
+  address: OKX_PUBLIC_WS,
+  subscription,
+  pingMs: OKX_PING_MS,
+});
 
 /**
  * One public feed of one symbol. It reconnects by itself, and gives up when it was refused four times in a row; a feed

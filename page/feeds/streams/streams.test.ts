@@ -125,6 +125,15 @@ describe("trade and book streams", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
+  test("a subscription that ends at one trade gets no other of the same push", async () => {
+    const trades = vi.fn(() => stop());
+    const stop = await subscribeTrades("BTCUSD", trades);
+    FakeSocket.last.open();
+    const trade = { price: "10", size: "1", side: "buy", ts: "5", tradeId: "1" };
+    FakeSocket.last.push({ arg: { channel: "trade" }, data: [trade, trade] });
+    expect(trades).toHaveBeenCalledTimes(1);
+  });
+
   test("an aborted signal and a symbol that isn't served open no socket", async () => {
     (await subscribeTrades("BTCUSD", () => {}, AbortSignal.abort()))();
     (await subscribeTrades("XAUUSD", () => {}))();

@@ -6,10 +6,10 @@ import {
   entryIn,
   okxInstId,
 } from "../catalogue";
-import { BINANCE_STREAM_BASE, BITGET_PUBLIC_WS, OKX_PUBLIC_WS } from "../endpoints";
+import { BINANCE_STREAM_BASE } from "../endpoints";
 import { isPositive, numberOf } from "../numbers";
 import { contractSizeOf } from "./okx-contracts";
-import { BITGET_PING_MS, channelData, OKX_PING_MS, SocketStream, type StreamWire } from "./socket-stream";
+import { bitgetWire, channelData, okxWire, SocketStream } from "./socket-stream";
 
 export interface MarketTrade {
   symbol: string;
@@ -33,7 +33,8 @@ abstract class TradeStream extends SocketStream<MarketTrade> {
   }
 
   protected emit(price: number, size: number, side: unknown, ts: unknown, tradeId: unknown): void {
-    if ((side !== "buy" && side !== "sell") || !isPositive(price)) return;
+    // A push brings many trades, and any of them may end the subscription.
+    if (this.closedByUser || (side !== "buy" && side !== "sell") || !isPositive(price)) return;
     const time = numberOf(ts);
     this.callback?.({
       symbol: this.symbol,
@@ -113,15 +114,3 @@ export class OkxTradeStream extends TradeStream {
     }
   }
 }
-
-export const bitgetWire = (subscription: Record<string, string>): StreamWire => ({
-  address: BITGET_PUBLIC_WS,
-  subscription,
-  pingMs: BITGET_PING_MS,
-});
-
-export const okxWire = (subscription: Record<string, string>): StreamWire => ({
-  address: OKX_PUBLIC_WS,
-  subscription,
-  pingMs: OKX_PING_MS,
-});

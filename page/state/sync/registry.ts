@@ -10,8 +10,11 @@ export interface ServerCopy<T> {
   read(): T;
   /** Puts a value from the server in place. */
   replace(value: T): void;
-  /** Calls back at each change; a copy of many parts says which part changed. Answers how to stop. */
-  watch(changed: (part?: string) => void): () => void;
+  /**
+   * Calls back at each change; a copy of many parts says which part changed, and whether it can wait for the next
+   * upload. Answers how to stop.
+   */
+  watch(changed: (part?: string, canWait?: boolean) => void): () => void;
   /** Null for a damaged copy: the local value then stays. */
   accept(copy: unknown): T | null;
   /** Local changes that never reached the server, laid into what the server has. */

@@ -1,6 +1,7 @@
+import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../broker-choice";
 import { isRecord } from "../create-store";
-import { readText, storedKeys, writeText } from "../local-storage";
-import { STORE_KEY } from "../user-storage";
+import { onWrite, readText, storedKeys, writeText } from "../local-storage";
+import { STORE_KEY, storageOwner } from "../user-storage";
 import { type ServerCopy, settingsStores } from "./registry";
 
 export const SETTINGS_WORKSPACE = "__einstellungen";
@@ -78,14 +79,12 @@ export function fitForUpload(bag: SettingsBag): SettingsBag {
 export const settingsCopy: ServerCopy<SettingsBag> = {
   name: SETTINGS_WORKSPACE,
   read: collectSyncedSettings,
-  replace: (bag) => rehydrateSyncedStores(applySyncedSettings(bag)),
-  watch: (changed) => {
-    const endings: (() => void)[] = [];
-    endings.push(settingsStores.follow((store) => endings.push(store.onStoredChange(() => changed(store.storageKey)))));
-    return () => {
-      for (const end of endings) end();
-    };
-  },
+  replace: (bag) => rehydrateSyncedStores(applySyncedSettings(withOwnBrokerChoice(bag))),
+  // Every value that travels: an older one from the server must not come back over it at a later start.
+  watch: (changed) =>
+    onWrite((key) => {
+      if (travels(key)) changed(key, !settingsStores.entries.some((store) => store.storageKey === key));
+    }),
   accept: (copy) => (isRecord(copy) ? (copy as SettingsBag) : null),
   join: (server, local, changedKeys) => ({
     ...server,
@@ -94,5 +93,11 @@ export const settingsCopy: ServerCopy<SettingsBag> = {
   forUpload: fitForUpload,
   isEmpty: (bag) => Object.keys(bag).length === 0,
 };
+
+function withOwnBrokerChoice(bag: SettingsBag): SettingsBag {
+  const copy: unknown = bag[BROKER_CHOICES_KEY];
+  const userId = storageOwner();
+  return userId && typeof copy === "string" ? { ...bag, [BROKER_CHOICES_KEY]: choicesWithCopyOf(userId, copy) } : bag;
+}
 
 const travels = (key: string) => STORE_KEY.test(key) && !NOT_IN_BAG.has(key);

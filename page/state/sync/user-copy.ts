@@ -24,23 +24,29 @@ export function keepUserCopy<T>(source: ServerCopy<T>, userId: string): UserCopy
   let ended = false;
   let changes = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let sending = false;
+  let sendAgain = false;
 
   const upload = async () => {
+    // Of two at a time the older could arrive last, and stay.
+    sendAgain = sending;
+    if (sending) return;
+    sending = true;
     const sent = changes;
-    const value = source.read();
-    const content = source.forUpload ? source.forUpload(value) : value;
-    try {
-      await (source.route ? source.route.save(content) : workspacesApi.save(source.name, content));
-    } catch {
-      return;
-    }
-    if (!ended && sent === changes) mark.clear();
+    const isSaved = await save(source).then(
+      () => true,
+      () => false,
+    );
+    sending = false;
+    if (ended) return;
+    if (isSaved && sent === changes) mark.clear();
+    if (sendAgain) void upload();
   };
-  const unwatch = source.watch((part) => {
+  const unwatch = source.watch((part, canWait) => {
     if (replacing) return;
     changes += 1;
     mark.set(part);
-    if (!wasRead) return;
+    if (!wasRead || canWait) return;
     clearTimeout(timer);
     timer = setTimeout(() => void upload(), source.delayMs ?? UPLOAD_DELAY_MS);
   });
@@ -62,7 +68,9 @@ export function keepUserCopy<T>(source: ServerCopy<T>, userId: string): UserCopy
       }
       wasRead = true;
       mark.serverSeen();
-      if (unsaved || (copy === undefined && !source.isEmpty(source.read()))) void upload();
+      const isFirst = copy === undefined && !source.isEmpty(source.read());
+      if (isFirst) mark.set();
+      if (unsaved || isFirst) void upload();
     },
     end() {
       ended = true;
@@ -70,6 +78,12 @@ export function keepUserCopy<T>(source: ServerCopy<T>, userId: string): UserCopy
       clearTimeout(timer);
     },
   };
+}
+
+async function save<T>({ name, route, read, forUpload }: ServerCopy<T>): Promise<void> {
+  const value = read();
+  const content = forUpload ? forUpload(value) : value;
+  await (route ? route.save(content) : workspacesApi.save(name, content));
 }
 
 /**

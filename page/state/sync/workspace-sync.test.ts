@@ -13,6 +13,8 @@ const server = {
   saves: [] as string[],
   /** When set, the next list is answered only once this is resolved. */
   listHeld: null as Promise<void> | null,
+  /** The same of what is saved. */
+  saveHeld: null as Promise<void> | null,
   of(user: string): Workspaces {
     const own = this.users.get(user) ?? new Map();
     this.users.set(user, own);
@@ -25,6 +27,7 @@ const server = {
       const text = JSON.stringify(body);
       if (new TextEncoder().encode(text).length > 256 * 1024) return { error: "body too large" };
       if (this.savesFail) return { status: 0, ok: false, error: "timeout" };
+      await this.saveHeld;
       const { name, config } = JSON.parse(text);
       this.saves.push(name);
       own.set(name, config);
@@ -78,6 +81,7 @@ beforeEach(() => {
     namesUser: true,
     saves: [],
     listHeld: null,
+    saveHeld: null,
   });
   vi.stubGlobal("terminal", {
     api: { fetch: (request: ApiFetchRequest) => server.fetch(request), checkAuth: authStatus },
@@ -157,6 +161,50 @@ test.each([
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
+test("no later start takes back what was changed after the last upload, in whichever store", async () => {
+  const first = await startPage();
+  await first.signIn("anna");
+  const { TradeSourceStore } = await import("../trade-source-store");
+  TradeSourceStore.getState().setViewSourceOverride("chart-main", "mt5-1");
+  first.SettingsStore.getState().setTheme("light");
+  await vi.advanceTimersByTimeAsync(10_000);
+  TradeSourceStore.getState().setViewSourceOverride("chart-main", "mt5-2");
+  await vi.advanceTimersByTimeAsync(10_000);
+  for (let start = 0; start < 2; start++) {
+    const next = await startPage();
+    await next.signIn("anna");
+    await vi.advanceTimersByTimeAsync(10_000);
+  }
+  const { TradeSourceStore: last } = await import("../trade-source-store");
+  expect(last.getState().viewSourceOverride).toEqual({ "chart-main": "mt5-2" });
+});
+
+test("an upload that takes long does not replace the one after it", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  let arrive = () => {};
+  server.saveHeld = new Promise((resolve) => {
+    arrive = resolve;
+  });
+  page.FavoritesStore.getState().add("GBPUSD");
+  await vi.advanceTimersByTimeAsync(4_000);
+  server.saveHeld = null;
+  page.FavoritesStore.getState().add("USDJPY");
+  await vi.advanceTimersByTimeAsync(4_000);
+  arrive();
+  await settle();
+  expect(server.of("anna").get("__favorites")).toContain("USDJPY");
+});
+
+test("the broker choices of all users lie together, and each takes only his own from his copy", async () => {
+  const choices = (anna: string) => JSON.stringify({ anna: { preferredBrokerId: anna }, bert: { bindings: {} } });
+  server.of("bert").set("__einstellungen", { "brantel-broker-wahl-v1": choices("mt5-1") });
+  localStorage.setItem("brantel-broker-wahl-v1", choices("mt5-2"));
+  const page = await startPage();
+  await page.signIn("bert");
+  expect(localStorage.getItem("brantel-broker-wahl-v1")).toBe(choices("mt5-2"));
+});
+
 test("settings that a new machine writes by itself give way to the user's", async () => {
   const settings = JSON.stringify({ state: { theme: "light", density: "compact" }, version: 0 });
   server.of("anna").set("__einstellungen", { "brantel-terminal-settings-v1": settings });
@@ -192,6 +240,7 @@ test("an answer without a list is no proof that the server has no copies", async
 
 test("a second user sees nothing of the first and overwrites nothing; each finds his own again", async () => {
   server.of("bert").set("__favorites", ["NATGAS"]);
+  localStorage.setItem("brantel-saved-layouts-v1", "of this machine");
   const page = await startPage();
   await page.signIn("anna");
   page.SettingsStore.getState().setTheme("light");
@@ -206,6 +255,7 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   expect(favouritesOf(page)).toEqual(["NATGAS"]);
   expect(page.SettingsStore.getState().theme).toBe("dark");
   expect(page.WorkspaceStore.getState().currentConfig.dockModel).toBeUndefined();
+  expect(localStorage.getItem("brantel-saved-layouts-v1")).toBe("of this machine");
   expect(JSON.stringify([...server.of("bert")])).not.toMatch(/GBPUSD|light|anna/);
   page.FavoritesStore.getState().add("USDJPY");
   await vi.advanceTimersByTimeAsync(10_000);

@@ -22,7 +22,8 @@ beforeEach(() => {
   installHost({
     bridge: {
       getStatus: async () => ({ connections: [account("First"), account("Second")] }) as never,
-      symbols: async ({ connection_id }) => {
+      symbols: async (params) => {
+        const connection_id = String(params.connection_id);
         asked(connection_id);
         return (await answers.get(connection_id)?.()) ?? { ok: false, error: "none" };
       },

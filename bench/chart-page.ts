@@ -1,0 +1,85 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { type CDPSession, chromium, type Page } from "playwright-core";
+import { needChromium } from "../scripts/browsers.mjs";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { benchHost } from "./chart-host";
+
+declare global {
+  interface Window {
+    bench: ReturnType<typeof benchHost>;
+  }
+}
+
+const ROOT = join(import.meta.dirname, "..");
+const KIT = join(ROOT, "node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js");
+const BARS = 50_000;
+
+export interface ChartPage {
+  page: Page;
+  cdp: CDPSession;
+}
+
+/**
+ * Measures the terminal's page, and after it one that has nothing but the chart kit. Both show so many charts of 50,000
+ * bars each, in the same size.
+ */
+export async function compareCharts(
+  charts: number,
+  measure: (page: ChartPage) => Promise<number>,
+): Promise<{ value: number; baseline: number }> {
+  const args = ["--allow-file-access-from-files"];
+  const browser = await chromium.launch({ executablePath: needChromium(), args });
+  const measured = async (show: (page: Page) => Promise<void>) => {
+    const page = await browser.newPage({ viewport: { width: 1480, height: 900 } });
+    await page.addInitScript(benchHost, BARS);
+    await show(page);
+    await page.waitForFunction((count) => window.bench.painted() >= count, charts);
+    await page.waitForTimeout(1000);
+    return { page, value: await measure({ page, cdp: await page.context().newCDPSession(page) }) };
+  };
+  try {
+    const terminal = await measured((page) => showTerminal(page, charts));
+    const size = await terminal.page.evaluate(() => {
+      const { clientWidth, clientHeight } = document.querySelector("[data-tagebuch-symbol]") ?? document.body;
+      return { width: clientWidth, height: clientHeight };
+    });
+    await terminal.page.close();
+    const bare = await measured((page) => showKit(page, charts, size));
+    return { value: terminal.value, baseline: bare.value };
+  } finally {
+    await browser.close();
+  }
+}
+
+async function showTerminal(page: Page, charts: number): Promise<void> {
+  const [width, height] = charts > 1 ? [480, 400] : [1400, 780];
+  const panels = Array.from({ length: charts }, (_, at) => ({
+    id: `chart-${at + 1}`,
+    component: "chart",
+    title: "Chart",
+    params: { symbol: "EURUSD", timeframe: "M1" },
+    x: (at % 3) * width,
+    y: Math.floor(at / 3) * height,
+    width,
+    height,
+    z: at + 1,
+  }));
+  const currentConfig = { panelMode: "float", floatModel: { panels, nextZ: charts + 1 } };
+  const storage = { ...KNOWS_TERMINAL, "brantel-terminal-workspace-v1": { state: { currentConfig }, version: 2 } };
+  await page.addInitScript((records) => {
+    for (const [key, record] of Object.entries(records)) localStorage.setItem(key, JSON.stringify(record));
+  }, storage);
+  await page.goto(pathToFileURL(join(ROOT, "dist/index.html")).href);
+}
+
+async function showKit(page: Page, charts: number, size: { width: number; height: number }): Promise<void> {
+  await page.goto("about:blank");
+  await page.addScriptTag({ path: KIT });
+  await page.evaluate(
+    ({ count, box }) => {
+      for (let chart = 0; chart < count; chart++) window.bench.showBare(box);
+    },
+    { count: charts, box: size },
+  );
+}

@@ -1,0 +1,132 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { INVOKE_CHANNEL_NAMES, PUSH_CHANNEL_NAMES } from "../src/page-api/channels";
+import { launch } from "./harness";
+
+const ACCOUNT = "mt5-1";
+const SYMBOL = "EURUSD";
+const onAccount = { connection_id: ACCOUNT };
+const onSymbol = { ...onAccount, symbol: SYMBOL };
+const text = expect.any(String);
+const done = { ok: true, result: expect.anything() };
+
+/** Every request of the page API in an order that makes sense, with what the page must get. */
+const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
+  ["app.getVersion", [], "1.0.0"],
+  ["app.openExternal", ["https://kestrova.test/help"], true],
+  ["app.logsTail", [2], [text, text]],
+  ["window.toggleMaximize", [], true],
+  ["window.minimize", [], true],
+  ["window.hideToTray", [], true],
+  ["window.close", [], true],
+  ["screenshot.capture", [{ x: 0, y: 0, width: 60, height: 50 }], { png: text, breite: 60, hoehe: 50 }],
+  ["autostart.get", [], expect.any(Boolean)],
+  ["autostart.set", ["on"], false],
+  ["menu.rebuild", [{ "menu.file": "Datei" }], true],
+
+  ["api.checkAuth", [], { authenticated: true, userId: text }],
+  ["api.fetch", [{ url: "https://kestrova.test/api/health" }], { status: 200, ok: true }],
+  ["auth.login", [], { authenticated: true, userId: text }],
+  ["status.get", [], { state: text }],
+  ["status.refresh", [], { state: "connected", online: true }],
+  ["cryptoStrom.start", ["binance"], true],
+  ["updater.get", [], { state: text }],
+  ["updater.check", [], { state: text }],
+  ["updater.install", [], { ok: false, error: text }],
+
+  ["bridge.stop", [], { ok: true }],
+  ["bridge.start", [], { ok: true }],
+  ["bridge.getState", [], { state: "running" }],
+  ["bridge.getStatus", [], { server: { state: "connected" } }],
+  ["bridge.keyStatus", [], { ok: true, reason: null }],
+  ["bridge.getUpdateStatus", [], { phase: text, activeVersion: text }],
+  ["bridge.version", [], { version: text }],
+  ["bridge.logs", [{}], { lines: [] }],
+  ["bridge.scan", [], done],
+  ["bridge.connect", [{ platform: "mt5", terminal_path: "nowhere", label: "" }], { ok: false, error: text }],
+  ["bridge.disconnect", [onAccount], done],
+  ["bridge.reconnect", [onAccount], done],
+  ["bridge.symbols", [onAccount], done],
+  ["bridge.history", [{ ...onSymbol, timeframe: "H1", count: 9, from_pos: 0 }], done],
+  ["bridge.historyDeals", [onAccount], done],
+  ["bridge.tick", [onSymbol], done],
+  ["bridge.calcMargin", [{ ...onSymbol, volume: 1, action: "buy" }], done],
+  ["bridge.subscribeTicks", [{ ...onAccount, symbols: [SYMBOL], priority: "active", subscriber: "test" }], done],
+  ["bridge.trade", [{ ...onSymbol, action: "buy", volume: 0.1, command_id: "1" }], { result: { success: true } }],
+
+  ["whale.keyErzeugen", [], { keyId: text, geraetId: text, publicKeyB64: text }],
+  ["whale.bootstrapAbschliessen", ["u", "user"], { userId: "u", rolle: "user" }],
+  ["whale.status", [], { schluesselVorhanden: true, identitaet: { userId: "u" } }],
+  ["whale.sign", ["YQ=="], text],
+  [
+    "whale.fetch",
+    [{ url: "http://127.0.0.1:8791/api/whale/gesundheit", method: "GET", headers: {}, bodyB64: null }],
+    { status: 200, bodyB64: "aGk=" },
+  ],
+  ["selftest.local", [], { pruefungen: expect.any(Array) }],
+];
+/** What ends things, once all pushes were heard. */
+const LAST_REQUESTS: typeof REQUESTS = [
+  ["cryptoStrom.stop", [], true],
+  ["bridge.remove", [onAccount], done],
+  ["auth.logout", [], { ok: true }],
+];
+
+/** Only an installed program updates itself, which a test of its own shows. */
+const UPDATER_PUSH = "updater.onStatus";
+
+test("the page reaches the host by every channel, and a foreign page by none", async () => {
+  const whale = createServer((_request, response) => response.end("hi")).listen(0, "127.0.0.1");
+  await once(whale, "listening");
+  onTestFinished(() => void whale.close());
+  const port = String((whale.address() as AddressInfo).port);
+  const { page, shell } = await launch({ secureStorage: true, env: { KESTROVA_LOCAL_WHALE_PORT: port } });
+
+  const pushes = await subscribeToAll(page);
+  expect(pushes).toHaveLength(PUSH_CHANNEL_NAMES.length);
+  const asked = new Set([...REQUESTS, ...LAST_REQUESTS].map(([member]) => member));
+  expect(asked.size).toBe(INVOKE_CHANNEL_NAMES.length);
+
+  await askFor(page, REQUESTS);
+  await shell.clickMenu("chart.tf.h4");
+  const heard = () => page.evaluate(() => [...(window as unknown as { heard: Set<string> }).heard]);
+  await expect.poll(heard).toEqual(expect.arrayContaining(pushes.filter((push) => push !== UPDATER_PUSH)));
+  await askFor(page, LAST_REQUESTS);
+
+  // The maker's own site may take the window's place, and even it gets nothing.
+  await page.goto("https://kestrova.test/login");
+  expect(await page.evaluate(() => [document.title, typeof window.terminal])).toEqual([
+    "Anmelden · Kestrova",
+    "undefined",
+  ]);
+});
+
+type Members = Record<string, Record<string, (...args: unknown[]) => unknown>>;
+
+async function askFor(page: Page, requests: typeof REQUESTS): Promise<void> {
+  for (const [member, args, answer] of requests) {
+    const [group = "", name = ""] = member.split(".");
+    const given = await page.evaluate(
+      ({ group, name, args }) => (window.terminal as unknown as Members)[group]?.[name]?.(...args),
+      { group, name, args },
+    );
+    expect({ [member]: given }).toMatchObject({ [member]: answer });
+  }
+}
+
+function subscribeToAll(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const heard = new Set<string>();
+    Object.assign(window, { heard });
+    return Object.entries(window.terminal as unknown as Members).flatMap(([group, members]) =>
+      Object.keys(members).flatMap((name) => {
+        if (!/^on[A-Z]/.test(name)) return [];
+        members[name]?.(() => heard.add(`${group}.${name}`));
+        return `${group}.${name}`;
+      }),
+    );
+  });
+}

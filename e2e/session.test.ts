@@ -1,0 +1,62 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import { signIn } from "./sign-in";
+
+test("signed in, the page has its accounts and prices, also after the bridge died; signed out, no secret is left", async () => {
+  const terminal = await launch({ signedIn: false, secureStorage: true });
+  const { page, shell, world } = terminal;
+  const { programs, keys, faults } = world.bridges;
+  // The worst bridge there is: it repeats its key in answers and log lines.
+  faults.leakKey = true;
+  await listen(page);
+
+  await signIn(terminal);
+  await expect.poll(() => heard(page)).toEqual(["account", "positions", "status", "tick"]);
+  expect(world.bridges.isServerConnected()).toBe(true);
+  const keyFile = join(terminal.dataFolder, "bridge-key.enc");
+  expect(readFileSync(keyFile, "latin1")).not.toContain(keys[0]);
+
+  const [killed] = programs;
+  killed?.kill();
+  await expect.poll(() => programs.map(({ pid, key }) => pid !== killed?.pid && key === keys[0])).toEqual([true]);
+  await forget(page);
+  await expect.poll(() => heard(page)).toEqual(["account", "positions", "tick"]);
+
+  await shell.clickMenu("auth.logout");
+  await page.getByRole("button", { name: "Anmelden" }).waitFor();
+  expect(programs).toEqual([]);
+  expect(world.bridges.mostAtOnce).toBe(1);
+  expect(existsSync(keyFile)).toBe(false);
+  expect(await page.context().cookies()).toEqual([]);
+
+  await terminal.quit();
+  const folder = dirname(terminal.hostLog);
+  const log = readdirSync(folder)
+    .map((name) => readFileSync(join(folder, name), "utf8"))
+    .join("");
+  const secrets = [...world.server.users.secrets, ...keys, '"demo"', "password="];
+  expect(log).toContain("set_bridge_key");
+  expect(secrets.filter((secret) => log.includes(secret))).toEqual([]);
+});
+
+interface Listening {
+  heard: Set<string>;
+}
+
+async function listen(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const heard = new Set<string>();
+    Object.assign(window, { heard });
+    const { bridge } = window.terminal ?? {};
+    bridge?.onStatus(() => heard.add("status"));
+    bridge?.onTick(() => heard.add("tick"));
+    bridge?.onPositions(() => heard.add("positions"));
+    bridge?.onAccount(() => heard.add("account"));
+  });
+}
+/** What the bridge told the page since it was made to forget. */
+const heard = (page: Page) => page.evaluate(() => [...(window as unknown as Listening).heard].sort());
+const forget = (page: Page) => page.evaluate(() => (window as unknown as Listening).heard.clear());

@@ -1,0 +1,47 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { terminalInstaller } from "../standins/feed/programs";
+import { launch } from "./harness";
+
+test.runIf(process.platform === "linux")("installs a terminal that the maker signed, and no other", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kestrova-update-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const program = join(folder, "Kestrova.AppImage");
+  writeFileSync(program, "old program");
+  const config = join(folder, "app-update.yml");
+  writeFileSync(config, "updaterCacheDirName: updates\n");
+
+  const terminal = await launch({ env: { APPIMAGE: program, XDG_CACHE_HOME: folder } });
+  const { page, shell, world } = terminal;
+  await shell.allowUpdates(config);
+  world.feed.publishTerminal({ version: "2.0.0" });
+  await page.evaluate(() => {
+    window.terminal?.updater.onStatus((status) => Object.assign(window, { heard: status }));
+  });
+  const heard = () => page.evaluate(() => (window as unknown as { heard: object }).heard);
+  const check = () => page.evaluate(() => window.terminal?.updater.check());
+  const install = () => page.evaluate(() => window.terminal?.updater.install());
+
+  const forgeries = [
+    ["terminal-manifest", "manifest_signature_invalid"],
+    ["installer", "sha512_mismatch"],
+  ] as const;
+  for (const [flipped, reason] of forgeries) {
+    world.feed.faults.flipped = flipped;
+    await check();
+    await expect.poll(heard).toEqual({ state: "error", message: `Update-Verifikation fehlgeschlagen: ${reason}` });
+  }
+  expect(await install()).toEqual({ ok: false, error: "not_ready (state=error)" });
+
+  world.feed.faults.flipped = null;
+  await check();
+  await expect.poll(heard).toMatchObject({ state: "ready", version: "2.0.0" });
+  await expect.poll(() => world.bridges.programs.length).toBe(1);
+  expect(readFileSync(program, "utf8")).toBe("old program");
+  // The program may have ended before the browser can tell the answer.
+  await Promise.all([install().catch(() => {}), terminal.ended()]);
+  expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0"));
+  await expect.poll(() => world.bridges.programs.length).toBe(0);
+});

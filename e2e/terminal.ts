@@ -1,0 +1,157 @@
+import { randomBytes } from "node:crypto";
+import { createWriteStream, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { needChromium } from "../scripts/browsers.mjs";
+import { KNOWS_TERMINAL, type Shell, startShell } from "../scripts/shell.mjs";
+import { startWorld, type World, type WorldOptions } from "../standins/world";
+
+export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"> {
+  /** The time in which world, host and page live; the real one when absent. */
+  now?: number;
+  /** Gives the host a working secure storage, with a key of this test's own. */
+  secureStorage?: boolean;
+  /** The page's local storage at its first start; by default that of somebody who has seen the tour. */
+  storage?: Record<string, unknown>;
+  /** The bridge of this version lies in the data folder, as an update left it, in place of the world's own program. */
+  bridgeVersion?: string;
+  /** More settings for the host process. */
+  env?: NodeJS.ProcessEnv;
+  args?: string[];
+}
+
+/** One running program with all that surrounds it. */
+export class Terminal {
+  /** What the system shows or does outside the page: windows, menu, tray, boxes. */
+  shell!: Shell;
+  /** The main window's page. After `restart` it is a new one. */
+  page!: Page;
+  readonly dataFolder: string;
+  readonly hostLog: string;
+  private browser: Browser | undefined;
+  private program: ReturnType<typeof startShell> | undefined;
+  private readonly console: string[] = [];
+  private readonly secureKey: string | undefined;
+
+  /** Nothing runs yet but the world. */
+  static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
+    const { now, secureStorage, storage, bridgeVersion, env, args, ...world } = options;
+    const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
+    const wanted = { seed: 1, alwaysOpen: true, startTime: now, folder: join(folder, "world"), ...world };
+    const terminal = new Terminal(folder, await startWorld(wanted), options);
+    if (bridgeVersion) terminal.world.feed.placeBridge(terminal.dataFolder, { version: bridgeVersion });
+    return terminal;
+  }
+
+  private constructor(
+    private readonly folder: string,
+    readonly world: World,
+    private readonly options: LaunchOptions,
+  ) {
+    this.dataFolder = join(folder, "terminal");
+    this.hostLog = join(this.dataFolder, "logs", "main.log");
+    this.secureKey = options.secureStorage ? randomBytes(32).toString("base64") : undefined;
+  }
+
+  async start(): Promise<void> {
+    const { now, storage = KNOWS_TERMINAL, bridgeVersion, env, args } = this.options;
+    const settings = {
+      chromium: needChromium(),
+      headless: true,
+      debugPort: true,
+      secureKey: this.secureKey,
+      storage,
+      clockOffset: now === undefined ? undefined : this.world.clock.now() - Date.now(),
+    };
+    const hostEnv = {
+      ...this.world.env,
+      BRANTEL_USERDATA: this.dataFolder,
+      // It would override every version in the data folder.
+      ...(bridgeVersion && { BRANTEL_BRIDGE_PATH: undefined }),
+      ...env,
+    };
+    this.program = startShell(settings, { env: hostEnv, args, output: "pipe" });
+    const output = createWriteStream(join(this.folder, "host-output.txt"), { flags: "a" });
+    this.program.host.stdout?.pipe(output, { end: false });
+    this.program.host.stderr?.pipe(output, { end: false });
+    this.shell = this.program.shell;
+
+    this.browser = await chromium.connectOverCDP(await this.shell.debugAddress());
+    const page = this.browser.contexts()[0]?.pages()[0];
+    if (!page) throw new Error("The program shows no window");
+    this.page = page;
+    page.on("console", (message) => this.console.push(`${message.type()}: ${message.text()}`));
+    page.on("pageerror", (error) => this.console.push(`uncaught: ${error.stack ?? error.message}`));
+  }
+
+  get pid(): number {
+    return this.program?.host.pid ?? 0;
+  }
+
+  /** Either the workspace or the sign-in stands there. */
+  async usable(): Promise<void> {
+    await this.page.locator("main").waitFor();
+  }
+
+  /** Ends the program as its user does and starts it again with the same data. */
+  async restart(): Promise<void> {
+    await this.quit();
+    await this.start();
+  }
+
+  /** A second start of the program while this one runs; resolves when it has ended. */
+  async startAgain(): Promise<void> {
+    const env = { ...this.world.env, BRANTEL_USERDATA: this.dataFolder };
+    await startShell({ chromium: "none" }, { env }).ended;
+  }
+
+  /** Resolves when the program has ended, by whatever cause. */
+  async ended(): Promise<void> {
+    await this.program?.ended;
+  }
+
+  async quit(): Promise<void> {
+    const { program } = this;
+    if (!program) return;
+    this.program = undefined;
+    await program.shell.quit().catch(() => {});
+    const limit = setTimeout(() => program.host.kill("SIGKILL"), 12_000);
+    await program.ended;
+    clearTimeout(limit);
+    await this.browser?.close().catch(() => {});
+  }
+
+  async close(): Promise<void> {
+    await this.quit();
+    await this.world.stop();
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
+  }
+
+  /** Moves the time of world, host and page at once. */
+  async setClock(ms: number): Promise<void> {
+    this.world.clock.set(ms);
+    const offset = ms - Date.now();
+    await this.shell.setClockOffset(offset);
+    await this.page.evaluate((value) => Object.assign(globalThis, { __clockOffset: value }), offset);
+  }
+
+  /** The same, and what the host planned for the time between happens at once. Only with `now` among the options. */
+  async passTime(ms: number): Promise<void> {
+    await this.setClock(this.world.clock.now() + ms);
+    await this.shell.runDueTimers();
+  }
+
+  /** Picture, page console and host log of what went wrong. */
+  async keepTraces(folder: string): Promise<void> {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "console.txt"), this.console.join("\n"));
+    for (const [name, file] of [
+      ["host.log", this.hostLog],
+      ["host-output.txt", join(this.folder, "host-output.txt")],
+    ] as const) {
+      if (existsSync(file)) writeFileSync(join(folder, name), readFileSync(file));
+    }
+    await this.page?.screenshot({ path: join(folder, "window.png"), timeout: 5_000 }).catch(() => {});
+  }
+}

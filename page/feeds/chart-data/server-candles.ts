@@ -1,0 +1,28 @@
+import { fetchServerHistory } from "../rest/server-history";
+import { backOffMs } from "./candle-recovery";
+import { ownBars, type PanelAccess, showBars } from "./chart-bars";
+import type { ChartHistory } from "./chart-history";
+
+/**
+ * Shows what the server keeps of an account whose bridge runs on another machine: the bridge here can't read it.
+ * Answers how to stop asking.
+ */
+export function loadServerCandles(panel: PanelAccess, history: ChartHistory): () => void {
+  const { symbol, brokerSymbol, timeframe } = panel.options();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const load = async (attempt: number) => {
+    const bars = await fetchServerHistory(brokerSymbol || symbol, timeframe);
+    if (!panel.isCurrent()) return;
+    if (!showBars(panel, ownBars(bars), { fit: true })) {
+      // The terminal over there may yet lend some.
+      timer = setTimeout(load, backOffMs(attempt), attempt + 1);
+      return;
+    }
+    const { setDataSource, setHistoryStart } = panel.options();
+    setDataSource("server");
+    history.exhausted = true;
+    setHistoryStart(true);
+  };
+  void load(1);
+  return () => clearTimeout(timer);
+}

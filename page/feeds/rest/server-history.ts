@@ -1,0 +1,18 @@
+import { apiClient } from "../../state/api-client";
+import { sortUniqueBars } from "../../state/candles";
+import type { Candle } from "../../state/types";
+
+/**
+ * The finished bars that other terminals lent to the server, under the name that their account gives the symbol. Weeks
+ * and months are never lent. An empty list for every failure.
+ */
+export async function fetchServerHistory(symbol: string, timeframe: string, limit = 2000): Promise<Candle[]> {
+  if (timeframe === "W1" || timeframe === "MN") return [];
+  const query = `symbol=${encodeURIComponent(symbol)}&tf=${encodeURIComponent(timeframe)}&limit=${limit}`;
+  try {
+    const answer = await apiClient.get<{ bars?: Candle[] } | null>(`/api/market/history?${query}`);
+    return sortUniqueBars((answer?.bars ?? []).filter(({ time, close }) => Number.isFinite(time) && close > 0));
+  } catch {
+    return [];
+  }
+}
