@@ -34,12 +34,7 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
         <ChartNoticeContext value={notices}>
           {OVERLAY_SLOTS.map((slot) =>
             slot === "priceLines" ? (
-              <ChartPriceLines
-                key={slot}
-                overlay={overlay}
-                group={chart.group}
-                refitPriceAxis={chart.refitPriceAxis}
-              />
+              <ChartPriceLines key={slot} overlay={overlay} group={chart.group} refitPriceAxis={chart.refitPriceAxis} />
             ) : (
               <ChartOverlaySlot key={slot} slot={slot} chart={overlay} />
             ),

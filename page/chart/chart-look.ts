@@ -1,6 +1,6 @@
 import type { ChartDesign } from "../indicators/chart-design-store";
 import type { Density, MagnetMode } from "../state/settings-store";
-import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN } from "../state/theme-colors";
+import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN, isValidThemeValue } from "../state/theme-colors";
 
 /** The look of a chart with every field filled. */
 export type FullChartDesign = Required<ChartDesign>;
@@ -18,20 +18,23 @@ export const chartFontSize = (density: Density): number => FONT_SIZES[density] ?
 
 /** What the user chose for the chart over what the theme gives. */
 export function fullDesign(design: ChartDesign, theme: ChartColours, watermark: boolean): FullChartDesign {
-  const bull = design.bull ?? theme.bull;
-  const bear = design.bear ?? theme.bear;
+  // Designs come from storage and from the server too, and the chart kit throws at a text that is no colour.
+  const pick = (color: string | undefined, fallback: string) =>
+    isValidThemeValue("chart", color) ? color.trim() : fallback;
+  const bull = pick(design.bull, theme.bull);
+  const bear = pick(design.bear, theme.bear);
   const width = design.crosshairWidth ?? 0;
   return {
     showGrid: design.showGrid ?? true,
     watermark: design.watermark ?? watermark,
-    background: design.background ?? theme.background,
-    axisColor: design.axisColor ?? theme.border,
-    crosshairColor: design.crosshairColor ?? theme.text,
+    background: pick(design.background, theme.background),
+    axisColor: pick(design.axisColor, theme.border),
+    crosshairColor: pick(design.crosshairColor, theme.text),
     crosshairWidth: [1, 2, 3, 4].includes(width) ? width : 1,
     bull,
     bear,
-    bullWick: design.bullWick ?? bull,
-    bearWick: design.bearWick ?? bear,
+    bullWick: pick(design.bullWick, bull),
+    bearWick: pick(design.bearWick, bear),
   };
 }
 

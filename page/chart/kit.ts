@@ -1,4 +1,4 @@
-import type { IChartApi, ISeriesApi, Logical, SeriesType, Time, UTCTimestamp } from "lightweight-charts";
+import type { IChartApi, ISeriesApi, Logical, SeriesType, UTCTimestamp } from "lightweight-charts";
 
 /**
  * The chart kit is used plainly; only the calls that hold a trap go through this module.
@@ -73,10 +73,10 @@ export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
 }
 
 /** Points as a full write needs them: the kit's production build draws unsorted or double times wrong, in silence. */
-export function inOrder<T extends { time: Time }>(points: readonly T[]): readonly T[] {
+export function inOrder<T extends { time: number }>(points: readonly T[]): readonly T[] {
   const isOrdered = points.every((point, at) => at === 0 || (points[at - 1] as T).time < point.time);
   if (isOrdered) return points;
-  const sorted = [...points].sort((a, b) => Number(a.time) - Number(b.time));
+  const sorted = [...points].sort((a, b) => a.time - b.time);
   return sorted.filter((point, at) => at === 0 || (sorted[at - 1] as T).time !== point.time);
 }
 

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { memo, useEffect } from "react";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { applyTheme } from "../state/apply-theme";
 import { AuthStore } from "../state/auth-store";
@@ -39,11 +39,12 @@ export function AppShell() {
   );
 }
 
-function Terminal() {
+/** A colour picked in the settings renders the shell at every move of the pointer, the panels must not join in. */
+const Terminal = memo(function Terminal() {
   return (
     <>
-      {RESIDENTS.map((Resident, index) => (
-        <Resident key={index} />
+      {RESIDENTS.map(({ id, Resident }) => (
+        <Resident key={id} />
       ))}
       <ChartToolbar onCommand={handleMenuCommand} />
       <main className={styles.workspace}>
@@ -56,11 +57,14 @@ function Terminal() {
       <ShellNotice />
     </>
   );
-}
+});
 
 function SignedOut() {
   return (
     <>
+      {RESIDENTS.filter((row) => row.signedOut).map(({ id, Resident }) => (
+        <Resident key={id} />
+      ))}
       {DIALOGS.filter((row) => row.signedOut).map((row) => (
         <ShellDialog key={row.id} {...row} />
       ))}

@@ -58,7 +58,7 @@ function Frame(props: FrameProps) {
               event.preventDefault();
               (event.currentTarget as HTMLElement).focus();
             }}
-            onEscapeKeyDown={(event) => dismiss === "button" && event.preventDefault()}
+            onEscapeKeyDown={(event) => (dismiss === "button" || takesEscape(event.target)) && event.preventDefault()}
             onInteractOutside={(event) => dismiss !== "anywhere" && event.preventDefault()}
           >
             <header className={classes(styles.titleBar, movable && styles.grip)} {...movable?.titleBar}>
@@ -77,6 +77,10 @@ function Frame(props: FrameProps) {
     </Kit.Root>
   );
 }
+
+/** A field that Escape sets back is marked so: the dialog around it stays. */
+const takesEscape = (target: EventTarget | null) =>
+  target instanceof Element && target.closest("[data-takes-escape]") !== null;
 
 export interface ConfirmDialogProps {
   open: boolean;

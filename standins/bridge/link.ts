@@ -169,7 +169,9 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
   let watches: (() => void)[] = [];
   function watch(symbols: Record<string, string[]>): void {
     for (const end of watches) end();
-    watches = Object.entries(symbols).flatMap(([id, names]) =>
+    const remote = new Set(accounts.remoteIds());
+    const local = Object.entries(symbols).filter(([id]) => !remote.has(id));
+    watches = local.flatMap(([id, names]) =>
       names.map((symbol) => accounts.onTick(id, symbol, (tick) => notify("event.tick", tick))),
     );
   }

@@ -10,6 +10,8 @@ const MAX_BARS = 5_000;
 export function answerRequest(accounts: MtAccounts, method: string, params: Params): unknown {
   const id = String(params.connection_id ?? "");
   const symbol = String(params.symbol ?? "");
+  // These accounts are at home on another computer: the bridge of this one has never heard of them.
+  if (accounts.remoteIds().includes(id)) throw new Error("connection not found");
   const number = (name: string, fallback: number) => {
     const value = params[name];
     return typeof value === "number" && Number.isFinite(value) ? value : fallback;

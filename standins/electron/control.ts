@@ -84,6 +84,8 @@ export const control = {
       await new Promise((resolve) => setTimeout(resolve, 10));
     return chromium.debugAddress();
   },
+  /** What the host has used of the processor since its start, in ms. */
+  cpuTime: () => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time, 0) / 1_000,
   quit: () => app.quit(),
 };
 

@@ -47,14 +47,16 @@ export class FutureSlots {
   extend(bars: readonly Candle[]): void {
     let at = bars.length;
     while (at > 0 && (bars[at - 1] as Candle).time > this._last) at--;
-    if (bars.length - at > MAX_STEPS) return this.writeAll(bars.at(-1)?.time, this._count);
-    for (; at < bars.length; at++) {
+    let fits = this._end > 0 && bars.length - at <= MAX_STEPS;
+    for (; fits && at < bars.length; at++) {
       const { time } = bars[at] as Candle;
-      if (this._end === 0 || time !== this._after(this._last)) return this.writeAll(bars.at(-1)?.time, this._count);
+      fits = time === this._after(this._last);
+      if (!fits) break;
       this._last = time;
       this._end = this._after(this._end);
       this.series.update({ time: kitTime(this._end) });
     }
+    if (!fits) this.writeAll(bars.at(-1)?.time, this._count);
   }
 
   private _after(time: number): number {

@@ -36,11 +36,11 @@ export class PriceChart implements ChartCandleView {
   constructor(
     element: HTMLElement,
     { kind, overlay, timeframe, calendar }: ChartShape,
-    style: ChartStyle,
-    rightOffset: number,
+    private _style: ChartStyle,
+    private _rightOffset: number,
     private _futureBars: number,
   ) {
-    const { timeScale, ...options } = styleOptions(style);
+    const { timeScale, ...options } = styleOptions(_style);
     this.kit = createChart(element, {
       ...options,
       autoSize: true,
@@ -48,13 +48,13 @@ export class PriceChart implements ChartCandleView {
         ...timeScale,
         timeVisible: true,
         secondsVisible: false,
-        rightOffset,
+        rightOffset: _rightOffset,
         minBarSpacing: 0.04,
         shiftVisibleRangeOnNewBar: false,
       },
     });
-    this._prices = new PriceSeries(this.kit, kind, overlay, style);
-    this._quick = new QuickIndicators(this.kit, style.colours);
+    this._prices = new PriceSeries(this.kit, kind, overlay, _style);
+    this._quick = new QuickIndicators(this.kit, _style.colours);
     this._future = new FutureSlots(this.kit, timeframe, calendar);
     this.candles = this._prices.candles;
     this.whitespace = this._future.series;
@@ -97,6 +97,11 @@ export class PriceChart implements ChartCandleView {
     }
   }
 
+  /** Of the newest bar, on the time scale. */
+  lastPosition(): number {
+    return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
+  }
+
   visibleLogicalRange(): LogicalRange | null {
     return quietly(() => this.kit.timeScale().getVisibleLogicalRange()) ?? null;
   }
@@ -112,6 +117,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   restyle(style: ChartStyle, bars: readonly Candle[]): void {
+    if (style === this._style) return;
+    this._style = style;
     this.kit.applyOptions(styleOptions(style));
     this._prices.restyle(style);
     this._quick.recolour(style.colours, bars);
@@ -134,6 +141,8 @@ export class PriceChart implements ChartCandleView {
   }
 
   setRightOffset(bars: number): void {
+    if (bars === this._rightOffset) return;
+    this._rightOffset = bars;
     this.kit.timeScale().applyOptions({ rightOffset: bars });
   }
 

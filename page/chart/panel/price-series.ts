@@ -1,9 +1,16 @@
-import { AreaSeries, CandlestickSeries, type ISeriesApi, LineSeries } from "lightweight-charts";
+import {
+  AreaSeries,
+  type CandlestickData,
+  CandlestickSeries,
+  type ISeriesApi,
+  LineSeries,
+  type UTCTimestamp,
+} from "lightweight-charts";
 import type { Candle } from "../../state/types";
 import { candleColorOptions, translucentCandles } from "../chart-look";
 import type { ChartKind, HaOverlayMode } from "../chart-prefs-store";
 import { type HeikinAshiState, toHeikinAshi, updateHeikinAshi } from "../heikin-ashi";
-import { type CandleSeries, type ChartApi, kitTime, pointAt, quietly } from "../kit";
+import { type CandleSeries, type ChartApi, inOrder, kitTime, pointAt, quietly } from "../kit";
 import { priceFormatFor } from "../price-texts";
 import type { ChartStyle } from "./chart-style";
 
@@ -64,18 +71,12 @@ export class PriceSeries {
 
   /** A bar that the series has already, or the one after its last; `isOlder` when others follow it. */
   writeBar(bar: Candle, before: Candle | undefined, isOlder: boolean): void {
-    const { time, open, high, low, close } = bar;
-    // The kit leaves a mark of its own on what it is given, so it never gets our record.
-    const real = { time: kitTime(time), open, high, low, close };
-    if (this._kind === "heikin-ashi") {
-      if (this._heikinAshi.current?.time !== time) this._heikinAshi.current = this._stateBefore(before);
-      this.candles.update({ ...real, ...updateHeikinAshi(real, this._heikinAshi), time: real.time }, isOlder);
-    } else this.candles.update(real, isOlder);
+    this.candles.update(point(this._kind === "heikin-ashi" ? this._toHeikinAshi(bar, before) : bar), isOlder);
     const companion = this._companion;
     if (!companion) return;
     try {
-      if (companion.shows === "candles") companion.series.update({ time: real.time, open, high, low, close }, isOlder);
-      else companion.series.update({ time: real.time, value: close }, isOlder);
+      if (companion.shows === "candles") companion.series.update(point(bar), isOlder);
+      else companion.series.update({ time: kitTime(bar.time), value: bar.close }, isOlder);
     } catch {
       // The main series counts.
     }
@@ -96,11 +97,24 @@ export class PriceSeries {
     return { shows: "close", series: chart.addSeries(LineSeries, options) };
   }
 
-  private _stateBefore(before: Candle | undefined): HeikinAshiState | null {
-    const last = before && pointAt(this._chart, this.candles, before.time);
-    return last && "open" in last ? { time: before.time, open: last.open, close: last.close } : null;
+  private _toHeikinAshi(bar: Candle, before: Candle | undefined) {
+    if (this._heikinAshi.current?.time !== bar.time) {
+      const last = before && pointAt(this._chart, this.candles, before.time);
+      const known = last && "open" in last;
+      this._heikinAshi.current = known ? { time: before.time, open: last.open, close: last.close } : null;
+    }
+    return updateHeikinAshi(bar, this._heikinAshi);
   }
 }
 
 /** The kit only reads a full list, so it can have the bars as they are. */
-const points = (bars: readonly Omit<Candle, "volume">[]) => bars as Parameters<CandleSeries["setData"]>[0];
+const points = (bars: readonly Omit<Candle, "volume">[]) => inOrder(bars) as CandlestickData<UTCTimestamp>[];
+
+/** A single point it keeps a note on, so that one is always new. */
+const point = ({ time, open, high, low, close }: Omit<Candle, "volume">) => ({
+  time: kitTime(time),
+  open,
+  high,
+  low,
+  close,
+});

@@ -130,7 +130,10 @@ class EmaLine implements QuickSeries {
   writeTail(bars: readonly Candle[], from: number): void {
     const before = bars[from - 1];
     const point = before && pointAt(this._chart, this._series, before.time);
-    if (!point || !("value" in point)) return this.writeAll(bars);
+    if (!point || !("value" in point)) {
+      this.writeAll(bars);
+      return;
+    }
     let value = point.value;
     for (let at = from; at < bars.length; at++) {
       const { time, close } = bars[at] as Candle;

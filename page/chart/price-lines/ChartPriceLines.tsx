@@ -1,11 +1,10 @@
-import { useCallback, useRef, useState } from "react";
+import { Fragment, useCallback, useRef, useState } from "react";
 import { OrderDraftStore, orderDraftOf } from "../../trading/order-draft-store";
 import { pipSize, pipValuePerLot } from "../../trading/symbol-maths";
 import type { ChartPanelModel } from "../contract";
 import { useAxisFollowsLines } from "../panel/use-axis-follows-lines";
 import { collectLines, fittedPrices } from "./line-groups";
 import { PriceLinePills } from "./PriceLinePills";
-import styles from "./PriceLines.module.css";
 import { PRICE_LINE_SOURCES } from "./sources";
 
 type Props = Pick<ChartPanelModel, "overlay" | "group" | "refitPriceAxis">;
@@ -41,7 +40,9 @@ export function ChartPriceLines({ overlay, group, refitPriceAxis }: Props) {
         }}
         onDraggingChange={onDraggingChange}
       />
-      <div className={styles.notices}>{sources.map(({ notice }, at) => notice && <div key={at}>{notice}</div>)}</div>
+      {sources.map(({ notice }, at) => (
+        <Fragment key={at}>{notice}</Fragment>
+      ))}
     </>
   );
 }

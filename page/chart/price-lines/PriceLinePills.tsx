@@ -60,7 +60,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   useEffect(() => {
     if (drag.id !== null && !lineOf(lines, drag.id)) drag.cancel();
   }, [drag, lines]);
-  useNativeLines(chart, lines);
+  const native = useNativeLines(chart, lines);
 
   const density = SettingsStore((state) => state.density);
   useEffect(() => placer.measureAgain(), [placer, density]);
@@ -73,8 +73,10 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     const place = () => {
       frame = requestAnimationFrame(place);
       const chart = chartRef.current;
-      const height = chart && quietly(() => chart.paneSize().height);
-      placer.place(latest.current.lines, yOf, height && height > 0 ? height : Number.POSITIVE_INFINITY, drag);
+      const pane = chart && quietly(() => chart.paneSize());
+      placer.place(latest.current.lines, yOf, pane?.height || Number.POSITIVE_INFINITY, drag);
+      if (pane) native.current?.setNarrow(pane.width < NARROW_PX);
+      if (!latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts")) return;
       const width = (chart && quietly(() => chart.priceScale("right").width())) || SCALE_WIDTH_GUESS;
       if (width === scaleWidth) return;
       scaleWidth = width;
@@ -82,7 +84,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     };
     let frame = requestAnimationFrame(place);
     return () => cancelAnimationFrame(frame);
-  }, [hasLines, placer, drag, chartRef, seriesRef]);
+  }, [hasLines, placer, drag, native, chartRef, seriesRef]);
 
   return (
     <div ref={layer} className={styles.layer}>
@@ -100,10 +102,11 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
 }
 
 const SCALE_WIDTH_GUESS = 60;
+const NARROW_PX = 480;
 
 const lineOf = (lines: readonly PriceLine[], id: string) => lines.find((line) => line.id === id);
 
-function useNativeLines({ seriesRef, chartVersion }: Chart, lines: readonly PriceLine[]): void {
+function useNativeLines({ seriesRef, chartVersion }: Chart, lines: readonly PriceLine[]) {
   const native = useRef<NativeLines | null>(null);
   // Another version is another chart, with another series that has none of the lines yet.
   useEffect(() => {
@@ -113,4 +116,5 @@ function useNativeLines({ seriesRef, chartVersion }: Chart, lines: readonly Pric
     return () => own?.clear();
   }, [seriesRef, chartVersion]);
   useEffect(() => native.current?.sync(lines), [lines, chartVersion]);
+  return native;
 }

@@ -12,10 +12,20 @@ interface Drawn {
 /** The chart kit's own lines with their axis labels, for one series. */
 export class NativeLines {
   private readonly _drawn = new Map<string, Drawn>();
+  private _lines: readonly PriceLine[] = [];
+  private _isNarrow = false;
 
   constructor(private readonly _series: CandleSeries) {}
 
+  /** In a narrow chart the pills and the names on the axis would cover each other. */
+  setNarrow(isNarrow: boolean): void {
+    if (isNarrow === this._isNarrow) return;
+    this._isNarrow = isNarrow;
+    this.sync(this._lines);
+  }
+
   sync(lines: readonly PriceLine[]): void {
+    this._lines = lines;
     // The kit paints in the order of creation: an entry must come after the break-even that belongs to it.
     const newBreakEvens = new Set(
       lines.filter(({ id }) => id.startsWith(BE) && !this._drawn.has(id)).map(({ id }) => id),
@@ -33,7 +43,7 @@ export class NativeLines {
   }
 
   private _draw(line: PriceLine): void {
-    const title = priceLineShortLabel(line);
+    const title = this._isNarrow && line.exactLabel ? "" : priceLineShortLabel(line);
     const shown = `${line.price}:${title}:${line.kind}:${line.source}`;
     const drawn = this._drawn.get(line.id);
     if (drawn?.shown === shown) return;

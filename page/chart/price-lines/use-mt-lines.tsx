@@ -10,8 +10,8 @@ import {
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../positions-filter-store";
+import { ChartNotice } from "../view/ChartNotice";
 import { mtPositionLines } from "./mt-position-lines";
-import styles from "./PriceLines.module.css";
 import type { PriceLineChart, PriceLineSource } from "./sources";
 
 /** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
@@ -41,11 +41,7 @@ export function useMtLines({ symbol, digits, barsRef, group, lastClose }: PriceL
   const feedback = positions.posModFeedback;
   return {
     lines: { mtPositions, stopOut: useStopOut(visible, lastClose, digits) },
-    notice: feedback && (
-      <div className={styles.feedback} data-tone={feedback.ok ? "success" : "danger"} role="status">
-        {feedback.text}
-      </div>
-    ),
+    notice: feedback && <ChartNotice tone={feedback.ok ? "success" : "danger"}>{feedback.text}</ChartNotice>,
     onDraggingChange: drag.onDraggingChange,
   };
 }

@@ -3,6 +3,7 @@ import { SettingsStore } from "../../state/settings-store";
 import { OrderDraftStore, orderDraftOf, showsDraftLines } from "../../trading/order-draft-store";
 import { TradeLinesStore, tradeLinesOf } from "../../trading/trade-lines-store";
 import type { PriceLine } from "../contract";
+import { parsePositivePrice } from "../price-texts";
 import type { PriceLineChart, PriceLineSource } from "./sources";
 
 const useRiskMode = () => SettingsStore((state) => state.tradeMode) === "risk";
@@ -44,10 +45,4 @@ export function useRiskLines({ symbol }: PriceLineChart): PriceLineSource {
   stop("short", shortSl, setShortSl);
   if (tp !== null) risk.push({ id: "risk-tp", price: tp, kind: "tp", source: "risk", draggable: false, label: "TP" });
   return { lines: { risk } };
-}
-
-/** Reads a price field; an empty, unreadable or impossible price is none. */
-export function parsePositivePrice(text: string | null | undefined): number | null {
-  const price = text?.trim() ? Number(text) : Number.NaN;
-  return Number.isFinite(price) && price > 0 ? price : null;
 }

@@ -1,11 +1,10 @@
 import { ChartNoAxesCombined } from "lucide-react";
-import { type ReactNode, useContext } from "react";
-import { createPortal } from "react-dom";
+import type { ReactNode } from "react";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button, EmptyState } from "../../ui";
 import type { ChartPanelModel } from "../contract";
-import { ChartNoticeContext } from "../notice-context";
+import { ChartNotice } from "./ChartNotice";
 import styles from "./SourceNotice.module.css";
 
 type Chart = Pick<ChartPanelModel, "hasBroker" | "source" | "hasRealCandles">;
@@ -38,19 +37,3 @@ export function SourceNotice({ chart: { hasBroker, source, hasRealCandles } }: {
 }
 
 const Cover = ({ children }: { children: ReactNode }) => <div className={styles.cover}>{children}</div>;
-
-interface NoticeProps {
-  tone: "success" | "danger" | "warning";
-  children: ReactNode;
-}
-
-/** A line at the top of the chart that lets the pointer through. */
-export function ChartNotice({ tone, children }: NoticeProps) {
-  const stack = useContext(ChartNoticeContext);
-  const notice = (
-    <div className={styles.notice} data-tone={tone} role="status">
-      {children}
-    </div>
-  );
-  return stack && createPortal(notice, stack);
-}

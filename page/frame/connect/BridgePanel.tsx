@@ -52,7 +52,6 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
 
   const scanTerminals = () =>
     run("scan", async () => {
-      if (!running) return start();
       try {
         setScan(scanResultFrom(await resultOf(bridge?.scan(), "scan")));
       } catch (failure) {
@@ -76,7 +75,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     });
 
   const [head, tone] = HEAD[state];
-  const scanning = running && busy.has("scan");
+  const scanning = busy.has("scan");
   return (
     <div className={styles.view}>
       <div className={styles.head}>
@@ -89,7 +88,11 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
       <UpdateLine update={update} />
       {state !== "running_online" && <KeyLine status={key} />}
       {state === "error" && <Notice tone="danger">{t("connectDialog.bridgeAutoRestartNote")}</Notice>}
-      {error && <Notice tone="danger">{t("connectDialog.bridgeConnectError", { msg: error })}</Notice>}
+      {error && (
+        <div ref={reveal}>
+          <Notice tone="danger">{t("connectDialog.bridgeConnectError", { msg: error })}</Notice>
+        </div>
+      )}
 
       <Section title={t("connectDialog.bridgeConnectedAccounts")}>
         {connections.length === 0 && <p className={styles.note}>{t("connectDialog.bridgeNoConnections")}</p>}
@@ -100,7 +103,11 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
       <Section
         title={t("connectDialog.bridgeScanFound")}
         actions={
-          <Button size="small" disabled={scanning} onClick={() => void scanTerminals()}>
+          <Button
+            size="small"
+            disabled={scanning}
+            onClick={() => void (running ? scanTerminals() : run("start", start))}
+          >
             {t(scanning ? "connectDialog.bridgeScanning" : "connectDialog.bridgeRescan")}
           </Button>
         }
@@ -131,6 +138,9 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     </div>
   );
 }
+
+/** The button that failed may stand far below. */
+const reveal = (message: HTMLElement | null) => message?.scrollIntoView({ block: "nearest" });
 
 /** What runs just now, by name: each thing once at a time. A failure's words stay until the next thing begins. */
 function useBusy(setError: (error: string | null) => void) {

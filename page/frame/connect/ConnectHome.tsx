@@ -35,7 +35,7 @@ export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchang
           <ExchangeRows connections={cloud.connections} onChanged={onChanged} />
         </Section>
       )}
-      <Section title={t("connectDialog.addExchange")}>
+      <Section title={t("connectDialog.addExchange")} className={styles.card}>
         <p className={styles.note}>{t("connectDialog.cloudSubtitle")}</p>
         <div className={styles.tiles}>
           {FEATURED_EXCHANGES.map((target) => {
@@ -50,10 +50,8 @@ export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchang
               >
                 <Tile {...target} />
                 <span className={styles.grow}>
-                  {target.name}
-                  <span className={styles.note}>
-                    {connected ? `✓ ${t("connectDialog.connectedLabel")}` : t("connectDialog.providerKindCrypto")}
-                  </span>
+                  {target.name} {connected && <Badge tone="success">✓ {t("connectDialog.connectedLabel")}</Badge>}
+                  <span className={styles.note}>{t("connectDialog.providerKindCrypto")}</span>
                 </span>
               </button>
             );
@@ -86,7 +84,7 @@ function DesktopCard({ onDesktop }: { onDesktop(): void }) {
   const t = useT();
   const accounts = useConnections().filter((connection) => connection.platform !== "crypto");
   return (
-    <Section title={t("connectDialog.desktopHeading")}>
+    <Section title={t("connectDialog.desktopHeading")} className={styles.card}>
       <p className={styles.note}>{t("connectDialog.desktopSubtitle")}</p>
       <ul className={styles.notes}>
         <li>⚠ {t("connectDialog.desktopWarning1")}</li>
@@ -110,7 +108,7 @@ function DesktopCard({ onDesktop }: { onDesktop(): void }) {
           </ul>
         </>
       )}
-      <Button variant="primary" icon={<Monitor />} onClick={onDesktop}>
+      <Button variant="primary" icon={<Monitor />} className={styles.start} onClick={onDesktop}>
         {t("connectDialog.desktopButton")}
       </Button>
     </Section>

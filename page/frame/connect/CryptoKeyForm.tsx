@@ -25,10 +25,12 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
   const [error, setError] = useState<ReturnType<typeof connectErrorText> | null>(null);
   const [justConnected, setJustConnected] = useState(false);
   const [nurLesen, setNurLesen] = useState(false);
+  const [passphraseMissed, setPassphraseMissed] = useState(false);
   // Until the server has said which exchanges want one, the two that are known to do.
-  const needsPassphrase = cloud.loaded
+  const expectsPassphrase = cloud.loaded
     ? cloud.requiresPassphrase.has(target.id)
     : target.id === "bitget" || target.id === DEMO;
+  const needsPassphrase = expectsPassphrase || passphraseMissed;
 
   /** `done` also runs when the user has left the view meanwhile: the server's state has changed all the same. */
   const ask = async <T,>(request: () => Promise<T>, done: (answer: T) => void, errorText: typeof connectErrorText) => {
@@ -61,7 +63,10 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
         setKeys(NO_KEYS);
         setJustConnected(true);
       },
-      connectErrorText,
+      (failure) => {
+        if (failure.data?.error === "passphrase_required") setPassphraseMissed(true);
+        return connectErrorText(failure);
+      },
     );
   };
   const disconnect = () =>

@@ -97,12 +97,12 @@ function Connections({ bridge, cloud, onCloudChanged }: ConnectionsProps) {
   const both = bridge.length > 0 && cloud.connections.length > 0;
   return (
     <>
-      <h4 className={styles.caption}>{t("connectDialog.manageActiveHeading", { count })}</h4>
-      {both && <h5 className={styles.caption}>{t("connectDialog.manageGroupCrypto", "Börsen (API)")}</h5>}
+      <h3>{t("connectDialog.manageActiveHeading", { count })}</h3>
+      {both && <h4 className={styles.caption}>{t("connectDialog.manageGroupCrypto", "Börsen (API)")}</h4>}
       {cloud.connections.length > 0 && (
         <ExchangeRows detailed connections={cloud.connections} onChanged={onCloudChanged} />
       )}
-      {both && <h5 className={styles.caption}>{t("connectDialog.manageGroupBridge", "Desktop (MetaTrader)")}</h5>}
+      {both && <h4 className={styles.caption}>{t("connectDialog.manageGroupBridge", "Desktop (MetaTrader)")}</h4>}
       {bridge.length > 0 && (
         <>
           <ul className={styles.rows}>

@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { SymbolGroupStore } from "../../state/symbol-groups-store";
-import { useT } from "../../texts";
+import { currentLanguage, useT } from "../../texts";
 import {
   Button,
   Checkbox,
@@ -15,7 +15,7 @@ import {
 } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
 import { applySavedLayout } from "../workspace/apply-saved-layout";
-import { readDockLayout } from "../workspace/live-layout";
+import { readLiveLayout } from "../workspace/live-layout";
 import { type SavedLayout, SavedLayoutsStore } from "../workspace/saved-layouts-store";
 import styles from "./SavedLayoutsDialog.module.css";
 
@@ -34,7 +34,7 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
   const count = SavedLayoutsStore((state) => state.layouts.length);
 
   const save = () => {
-    const dockModel = readDockLayout();
+    const dockModel = readLiveLayout("dock");
     if (!name.trim()) return setError("layouts.errName");
     if (!dockModel) return setError("layouts.errSnapshot");
     const { groupSymbols, groupTimeframes, panelGroups } = SymbolGroupStore.getState();
@@ -171,12 +171,10 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
           autoFocus
           value={draft}
           onChange={setDraft}
+          data-takes-escape
           onKeyDown={(event) => {
             if (event.key === "Enter") finish();
-            if (event.key !== "Escape") return;
-            // Only the field goes back, the dialog stays.
-            event.stopPropagation();
-            setDraft(null);
+            if (event.key === "Escape") setDraft(null);
           }}
         />
         <Button onClick={finish}>OK</Button>
@@ -191,7 +189,7 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
       <div className={styles.name}>
         {layout.name}
         <div className={styles.note}>
-          {new Date(layout.createdAt).toLocaleDateString()}
+          {new Date(layout.createdAt).toLocaleDateString(currentLanguage())}
           {layout.includesSymbols && ` · ${t("layouts.withSymbols")}`}
         </div>
       </div>

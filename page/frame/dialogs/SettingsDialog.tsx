@@ -4,6 +4,7 @@ import { type PositionLabelFields, SettingsStore } from "../../state/settings-st
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, useT } from "../../texts";
 import { Button, Checkbox, ColorField, FormRow, MovableDialog, RadioGroup, Section, Segmented, Select } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
+import styles from "./SettingsDialog.module.css";
 import { ThemeEditor } from "./ThemeEditor";
 
 const FORMATIONS_COLOUR = "#22d3ee";
@@ -20,6 +21,7 @@ export function SettingsDialog({ open, onClose }: ShellDialogProps) {
       closeLabel={t("settings.close")}
       size="large"
       dismiss="button"
+      className={styles.settings}
       footer={<Button onClick={onClose}>{t("settings.close")}</Button>}
     >
       <General />
@@ -169,6 +171,18 @@ function Chart() {
           />
         ))}
       </FormRow>
+      <Checkbox
+        label={t("settings.newsKleine")}
+        hint={t("settings.newsKleineHint")}
+        checked={settings.newsAuchKleine}
+        onChange={settings.setNewsAuchKleine}
+      />
+      <Checkbox
+        label={t("settings.watermark")}
+        hint={t("settings.watermarkHint")}
+        checked={settings.watermarkVisible}
+        onChange={settings.setWatermarkVisible}
+      />
       <FormRow label={t("settings.magnetSnap")} hint={t("settings.magnetSnapHint")}>
         <Segmented
           label={t("settings.magnetSnap")}
@@ -192,18 +206,6 @@ function Chart() {
           {t("settings.formationsFarbeReset")}
         </Button>
       </FormRow>
-      <Checkbox
-        label={t("settings.newsKleine")}
-        hint={t("settings.newsKleineHint")}
-        checked={settings.newsAuchKleine}
-        onChange={settings.setNewsAuchKleine}
-      />
-      <Checkbox
-        label={t("settings.watermark")}
-        hint={t("settings.watermarkHint")}
-        checked={settings.watermarkVisible}
-        onChange={settings.setWatermarkVisible}
-      />
     </Section>
   );
 }

@@ -1,22 +1,16 @@
-import {
-  type DockviewApi,
-  DockviewReact,
-  type DockviewReadyEvent,
-  type IDockviewPanelProps,
-  type SerializedDockview,
-} from "dockview-react";
+import { type DockviewApi, DockviewReact, type DockviewReadyEvent, type IDockviewPanelProps } from "dockview-react";
 import "dockview-react/dist/styles/dockview.css";
 import { type FunctionComponent, useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import { isRecord } from "../../state/create-store";
 import { LAYOUT_PRESETS } from "../../state/layout-presets";
 import { scheduleLayoutAutosave } from "../../state/sync/layout-autosave";
 import { useEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace-store";
-import { isPanelId, PANEL_IDS } from "../panel-ids";
+import { isPanelId } from "../panel-ids";
 import styles from "./DockWorkspace.module.css";
-import { addNewDockPanel, buildPreset, loadDockModel, openDockPanel } from "./dock-layout";
-import { publishLayout, undoReplacement } from "./live-layout";
+import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";
+import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
-import { panelsFromDockModel } from "./panel-records";
 
 const THEME = {
   name: "kestrova",
@@ -32,14 +26,8 @@ function DockPanel({ api, params }: IDockviewPanelProps) {
   );
 }
 
-/** The kit looks its contents up by name and fails on a strange one, so names from a newer layout are added when read. */
-const COMPONENTS: Record<string, FunctionComponent<IDockviewPanelProps>> = Object.fromEntries(
-  PANEL_IDS.map((id) => [id, DockPanel]),
-);
-
-function admitContentsOf(model: unknown): void {
-  for (const { component } of panelsFromDockModel(model) ?? []) COMPONENTS[component] = DockPanel;
-}
+/** The kit fails on a content that it finds no component for, such as that of a newer version's layout. */
+const COMPONENTS: Record<string, FunctionComponent<IDockviewPanelProps>> = new Proxy({}, { get: () => DockPanel });
 
 /** Panels in tabbed groups beside and below each other. */
 export function DockWorkspace() {
@@ -50,10 +38,9 @@ export function DockWorkspace() {
 
   const onReady = ({ api }: DockviewReadyEvent) => {
     dock.current = api;
-    const read = () => api.toJSON();
     restore(api);
-    const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", read));
-    const unpublish = publishLayout({ mode: "dock", read });
+    const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
+    const unpublish = publishLayout({ mode: "dock", read: () => api.toJSON() });
     withdraw.current = () => {
       unpublish();
       changes.dispose();
@@ -76,12 +63,9 @@ export function DockWorkspace() {
     if (LAYOUT_PRESETS.has(name)) WorkspaceStore.getState().applyDefaultLayout(name);
   });
   useEvent("brantel:load-layout", (detail) => {
-    const api = dock.current;
-    if (!api || !detail?.dockModel) return;
-    const former = api.toJSON();
-    if (load(api, detail.dockModel)) return;
     // A damaged layout must not cost the user the one on the screen.
-    load(api, former);
+    if (dock.current && isRecord(detail?.dockModel) && dockPanelCount(detail.dockModel))
+      loadDockModel(dock.current, detail.dockModel);
   });
   useEvent("brantel:open-panel", ({ id }) => dock.current && isPanelId(id) && openDockPanel(dock.current, id));
   useEvent("brantel:new-chart", () => dock.current && addNewDockPanel(dock.current, "chart"));
@@ -102,19 +86,14 @@ export function DockWorkspace() {
 
 function restore(api: DockviewApi): void {
   const { dockModel, layoutName } = WorkspaceStore.getState().currentConfig;
-  if (dockModel && load(api, dockModel)) return;
-  if (dockModel && undoReplacement()) return;
-  buildPreset(api, layoutName);
-}
-
-function load(api: DockviewApi, model: unknown): boolean {
   try {
-    admitContentsOf(model);
-    loadDockModel(api, model as SerializedDockview);
-    return true;
+    if (dockModel) {
+      loadDockModel(api, dockModel);
+      return;
+    }
   } catch (error) {
-    console.error("[workspace] fromJSON failed:", error);
+    console.error("[workspace] autosave restore failed — building default:", error);
     api.clear();
-    return false;
   }
+  buildPreset(api, layoutName);
 }

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { SymbolGroupStore } from "../../state/symbol-groups-store";
 import { scheduleLayoutAutosave } from "../../state/sync/layout-autosave";
 import { useEvent } from "../../state/window-events";
@@ -18,7 +18,7 @@ import {
   removePanel,
   repairFloatModel,
 } from "./float-layout";
-import { publishLayout } from "./live-layout";
+import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
 import { NEW_PANELS, type NewPanelKind, panelsFromDockModel } from "./panel-records";
 
@@ -26,7 +26,6 @@ import { NEW_PANELS, type NewPanelKind, panelsFromDockModel } from "./panel-reco
 export function FloatWorkspace() {
   const [model, setModel] = useState(firstModel);
   const latest = useRef(model);
-  const read = useCallback(() => latest.current, []);
   const show = useCallback((next: FloatModel) => {
     latest.current = next;
     setModel(next);
@@ -34,11 +33,13 @@ export function FloatWorkspace() {
   const change = useCallback(
     (next: FloatModel) => {
       show(next);
-      scheduleLayoutAutosave("float", read);
+      scheduleLayoutAutosave("float", () => readLiveLayout("float"));
     },
-    [show, read],
+    [show],
   );
-  useEffect(() => publishLayout({ mode: "float", read }), [read]);
+  // A layout effect ends before the next workspace publishes itself.
+  useLayoutEffect(() => publishLayout({ mode: "float", read: () => latest.current }), []);
+  useStoredModel(latest, show);
 
   const layoutName = WorkspaceStore((state) => state.currentConfig.layoutName);
   const resetCounter = WorkspaceStore((state) => state.resetCounter);
@@ -99,11 +100,25 @@ export function FloatWorkspace() {
 function firstModel(): FloatModel {
   const { currentConfig, setFloatModel } = WorkspaceStore.getState();
   const stored = repairFloatModel(currentConfig.floatModel);
-  if (stored) return stored;
-  const docked = panelsFromDockModel(currentConfig.dockModel);
+  if (stored?.panels.length) return stored;
+  // The dock is still on the screen when this view is built in its place.
+  const docked = panelsFromDockModel(readLiveLayout("dock") ?? currentConfig.dockModel);
   const model = docked ? floatLayoutFromPanels(docked) : floatLayoutFromPreset(currentConfig.layoutName);
   queueMicrotask(() => setFloatModel(model));
   return model;
+}
+
+/** The server's copy may come late: what others write into the store is shown, what came from here is known. */
+function useStoredModel(latest: RefObject<FloatModel>, show: (model: FloatModel) => void): void {
+  useEffect(
+    () =>
+      WorkspaceStore.subscribe(({ currentConfig: { floatModel } }, former) => {
+        if (floatModel === former.currentConfig.floatModel || floatModel === latest.current) return;
+        const given = repairFloatModel(floatModel);
+        if (given?.panels.length) show(given);
+      }),
+    [latest, show],
+  );
 }
 
 function useArea() {

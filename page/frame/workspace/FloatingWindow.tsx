@@ -55,6 +55,7 @@ export function FloatingWindow(props: Props) {
     };
     const release = () => {
       endDrag.current();
+      paint();
       if (rect) onCommit(rect);
     };
     grip.setPointerCapture(event.pointerId);
@@ -63,7 +64,8 @@ export function FloatingWindow(props: Props) {
     grip.addEventListener("pointercancel", release, listen);
   };
 
-  const start: Rect = { x: panel.x, y: panel.y, width: panel.width, height: panel.height };
+  // A layout from a larger screen must stay within reach, and comes back as it was there.
+  const start = clampRect(panel, area);
   return (
     <section
       ref={frame}

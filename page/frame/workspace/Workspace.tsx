@@ -1,10 +1,10 @@
 import { WorkspaceStore } from "../../state/workspace-store";
 import { DockWorkspace } from "./DockWorkspace";
 import { FloatWorkspace } from "./FloatWorkspace";
-import { ReplacementStore } from "./live-layout";
+import { WorkspaceGeneration } from "./live-layout";
 
 export function Workspace() {
   const mode = WorkspaceStore((state) => state.currentConfig.panelMode);
-  const generation = ReplacementStore((state) => state.generation);
+  const generation = WorkspaceGeneration((state) => state.generation);
   return mode === "float" ? <FloatWorkspace key={generation} /> : <DockWorkspace key={generation} />;
 }

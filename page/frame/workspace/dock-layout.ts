@@ -1,12 +1,27 @@
-import type { DockviewApi, SerializedDockview } from "dockview-react";
+import { createDockview, type DockviewApi, type SerializedDockview } from "dockview-react";
 import { LAYOUT_PRESETS, type LayoutBuildStep } from "../../state/layout-presets";
 import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import type { LinkGroup } from "../../state/types";
 import { legacyTitleReplacement, NEW_PANELS, type NewPanelKind, nextPanelNumber, panelTitle } from "./panel-records";
 
+/** How many panels a layout would show, found out away from the screen; null for a damaged one. */
+export function dockPanelCount(model: object): number | null {
+  const createComponent = () => ({ element: document.createElement("div"), init: () => {} });
+  const trial = createDockview(document.createElement("div"), { createComponent });
+  try {
+    trial.fromJSON(model as SerializedDockview);
+    return trial.totalPanels;
+  } catch (error) {
+    console.error("[workspace] fromJSON failed:", error);
+    return null;
+  } finally {
+    trial.dispose();
+  }
+}
+
 /** Fails on a damaged model. */
-export function loadDockModel(api: DockviewApi, model: SerializedDockview): void {
-  api.clear();
-  api.fromJSON(model);
+export function loadDockModel(api: DockviewApi, model: object): void {
+  api.fromJSON(model as SerializedDockview);
   if (api.totalPanels === 0) throw new Error("no panel in the layout");
   const { registerPanel } = SymbolGroupStore.getState();
   for (const panel of api.panels) {
@@ -19,25 +34,47 @@ export function loadDockModel(api: DockviewApi, model: SerializedDockview): void
 export function buildPreset(api: DockviewApi, layoutName: string): void {
   const preset = LAYOUT_PRESETS.get(layoutName) ?? LAYOUT_PRESETS.get("beginner");
   if (!preset) return;
-  const { setPanelGroup, registerPanel } = SymbolGroupStore.getState();
   for (const step of preset.buildSteps) {
     try {
       addStep(api, step);
-      const group = preset.panelGroups?.[step.id];
-      if (group) setPanelGroup(step.id, group);
-      registerPanel(step.id);
+      joinGroup(step, preset.panelGroups?.[step.id]);
     } catch (error) {
       console.error(`[workspace] failed to add panel '${step.id}':`, error);
     }
   }
+  // Each panel took its room from the one before it. In a small window none may leave too little to the others.
+  for (const { id, initialWidth } of preset.buildSteps)
+    if (initialWidth) api.getPanel(id)?.api.setSize({ width: Math.min(initialWidth, api.width * MAX_SHARE) });
   api.getPanel("chart-main")?.api.setActive();
+}
+
+const MAX_SHARE = 0.35;
+
+function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined): void {
+  const { setPanelGroup, registerPanel, groupTimeframes, setPanelTimeframe } = SymbolGroupStore.getState();
+  if (group && group !== "none") {
+    setPanelGroup(id, group);
+    // Two charts of one group would otherwise show the same bars.
+    const timeframe = params?.timeframe;
+    if (typeof timeframe === "string" && timeframe !== groupTimeframes[group]) setPanelTimeframe(id, timeframe);
+  }
+  registerPanel(id);
 }
 
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
   const size = { ...(initialWidth ? { initialWidth } : {}), ...(initialHeight ? { initialHeight } : {}) };
   const place = position && { referencePanel: position.referenceId, direction: position.direction };
-  api.addPanel({ id, component, title, ...(params ? { params } : {}), ...size, ...(place ? { position: place } : {}) });
+  api.addPanel({
+    id,
+    component,
+    title,
+    ...(params ? { params } : {}),
+    ...size,
+    ...(place ? { position: place } : {}),
+    // Of several tabs the first one is in front.
+    inactive: position?.direction === "within",
+  });
 }
 
 /** Brings the panel of that kind to the front, or opens it. */
@@ -70,6 +107,6 @@ export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
     SymbolGroupStore.getState().registerPanel(id, group);
     panel.api.setActive();
   } catch (error) {
-    console.error(`[workspace] failed to add ${kind} panel:`, error);
+    console.error(`[workspace] failed to add ${kind === "chart" ? "new chart" : `${kind} panel`}:`, error);
   }
 }

@@ -1,14 +1,8 @@
+import { isRecord } from "../../state/create-store";
 import { LAYOUT_PRESETS, type LayoutBuildStep } from "../../state/layout-presets";
 import { isPanelId } from "../panel-ids";
 import { PANELS } from "../panels";
-import {
-  isRecord,
-  NEW_PANELS,
-  type NewPanelKind,
-  nextPanelNumber,
-  type PanelRecord,
-  panelTitle,
-} from "./panel-records";
+import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord, panelTitle } from "./panel-records";
 
 export interface Rect {
   x: number;
@@ -158,7 +152,7 @@ function addPanel(model: FloatModel, panel: PanelRecord, place: Rect): FloatMode
   return { panels: [...model.panels, added], nextZ: model.nextZ + 1 };
 }
 
-/** What a stored or imported model still says when its damaged windows are left out; null when nothing is left. */
+/** What a stored or imported model still says without its damaged windows; null when all were damaged. */
 export function repairFloatModel(value: unknown): FloatModel | null {
   if (!isRecord(value) || !Array.isArray(value.panels)) return null;
   const seen = new Set<string>();
@@ -179,8 +173,8 @@ export function repairFloatModel(value: unknown): FloatModel | null {
       },
     ];
   });
-  if (panels.length === 0) return null;
-  const highest = Math.max(...panels.map((panel) => panel.z));
+  if (panels.length === 0 && value.panels.length > 0) return null;
+  const highest = Math.max(0, ...panels.map((panel) => panel.z));
   const nextZ = typeof value.nextZ === "number" && value.nextZ > highest ? value.nextZ : highest + 1;
   return { panels, nextZ };
 }

@@ -1,11 +1,11 @@
 import { createStore } from "../../state/create-store";
-import type { WorkspaceConfig } from "../../state/layout-presets";
+import type { PanelMode } from "../../state/layout-presets";
 import { WorkspaceStore } from "../../state/workspace-store";
 
 interface LiveLayout {
-  mode: "dock" | "float";
-  /** The arrangement on the screen; nothing when it can't be read. */
-  read(): object | null;
+  mode: PanelMode;
+  /** The arrangement on the screen. */
+  read(): object;
 }
 
 let live: LiveLayout | null = null;
@@ -20,43 +20,34 @@ export function publishLayout(layout: LiveLayout): () => void {
   };
 }
 
+/** Nothing while another kind of workspace is shown, or when its arrangement can't be read. */
+export function readLiveLayout(mode: PanelMode): object | null {
+  try {
+    return live?.mode === mode ? live.read() : null;
+  } catch {
+    return null;
+  }
+}
+
 /** The stored models lag behind the screen by some seconds: whoever saves or exports them calls this first. */
 export function storeLiveLayout(): void {
-  const model = live?.read();
-  if (!live || !model) return;
   const { setDockModel, setFloatModel } = WorkspaceStore.getState();
-  (live.mode === "dock" ? setDockModel : setFloatModel)(model);
+  const dock = readLiveLayout("dock");
+  const float = readLiveLayout("float");
+  if (dock) setDockModel(dock);
+  if (float) setFloatModel(float);
 }
 
-export const readDockLayout = (): object | null => (live?.mode === "dock" ? live.read() : null);
+// The program may end at any time, and no workspace is taken off the page for it.
+window.addEventListener("pagehide", storeLiveLayout);
 
-interface Replacement {
-  /** A new number mounts the workspace afresh from the store. */
-  generation: number;
-  /** What was on the screen before, for a replacement that can't be shown. */
-  former: { name: string; config: WorkspaceConfig } | null;
-}
-
-export const ReplacementStore = createStore<Replacement>(() => ({ generation: 0, former: null }));
+/** A new number mounts the workspace afresh from the store. */
+export const WorkspaceGeneration = createStore(() => ({ generation: 0 }));
 
 /** Shows another workspace, arrangement and all, at once. */
 export function replaceWorkspace(name: string, config: unknown): void {
-  storeLiveLayout();
-  const { currentName, currentConfig, setCurrent } = WorkspaceStore.getState();
-  show({ name: currentName, config: currentConfig }, () => setCurrent(name, config));
-}
-
-/** Brings back what the last replacement took away; false when there is nothing to bring back. */
-export function undoReplacement(): boolean {
-  const { former } = ReplacementStore.getState();
-  if (!former) return false;
-  show(null, () => WorkspaceStore.getState().setCurrent(former.name, former.config));
-  return true;
-}
-
-function show(former: Replacement["former"], change: () => void): void {
   // What is on the screen now must not be stored over what comes.
   live = null;
-  change();
-  ReplacementStore.setState(({ generation }) => ({ generation: generation + 1, former }));
+  WorkspaceStore.getState().setCurrent(name, config);
+  WorkspaceGeneration.setState(({ generation }) => ({ generation: generation + 1 }));
 }

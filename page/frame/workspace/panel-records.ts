@@ -1,3 +1,4 @@
+import { isRecord } from "../../state/create-store";
 import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS } from "../panels";
 
@@ -15,9 +16,6 @@ export function panelTitle(component: string): string {
 }
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** The panels of a serialised dock layout, null when it has none. */
 export function panelsFromDockModel(model: unknown): PanelRecord[] | null {

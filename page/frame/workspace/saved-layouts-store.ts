@@ -1,6 +1,5 @@
-import { createPersistedStore } from "../../state/create-store";
+import { createPersistedStore, isRecord } from "../../state/create-store";
 import type { LinkGroup } from "../../state/types";
-import { isRecord } from "./panel-records";
 
 export interface SymbolSnapshot {
   groupSymbols: Partial<Record<LinkGroup, string>>;
@@ -34,7 +33,7 @@ export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
     key: "brantel-saved-layouts-v1",
     merge: (stored, initial) => {
       const layouts = isRecord(stored) && Array.isArray(stored.layouts) ? stored.layouts : [];
-      return { ...initial, layouts: layouts.filter((entry) => isRecord(entry) && typeof entry.id === "string") };
+      return { ...initial, layouts: layouts.filter(isSavedLayout) };
     },
   },
   (set, get) => ({
@@ -52,3 +51,6 @@ export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
     get: (id) => get().layouts.find((layout) => layout.id === id),
   }),
 );
+
+const isSavedLayout = (entry: unknown): entry is SavedLayout =>
+  isRecord(entry) && typeof entry.id === "string" && typeof entry.name === "string";

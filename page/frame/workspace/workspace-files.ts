@@ -1,7 +1,9 @@
-import type { WorkspaceConfig } from "../../state/layout-presets";
+import { isRecord } from "../../state/create-store";
+import { normalizeWorkspaceConfig, type WorkspaceConfig } from "../../state/layout-presets";
 import { WorkspaceStore } from "../../state/workspace-store";
+import { dockPanelCount } from "./dock-layout";
+import { repairFloatModel } from "./float-layout";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
-import { isRecord } from "./panel-records";
 
 const WORKSPACE_FILE_SCHEMA = "brantel-workspace";
 
@@ -21,8 +23,15 @@ export function exportWorkspace(): void {
 
 export async function importWorkspace(): Promise<void> {
   const file = await importWorkspaceFile();
-  if (!file) return;
+  if (!file || isDamaged(normalizeWorkspaceConfig(file.config))) return;
   replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
+}
+
+/** Such a file must not take the place of the layout on the screen. */
+function isDamaged({ dockModel, floatModel }: WorkspaceConfig): boolean {
+  return Boolean(
+    (dockModel && dockPanelCount(dockModel) === null) || (floatModel && repairFloatModel(floatModel) === null),
+  );
 }
 
 /** Names with two leading underscores belong to the server copies of drawings, favourites and settings. */

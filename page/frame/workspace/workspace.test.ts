@@ -56,6 +56,7 @@ test("of a damaged model the sound windows remain", () => {
     { ...sound, id: "b", x: "1" },
   ];
   expect(repairFloatModel({ panels: [...damaged, sound, sound], nextZ: 3 })).toEqual({ panels: [sound], nextZ: 8 });
+  expect(repairFloatModel({ panels: [], nextZ: 3 })).toEqual({ panels: [], nextZ: 3 });
   for (const value of [null, 5, {}, { panels: {} }, { panels: damaged }]) expect(repairFloatModel(value)).toBeNull();
 });
 

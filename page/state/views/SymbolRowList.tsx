@@ -1,6 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { ChevronRight, Star } from "lucide-react";
-import { useLayoutEffect, useMemo, useRef } from "react";
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useT } from "../../texts";
 import { Button, classes, IconButton } from "../../ui";
 import { FavoritesStore } from "../favorites-store";
@@ -19,10 +19,12 @@ export interface SymbolRowListProps {
 /** Thousands of lines, of which only the visible ones exist. */
 export function SymbolRowList({ rows, listId, onToggle, onOpen }: SymbolRowListProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  // Asked once: for each of thousands of lines it would delay every key that is typed.
+  const [height] = useState(rowHeight);
   const lines = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
-    estimateSize: rowHeight,
+    estimateSize: () => height,
     getItemKey: (index) => rows[index]?.key ?? index,
     overscan: 8,
   });

@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { chartColours } from "../state/theme-colors";
+import { DARK_THEME } from "../state/theme-palettes";
+import { t } from "../texts";
+import { effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
+import { toHeikinAshi, updateHeikinAshi } from "./heikin-ashi";
+import { decimalsNeeded, parsePositivePrice, positiveOrNull, priceFormatFor } from "./price-texts";
+import { cryptoSourceLabel, referenceMarketName, sourceLegendLabel } from "./source-labels";
+
+test("Heikin-Ashi bars open in the middle of the one before; a running bar keeps its open", () => {
+  const state = { current: null };
+  const bars = [
+    { time: 1, open: 10, high: 14, low: 8, close: 12 },
+    { time: 2, open: 12, high: 20, low: 12, close: 20 },
+  ];
+  expect(toHeikinAshi(bars, state)).toEqual([
+    { time: 1, open: 11, high: 14, low: 8, close: 11 },
+    { time: 2, open: 11, high: 20, low: 11, close: 16 },
+  ]);
+  const moved = updateHeikinAshi({ time: 2, open: 12, high: 24, low: 12, close: 24 }, state);
+  expect(moved).toEqual({ time: 2, open: 11, high: 24, low: 11, close: 18 });
+  expect(updateHeikinAshi({ time: 3, open: 24, high: 24, low: 24, close: 24 }, state).open).toBe(14.5);
+});
+
+test.each([
+  [[1.1, 1.25, 0], 0, 2],
+  [[1.12345], 2, 5],
+  [[0.1 + 0.2], 0, 8],
+  [[3, Number.NaN], 2, 2],
+])("%j with at least %i decimals needs %i", (values, least, needed) => {
+  expect(decimalsNeeded(values, least)).toBe(needed);
+});
+
+test("a price format never leaves what the chart can show", () => {
+  expect([5, 12, -1, 2.4].map((precision) => priceFormatFor(precision).minMove)).toEqual([0.00001, 1e-8, 1, 0.01]);
+});
+
+test("typed and sent prices", () => {
+  expect(["  ", "0", "1.25", "abc", "-1", null].map(parsePositivePrice)).toEqual([null, null, 1.25, null, null, null]);
+  expect(["5", -1, 0.5, Number.POSITIVE_INFINITY].map(positiveOrNull)).toEqual([null, null, 0.5, null]);
+});
+
+test("colours", () => {
+  expect(hexToRgba("#abc", 0.5)).toBe("rgba(170, 187, 204, 0.5)");
+  expect(hexToRgba(" #5c20e9 ", 2)).toBe("rgba(92, 32, 233, 1)");
+  expect(hexToRgba("red", 0.5)).toBe("red");
+  const theme = chartColours("dark", DARK_THEME);
+  const design = fullDesign({ bull: "#00ff00", bear: "12px", crosshairWidth: 7 }, theme, true);
+  expect(design).toMatchObject({ bullWick: "#00ff00", bear: theme.bear, crosshairWidth: 1, showGrid: true });
+});
+
+test("the modifier key turns the magnet round", () => {
+  const modes = ["aus", "schwach", "stark"] as const;
+  expect(modes.map((mode) => effectiveMagnetMode(mode, true))).toEqual(["stark", "aus", "aus"]);
+});
+
+test("the first look leaves room behind the last bar", () => {
+  expect(initialVisibleRange(500, 780)).toEqual({ from: 359, to: 559 });
+  expect(initialVisibleRange(20, 780)).toEqual({ from: -0.5, to: 79 });
+  expect(initialVisibleRange(500, 49)).toBeNull();
+  expect(initialVisibleRange(1, 780)).toBeNull();
+});
+
+test("where the prices come from", () => {
+  const labels = ["broker", "merged", "oanda", null].map((kind) => sourceLegendLabel(kind, "Brokerhaus", "mt5", t));
+  expect(labels).toEqual([
+    "Brokerhaus (MT5)",
+    "Brokerhaus (MT5) · gemischt",
+    "Brokerhaus (MT5) · Marktkurs (OANDA)",
+    "Brokerhaus (MT5)",
+  ]);
+  expect(["bitget", "server", "broker"].map((kind) => cryptoSourceLabel(kind, "Bitget", t))).toEqual([
+    "Bitget",
+    "Marktkurs (Server-Cache)",
+    "…",
+  ]);
+  expect(["BTCUSD", "XAUUSD", "US500", "btcusd"].map(referenceMarketName)).toEqual([
+    "Binance",
+    "OANDA",
+    "OANDA",
+    "Demo",
+  ]);
+});

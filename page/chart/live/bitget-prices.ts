@@ -1,0 +1,48 @@
+import type { BitgetMarket } from "../../feeds/market-types";
+import { type BitgetPriceTick, BitgetTickerStream } from "../../feeds/streams/bitget-ticker";
+import { applyTickToBar } from "./apply-tick-to-bar";
+import type { LiveBars } from "./live-bars";
+
+const SILENCE_MS = 20_000;
+
+export interface BitgetPrices {
+  symbol: string;
+  marketType: BitgetMarket;
+  timeframe: string;
+  /** The panel still shows what this run was started for. */
+  isCurrent(): boolean;
+  setLastTickMs(ms: number): void;
+  /** Asks the exchange for its own candles soon. */
+  requestRecovery(): void;
+}
+
+/** Moves the newest bar with the exchange's public prices, until the answer is called. */
+export function followBitgetPrices(source: BitgetPrices, live: LiveBars): () => void {
+  const { symbol, marketType, timeframe } = source;
+  let previousMs = 0;
+  source.setLastTickMs(0);
+
+  const onPrice = (tick: BitgetPriceTick) => {
+    const newest = live.newest();
+    if (!newest || tick.marketType !== marketType || !source.isCurrent()) return;
+    const applied = applyTickToBar(newest, tick, timeframe, previousMs);
+    if (!applied) return;
+    const { bar, isNew, tickMs } = applied;
+    const afterSilence = tickMs - previousMs > SILENCE_MS;
+    previousMs = tickMs;
+    source.setLastTickMs(tickMs);
+    // What was traded meanwhile is missing in our own candle.
+    if (isNew || afterSilence) source.requestRecovery();
+    live.markAlive();
+    if (isNew) live.append(bar);
+    else live.replaceNewest(bar);
+  };
+
+  const stream = new BitgetTickerStream(symbol, marketType);
+  stream.onPrice(onPrice).onClose(() => live.closed());
+  stream.connect();
+  return () => {
+    stream.disconnect();
+    live.stop();
+  };
+}

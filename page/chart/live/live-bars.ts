@@ -1,0 +1,122 @@
+import type { RefObject } from "react";
+import { MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
+import type { Candle } from "../../state/types";
+import type { ChartIndicators, StreamStatus } from "../contract";
+import type { PriceChart } from "../panel/price-chart";
+
+const INDICATORS_EVERY_MS = 200;
+const USER_PAUSE_MS = 8000;
+/** How far, in bars, the view may have moved from the newest ones and still follows them. */
+const FOLLOW_WINDOW = 3;
+
+/** What live prices need of their panel; read anew each time. */
+export interface LivePanel {
+  bars(): Candle[];
+  chart(): PriceChart | null;
+  indicators(): ChartIndicators | null;
+  /** Empty bars that the user keeps to the right of the last one. */
+  marginBars(): number;
+  autoScroll(): boolean;
+  /** When the user last touched the chart, in ms. */
+  lastInputMs(): number;
+  /** See `PanelRefs`. */
+  meansSinceRef: RefObject<number>;
+  setStatus(status: StreamStatus): void;
+  /** Raises the counter of the bars. */
+  barsChanged(): void;
+}
+
+/** Brings live prices into the panel's bars at once, and onto the chart at most once per frame. */
+export class LiveBars {
+  /** When the last price came, in ms. */
+  lastPriceMs = 0;
+  private _frame = 0;
+  private _lastIndicatorsMs = 0;
+
+  constructor(private readonly _panel: LivePanel) {}
+
+  start(): void {
+    this.markAlive();
+    this._panel.setStatus("live");
+  }
+
+  closed(): void {
+    this._panel.setStatus("dead");
+  }
+
+  markAlive(): void {
+    this.lastPriceMs = Date.now();
+  }
+
+  newest(): Candle | undefined {
+    const bars = this._panel.bars();
+    return bars[bars.length - 1];
+  }
+
+  /** From this bar on, prices are means of bid and ask. */
+  holdsMeansFrom(time: number): void {
+    const { meansSinceRef } = this._panel;
+    if (time < meansSinceRef.current) meansSinceRef.current = time;
+  }
+
+  append(bar: Candle): void {
+    const bars = this._panel.bars();
+    bars.push(bar);
+    if (bars.length > MAX_CHART_BARS) bars.splice(0, bars.length - MAX_CHART_BARS);
+    this.changed();
+  }
+
+  replaceNewest(bar: Candle): void {
+    const bars = this._panel.bars();
+    bars[bars.length - 1] = bar;
+    this.changed();
+  }
+
+  /** The newest bar was changed in place. */
+  changed(): void {
+    if (this._frame === 0) this._frame = requestAnimationFrame(this._draw);
+  }
+
+  stop(): void {
+    cancelAnimationFrame(this._frame);
+    this._frame = 0;
+  }
+
+  private readonly _draw = (): void => {
+    this._frame = 0;
+    const bars = this._panel.bars();
+    const chart = this._panel.chart();
+    if (!chart || bars.length === 0) return;
+    try {
+      const added = chart.writeNewest(bars);
+      if (added > 0) {
+        this._follow(chart, added);
+        this._panel.barsChanged();
+      }
+      this._updateIndicators(bars);
+    } catch {
+      // The next price writes again.
+    }
+  };
+
+  private _updateIndicators(bars: readonly Candle[]): void {
+    const now = performance.now();
+    if (now - this._lastIndicatorsMs < INDICATORS_EVERY_MS) return;
+    this._lastIndicatorsMs = now;
+    this._panel.indicators()?.updateLast(bars);
+  }
+
+  /** Who looks at the newest bars goes on seeing them; who looks back is left in peace. */
+  private _follow(chart: PriceChart, added: number): void {
+    const range = chart.visibleLogicalRange();
+    if (!range) return;
+    if (!this._panel.autoScroll()) {
+      if (Date.now() - this._panel.lastInputMs() < USER_PAUSE_MS) return;
+      const count = chart.lastPosition() + 1;
+      const isNear =
+        range.to >= count - FOLLOW_WINDOW && range.to <= count - 1 + this._panel.marginBars() + FOLLOW_WINDOW;
+      if (!isNear) return;
+    }
+    chart.setVisibleLogicalRange({ from: range.from + added, to: range.to + added });
+  }
+}

@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { Tick } from "../../../src/page-api/types";
+import { installHost, later, pushChannel } from "../../state/test-host";
+import type { Candle } from "../../state/types";
+import type { PriceChart } from "../panel/price-chart";
+import { applyTickToBar } from "./apply-tick-to-bar";
+import { followBrokerPrices } from "./broker-prices";
+import { detectFeedHourOffset } from "./feed-clock";
+import { LiveBars } from "./live-bars";
+
+const at = (text: string) => Date.parse(`${text}Z`) / 1000;
+const clockOf = (seconds: number) => new Date(seconds * 1000).toISOString().slice(0, 16);
+const bar = (time: number, price = 1): Candle => ({ time, open: price, high: price, low: price, close: price });
+
+/** A panel with one bar, whose account answers its M1 bars as `m1` says. */
+function chartOf(timeframe: string, newest: string, m1: () => Promise<number[][]>) {
+  const ticks = pushChannel<Tick>();
+  const history = vi.fn(async () => ({ ok: true as const, result: { bars: await m1() } }));
+  installHost({ bridge: { onTick: ticks.on, history, subscribeTicks: async () => ({ ok: true, result: {} }) } });
+  const bars = [bar(at(newest))];
+  const chart = {
+    writeNewest: vi.fn((list: readonly Candle[]) => list.length),
+    visibleLogicalRange: () => null,
+  };
+  const panel = {
+    bars: () => bars,
+    chart: () => chart as unknown as PriceChart,
+    indicators: () => null,
+    marginBars: () => 0,
+    autoScroll: () => false,
+    lastInputMs: () => 0,
+    meansSinceRef: { current: Number.POSITIVE_INFINITY },
+    setStatus: () => {},
+    barsChanged: () => {},
+  };
+  const live = new LiveBars(panel);
+  const stop = followBrokerPrices({ connectionId: "c", symbol: "S", timeframe, panelId: "p" }, live);
+  const price = async (when: string, value = 2, tick: Partial<Tick> = {}) => {
+    vi.setSystemTime(`${when}Z`);
+    ticks.send({ connection_id: "c", symbol: "S", bid: value - 0.5, ask: value + 0.5, time: null, ...tick });
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  return { bars, times: () => bars.map(({ time }) => clockOf(time)), price, stop, chart, history };
+}
+
+/** The newest M1 bar of an account whose clock runs so many hours ahead, while its market is open. */
+const runningM1 = (hoursAhead: number) => async () => [
+  [Math.floor(Date.now() / 60_000) * 60 + hoursAhead * 3600, 1, 1, 1, 1, 1],
+];
+const noHistory = async () => [];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+describe("prices of a MetaTrader account", () => {
+  // 2026-03-06 is a Friday.
+  test.each<[string, string, () => Promise<number[][]>, string, string[], string[]]>([
+    [
+      "skips quarters without prices",
+      "M15",
+      runningM1(0),
+      "2026-03-04T10:00",
+      ["2026-03-04T10:07", "2026-03-04T10:31"],
+      ["2026-03-04T10:30"],
+    ],
+    [
+      "does so by the local clock alone too",
+      "M15",
+      noHistory,
+      "2026-03-04T10:00",
+      ["2026-03-04T10:07", "2026-03-04T10:31"],
+      ["2026-03-04T10:30"],
+    ],
+    [
+      "begins an hour of its own after the weekend",
+      "H1",
+      runningM1(0),
+      "2026-03-06T21:00",
+      ["2026-03-08T22:05", "2026-03-08T22:50", "2026-03-08T23:00"],
+      ["2026-03-08T22:00", "2026-03-08T23:00"],
+    ],
+    [
+      "does so in the account's time",
+      "H1",
+      runningM1(2),
+      "2026-03-06T23:00",
+      ["2026-03-08T22:05", "2026-03-08T23:01"],
+      ["2026-03-09T00:00", "2026-03-09T01:00"],
+    ],
+    [
+      "begins a minute of its own on a quiet symbol",
+      "M1",
+      runningM1(3),
+      "2026-03-04T13:00",
+      ["2026-03-04T10:07", "2026-03-04T10:07", "2026-03-04T10:09"],
+      ["2026-03-04T13:07", "2026-03-04T13:09"],
+    ],
+    [
+      "goes on with the account's four hours",
+      "H4",
+      runningM1(2),
+      "2026-03-04T12:00",
+      ["2026-03-04T13:59", "2026-03-04T14:00"],
+      ["2026-03-04T16:00"],
+    ],
+    [
+      "never begins four hours of an unknown clock",
+      "H4",
+      noHistory,
+      "2026-03-04T12:00",
+      ["2026-03-04T13:59", "2026-03-04T19:00"],
+      [],
+    ],
+  ])("%s", async (_, timeframe, m1, newest, ticks, begun) => {
+    const { price, times, stop } = chartOf(timeframe, newest, m1);
+    for (const when of ticks) await price(when);
+    expect(times()).toEqual([newest, ...begun]);
+    stop();
+  });
+
+  test("no price touches a bar until the account's clock is known, and a failure ends the wait", async () => {
+    const answer = later<number[][]>();
+    const { price, bars, stop } = chartOf("H1", "2026-03-06T21:00", () => answer.promise);
+    await price("2026-03-08T22:05", 5);
+    await price("2026-03-08T22:05", 7);
+    expect(bars).toEqual([bar(at("2026-03-06T21:00"))]);
+    answer.settle([]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(bars).toMatchObject([{ high: 7, close: 7, open: 1 }]);
+    stop();
+  });
+
+  test("asks for an unknown clock again after a silence", async () => {
+    const m1 = vi.fn(runningM1(0)).mockImplementationOnce(noHistory);
+    const { price, times, stop } = chartOf("H4", "2026-03-06T20:00", m1);
+    await price("2026-03-08T22:05");
+    await price("2026-03-08T22:20");
+    expect(times()).toEqual(["2026-03-06T20:00", "2026-03-08T20:00"]);
+    stop();
+  });
+
+  test("many prices between two frames are one write; strange and broken ones are none", async () => {
+    const { price, bars, chart, stop } = chartOf("M15", "2026-03-04T10:00", runningM1(0));
+    await price("2026-03-04T10:01", 5, { connection_id: "other" });
+    await price("2026-03-04T10:01", 5, { symbol: "s" });
+    await price("2026-03-04T10:01", 5, { bid: 0 });
+    expect(bars[0]?.close).toBe(1);
+    for (const value of [5, 0.75, 3]) await price("2026-03-04T10:01", value);
+    vi.advanceTimersToNextFrame();
+    expect(chart.writeNewest).toHaveBeenCalledTimes(1);
+    expect(bars).toEqual([{ time: at("2026-03-04T10:00"), open: 1, high: 5, low: 0.75, close: 3 }]);
+    stop();
+    await price("2026-03-04T10:02", 9);
+    expect(bars[0]?.close).toBe(3);
+  });
+});
+
+test.each<[string, string, string, number | null]>([
+  ["the running minute", "2026-03-04T12:07", "2026-03-04T10:07", 7200],
+  ["the minute before", "2026-03-04T04:59", "2026-03-04T10:00", -18000],
+  ["a closed market", "2026-03-06T21:30", "2026-03-07T10:00", null],
+  ["a minute that is yet to come", "2026-03-04T10:08", "2026-03-04T10:07", null],
+])("an account's clock by %s", (_, newest, now, offset) => {
+  expect(detectFeedHourOffset([{ time: at(newest) }], 60, at(now) + 20)).toBe(offset);
+  expect(detectFeedHourOffset([{ time: at(newest) }], 3600, at(now))).toBeNull();
+});
+
+describe("an exchange's tick", () => {
+  const newest = { ...bar(at("2026-03-04T10:00"), 10), volume: 4 };
+  const tick = (when: string, last = 11) => ({ ts: `${when}Z`, last });
+
+  test("moves the running bar as a new record, or begins the next one", () => {
+    const moved = applyTickToBar(newest, tick("2026-03-04T10:00:59"), "M1");
+    expect(moved).toMatchObject({ isNew: false, bar: { ...newest, high: 11, close: 11 } });
+    expect(newest.close).toBe(10);
+    const begun = applyTickToBar(newest, tick("2026-03-04T10:01:00.001"), "M1");
+    expect(begun).toMatchObject({ isNew: true, bar: { time: newest.time + 60, open: 11, low: 11, volume: 0 } });
+    expect(applyTickToBar(null, tick("2026-03-04T10:01:07"), 10)?.bar.time).toBe(newest.time + 60);
+  });
+
+  test.each([
+    ["older than the bar", tick("2026-03-04T09:59:59"), "M1", 0],
+    ["older than the last", tick("2026-03-04T10:00:10"), "M1", at("2026-03-04T10:00:11") * 1000],
+    ["without a price", tick("2026-03-04T10:00:10", 0), "M1", 0],
+    ["without a time", { ts: "soon", last: 1 }, "M1", 0],
+    ["of no known timeframe", tick("2026-03-04T10:00:10"), "X9", 0],
+    ["for bars of another timeframe", tick("2026-03-04T12:00:10"), "H4", 0],
+  ])("%s changes nothing", (_, wrong, timeframe, previous) => {
+    expect(applyTickToBar(newest, wrong, timeframe, previous)).toBeNull();
+  });
+});

@@ -1,0 +1,21 @@
+import { useMemo } from "react";
+import { useEffectiveChartDesign } from "../../indicators/chart-design-store";
+import { SettingsStore } from "../../state/settings-store";
+import { chartColours } from "../../state/theme-colors";
+import { chartFontSize, fullDesign } from "../chart-look";
+import { useHaOverlay } from "../chart-prefs-store";
+import type { ChartStyle } from "./chart-style";
+
+export function useChartStyle(panelId: string): ChartStyle {
+  const theme = SettingsStore((state) => state.theme);
+  const custom = SettingsStore((state) => (state.theme === "custom" ? state.customTheme : null));
+  const density = SettingsStore((state) => state.density);
+  const watermark = SettingsStore((state) => state.watermarkVisible);
+  const design = useEffectiveChartDesign(panelId);
+  const { opacity: overlayOpacity } = useHaOverlay(panelId);
+  return useMemo(() => {
+    const colours = chartColours(theme, custom ?? SettingsStore.getState().customTheme);
+    const fontSize = chartFontSize(density);
+    return { design: fullDesign(design, colours, watermark), colours, fontSize, overlayOpacity };
+  }, [theme, custom, density, watermark, design, overlayOpacity]);
+}

@@ -1,0 +1,47 @@
+import { useEffect } from "react";
+import { ChartToolsStore } from "../../state/chart-tools-store";
+import { SettingsStore } from "../../state/settings-store";
+import { effectiveMagnetMode } from "../chart-look";
+import { holdScroll } from "../kit";
+import type { PanelRefs } from "./panel-refs";
+
+/** While the user draws, the chart stands still and shows no crosshair; else the magnet decides where that one goes. */
+export function useCrosshairMode({ priceChartRef }: PanelRefs, chartVersion: number): void {
+  const isDrawing = ChartToolsStore((state) => state.drawingTool !== "none");
+  const magnet = SettingsStore((state) => state.magnetModus);
+
+  useEffect(() => {
+    const chart = chartVersion > 0 ? priceChartRef.current : null;
+    if (!chart || !isDrawing) return;
+    return holdScroll(chart.kit);
+  }, [priceChartRef, chartVersion, isDrawing]);
+
+  useEffect(() => {
+    const chart = chartVersion > 0 ? priceChartRef.current : null;
+    if (!chart) return;
+    if (isDrawing) {
+      chart.setCrosshair("hidden");
+      return;
+    }
+    let held = false;
+    const apply = () => chart.setCrosshair(effectiveMagnetMode(magnet, held) === "stark" ? "magnet" : "free");
+    const hold = (now: boolean) => {
+      if (now === held) return;
+      held = now;
+      apply();
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key === "Control" || event.key === "Meta") hold(event.type === "keydown");
+    };
+    const onBlur = () => hold(false);
+    apply();
+    window.addEventListener("keydown", onKey);
+    window.addEventListener("keyup", onKey);
+    window.addEventListener("blur", onBlur);
+    return () => {
+      window.removeEventListener("keydown", onKey);
+      window.removeEventListener("keyup", onKey);
+      window.removeEventListener("blur", onBlur);
+    };
+  }, [priceChartRef, chartVersion, isDrawing, magnet]);
+}

@@ -1,0 +1,114 @@
+import { useCallback, useEffect, useReducer, useRef, useState } from "react";
+import { hasBitgetTicker } from "../../feeds/catalogue";
+import type { StreamStatus } from "../contract";
+import { followBitgetPrices } from "../live/bitget-prices";
+import { followBrokerPrices } from "../live/broker-prices";
+import { LiveBars, type LivePanel } from "../live/live-bars";
+import type { PanelRefs } from "./panel-refs";
+import type { PanelSource } from "./use-panel-source";
+
+const CHECK_MS = 5000;
+const STALE_AFTER_MS = 20_000;
+const RECONNECT_MS = 30_000;
+
+interface LiveInputs extends PanelSource {
+  panelId: string;
+  symbol: string;
+  timeframe: string;
+  hasRealCandles: boolean;
+  marginBars: number;
+  autoScroll: boolean;
+  requestRecovery: () => void;
+  barsChanged: () => void;
+}
+
+/** Keeps the newest candle moving. Answers how the stream does. */
+export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus {
+  const [status, setStatus] = useState<StreamStatus>("live");
+  const [run, reconnect] = useReducer((count: number) => count + 1, 0);
+  const latest = useRef(inputs);
+  latest.current = inputs;
+  const [live] = useState(() => new LiveBars(livePanel(refs, latest, setStatus)));
+
+  const { panelId, symbol, timeframe, source, hasBroker, brokerConnId, cryptoBound, cryptoSupported } = inputs;
+  const { dataIdentity, hasRealCandles, requestRecovery } = inputs;
+  const { viewSymbol, marketFallbackBlocked } = source;
+  const { marketType } = inputs.market;
+
+  const follow = useCallback((): (() => void) | undefined => {
+    if (!hasBroker || marketFallbackBlocked) return;
+    if (brokerConnId)
+      return followBrokerPrices({ connectionId: brokerConnId, symbol: viewSymbol, timeframe, panelId }, live);
+    if (!cryptoBound || !cryptoSupported || !marketType || !hasBitgetTicker(symbol)) return;
+    return followBitgetPrices(
+      {
+        symbol,
+        marketType,
+        timeframe,
+        isCurrent: () => latest.current.dataIdentity === dataIdentity,
+        setLastTickMs: (ms) => {
+          refs.bitgetLastTickMsRef.current = ms;
+        },
+        requestRecovery,
+      },
+      live,
+    );
+  }, [
+    refs,
+    live,
+    panelId,
+    symbol,
+    viewSymbol,
+    timeframe,
+    hasBroker,
+    brokerConnId,
+    cryptoBound,
+    cryptoSupported,
+    marketFallbackBlocked,
+    marketType,
+    dataIdentity,
+    requestRecovery,
+  ]);
+
+  useEffect(() => {
+    if (!refs.seriesRef.current) return;
+    live.start();
+    return follow();
+  }, [refs, live, follow, run]);
+
+  useEffect(() => {
+    if (!hasRealCandles) return;
+    const check = () => {
+      const age = Date.now() - live.lastPriceMs;
+      setStatus((last) => (last === "dead" ? last : age > STALE_AFTER_MS ? "stale" : "live"));
+    };
+    const timer = setInterval(check, CHECK_MS);
+    return () => clearInterval(timer);
+  }, [live, hasRealCandles]);
+
+  useEffect(() => {
+    if (status !== "dead") return;
+    const timer = setInterval(reconnect, RECONNECT_MS);
+    return () => clearInterval(timer);
+  }, [status]);
+
+  useEffect(() => {
+    window.addEventListener("online", reconnect);
+    return () => window.removeEventListener("online", reconnect);
+  }, []);
+  return status;
+}
+
+function livePanel(refs: PanelRefs, latest: { current: LiveInputs }, setStatus: LivePanel["setStatus"]): LivePanel {
+  return {
+    bars: () => refs.barsRef.current,
+    chart: () => refs.priceChartRef.current,
+    indicators: () => refs.rendererRef.current,
+    marginBars: () => latest.current.marginBars,
+    autoScroll: () => latest.current.autoScroll,
+    lastInputMs: () => refs.lastInputMsRef.current,
+    meansSinceRef: refs.meansSinceRef,
+    setStatus,
+    barsChanged: () => latest.current.barsChanged(),
+  };
+}

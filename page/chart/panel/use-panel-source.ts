@@ -1,0 +1,64 @@
+import { useMemo } from "react";
+import { isBitgetExchange } from "../../feeds/catalogue";
+import type { ChartMarketState, ChartSourceState } from "../../feeds/chart-data/types";
+import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
+import { useChartSource } from "../../feeds/chart-data/use-chart-source";
+import { BrokerStore, useConnections } from "../../state/broker-store";
+import { exchangeOfConnection, toExchangeSymbol } from "../../state/crypto-catalogue";
+import type { Connection } from "../../state/types";
+import type { ChartCrypto } from "../contract";
+
+/** Where a panel's data come from. All that decides what is loaded are plain values: a poll changes none of them. */
+export interface PanelSource {
+  source: ChartSourceState;
+  market: ChartMarketState;
+  hasBroker: boolean;
+  brokerConnId: string | null;
+  cryptoBound: boolean;
+  /** The exchange's public candles are known here. */
+  cryptoSupported: boolean;
+  cryptoConnection: Connection | null;
+  crypto: ChartCrypto;
+  dataIdentity: string;
+}
+
+export function usePanelSource(panelId: string, symbol: string): PanelSource {
+  const source = useChartSource(panelId, symbol);
+  const connections = useConnections();
+  const hasBroker = BrokerStore((state) => state.connections.some((connection) => connection.state === "connected"));
+  const { kind, connectionId } = source.chartSource;
+  const cryptoBound = kind === "crypto";
+  const brokerConnId = kind === "broker" ? connectionId : null;
+
+  const connection = cryptoConnectionById(cryptoBound, source.viewConnectionId, connections);
+  const connected = connection?.state === "connected";
+  const market = useChartMarket(panelId, connection?.id ?? null, connected);
+  const exchangeId = connection && exchangeOfConnection(connection.id);
+  const pair = exchangeId ? toExchangeSymbol(symbol, exchangeId) : null;
+  const exchangeName = connection?.broker || exchangeId || "Krypto";
+  const tier = connection?.tier ?? null;
+  const crypto = useMemo(
+    () => ({ connected, exchangeId, exchangeName, pair, tier }),
+    [connected, exchangeId, exchangeName, pair, tier],
+  );
+  return {
+    source,
+    market,
+    hasBroker,
+    brokerConnId,
+    cryptoBound,
+    cryptoSupported: exchangeId !== null && isBitgetExchange(exchangeId),
+    cryptoConnection: connection,
+    crypto,
+    dataIdentity: cryptoBound ? market.identity : JSON.stringify(["chart", brokerConnId, source.viewSymbol]),
+  };
+}
+
+export function cryptoConnectionById(
+  cryptoBound: boolean,
+  connectionId: string | null,
+  connections: readonly Connection[],
+): Connection | null {
+  const connection = cryptoBound && connections.find(({ id }) => id === connectionId);
+  return connection && connection.platform === "crypto" ? connection : null;
+}

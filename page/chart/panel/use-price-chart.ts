@@ -1,0 +1,96 @@
+import { useEffect, useReducer, useRef } from "react";
+import { ChartToolsStore } from "../../state/chart-tools-store";
+import { quietly } from "../kit";
+import { indicatorEngine } from "../overlay-slots";
+import type { ChartStyle } from "./chart-style";
+import type { PanelRefs } from "./panel-refs";
+import { type ChartShape, PriceChart } from "./price-chart";
+
+export interface PriceChartInputs extends ChartShape {
+  symbol: string;
+  /** Names the data shown; see `ChartDataMeta`. */
+  dataIdentity: string;
+  brokerConnId: string | null;
+  hasBroker: boolean;
+
+  style: ChartStyle;
+  digits: number;
+  marginBars: number;
+  futureBars: number;
+}
+
+/**
+ * Makes the panel's chart, and makes it anew only for other data or another kind; all else is changed on the chart that
+ * stands. Answers the counter of charts.
+ */
+export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreated: () => void): number {
+  const { symbol, timeframe, dataIdentity, brokerConnId, hasBroker, kind, overlay, calendar } = inputs;
+  const { style, digits, marginBars, futureBars } = inputs;
+  const [chartVersion, raiseChartVersion] = useReducer((version: number) => version + 1, 0);
+  const quickIndicators = ChartToolsStore((state) => state.indicators);
+  const create = useRef<() => () => void>(() => () => {});
+
+  create.current = () => {
+    const element = refs.containerRef.current;
+    if (!element) return () => {};
+    const chart = new PriceChart(element, { kind, overlay, timeframe, calendar }, style, marginBars, futureBars);
+    chart.setDigits(digits);
+    refs.priceChartRef.current = chart;
+    refs.chartRef.current = chart.kit;
+    refs.seriesRef.current = chart.candles;
+    refs.whitespaceSeriesRef.current = chart.whitespace;
+
+    const meta = refs.dataMetaRef.current;
+    const isSameData = meta?.symbol === symbol && meta.timeframe === timeframe && meta.dataIdentity === dataIdentity;
+    if (!isSameData) {
+      refs.barsRef.current = [];
+      refs.meansSinceRef.current = Number.POSITIVE_INFINITY;
+    }
+    refs.dataMetaRef.current = { symbol, timeframe, dataIdentity };
+    const bars = refs.barsRef.current;
+    chart.setSeriesData(bars, 0);
+    chart.showQuickIndicators(quickIndicators, bars);
+    refs.rendererRef.current = indicatorEngine()?.create(chart.kit) ?? null;
+    if (bars.length > 1) chart.fitView(bars);
+
+    const stopWatching = watchPriceAxis(element, refs);
+    raiseChartVersion();
+    onCreated();
+    return () => {
+      stopWatching();
+      quietly(() => refs.rendererRef.current?.dispose());
+      chart.remove();
+      refs.rendererRef.current = null;
+      refs.whitespaceSeriesRef.current = null;
+      refs.seriesRef.current = null;
+      refs.chartRef.current = null;
+      refs.priceChartRef.current = null;
+    };
+  };
+
+  // The values are what makes a chart another one; `create` reads them, and the look, from the last render.
+  useEffect(
+    () => create.current(),
+    [symbol, timeframe, dataIdentity, brokerConnId, hasBroker, kind, overlay, calendar],
+  );
+
+  useEffect(() => refs.priceChartRef.current?.restyle(style, refs.barsRef.current), [refs, style]);
+  useEffect(() => refs.priceChartRef.current?.setDigits(digits), [refs, digits]);
+  useEffect(() => refs.priceChartRef.current?.setRightOffset(marginBars), [refs, marginBars]);
+  useEffect(() => refs.priceChartRef.current?.setFutureBars(futureBars, refs.barsRef.current), [refs, futureBars]);
+  useEffect(
+    () => refs.priceChartRef.current?.showQuickIndicators(quickIndicators, refs.barsRef.current),
+    [refs, quickIndicators],
+  );
+  return chartVersion;
+}
+
+/** A double click on the axis gives it back to the chart. */
+function watchPriceAxis(element: HTMLElement, refs: PanelRefs): () => void {
+  const onDoubleClick = () =>
+    setTimeout(() => {
+      if (quietly(() => refs.seriesRef.current?.priceScale().options().autoScale)) refs.userScaledRef.current = false;
+    });
+  element.addEventListener("dblclick", onDoubleClick);
+  return () => element.removeEventListener("dblclick", onDoubleClick);
+}

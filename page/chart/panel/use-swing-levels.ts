@@ -1,0 +1,21 @@
+import { useEffect } from "react";
+import { SwingLevelsStore } from "../../trading/swing-levels-store";
+import { findSwingLevels } from "../chart-levels";
+import type { PanelRefs } from "./panel-refs";
+
+const EVERY_MS = 5000;
+
+/** Tells the order panel the last turning points of the symbol: it suggests stops by them. */
+export function useSwingLevels({ barsRef, dataMetaRef }: PanelRefs, symbol: string): void {
+  useEffect(() => {
+    const publish = () => {
+      const last = barsRef.current.at(-1);
+      if (!last || dataMetaRef.current?.symbol !== symbol) return;
+      const levels = findSwingLevels(barsRef.current);
+      SwingLevelsStore.getState().setLevels(symbol, { ...levels, refPrice: last.close, source: "swing" });
+    };
+    publish();
+    const timer = setInterval(publish, EVERY_MS);
+    return () => clearInterval(timer);
+  }, [barsRef, dataMetaRef, symbol]);
+}

@@ -1,0 +1,169 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult } from "../../../src/page-api/types";
+import { setBridgeDataEnabled } from "../../state/bridge-data";
+import { BrokerStore } from "../../state/broker-store";
+import { installHost, later, serverOf } from "../../state/test-host";
+import { AlertsStore } from "../alerts-store";
+import type { ChartOverlayProps } from "../contract";
+import { ChartPositionsFilterStore } from "../positions-filter-store";
+import { ChartPriceLines } from "./ChartPriceLines";
+
+const trade = vi.fn<(command: unknown) => Promise<BridgeCallResult>>();
+const done: BridgeCallResult = { ok: true, result: { success: true } };
+const natives = new Map<object, { price: number; title: string }>();
+
+// One pixel is one unit of price, and the top of the chart lies at 3000.
+const series = {
+  priceToCoordinate: (price: number) => 3000 - price,
+  coordinateToPrice: (y: number) => 3000 - y,
+  createPriceLine: (options: { price: number; title: string }) => {
+    const line = { applyOptions: (next: typeof options) => void natives.set(line, next) };
+    natives.set(line, options);
+    return line;
+  },
+  removePriceLine: (line: object) => void natives.delete(line),
+};
+const kit = { paneSize: () => ({ height: 2000 }), priceScale: () => ({ width: () => 50 }), applyOptions: () => {} };
+const chart = {
+  panelId: "chart-main",
+  symbol: "XAUUSD",
+  digits: 2,
+  chartRef: { current: kit },
+  seriesRef: { current: series },
+  containerRef: { current: document.createElement("div") },
+  barsRef: { current: [{ time: 1, open: 2000, high: 2000, low: 2000, close: 2000 }] },
+  chartVersion: 1,
+  barsTick: 1,
+} as unknown as ChartOverlayProps;
+
+const position = (ticket: string) => ({
+  ticket,
+  symbol: "XAUUSD",
+  type: "buy",
+  volume: 0.1,
+  openPrice: 1990,
+  sl: 1950,
+  profit: 12.5,
+});
+const account = (id: string) => ({ connectionId: id, platform: "mt5", positions: [position(`${id}1`)] });
+
+const pass = (ms = 20) => act(() => vi.advanceTimersByTimeAsync(ms));
+const pill = (id: string) => document.querySelector<HTMLElement>(`[data-price-line="${id}"]`);
+const show = async () => {
+  render(<ChartPriceLines overlay={chart} group="blue" refitPriceAxis={() => {}} />);
+  await pass();
+};
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  natives.clear();
+  trade.mockReset().mockResolvedValue(done);
+  const server = serverOf({ "/api/bridge/data": () => ({ connections: [account("A"), account("B")] }) });
+  installHost({
+    api: { fetch: server.fetch },
+    bridge: {
+      trade,
+      symbols: async () => ({ ok: true, result: { symbols: [{ name: "XAUUSD", digits: 2 }] } }),
+    } as never,
+  });
+  const connection = { platform: "mt5", broker: "B", state: "connected", enabled: true, local: true };
+  BrokerStore.getState().setConnections(["A", "B"].map((id) => ({ ...connection, id, label: id })));
+  setBridgeDataEnabled(true);
+});
+afterEach(() => {
+  cleanup();
+  setBridgeDataEnabled(false);
+  BrokerStore.getState().resetBrokerAuswahl();
+  ChartPositionsFilterStore.getState().alleSichtbarGruppe("blue");
+  vi.useRealTimers();
+});
+
+const grab = (element: HTMLElement) => fireEvent.pointerDown(element, { button: 0, pointerId: 1 });
+const moveTo = (element: HTMLElement, price: number) =>
+  fireEvent.pointerMove(element, { pointerId: 1, clientY: 3000 - price });
+/** As the browser does it: letting go of the button also takes the capture away. */
+const letGo = (element: HTMLElement) => {
+  fireEvent.pointerUp(element, { pointerId: 1 });
+  fireEvent.lostPointerCapture(element, { pointerId: 1 });
+};
+
+test("a dragged stop-loss is changed once, and waits at its new place for the outcome", async () => {
+  const outcome = later<BridgeCallResult>();
+  trade.mockReturnValue(outcome.promise);
+  await show();
+  const stop = pill("pos-sl-A-A1") as HTMLElement;
+  grab(stop);
+  for (const price of [1960, 1970, 1975]) moveTo(stop, price);
+  await pass();
+  expect(stop.textContent).toBe("SL 1975.00");
+  letGo(stop);
+  await pass();
+  expect(trade).toHaveBeenCalledTimes(1);
+  expect(trade.mock.calls[0]?.[0]).toMatchObject({ action: "modify", connection_id: "A", ticket: "A1", sl: 1975 });
+  expect(stop.textContent).toBe("SL 1975.00");
+  outcome.settle({ ok: false, error: "refused" });
+  await pass();
+  expect(stop.textContent).toBe("SL 1950.00");
+});
+
+test("a press without a move changes nothing", async () => {
+  await show();
+  const stop = pill("pos-sl-A-A1") as HTMLElement;
+  grab(stop);
+  letGo(stop);
+  grab(stop);
+  moveTo(stop, 1960);
+  moveTo(stop, 1950);
+  letGo(stop);
+  await pass();
+  expect(trade).not.toHaveBeenCalled();
+});
+
+test("hidden accounts stay hidden while a level is dragged, and one hidden meanwhile is left alone", async () => {
+  ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "B", false);
+  await show();
+  const stop = pill("pos-sl-A-A1") as HTMLElement;
+  grab(stop);
+  moveTo(stop, 1970);
+  await pass();
+  expect(pill("pos-sl-B-B1")).toBeNull();
+  expect(natives.size).toBe(2);
+
+  act(() => ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "A", false));
+  letGo(stop);
+  await pass();
+  expect(natives.size).toBe(0);
+  expect(trade).not.toHaveBeenCalled();
+});
+
+test("a position is closed by the second click within 4 s, on the same pill", async () => {
+  await show();
+  const close = (id: string) => {
+    const button = pill(`pos-entry-${id}`)?.querySelector("button") as HTMLElement;
+    fireEvent.click(button);
+    return button;
+  };
+  expect(close("A-A1").textContent).toBe("Schliessen?");
+  close("B-B1");
+  expect(close("A-A1").textContent).toBe("Schliessen?");
+  await pass(4000);
+  expect(screen.queryByText("Schliessen?")).toBeNull();
+  close("A-A1");
+  expect(trade).not.toHaveBeenCalled();
+  close("A-A1");
+  await pass();
+  expect(trade.mock.calls).toMatchObject([[{ action: "close", ticket: "A1" }]]);
+});
+
+test("an alert dragged across the market fires on the way it then has to go", async () => {
+  const id = AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
+  await show();
+  const alert = pill(`alert-${id}`) as HTMLElement;
+  grab(alert);
+  moveTo(alert, 1980);
+  letGo(alert);
+  expect(AlertsStore.getState().alerts).toMatchObject([{ price: 1980, direction: "below" }]);
+  fireEvent.click(alert.querySelector("button") as HTMLElement);
+  expect(AlertsStore.getState().alerts).toEqual([]);
+});

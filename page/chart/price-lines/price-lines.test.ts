@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import type { PriceLine } from "../contract";
+import { layoutPriceLinePills } from "./pill-layout";
+import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from "./texts";
+
+const pill = (y: number | null, height = 18) => ({ y, height });
+
+test.each([
+  ["the first of two at one price keeps it", [pill(50), pill(50)], [50, 70]],
+  ["a lower one is pushed by both", [pill(60), pill(50), pill(50)], [90, 50, 70]],
+  ["far ones stay", [pill(150), pill(10)], [150, 10]],
+  ["outside or unknown", [pill(-1), pill(201), pill(null), pill(Number.NaN)], [null, null, null, null]],
+  ["pushed out of the pane", [pill(180), pill(180)], [180, null]],
+])("places pills: %s", (_, pills, places) => expect(layoutPriceLinePills(pills, 200)).toEqual(places));
+
+const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, pipValue: 10, refPrice: 2000, draftVolume: 0.5 };
+const line = (fields: Partial<PriceLine>): PriceLine => ({
+  id: "x",
+  price: 1995,
+  kind: "sl",
+  source: "draft",
+  draggable: true,
+  ...fields,
+});
+
+test.each<[Partial<PriceLine>, string, string]>([
+  [{}, "SL", "SL 1995.00 · 500p · −2500"],
+  [{ kind: "tp", price: 2000.1 }, "TP", "TP 2000.10 · 10p · +50"],
+  [{ source: "risk", label: "Long-SL" }, "Long-SL", "Long-SL 1995.00 · 500p"],
+  [{ kind: "alert", source: "alert", label: "Alert ▼" }, "Alert ▼", "Alert ▼ 1995.00"],
+  [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "links" }, "", "Long 1"],
+  [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "beide" }, "Long 1", "Long 1"],
+  [{ kind: "liq", source: "info", label: "LIQ 1995 · 3%" }, "LIQ", "LIQ 1995 · 3%"],
+  [{ kind: "sl", source: "ki", label: "KI SL", exactLabel: true }, "", "KI SL"],
+])("names %j on the axis and on its pill", (fields, short, text) => {
+  expect(priceLineShortLabel(line(fields))).toBe(short);
+  expect(priceLinePillText(line(fields), figures)).toBe(text);
+});

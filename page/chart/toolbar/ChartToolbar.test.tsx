@@ -1,0 +1,47 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { ChartToolsStore } from "../../state/chart-tools-store";
+import { SettingsStore } from "../../state/settings-store";
+import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { registerChartOverlay } from "../overlay-slots";
+import { ChartToolbar } from "./ChartToolbar";
+
+afterEach(cleanup);
+
+const button = (name: RegExp) => screen.getByRole("button", { name });
+
+test("the magnet comes back in the strength it had", () => {
+  SettingsStore.getState().setMagnetModus("aus");
+  render(<ChartToolbar onCommand={() => {}} />);
+  const press = () => {
+    fireEvent.click(button(/^Magnet: /));
+    return SettingsStore.getState().magnetModus;
+  };
+  expect([press(), press()]).toEqual(["stark", "aus"]);
+  cleanup();
+  SettingsStore.getState().setMagnetModus("schwach");
+  render(<ChartToolbar onCommand={() => {}} />);
+  expect([press(), press()]).toEqual(["aus", "schwach"]);
+});
+
+test("the timeframe is that of the blue group, whichever chart is in use", () => {
+  const onCommand = vi.fn();
+  render(<ChartToolbar onCommand={onCommand} />);
+  fireEvent.click(button(/^Zeitrahmen$/));
+  fireEvent.click(button(/^M15$/));
+  expect(SymbolGroupStore.getState().groupTimeframes.blue).toBe("M15");
+  expect(onCommand).toHaveBeenCalledWith("chart.tf.m15");
+  expect(screen.queryByRole("button", { name: "M30" })).toBeNull();
+});
+
+test("drawing tools come with the layer that draws, and the active one is laid down by a second press", () => {
+  const { rerender } = render(<ChartToolbar onCommand={() => {}} />);
+  expect(screen.queryByRole("button", { name: "Strahl" })).toBeNull();
+  registerChartOverlay("drawings", { load: async () => () => null });
+  rerender(<ChartToolbar onCommand={() => {}} />);
+  fireEvent.click(button(/^Strahl$/));
+  expect(ChartToolsStore.getState().drawingTool).toBe("ray");
+  // The chip that names the active tool comes behind it.
+  fireEvent.click(screen.getAllByRole("button", { name: "Strahl" })[0] as HTMLElement);
+  expect(ChartToolsStore.getState().drawingTool).toBe("none");
+});

@@ -1,0 +1,193 @@
+import type { ReactNode } from "react";
+import { ChartToolsStore, QUICK_INDICATORS } from "../../state/chart-tools-store";
+import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { TIMEFRAME_CODES } from "../../state/timeframes";
+import {
+  ArrowDownIcon,
+  ArrowUpIcon,
+  ChartKindIcon,
+  CheckIcon,
+  ClockIcon,
+  DockModeIcon,
+  FloatModeIcon,
+  IndicatorIcon,
+  NewChartIcon,
+  SymbolsIcon,
+  ToolbarIconButton,
+} from "../../state/toolbar-icons";
+import { useFit } from "../../state/views/use-fit";
+import { sendEvent } from "../../state/window-events";
+import { WorkspaceStore } from "../../state/workspace-store";
+import { useT } from "../../texts";
+import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
+import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
+import { chartOverlay } from "../overlay-slots";
+import styles from "./ChartToolbar.module.css";
+import { ActiveToolChip, DrawingTools, MagnetControl } from "./DrawingTools";
+import { DropdownButton } from "./DropdownButton";
+
+interface Props {
+  onCommand: (id: string) => void;
+  /** Fills the free width in the middle. */
+  children?: ReactNode;
+}
+
+const MAIN_CHART = "chart-main";
+
+/** The actions that concern the whole terminal, the blue link group or the main chart. */
+export function ChartToolbar({ onCommand, children }: Props) {
+  const t = useT();
+  return (
+    <div ref={useFit(NARROWER)} role="toolbar" aria-label={t("app.title")} className={styles.toolbar}>
+      <ToolbarIconButton title={t("toolbar.newChart")} onClick={() => onCommand("chart.new")}>
+        <NewChartIcon />
+      </ToolbarIconButton>
+      <Button
+        variant="ghost"
+        icon={<SymbolsIcon />}
+        title={t("watchlist.openManagerHint")}
+        onClick={() => sendEvent("brantel:open-symbol-manager")}
+      >
+        <span className={styles.label}>{t("watchlist.symbols")}</span>
+      </Button>
+      <ToolbarSeparator />
+      <TimeframeMenu onCommand={onCommand} />
+      <ChartKindMenu />
+      <ToolbarSeparator />
+      {chartOverlay("drawings") ? <DrawingTools /> : <MagnetControl />}
+      <ToolbarSeparator />
+      <QuickIndicatorMenu />
+      <ActiveToolChip />
+      <div className={styles.middle}>{children}</div>
+      <ModeSwitch />
+      <ToolbarSeparator />
+      {TRADE_BUTTONS.map(([command, variant, Icon, key]) => (
+        <Button key={command} variant={variant} icon={<Icon />} title={t(key)} onClick={() => onCommand(command)}>
+          <span className={styles.label}>{t(key)}</span>
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+/** What is left out, one after the other, in a narrow window. */
+const NARROWER = ["labels"];
+
+const TRADE_BUTTONS = [
+  ["trade.quickBuy", "buy", ArrowUpIcon, "toolbar.quickBuy"],
+  ["trade.quickSell", "sell", ArrowDownIcon, "toolbar.quickSell"],
+] as const;
+
+function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
+  const t = useT();
+  const current = SymbolGroupStore((state) => state.groupTimeframes.blue);
+  const title = t("menu.chartTimeframe");
+  return (
+    <Popover
+      label={title}
+      className={styles.menu}
+      trigger={
+        <DropdownButton title={title} icon={<ClockIcon />}>
+          {current}
+        </DropdownButton>
+      }
+    >
+      {(close) => (
+        <>
+          <div className={styles.heading}>{title}</div>
+          <div className={styles.grid}>
+            {TIMEFRAME_CODES.map((code) => (
+              <Button
+                key={code}
+                size="small"
+                variant="ghost"
+                pressed={code === current}
+                className={classes(code === current && styles.current)}
+                onClick={() => {
+                  SymbolGroupStore.getState().setGroupTimeframe("blue", code);
+                  onCommand(`chart.tf.${code.toLowerCase()}`);
+                  close();
+                }}
+              >
+                {code}
+              </Button>
+            ))}
+          </div>
+        </>
+      )}
+    </Popover>
+  );
+}
+
+function ChartKindMenu() {
+  const t = useT();
+  const current = useChartKind(MAIN_CHART);
+  return (
+    <Menu
+      trigger={
+        <DropdownButton title={t("chart.kind")} icon={<ChartKindIcon />}>
+          <span className={styles.label}>{t(`chart.kind_${current}`)}</span>
+        </DropdownButton>
+      }
+      items={[
+        { heading: t("chart.kind") },
+        ...CHART_KINDS.map((kind) => ({
+          label: t(`chart.kind_${kind}`),
+          checked: kind === current,
+          onSelect: () => ChartPrefsStore.getState().setKind(MAIN_CHART, kind),
+        })),
+      ]}
+    />
+  );
+}
+
+/** Stays open: several are often switched at once. */
+function QuickIndicatorMenu() {
+  const t = useT();
+  const active = ChartToolsStore((state) => state.indicators);
+  const title = t("toolbar.addIndicator");
+  return (
+    <Popover
+      label={title}
+      className={styles.menu}
+      trigger={
+        <DropdownButton title={title} icon={<IndicatorIcon />} badge={active.length > 0}>
+          {active.length > 0 && active.length}
+        </DropdownButton>
+      }
+    >
+      <div className={styles.heading}>{title}</div>
+      {QUICK_INDICATORS.map(({ id, label, color }) => (
+        <button
+          key={id}
+          type="button"
+          className={styles.item}
+          aria-pressed={active.includes(id)}
+          onClick={() => ChartToolsStore.getState().toggleIndicator(id)}
+        >
+          <span className={styles.colour} style={{ background: color }} />
+          <span className={styles.itemLabel}>{label}</span>
+          {active.includes(id) && <CheckIcon />}
+        </button>
+      ))}
+    </Popover>
+  );
+}
+
+function ModeSwitch() {
+  const t = useT();
+  const mode = WorkspaceStore((state) => state.currentConfig.panelMode);
+  return (
+    <span data-tooltip={t("mode.hint")}>
+      <Segmented
+        label={t("mode.label")}
+        value={mode}
+        onChange={(next) => WorkspaceStore.getState().setPanelMode(next)}
+        options={[
+          { value: "dock", label: t("mode.dock"), icon: <DockModeIcon /> },
+          { value: "float", label: t("mode.float"), icon: <FloatModeIcon /> },
+        ]}
+      />
+    </span>
+  );
+}

@@ -1,0 +1,23 @@
+import type { ButtonHTMLAttributes, ReactNode, Ref } from "react";
+import { ChevronDownIcon } from "../../state/toolbar-icons";
+import styles from "./ChartToolbar.module.css";
+
+interface Props extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title"> {
+  title: string;
+  icon?: ReactNode;
+  /** Marks that something in the menu is on. */
+  badge?: boolean;
+  ref?: Ref<HTMLButtonElement>;
+}
+
+/** What opens a menu of the toolbar; made for the trigger of `Menu` and `Popover`. */
+export function DropdownButton({ title, icon, badge = false, children, ...button }: Props) {
+  return (
+    <button type="button" {...button} className={styles.dropdown} aria-label={title} data-tooltip={title}>
+      {icon}
+      {badge && <span className={styles.dot} />}
+      {children}
+      <ChevronDownIcon className={styles.chevron} />
+    </button>
+  );
+}
