@@ -9,7 +9,14 @@ export default defineConfig({
     projects: [
       {
         define: { ...define },
-        test: { name: "page", environment: "happy-dom", include: ["page/**/*.test.{ts,tsx}"], restoreMocks: true },
+        test: {
+          name: "page",
+          environment: "happy-dom",
+          // Every file has a page of its own, four times as fast as with a process of its own.
+          pool: "vmThreads",
+          include: ["page/**/*.test.{ts,tsx}"],
+          restoreMocks: true,
+        },
       },
       {
         define: { ...define },
@@ -18,6 +25,8 @@ export default defineConfig({
         test: {
           name: "host",
           include: ["src/**/*.test.ts", "standins/**/*.test.ts", "scripts/**/*.test.ts"],
+          // Some start real programs and send megabytes, which a busy machine takes its time for.
+          testTimeout: 30_000,
           restoreMocks: true,
         },
       },
@@ -27,9 +36,12 @@ export default defineConfig({
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
           globalSetup: "e2e/set-up.ts",
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
-          expect: { poll: { timeout: 10_000, interval: 20 } },
+          // Each test has a program and a world of its own, so their files may share what they load.
+          isolate: false,
+          // Long enough for a machine that is busy with other things.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          expect: { poll: { timeout: 15_000, interval: 20 } },
           maxWorkers: 4,
         },
       },

@@ -13,18 +13,22 @@ export function benchHost(barCount: number) {
   let offset = 0;
   Date.now = () => realNow() + offset;
 
+  const began = Date.now();
+  const exact = (price: number) => Number(price.toFixed(5));
   let price = 1.1;
   const wander = () => {
-    price = Math.round((price + (Math.random() - 0.5) * 0.0002) * 1e5) / 1e5;
+    price = exact(price + (Math.random() - 0.5) * 0.0002);
     return price;
   };
-  function barsOf(seconds: number, count: number): Bar[] {
-    const newest = Math.floor(Date.now() / 1000 / seconds) * seconds;
-    return Array.from({ length: count }, (_, at) => {
-      const open = price;
-      const low = open - 0.0001;
-      return [newest - (count - 1 - at) * seconds, open, open + 0.0002, low, wander(), 10 + (at % 90)];
-    });
+  const bars = Array.from({ length: barCount }, (_, at): Bar => {
+    const open = price;
+    return [at, open, exact(open + 0.0002), exact(open - 0.0002), wander(), 10 + (at % 90)];
+  });
+  const LENGTHS: Record<string, number> = { M1: 60, H1: 3600 };
+  function barsOf(timeframe: string, count: number): Bar[] {
+    const length = LENGTHS[timeframe] ?? 60;
+    const end = Math.floor(began / 1000 / length) + 1;
+    return bars.slice(-count).map(([at, ...prices]) => [(end - barCount + at) * length, ...prices]);
   }
 
   const answers: Record<string, (params: { timeframe?: string; count?: number }) => unknown> = {
@@ -44,9 +48,8 @@ export function benchHost(barCount: number) {
       },
     }),
     // All that a chart may hold comes at once, which no real account sends.
-    history: ({ timeframe, count = 0 }) => {
-      const seconds = timeframe === "H1" ? 3600 : 60;
-      return { ok: true, result: { bars: barsOf(seconds, count < 10 ? count : barCount) } };
+    history: ({ timeframe = "", count = 0 }) => {
+      return { ok: true, result: { bars: barsOf(timeframe, count < 10 ? count : barCount) } };
     },
   };
   const group = new Proxy(
@@ -85,15 +88,11 @@ export function benchHost(barCount: number) {
 
   const bench = {
     painted: () => painted.size,
-    passTime(ms: number) {
-      offset += ms;
-    },
     tick(symbol = "EURUSD") {
       const bid = wander();
-      const tick = { connection_id: "c", symbol, bid, ask: bid + 0.0001, time: Date.now() };
+      const tick = { connection_id: "c", symbol, bid, ask: exact(bid + 0.0002), time: Date.now() };
       for (const listener of listeners) listener(tick);
     },
-    nextFrame,
     /** The time that scripts take for each of so many prices, drawing included, ascending. */
     async tickTimes(count: number): Promise<number[]> {
       const times: number[] = [];
@@ -103,10 +102,8 @@ export function benchHost(barCount: number) {
         const begin = performance.now();
         bench.tick();
         const handled = performance.now() - begin;
-        // The first frame writes, the second may draw what it wrote.
-        await nextFrame();
-        await nextFrame();
-        await nextFrame();
+        // The first frame may write what the next one draws.
+        for (let frame = 0; frame < 3; frame++) await nextFrame();
         times.push(handled + busyMs);
       }
       return times.sort((a, b) => a - b);
@@ -120,14 +117,48 @@ export function benchHost(barCount: number) {
       while (painted.size === before) await nextFrame();
       return performance.now() - begin;
     },
+    /** The time that scripts take per frame while the chart is moved and zoomed. */
+    async wheelTimes(frames: number): Promise<number[]> {
+      const [canvas] = painted;
+      const times: number[] = [];
+      for (let frame = 0; frame < frames; frame++) {
+        busyMs = 0;
+        const begin = performance.now();
+        const move = frame % 2 ? { deltaX: frame % 80 < 40 ? -60 : 60 } : { deltaY: frame % 120 < 60 ? 40 : -40 };
+        canvas?.dispatchEvent(new WheelEvent("wheel", { ...move, clientX: 400, clientY: 300, bubbles: true }));
+        const handled = performance.now() - begin;
+        await nextFrame();
+        times.push(handled + busyMs);
+      }
+      return times.sort((a, b) => a - b);
+    },
+    /** Prices as they come in a busy hour. Answers the mean time between two frames. */
+    async tickFor(ms: number, perSecond: number): Promise<number> {
+      const begin = performance.now();
+      const timer = setInterval(() => bench.tick(), 1000 / perSecond);
+      let frames = 0;
+      for (; performance.now() - begin < ms; frames++) await nextFrame();
+      clearInterval(timer);
+      return (performance.now() - begin) / frames;
+    },
+    /** An hour of 20 prices a second, in quick motion. */
+    async passHour(): Promise<void> {
+      const secondsPerFrame = 5;
+      for (let second = 0; second < 3600; second += secondsPerFrame) {
+        offset += secondsPerFrame * 1000;
+        for (let tick = 0; tick < 20 * secondsPerFrame; tick++) bench.tick();
+        await nextFrame();
+      }
+    },
     /** What a page shows that has nothing but the kit. */
-    showBare({ width, height }: { width: number; height: number }, seconds = 60) {
+    showBare({ width, height }: { width: number; height: number }) {
       const kit = (window as unknown as { LightweightCharts: typeof ChartKit }).LightweightCharts;
       const place = document.body.appendChild(document.createElement("div"));
       place.style.cssText = `display: inline-block; width: ${width}px; height: ${height}px`;
       const chart = kit.createChart(place, { width, height });
-      const series = chart.addSeries(kit.CandlestickSeries);
-      const candles = barsOf(seconds, barCount).map(([time, open, high, low, close]) => ({
+      const priceFormat = { type: "price", precision: 5, minMove: 0.00001 } as const;
+      const series = chart.addSeries(kit.CandlestickSeries, { priceFormat });
+      const candles = barsOf("M1", barCount).map(([time, open, high, low, close]) => ({
         time: time as ChartKit.UTCTimestamp,
         open,
         high,
@@ -135,9 +166,12 @@ export function benchHost(barCount: number) {
         close,
       }));
       series.setData(candles);
+      // The same look at the same bars.
+      const slots = width / 3.9;
+      chart.timeScale().setVisibleLogicalRange({ from: barCount - slots * 0.7, to: barCount + slots * 0.3 });
       let last = candles.at(-1) as (typeof candles)[number];
       listeners.add(({ bid }) => {
-        const time = (Math.floor(Date.now() / 1000 / seconds) * seconds) as ChartKit.UTCTimestamp;
+        const time = (Math.floor(Date.now() / 60_000) * 60) as ChartKit.UTCTimestamp;
         last =
           time > last.time
             ? { time, open: bid, high: bid, low: bid, close: bid }

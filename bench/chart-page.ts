@@ -15,6 +15,11 @@ const ROOT = join(import.meta.dirname, "..");
 const KIT = join(ROOT, "node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js");
 const BARS = 50_000;
 
+export interface Size {
+  width: number;
+  height: number;
+}
+
 export interface ChartPage {
   page: Page;
   cdp: CDPSession;
@@ -22,21 +27,21 @@ export interface ChartPage {
 
 /**
  * Measures the terminal's page, and after it one that has nothing but the chart kit. Both show so many charts of 50,000
- * bars each, in the same size.
+ * bars each, in the same size. `measure` gets that size on the second page only.
  */
 export async function compareCharts(
   charts: number,
-  measure: (page: ChartPage) => Promise<number>,
+  measure: (page: ChartPage, bareSize: Size | null) => Promise<number>,
 ): Promise<{ value: number; baseline: number }> {
   const args = ["--allow-file-access-from-files"];
   const browser = await chromium.launch({ executablePath: needChromium(), args });
-  const measured = async (show: (page: Page) => Promise<void>) => {
+  const measured = async (show: (page: Page) => Promise<void>, bareSize: Size | null = null) => {
     const page = await browser.newPage({ viewport: { width: 1480, height: 900 } });
     await page.addInitScript(benchHost, BARS);
     await show(page);
     await page.waitForFunction((count) => window.bench.painted() >= count, charts);
     await page.waitForTimeout(1000);
-    return { page, value: await measure({ page, cdp: await page.context().newCDPSession(page) }) };
+    return { page, value: await measure({ page, cdp: await page.context().newCDPSession(page) }, bareSize) };
   };
   try {
     const terminal = await measured((page) => showTerminal(page, charts));
@@ -45,7 +50,7 @@ export async function compareCharts(
       return { width: clientWidth, height: clientHeight };
     });
     await terminal.page.close();
-    const bare = await measured((page) => showKit(page, charts, size));
+    const bare = await measured((page) => showKit(page, charts, size), size);
     return { value: terminal.value, baseline: bare.value };
   } finally {
     await browser.close();
@@ -58,22 +63,32 @@ async function showTerminal(page: Page, charts: number): Promise<void> {
     id: `chart-${at + 1}`,
     component: "chart",
     title: "Chart",
-    params: { symbol: "EURUSD", timeframe: "M1" },
     x: (at % 3) * width,
     y: Math.floor(at / 3) * height,
     width,
     height,
     z: at + 1,
   }));
+  // Without any window the terminal would open its standard ones.
+  if (charts === 0)
+    panels.push({ id: "news", component: "news", title: "", x: 0, y: 500, width: 300, height: 200, z: 1 });
   const currentConfig = { panelMode: "float", floatModel: { panels, nextZ: charts + 1 } };
-  const storage = { ...KNOWS_TERMINAL, "brantel-terminal-workspace-v1": { state: { currentConfig }, version: 2 } };
+  const groups = {
+    groupSymbols: { blue: "EURUSD", green: "EURUSD" },
+    groupTimeframes: { blue: "M1", green: "M1" },
+  };
+  const storage = {
+    ...KNOWS_TERMINAL,
+    "brantel-terminal-workspace-v1": { state: { currentConfig }, version: 2 },
+    "brantel-symbol-groups-v1": { state: groups, version: 0 },
+  };
   await page.addInitScript((records) => {
     for (const [key, record] of Object.entries(records)) localStorage.setItem(key, JSON.stringify(record));
   }, storage);
   await page.goto(pathToFileURL(join(ROOT, "dist/index.html")).href);
 }
 
-async function showKit(page: Page, charts: number, size: { width: number; height: number }): Promise<void> {
+async function showKit(page: Page, charts: number, size: Size): Promise<void> {
   await page.goto("about:blank");
   await page.addScriptTag({ path: KIT });
   await page.evaluate(

@@ -7,6 +7,8 @@ export async function signIn({ page }: Terminal, email = "demo@kestrova.test"): 
   const signInPage = await opened;
   await signInPage.getByLabel("E-Mail").fill(email);
   await signInPage.getByLabel("Passwort").fill("demo");
-  await signInPage.getByRole("button").click();
-  await signInPage.waitForEvent("close");
+  // The window may be gone before the click has ended.
+  const closed = signInPage.waitForEvent("close");
+  await signInPage.getByRole("button").click({ noWaitAfter: true });
+  await closed;
 }

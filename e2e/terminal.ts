@@ -19,6 +19,8 @@ export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"
   /** More settings for the host process. */
   env?: NodeJS.ProcessEnv;
   args?: string[];
+  /** Another host program than the terminal's. */
+  program?: string;
 }
 
 /** One running program with all that surrounds it. */
@@ -36,7 +38,7 @@ export class Terminal {
 
   /** Nothing runs yet but the world. */
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
-    const { now, secureStorage, storage, bridgeVersion, env, args, ...world } = options;
+    const { now, secureStorage, storage, bridgeVersion, env, args, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
     const wanted = { seed: 1, alwaysOpen: true, startTime: now, folder: join(folder, "world"), ...world };
     const terminal = new Terminal(folder, await startWorld(wanted), options);
@@ -54,8 +56,9 @@ export class Terminal {
     this.secureKey = options.secureStorage ? randomBytes(32).toString("base64") : undefined;
   }
 
-  async start(): Promise<void> {
-    const { now, storage = KNOWS_TERMINAL, bridgeVersion, env, args } = this.options;
+  /** With a storage of its own where the data folder was emptied. */
+  async start(storage = this.options.storage ?? KNOWS_TERMINAL): Promise<void> {
+    const { now, bridgeVersion, env, args, program } = this.options;
     const settings = {
       chromium: needChromium(),
       headless: true,
@@ -71,7 +74,7 @@ export class Terminal {
       ...(bridgeVersion && { BRANTEL_BRIDGE_PATH: undefined }),
       ...env,
     };
-    this.program = startShell(settings, { env: hostEnv, args, output: "pipe" });
+    this.program = startShell(settings, { env: hostEnv, args, program, output: "pipe" });
     const output = createWriteStream(join(this.folder, "host-output.txt"), { flags: "a" });
     this.program.host.stdout?.pipe(output, { end: false });
     this.program.host.stderr?.pipe(output, { end: false });

@@ -1,4 +1,4 @@
-// `npm run bench`: one table of figures, each beside a baseline from the same run. Every file in `bench` with a `row` adds a line.
+// `npm run bench`: one table of figures, each beside a baseline from the same run. Every file in `bench` with a `row` adds a line, or several.
 import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -28,17 +28,12 @@ const files = readdirSync(join(ROOT, "bench")).filter((file) => /^[\w-]+\.ts$/.t
 const table = [];
 for (const file of files) {
   if (wanted.length > 0 && !wanted.includes(basename(file, ".ts"))) continue;
-  /** @type {{ row?: import("../bench/row").Row }} */
-  const { row } = await modules.ssrLoadModule(`/bench/${file}`);
-  if (!row) continue;
-  const { value, baseline } = await row.measure();
-  table.push([
-    row.name,
-    text(value, row.unit),
-    text(baseline, row.unit),
-    `${(value / baseline).toFixed(2)} ×`,
-    row.against,
-  ]);
+  /** @type {{ row?: import("../bench/row").Row | import("../bench/row").Row[] }} */
+  const { row = [] } = await modules.ssrLoadModule(`/bench/${file}`);
+  for (const { name, unit, against, measure } of [row].flat()) {
+    const { value, baseline } = await measure();
+    table.push([name, text(value, unit), text(baseline, unit), `${(value / baseline).toFixed(2)} ×`, against]);
+  }
 }
 await modules.close();
 

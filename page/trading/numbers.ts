@@ -8,11 +8,8 @@ export const positiveOrNull = (value: unknown): number | null => {
 };
 
 /** Digits are cut to a whole number from 0 to 8. */
-export function roundToDigits(value: number, digits: number): number {
-  const places = Math.min(8, Math.max(0, Math.trunc(digits)));
-  // Through the exponent: a factor would turn 1.005 into 1.00499… before it is rounded.
-  return Number(`${Math.round(Number(`${value}e${places}`))}e-${places}`);
-}
+export const roundToDigits = (value: number, digits: number): number =>
+  Number(value.toFixed(Math.min(8, Math.max(0, Math.trunc(digits)))));
 
 /** Whether two prices lie closer together than a distance; the dust of binary fractions doesn't count. */
 export const isNearer = (a: number, b: number, distance: number): boolean => Math.abs(a - b) < distance * (1 - 1e-9);

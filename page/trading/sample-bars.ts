@@ -1,3 +1,4 @@
+import type { BidAsk } from "../state/ticks-normalize";
 import { timeframeSeconds } from "../state/timeframes";
 import type { Candle } from "../state/types";
 
@@ -27,6 +28,11 @@ export const demoPrice = (symbol: string): number =>
   generateSampleBars(symbol, "M1", 60).at(-1)?.close ?? basePrice(symbol);
 
 export const demoSpread = (symbol: string): number => DEMO_SPREADS.get(symbol) ?? basePrice(symbol) * 0.00015;
+
+export function demoQuote(symbol: string): BidAsk {
+  const [mid, half] = [demoPrice(symbol), demoSpread(symbol) / 2];
+  return { bid: mid - half, ask: mid + half };
+}
 
 /** Symbol and timeframe determine everything but the times. */
 export function generateSampleBars(symbol: string, timeframe: string, count = 300): Candle[] {

@@ -6,6 +6,7 @@ import { type BridgeLifecycle, createBridgeLifecycle } from "./bridge-lifecycle"
 let fixture: ReturnType<typeof createKeyFixture>;
 let lifecycle: BridgeLifecycle;
 let auth: AuthStatus;
+let checkAuth: () => Promise<AuthStatus>;
 let notes: string[];
 
 const wait = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
@@ -25,6 +26,7 @@ beforeEach(() => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
   fixture = createKeyFixture();
   auth = { authenticated: true, userId: "anna" };
+  checkAuth = async () => auth;
   notes = [];
   const { manager } = fixture;
   const keys = fixture.createKeys();
@@ -36,7 +38,7 @@ beforeEach(() => {
     getManager: () => manager,
     keys,
     keyStatus: fixture.status,
-    checkAuthStatus: async () => auth,
+    checkAuthStatus: () => checkAuth(),
     refreshAdminRole: () => {},
     updateTray: (snapshot) => notes.push(`tray ${snapshot.bridge?.state}`),
     triggerAfterLogin: () => notes.push("update cycle"),
@@ -75,6 +77,29 @@ test("signed out, the bridge starts without a key after the sixth attempt; a lat
   expect(fixture.manager.log).toEqual(["start", "key key-1"]);
 });
 
+test.each(["signed in by hand and out again", "signed out while the server still confirmed the session"])(
+  "the start-up leaves a bridge alone whose user has %s",
+  async (story) => {
+    const confirmed = hold();
+    auth = { authenticated: false, userId: null };
+    const auto = lifecycle.autoStartBridgeWithRetry();
+    if (story.startsWith("signed in")) await lifecycle.startBridgeWithAuth();
+    else {
+      checkAuth = async () => {
+        await confirmed.wait();
+        return { authenticated: true, userId: "anna" };
+      };
+      await wait(500);
+    }
+    await lifecycle.stopBridgeCleanly();
+    const starts = fixture.manager.log.filter((entry) => entry === "start").length;
+    confirmed.release();
+    await wait(120_000);
+    await auto;
+    expect(fixture.manager.log.filter((entry) => entry === "start")).toHaveLength(starts);
+  },
+);
+
 test("a failed start shows in the tray; when the bridge comes up by itself it gets its key", async () => {
   fixture.manager.starting = async () => {
     throw new Error("bridge exited before ready");
@@ -85,6 +110,15 @@ test("a failed start shows in the tray; when the bridge comes up by itself it ge
   fixture.manager.enter("running");
   await wait();
   expect(fixture.manager.log).toEqual(["start", "key key-1"]);
+});
+
+test("a bridge that runs without its key says why, and asks again later", async () => {
+  fixture.server.answer = { status: 503, ok: false };
+  expect(await lifecycle.startBridgeWithAuth()).toEqual({ ok: false, reason: "server_error", status: 503 });
+  fixture.server.answer = null;
+  await wait(45_000);
+  expect(fixture.manager.log).toEqual(["start", "key key-2"]);
+  expect(fixture.reports).toEqual(["start server_error", "retry ok"]);
 });
 
 test("a sign-out waits for the start, refuses new ones and leaves no key behind", async () => {

@@ -70,10 +70,12 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
 
   async function autoStartBridgeWithRetry(): Promise<void> {
     const say = (text: string) => `autoStartBridgeWithRetry: ${text}`;
+    const generation = bridgeLifecycleGeneration;
     for (const [index, wait] of AUTO_START_WAITS_MS.entries()) {
       await new Promise((resolve) => setTimeout(resolve, wait));
       const manager = getManager();
-      if (!manager) return;
+      // Whoever signed out meanwhile doesn't want the bridge back.
+      if (!manager || generation !== bridgeLifecycleGeneration) return;
       if (isUp(manager)) {
         info(say("Bridge laeuft bereits - fertig."));
         return;
@@ -93,7 +95,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
     }
     // Prices go on to the maker's server after the computer restarted, before anybody signs in.
     const manager = getManager();
-    if (!manager || isUp(manager) || refusal()) return;
+    if (!manager || isUp(manager) || refusal() || generation !== bridgeLifecycleGeneration) return;
     info(say("Tresor-Modus — starte Bridge ohne Login (Key aus dem Windows-Tresor, falls vorhanden)."));
     try {
       await manager.start();
@@ -110,6 +112,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
       info(`startBridgeIfAuthenticated: bereits ${manager.getState()}`);
       return { ok: true, alreadyRunning: true };
     }
+    const generation = bridgeLifecycleGeneration;
     let auth: AuthStatus;
     try {
       auth = await options.checkAuthStatus();
@@ -118,7 +121,8 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
       return { ok: false, reason: "auth_check_failed", error: messageOf(error) };
     }
     info(`startBridgeIfAuthenticated: authenticated=${auth.authenticated}`);
-    if (!auth.authenticated) return { ok: false, reason: "not_authenticated" };
+    const isSignedIn = auth.authenticated && generation === bridgeLifecycleGeneration;
+    if (!isSignedIn) return { ok: false, reason: "not_authenticated" };
     options.refreshAdminRole();
     return startBridgeWithAuth();
   }
@@ -141,7 +145,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
       if (!pushed.ok) {
         const reason = pushed.reason || "key_push_failed";
         keys.scheduleKeyRetry(reason);
-        return { ok: false, reason, error: pushed.error };
+        return { ok: false, reason, error: pushed.error, status: pushed.status };
       }
       attempt(options.triggerAfterLogin);
       return { ok: true };

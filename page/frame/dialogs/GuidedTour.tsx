@@ -69,6 +69,8 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
         nextWithProgress: `${t("tour.next")} ({current}/{total})`,
       }}
       styles={{ buttonPrimary: { color: "var(--c-on-color)" }, buttonBack: { color: "var(--c-text-secondary)" } }}
+      // Beside a panel that fills a small window there is no room: better over it than over the edge.
+      floatingOptions={{ shiftOptions: { crossAxis: true } }}
       options={{
         buttons: ["back", "skip", "primary"],
         showProgress: true,
@@ -82,6 +84,7 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
         textColor: "var(--c-text-secondary)",
         primaryColor: "var(--c-accent)",
         overlayColor: "var(--c-backdrop)",
+        width: 340,
         zIndex: 2000,
       }}
     />

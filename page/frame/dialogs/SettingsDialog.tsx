@@ -171,18 +171,21 @@ function Chart() {
           />
         ))}
       </FormRow>
-      <Checkbox
-        label={t("settings.newsKleine")}
-        hint={t("settings.newsKleineHint")}
-        checked={settings.newsAuchKleine}
-        onChange={settings.setNewsAuchKleine}
-      />
-      <Checkbox
-        label={t("settings.watermark")}
-        hint={t("settings.watermarkHint")}
-        checked={settings.watermarkVisible}
-        onChange={settings.setWatermarkVisible}
-      />
+      <div className={styles.checks}>
+        {" "}
+        <Checkbox
+          label={t("settings.newsKleine")}
+          hint={t("settings.newsKleineHint")}
+          checked={settings.newsAuchKleine}
+          onChange={settings.setNewsAuchKleine}
+        />
+        <Checkbox
+          label={t("settings.watermark")}
+          hint={t("settings.watermarkHint")}
+          checked={settings.watermarkVisible}
+          onChange={settings.setWatermarkVisible}
+        />
+      </div>{" "}
       <FormRow label={t("settings.magnetSnap")} hint={t("settings.magnetSnapHint")}>
         <Segmented
           label={t("settings.magnetSnap")}

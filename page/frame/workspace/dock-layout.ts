@@ -42,13 +42,15 @@ export function buildPreset(api: DockviewApi, layoutName: string): void {
       console.error(`[workspace] failed to add panel '${step.id}':`, error);
     }
   }
-  // Each panel took its room from the one before it. In a small window none may leave too little to the others.
-  for (const { id, initialWidth } of preset.buildSteps)
-    if (initialWidth) api.getPanel(id)?.api.setSize({ width: Math.min(initialWidth, api.width * MAX_SHARE) });
+  // Each panel took its room from the one before it: the first one gives it back, but not in a small window.
+  const beside = preset.buildSteps.reduce((sum, { initialWidth = 0 }) => sum + initialWidth, 0);
+  const width = Math.max(api.width - beside, api.width * LEAST_SHARE);
+  api.getPanel(preset.buildSteps[0]?.id ?? "")?.api.setSize({ width });
   api.getPanel("chart-main")?.api.setActive();
 }
 
-const MAX_SHARE = 0.35;
+const LEAST_SHARE = 0.4;
+const MOST_SHARE = 0.7;
 
 function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined): void {
   const { setPanelGroup, registerPanel, groupTimeframes, setPanelTimeframe } = SymbolGroupStore.getState();
@@ -63,7 +65,12 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
 
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
-  const size = { ...(initialWidth ? { initialWidth } : {}), ...(initialHeight ? { initialHeight } : {}) };
+  const room = (position && api.getPanel(position.referenceId)?.group.height) ?? 0;
+  const size = {
+    ...(initialWidth ? { initialWidth } : {}),
+    // In a low window the panel above or below must keep some lines.
+    ...(initialHeight ? { initialHeight: Math.min(initialHeight, room * MOST_SHARE) } : {}),
+  };
   const place = position && { referencePanel: position.referenceId, direction: position.direction };
   api.addPanel({
     id,

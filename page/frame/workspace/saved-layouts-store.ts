@@ -52,5 +52,6 @@ export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
   }),
 );
 
-const isSavedLayout = (entry: unknown): entry is SavedLayout =>
-  isRecord(entry) && typeof entry.id === "string" && typeof entry.name === "string";
+function isSavedLayout(entry: unknown): entry is SavedLayout {
+  return isRecord(entry) && typeof entry.id === "string" && typeof entry.name === "string";
+}

@@ -314,6 +314,19 @@ test("without knowing who is signed in nothing is sent, and the work is kept unt
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
+test("when it turns out that another user is signed in, the former one's session ends first", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await page.signOut();
+  server.namesUser = false;
+  await page.signIn("bert");
+  const seen: string[] = [];
+  page.AuthStore.subscribe(({ authenticated, userId }) => seen.push(authenticated ? `${userId}` : "nobody"));
+  server.namesUser = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([...new Set(seen)]).toEqual(["nobody", "bert"]);
+});
+
 test("a preset that was built while the server was slow does not take the place of the saved layout, also not after a restart", async () => {
   server.of("anna").set("__autosave", { panels: "saved" });
   server.listFails = true;

@@ -90,8 +90,11 @@ async function askUserId(): Promise<string> {
 
 function identifyUser(userId: string): void {
   const owner = storageOwner();
-  // Another user than the one whose state is on the screen: the views must go before his own comes.
-  if (owner !== null && owner !== userId) return void AuthStore.getState().init();
+  // Another user than the one whose state is on the screen: whatever began with the sign-in must end before his comes.
+  if (owner !== null && owner !== userId) {
+    AuthStore.setState({ authenticated: false, loading: true });
+    return void AuthStore.getState().init();
+  }
   handStorageTo(userId);
   AuthStore.setState({ userId });
 }

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import { signIn } from "./sign-in";
+import type { Terminal } from "./terminal";
+
+const STATUS_POLL = 5_000;
+const KEY_RETRY = 45_000;
+
+test("the status bar tells the truth while key, server, bridge and prices are broken and mended in turn", async () => {
+  const terminal = await launch({ signedIn: false, now: Date.now(), connected: 2 });
+  const { world } = terminal;
+  const { server, bridges } = world;
+  const bar = terminal.page.getByRole("contentinfo");
+  const shown = () => expect.poll(() => bar.innerText());
+  await shown().toContain("Nicht angemeldet");
+
+  server.fail("/api/bridge/keys/issue", { status: 500 });
+  server.relay.offline = true;
+  await signIn(terminal);
+  await shown().toContain("Verbindungsschlüssel: Serverfehler.");
+  await terminal.passTime(STATUS_POLL);
+  await shown().toContain("Noch kein Broker verbunden");
+  server.mend();
+  server.relay.offline = false;
+  await terminal.passTime(KEY_RETRY);
+  await expect.poll(bridges.isServerConnected).toBe(true);
+  await terminal.passTime(STATUS_POLL);
+  await shown().toMatch(/^Verbunden\n/);
+  await shown().not.toContain("Verbindungsschlüssel");
+
+  server.fail("/api/bridge/status", { status: 500 });
+  await terminal.passTime(STATUS_POLL);
+  await shown().toContain("Verbindungs-Server nicht erreichbar");
+  server.mend();
+  bridges.faults.serverUnreachable = true;
+  server.relay.offline = true;
+  await terminal.passTime(STATUS_POLL);
+  await shown().toContain("Verbindung unterbrochen");
+  bridges.faults.serverUnreachable = false;
+  server.relay.offline = false;
+  await terminal.passTime(STATUS_POLL);
+  await shown().toMatch(/^Verbunden\n/);
+
+  await shown().toContain("Kurse: Kurse werden aktualisiert (3)");
+  server.fail("/api/bridge/data", { body: { connected: true, connections: withStillPrices(terminal) } });
+  await shown().toContain("Kurse: Kurse werden nicht aktualisiert (3)");
+  server.fail("/api/bridge/data", { status: 500 });
+  await shown().toContain("Kurse: Kursfrische noch unbestätigt (3)");
+  server.mend();
+  await shown().toContain("Kurse: Kurse werden aktualisiert (3)");
+}, 60_000);
+
+test("each account is listed once, and one of 5,000 symbols is found while typing", async () => {
+  const { page } = await launch({ connected: 2 });
+  const bar = page.getByRole("contentinfo");
+  await expect.poll(() => bar.innerText()).toContain("(3)");
+  await bar.getByRole("button", { name: "MT5" }).click();
+  const accounts = page.getByRole("menuitemradio").or(page.getByRole("menuitemcheckbox"));
+  expect(await accounts.allInnerTexts()).toEqual([
+    "Nordwind Markets MT5 · MT5",
+    "Bergstein Invest MT5 · MT5",
+    "Büro-PC · MT5",
+    "Hauptkonto · CRYPTO",
+  ]);
+  await accounts.getByText("Bergstein").click();
+  await expect.poll(() => bar.innerText()).toContain("25'000.00");
+
+  await page.keyboard.press("Control+l");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("tab", { name: "Bergstein Invest MT5 (5000)", selected: true }).waitFor();
+  await dialog.getByRole("textbox").pressSequentially("share");
+  await dialog.getByText("SH0011.X").waitFor();
+  expect(await dialog.getByRole("button", { name: "Öffnen" }).count()).toBeLessThan(60);
+  await dialog.getByRole("textbox").pressSequentially(" 4711");
+  await dialog.getByText("SH4711.X").dblclick();
+  await page.getByRole("tabpanel", { name: "Chart — SH4711.X" }).waitFor();
+});
+
+/** What the server would say of the accounts had their prices not moved for five minutes. */
+function withStillPrices({ world }: Terminal): unknown[] {
+  const still = { zustand: "still", alterS: 300 };
+  return world.accounts.serverConnections({ local: true }).map((connection) => {
+    const check = connection.kursfrischeServer as { symbole: object[] };
+    const symbole = check.symbole.map((symbol) => ({ ...symbol, ...still }));
+    return { ...connection, kursfrischeServer: { ...check, ...still, symbole } };
+  });
+}

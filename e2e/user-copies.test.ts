@@ -1,0 +1,88 @@
+import { rmSync } from "node:fs";
+import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { launch } from "./harness";
+import { signIn } from "./sign-in";
+import type { Terminal } from "./terminal";
+
+const LINE = {
+  id: "dw-1-1",
+  type: "horizontal",
+  panelId: "chart-main",
+  symbol: "XAUUSD",
+  color: "#f4ba34",
+  createdAt: 1,
+};
+const DRAWINGS = { state: { drawings: [{ ...LINE, points: [{ time: 1, price: 2_900 }] }] }, version: 2 };
+
+test("a user's work follows him to a new machine, and to nobody else", async () => {
+  const terminal = await launch({ storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS } });
+  const { server } = terminal.world;
+  const [demo, anna] = ["demo", "anna"].map((name) => server.users.all.find(({ email }) => email.startsWith(name)));
+  const copyOf = (user: typeof demo, name: string) => () =>
+    JSON.stringify(user?.workspaces.find((workspace) => workspace.name === name)?.config);
+
+  await star(terminal, "NATGAS");
+  await terminal.shell.clickMenu("theme.light");
+  await terminal.shell.clickMenu("layout.reset.scalper");
+  await expect.poll(copyOf(demo, "__drawings")).toContain(LINE.id);
+  await expect.poll(copyOf(demo, "__favorites")).toContain("NATGAS");
+  await expect.poll(copyOf(demo, "__einstellungen")).toContain(String.raw`\"theme\":\"light\"`);
+  await expect.poll(copyOf(demo, "__autosave")).toContain("NAS100");
+  await terminal.quit();
+
+  rmSync(terminal.dataFolder, { recursive: true });
+  server.fail("GET /api/workspaces", { status: 500 });
+  await terminal.start(KNOWS_TERMINAL);
+  await star(terminal, "UKOIL");
+  server.mend();
+  const hasWorkOfDemo = async () => {
+    await expect
+      .poll(() => stateOf(terminal))
+      .toEqual({ theme: "light", drawings: 1, panels: ["Chart", "Trade-Panel"] });
+    await expect.poll(() => favourites(terminal)).toEqual(expect.arrayContaining(["NATGAS", "UKOIL"]));
+  };
+  await hasWorkOfDemo();
+  await expect.poll(copyOf(demo, "__favorites")).toMatch(/NATGAS.*UKOIL/);
+
+  await terminal.shell.clickMenu("auth.logout");
+  await signIn(terminal, anna?.email);
+  await terminal.page.getByRole("button", { name: "Überspringen" }).click();
+  await star(terminal, "GBPJPY");
+  await expect.poll(copyOf(anna, "__favorites")).toContain("GBPJPY");
+  expect(await stateOf(terminal)).toEqual({
+    theme: "dark",
+    drawings: 0,
+    panels: ["Chart", "Watchlist", "Trade-Panel"],
+  });
+  expect(JSON.stringify(anna?.workspaces)).not.toMatch(/NATGAS|light|dw-1-1/);
+  expect(JSON.stringify(demo?.workspaces)).not.toContain("GBPJPY");
+
+  await terminal.shell.clickMenu("auth.logout");
+  await signIn(terminal, demo?.email);
+  await hasWorkOfDemo();
+}, 90_000);
+
+async function star({ page }: Terminal, symbol: string): Promise<void> {
+  await page.getByRole("main").waitFor();
+  await page.keyboard.press("Control+l");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("textbox").fill(symbol);
+  await dialog.getByRole("button", { name: "Zu Favoriten hinzufügen" }).first().click();
+  await page.keyboard.press("Escape");
+}
+
+const favourites = ({ page }: Terminal) =>
+  page.evaluate(() => JSON.parse(localStorage["brantel-favorites-v1"] ?? "{}").state?.symbols);
+
+/** What is on the screen, as far as it belongs to the user. */
+async function stateOf({ page }: Terminal) {
+  const panels = await page.locator(".dv-default-tab").allInnerTexts();
+  return {
+    theme: await page.evaluate(() => document.documentElement.className),
+    drawings: await page.evaluate(
+      () => JSON.parse(localStorage["brantel-drawings-v2"] ?? "{}").state?.drawings.length ?? 0,
+    ),
+    panels: panels.map((title) => title.replace(/ — .*/, "")),
+  };
+}

@@ -1,0 +1,152 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import type { Terminal } from "./terminal";
+
+const PRESETS = ["beginner", "daytrader", "scalper", "multimon", "analyse"];
+const KINDS = 22;
+
+test("from every preset all panels open in dock and windows, and stand where they stood after a restart", async () => {
+  const terminal = await launch();
+  for (const preset of PRESETS) {
+    await terminal.shell.clickMenu(`layout.reset.${preset}`);
+    await openAllPanels(terminal);
+    const dock = await settled(() => dockOf(terminal.page));
+    expect(await storedKinds(terminal.page)).toBe(KINDS);
+
+    await terminal.page.getByText("Frei", { exact: true }).click();
+    await arrangeWindows(terminal.page);
+    const windows = await settled(() => windowsOf(terminal.page));
+    expect(windows).toHaveLength(dock.flatMap(({ tabs }) => tabs).length - 1);
+
+    // The last changes are younger than any timer would store them.
+    if (preset === PRESETS.at(-1)) await terminal.restart();
+    else await terminal.page.reload();
+    await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
+    await terminal.page.getByText("Andocken", { exact: true }).click();
+    await expect.poll(() => dockOf(terminal.page)).toEqual(dock);
+  }
+}, 120_000);
+
+test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
+  const { page, shell } = await launch();
+  await shell.clickMenu("layout.reset.multimon");
+  await shell.clickMenu("panels.toggleWhale");
+  const screen = await settled(() => dockOf(page));
+
+  await shell.clickMenu("workspace.save");
+  await page.getByLabel("Name des Layouts").fill("Morgen");
+  await page.keyboard.press("Enter");
+  await page.getByText("Morgen").waitFor();
+  await page.keyboard.press("Escape");
+  const file = await exportedFile(page, () => shell.clickMenu("workspace.export"));
+
+  await shell.clickMenu("layout.reset.scalper");
+  await expect.poll(() => dockOf(page)).toHaveLength(2);
+  await shell.clickMenu("workspace.load");
+  await page.getByText("Morgen").hover();
+  await page.getByRole("button", { name: "Öffnen" }).click();
+  await expect.poll(() => dockOf(page)).toEqual(screen);
+
+  const importFile = async (text: string) => {
+    const chooser = page.waitForEvent("filechooser");
+    await shell.clickMenu("workspace.import");
+    await (await chooser).setFiles({ name: "w.json", mimeType: "application/json", buffer: Buffer.from(text) });
+  };
+  await shell.clickMenu("layout.reset.scalper");
+  await importFile(file);
+  await expect.poll(() => dockOf(page)).toEqual(screen);
+
+  const { config, ...head } = JSON.parse(file);
+  const damaged = [
+    "{",
+    JSON.stringify({ ...head, config: { ...config, dockModel: { grid: {}, panels: {} } } }),
+    JSON.stringify({ ...head, config: { ...config, panelMode: "float", floatModel: { panels: [{ id: "x" }] } } }),
+  ];
+  for (const text of damaged) await importFile(text);
+  expect(await settled(() => dockOf(page))).toEqual(screen);
+});
+
+async function openAllPanels({ shell }: Terminal): Promise<void> {
+  const items = (await shell.menu())
+    .flatMap((menu) => menu.items ?? [])
+    .flatMap((item) => [item, ...(item.items ?? [])]);
+  const panels = items.filter(({ id }) => id.startsWith("panels.toggle"));
+  expect(panels).toHaveLength(KINDS - 1);
+  for (const { id } of panels) await shell.clickMenu(id);
+}
+
+/** Moves, resizes, minimises and closes. */
+async function arrangeWindows(page: Page): Promise<void> {
+  const news = page.getByRole("region", { name: "News", exact: true });
+  await drag(page, await edge(news, 0.3, 0), [-90, 60]);
+  await drag(page, await edge(news, 1, 1), [70, 40]);
+  await page.getByRole("region", { name: "Kalender" }).getByRole("button", { name: "Minimieren" }).click();
+  await page.getByRole("region", { name: "Markt-Wetter" }).getByRole("button", { name: "Schließen" }).click();
+}
+
+async function edge(window: ReturnType<Page["getByRole"]>, right: number, down: number): Promise<[number, number]> {
+  const { x = 0, y = 0, width = 0, height = 0 } = (await window.boundingBox()) ?? {};
+  return [x + right * (width - 8) + 4, y + down * (height - 20) + 16 - 2 * down * 0];
+}
+
+async function drag(page: Page, [x, y]: [number, number], [dx, dy]: [number, number]): Promise<void> {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + dx, y + dy, { steps: 5 });
+  await page.mouse.up();
+}
+
+const dockOf = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll("main .dv-groupview")].map((group) => {
+      const { x, y, width, height } = group.getBoundingClientRect();
+      const tabs = [...group.querySelectorAll<HTMLElement>(".dv-tab")].map((tab) => tab.innerText.trim());
+      return { tabs, place: [x, y, width, height].map(Math.round) };
+    }),
+  );
+
+const windowsOf = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>("main section[aria-label][style]")].map((window) => {
+      const { x, y, width, height } = window.getBoundingClientRect();
+      return { title: window.ariaLabel, place: [x, y, width, height].map(Math.round), z: window.style.zIndex };
+    }),
+  );
+
+const storedKinds = (page: Page) =>
+  page.evaluate(() => {
+    dispatchEvent(new Event("pagehide"));
+    const { state } = JSON.parse(localStorage.getItem("brantel-terminal-workspace-v1") ?? "{}");
+    const panels: { contentComponent: string }[] = Object.values(state.currentConfig.dockModel.panels);
+    return new Set(panels.map((panel) => panel.contentComponent)).size;
+  });
+
+/** What is read twice alike: charts name their tabs a moment after they opened. */
+async function settled<T>(read: () => Promise<T>): Promise<T> {
+  let last: T;
+  let next = await read();
+  do {
+    last = next;
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    next = await read();
+  } while (JSON.stringify(next) !== JSON.stringify(last));
+  return next;
+}
+
+async function exportedFile(page: Page, run: () => Promise<unknown>): Promise<string> {
+  const text = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const make = URL.createObjectURL;
+        URL.createObjectURL = (blob: Blob) => {
+          URL.createObjectURL = make;
+          void blob.text().then(resolve);
+          return make(blob);
+        };
+      }),
+  );
+  await page.evaluate(() => {});
+  await run();
+  return text;
+}

@@ -1,0 +1,162 @@
+import { BrokerStore } from "../state/broker-store";
+import { createStore } from "../state/create-store";
+import { t } from "../texts";
+import {
+  closeMtPartial,
+  closeMtPosition,
+  isDone,
+  type MtCommandOutcome,
+  type MtCommandTarget,
+  modifyMtPosition,
+  newPositionCommandId,
+} from "../trading/mt-commands";
+import { SymbolRecords, type SymbolTerms, symbolTerms } from "../trading/symbol-records";
+import { toast } from "../ui";
+import { type MtPosition, ticketKey } from "./mt-position";
+import { lockPosition, type PositionAction, whileFree } from "./position-locks";
+import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
+
+interface DeskState {
+  error: string | null;
+  /** Ticket key of the position whose partial close is being typed. */
+  editing: string | null;
+}
+
+const ERROR_SHOWN_MS = 6000;
+
+/** What a positions panel does to positions: one command at a time for each, and every failure said aloud. */
+export class PositionDesk {
+  readonly state = createStore<DeskState>(() => ({ error: null, editing: null }));
+  private readonly _records = new SymbolRecords();
+  private _errorTimer: ReturnType<typeof setTimeout> | undefined;
+  private _isOpen = false;
+
+  /** `_refresh` fetches the positions anew after each command. */
+  constructor(private readonly _refresh: () => void) {}
+
+  /** While the panel is on the screen. What fails after that is told in a toast. */
+  open(): () => void {
+    this._isOpen = true;
+    return () => {
+      this._isOpen = false;
+      clearTimeout(this._errorTimer);
+      this.state.setState({ error: null });
+    };
+  }
+
+  async close(row: MtPosition): Promise<void> {
+    const { ticket, connectionId } = row;
+    if (ticket === null) return;
+    await whileFree(ticketKey(connectionId, ticket), () =>
+      this._command(row, "close", () =>
+        closeMtPosition({ conn: targetOf(row), ticket: String(ticket), commandId: newPositionCommandId() }),
+      ),
+    );
+  }
+
+  /** Moves the stop to the entry. */
+  async breakEven(row: MtPosition): Promise<void> {
+    const { openPrice, currentPrice } = row;
+    const sign = signOf(row);
+    if (!sign || openPrice === null || row.ticket === null) return;
+    if (currentPrice === null) return this._say({ fault: "positions.beNoPrice" });
+    await this._moveStop(row, (terms) => breakEvenStop(sign, openPrice, currentPrice, terms));
+  }
+
+  /** Moves the stop between entry and price. */
+  async secureProfit(row: MtPosition): Promise<void> {
+    const { openPrice, currentPrice } = row;
+    const sign = signOf(row);
+    if (!sign || openPrice === null || currentPrice === null || row.ticket === null) return;
+    if ((currentPrice - openPrice) * sign <= 0) return this._say({ fault: "positions.slProfitNotYet" });
+    await this._moveStop(row, (terms) => profitStop(sign, openPrice, currentPrice, terms));
+  }
+
+  async closePart(row: MtPosition, typed: number): Promise<void> {
+    const { ticket, connectionId } = row;
+    if (ticket === null || !(typed > 0)) return this._say({ fault: "positions.partialInvalid" });
+    await whileFree(ticketKey(connectionId, ticket), async () => {
+      // The server passes on no symbol lists: a relayed position's broker checks the lot himself.
+      const terms = (await this._termsOf(row)) ?? (targetOf(row).local ? null : { volumeStep: 0, volumeMin: 0 });
+      if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
+      const part = partialLot(typed, row.volume, terms);
+      if ("fault" in part) return this._say(part);
+      const isClosed = await this._command(row, "modify", () =>
+        closeMtPartial({
+          conn: targetOf(row),
+          ticket: String(ticket),
+          volume: part.lot,
+          commandId: newPositionCommandId(),
+        }),
+      );
+      if (isClosed) this.edit(null);
+    });
+  }
+
+  /** Opens the partial close of one position, or closes it. */
+  edit(key: string | null): void {
+    this.state.setState({ editing: key });
+  }
+
+  private async _moveStop(row: MtPosition, stopFor: (terms: SymbolTerms) => { sl: number } | Fault): Promise<void> {
+    const ticket = String(row.ticket);
+    await whileFree(ticketKey(row.connectionId, ticket), async () => {
+      const terms = await this._termsOf(row);
+      if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
+      const stop = stopFor(terms);
+      if ("fault" in stop) return this._say(stop);
+      await this._command(row, "modify", () =>
+        modifyMtPosition({ conn: targetOf(row), ticket, sl: stop.sl, commandId: newPositionCommandId() }),
+      );
+    });
+  }
+
+  /** Answers whether the command was carried out for certain. */
+  private async _command(
+    row: MtPosition,
+    action: PositionAction,
+    send: () => Promise<MtCommandOutcome>,
+  ): Promise<boolean> {
+    const key = ticketKey(row.connectionId, row.ticket ?? "");
+    lockPosition(key, action);
+    this._show(null);
+    try {
+      const outcome = await send();
+      if (!isDone(outcome)) this._show(outcome.message);
+      this._refresh();
+      return isDone(outcome);
+    } catch (error) {
+      this._show((error as Error | null)?.message || "Unbekannter Fehler");
+      return false;
+    } finally {
+      lockPosition(key, null);
+    }
+  }
+
+  /** Null when the account's symbols can't be read. */
+  private async _termsOf({ connectionId, symbol }: MtPosition): Promise<SymbolTerms | null> {
+    if (!symbol) return symbolTerms(null, "");
+    const found = await this._records.find(connectionId, symbol);
+    return found.art === "unavailable" ? null : symbolTerms(found.art === "ok" ? found.record : null, symbol);
+  }
+
+  private _say({ fault, values }: Fault): void {
+    this._show(t(fault, values));
+  }
+
+  private _show(error: string | null): void {
+    clearTimeout(this._errorTimer);
+    if (error && !this._isOpen) {
+      toast.show({ text: error, tone: "error" });
+      return;
+    }
+    this.state.setState({ error });
+    if (error) this._errorTimer = setTimeout(() => this.state.setState({ error: null }), ERROR_SHOWN_MS);
+  }
+}
+
+/** An account that is not in the list counts as one that the server reaches. */
+export function targetOf({ connectionId }: MtPosition): MtCommandTarget {
+  const connection = BrokerStore.getState().connections.find(({ id }) => id === connectionId);
+  return { connectionId, local: connection?.local === true, platform: connection?.platform ?? "mt5" };
+}

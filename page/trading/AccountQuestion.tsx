@@ -1,0 +1,44 @@
+import { BrokerStore } from "../state/broker-store";
+import type { TradeConnectionChoice } from "../state/trade-connection";
+import { useT } from "../texts";
+import { Badge, Button, Notice, Panel } from "../ui";
+import styles from "./AccountQuestion.module.css";
+
+interface AccountQuestionProps {
+  symbol: string;
+  choice: Extract<TradeConnectionChoice, { art: "frage" }>;
+  onAnswer: (connectionId: string) => void;
+}
+
+/** Several accounts trade the symbol: an order must not go to one that the user didn't mean. */
+export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer }: AccountQuestionProps) {
+  const t = useT();
+  const [first] = auswahl;
+  const alwaysFirst = () => {
+    if (!first) return;
+    const { connectionId, label: broker, platform } = first;
+    BrokerStore.getState().setBinding(symbol, { connectionId, broker, platform });
+    onAnswer(connectionId);
+  };
+  return (
+    <Panel className={styles.question}>
+      <h2 className={styles.title}>{t("trade.whichConnection", { symbol })}</h2>
+      <p className={styles.hint}>{t("trade.whichConnectionHint")}</p>
+      {ungeprueft.length > 0 && (
+        <Notice tone="warning">
+          {t("trade.connectionsUnchecked", { brokers: ungeprueft.map(({ label }) => label).join(", ") })}
+        </Notice>
+      )}
+      {auswahl.map(({ connectionId, label, platform }) => (
+        <Button key={connectionId} size="large" fill className={styles.account} onClick={() => onAnswer(connectionId)}>
+          {label} <Badge>{platform.toUpperCase()}</Badge>
+        </Button>
+      ))}
+      {first && (
+        <button type="button" className={styles.always} onClick={alwaysFirst}>
+          {t("trade.alwaysUseFirst", { broker: first.label })}
+        </button>
+      )}
+    </Panel>
+  );
+}

@@ -1,0 +1,61 @@
+import { useEffect, useRef, useState } from "react";
+import type { SlTpInputMode } from "./sl-tp-maths";
+
+interface TypedLevel {
+  mode: SlTpInputMode;
+  value: string;
+  /** A level that came from outside, as from a line dragged on the chart, is never written back. */
+  typed: boolean;
+}
+
+export interface LevelInputState extends TypedLevel {
+  change: (patch: Partial<TypedLevel>) => void;
+}
+
+/** One level of an order as it is typed, in whatever unit, and the price text that comes of it. */
+export function useLevelInput(options: {
+  text: string;
+  onChange: (text: string) => void;
+  emptyMode: SlTpInputMode;
+  digits: number;
+  derive: (mode: SlTpInputMode, value: string) => number | null;
+  /** What a typed level is worked out from beside the price; later prices alone don't move it. */
+  derivedFrom: readonly unknown[];
+}): LevelInputState {
+  const { text, onChange, emptyMode, digits, derive, derivedFrom } = options;
+  const [input, setInput] = useState<TypedLevel>({ mode: "price", value: text, typed: false });
+  const written = useRef(text);
+
+  const write = (next: string) => {
+    written.current = next;
+    if (next !== text) onChange(next);
+  };
+  const output = ({ mode, value }: TypedLevel) => {
+    const price = derive(mode, value);
+    // A typed price keeps all its decimals: the broker's own number of them may still be unknown.
+    const decimals = mode === "price" ? Math.max(digits, value.split(".")[1]?.length ?? 0) : digits;
+    if (price !== null) write(price.toFixed(Math.min(decimals, 10)));
+    else if (mode === "none" || (mode === "price" && value === "")) write("");
+  };
+
+  useEffect(() => {
+    if (text === written.current) return;
+    written.current = text;
+    setInput({ mode: text === "" ? emptyMode : "price", value: text, typed: false });
+  }, [text, emptyMode]);
+
+  const isFirst = useRef(true);
+  useEffect(() => {
+    if (!isFirst.current && input.typed) output(input);
+    isFirst.current = false;
+  }, derivedFrom);
+
+  return {
+    ...input,
+    change: (patch) => {
+      const next = { ...input, ...patch, typed: true };
+      setInput(next);
+      output(next);
+    },
+  };
+}
