@@ -4,6 +4,9 @@ import { defineConfig } from "vitest/config";
 const define = { __LOCAL_WORLD__: "true" };
 const electron = new URL("./standins/electron/unit.ts", import.meta.url).pathname;
 
+/** No test waits that long; a machine that is busy with other things may. */
+const UNIT_TIMEOUT_MS = 20_000;
+
 export default defineConfig({
   test: {
     projects: [
@@ -14,6 +17,7 @@ export default defineConfig({
           environment: "happy-dom",
           // Every file has a page of its own, four times as fast as with a process of its own.
           pool: "vmThreads",
+          testTimeout: UNIT_TIMEOUT_MS,
           include: ["page/**/*.test.{ts,tsx}"],
           restoreMocks: true,
         },
@@ -24,9 +28,9 @@ export default defineConfig({
         resolve: { alias: { electron } },
         test: {
           name: "host",
+          pool: "threads",
+          testTimeout: UNIT_TIMEOUT_MS,
           include: ["src/**/*.test.ts", "standins/**/*.test.ts", "scripts/**/*.test.ts"],
-          // Some start real programs and send megabytes, which a busy machine takes its time for.
-          testTimeout: 30_000,
           restoreMocks: true,
         },
       },
@@ -38,7 +42,6 @@ export default defineConfig({
           globalSetup: "e2e/set-up.ts",
           // Each test has a program and a world of its own, so their files may share what they load.
           isolate: false,
-          // Long enough for a machine that is busy with other things.
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 15_000, interval: 20 } },

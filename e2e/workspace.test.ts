@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
@@ -8,6 +8,7 @@ const KINDS = 22;
 
 test("from every preset all panels open in dock and windows, and stand where they stood after a restart", async () => {
   const terminal = await launch();
+  await terminal.usable();
   for (const preset of PRESETS) {
     await terminal.shell.clickMenu(`layout.reset.${preset}`);
     await openAllPanels(terminal);
@@ -15,7 +16,7 @@ test("from every preset all panels open in dock and windows, and stand where the
     expect(await storedKinds(terminal.page)).toBe(KINDS);
 
     await terminal.page.getByText("Frei", { exact: true }).click();
-    await arrangeWindows(terminal.page);
+    await arrangeWindows(terminal);
     const windows = await settled(() => windowsOf(terminal.page));
     expect(windows).toHaveLength(dock.flatMap(({ tabs }) => tabs).length - 1);
 
@@ -29,7 +30,9 @@ test("from every preset all panels open in dock and windows, and stand where the
 }, 120_000);
 
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
-  const { page, shell } = await launch();
+  const terminal = await launch();
+  const { page, shell } = terminal;
+  await terminal.usable();
   await shell.clickMenu("layout.reset.multimon");
   await shell.clickMenu("panels.toggleWhale");
   const screen = await settled(() => dockOf(page));
@@ -76,18 +79,22 @@ async function openAllPanels({ shell }: Terminal): Promise<void> {
   for (const { id } of panels) await shell.clickMenu(id);
 }
 
-/** Moves, resizes, minimises and closes. */
-async function arrangeWindows(page: Page): Promise<void> {
-  const news = page.getByRole("region", { name: "News", exact: true });
-  await drag(page, await edge(news, 0.3, 0), [-90, 60]);
-  await drag(page, await edge(news, 1, 1), [70, 40]);
-  await page.getByRole("region", { name: "Kalender" }).getByRole("button", { name: "Minimieren" }).click();
-  await page.getByRole("region", { name: "Markt-Wetter" }).getByRole("button", { name: "Schließen" }).click();
+/** Moves, resizes, minimises and closes; the menu brings a covered window to the front. */
+async function arrangeWindows({ page, shell }: Terminal): Promise<void> {
+  const front = async (command: string, name: string) => {
+    await shell.clickMenu(`panels.toggle${command}`);
+    return page.getByRole("region", { name, exact: true });
+  };
+  const news = await front("News", "News");
+  await drag(page, await spotIn(news, "top"), [-90, 60]);
+  await drag(page, await spotIn(news, "corner"), [70, 40]);
+  await (await front("Calendar", "Kalender")).getByRole("button", { name: "Minimieren" }).click();
+  await (await front("MarketWeather", "Markt-Wetter")).getByRole("button", { name: "Schließen" }).click();
 }
 
-async function edge(window: ReturnType<Page["getByRole"]>, right: number, down: number): Promise<[number, number]> {
-  const { x = 0, y = 0, width = 0, height = 0 } = (await window.boundingBox()) ?? {};
-  return [x + right * (width - 8) + 4, y + down * (height - 20) + 16 - 2 * down * 0];
+async function spotIn(window: Locator, spot: "top" | "corner"): Promise<[number, number]> {
+  const { x, y, width, height } = (await window.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+  return spot === "top" ? [x + width / 3, y + 15] : [x + width - 4, y + height - 4];
 }
 
 async function drag(page: Page, [x, y]: [number, number], [dx, dy]: [number, number]): Promise<void> {
@@ -101,7 +108,7 @@ const dockOf = (page: Page) =>
   page.evaluate(() =>
     [...document.querySelectorAll("main .dv-groupview")].map((group) => {
       const { x, y, width, height } = group.getBoundingClientRect();
-      const tabs = [...group.querySelectorAll<HTMLElement>(".dv-tab")].map((tab) => tab.innerText.trim());
+      const tabs = [...group.querySelectorAll<HTMLElement>(".dv-tab")].map((tab) => tab.textContent.trim());
       return { tabs, place: [x, y, width, height].map(Math.round) };
     }),
   );

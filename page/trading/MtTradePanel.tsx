@@ -12,7 +12,7 @@ import { ClassicForm } from "./ClassicForm";
 import styles from "./MtTradePanel.module.css";
 import { OrderButtons } from "./OrderButtons";
 import { OrderDraftStore } from "./order-draft-store";
-import { showOrderFeedback } from "./order-runs";
+import { isSubmitting, showOrderFeedback } from "./order-runs";
 import { classicLot, firstGuideLines, midOf, sizeByRisk, type TicketForm } from "./order-ticket";
 import { PriceLine } from "./PriceLine";
 import { RiskForm } from "./RiskForm";
@@ -64,6 +64,8 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
 
   const ticketRef = useRef<HTMLDivElement>(null);
   const submit = (side: "buy" | "sell") => {
+    // Nothing below may touch the feedback of an order on its way: it is what keeps a second one back.
+    if (isSubmitting(panelId)) return;
     const ticket = ticketOf(source);
     if (connection && hasUnreadableField(ticketRef.current)) {
       showOrderFeedback(panelId, { art: "error", text: t("trade.riskCannotTrade") });

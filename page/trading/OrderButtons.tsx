@@ -44,7 +44,9 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
         onKeyDown={ignoreRepeat}
         onClick={(event) => {
           if (isSecondOfDoubleClick(event)) return;
-          if (document.activeElement === event.currentTarget) pressed.current = event.currentTarget;
+          // After the mouse, a key that is hit by chance must not press the button once more.
+          if (event.detail > 0) event.currentTarget.blur();
+          else pressed.current = event.currentTarget;
           onOrder(side);
         }}
       >

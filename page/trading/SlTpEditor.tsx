@@ -10,6 +10,7 @@ import { levelDistance, resolveTpPrice, type SlTpInputMode, slPriceFromMode, sug
 import type { SwingLevels } from "./swing-levels-store";
 import { pointFromDigits, symbolPoint } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
+import { UNUSABLE_FIELD } from "./unreadable-field";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
 
 export interface SlTpEditorProps {
@@ -115,7 +116,8 @@ interface LevelInputProps {
 
 function LevelInput({ title, modeLabel, modes, input, children }: LevelInputProps) {
   const t = useT();
-  const { mode, value, change } = input;
+  const { mode, value, change, isLost } = input;
+  const state = isLost ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
   return (
     <fieldset className={styles.level}>
       <legend className={styles.title}>{title}</legend>
@@ -123,6 +125,7 @@ function LevelInput({ title, modeLabel, modes, input, children }: LevelInputProp
         <Select hideLabel label={modeLabel} value={mode} onChange={(next) => change({ mode: next })} options={modes} />
         {mode === "rr" && (
           <TextField
+            {...state}
             hideLabel
             label={title}
             placeholder={t("trade.sltp.rrPlaceholder")}
@@ -132,6 +135,7 @@ function LevelInput({ title, modeLabel, modes, input, children }: LevelInputProp
         )}
         {mode !== "rr" && mode !== "none" && (
           <NumberField
+            {...state}
             hideLabel
             label={title}
             placeholder={t("trade.sltp.valuePlaceholder")}

@@ -4,6 +4,7 @@ import type { BridgeCallResult, MtTradeCommand, Tick } from "../../src/page-api/
 import { setBridgeDataEnabled } from "../state/bridge-data";
 import { placeholderSymbol } from "../state/broker-reads-symbols";
 import { BrokerStore } from "../state/broker-store";
+import type { ServerTicks } from "../state/endpoints-bridge";
 import { SettingsStore, type TradeMode } from "../state/settings-store";
 import { SymbolGroupStore } from "../state/symbol-groups-store";
 import { installHost, later, pushChannel } from "../state/test-host";
@@ -32,6 +33,7 @@ const orders: MtTradeCommand[] = [];
 const ticks = pushChannel<Tick>();
 const rules: Record<string, Partial<BrokerSymbol>> = {};
 const balances: Record<string, number> = {};
+let serverTicks: ServerTicks = {};
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
 beforeEach(() => {
@@ -39,6 +41,7 @@ beforeEach(() => {
   localStorage.clear();
   orders.length = 0;
   answer = () => DONE;
+  serverTicks = {};
   for (const id of ["A", "B"]) {
     rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01 };
     balances[id] = 10_000;
@@ -47,6 +50,7 @@ beforeEach(() => {
     ["A", "B"].map((connectionId) => ({
       connectionId,
       account: { balance: balances[connectionId], freeMargin: balances[connectionId] },
+      ticks: serverTicks,
     }));
   installHost({
     api: { fetch: async () => ({ status: 200, ok: true, data: { connected: true, connections: connections() } }) },
@@ -78,7 +82,7 @@ afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
-  OrderRunsStore.setState({ byPanel: {} });
+  OrderRunsStore.setState({ byPanel: {}, quickTrades: {} });
   TicketFormsStore.setState({ byPanel: new Map() });
   TradeLinesStore.setState({ lines: {} });
   OrderDraftStore.setState({ drafts: {} });
@@ -164,6 +168,73 @@ test("while an order is on its way no other goes out, not even from the same pan
   expect(toast.list()).toMatchObject([{ text: "Timeout — keine Bestätigung, bitte Position prüfen", tone: "error" }]);
 });
 
+test("neither a refused press nor a view that comes back lets a second order past the first", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  const { unmount } = await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  type("Lot-Grösse", "0.1.1");
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  type("Lot-Grösse", "0.1");
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  expect(buy().disabled).toBe(true);
+  slow.settle(DONE);
+  await settle();
+  // The shortcut is still held down while the panel's tab is left and opened again.
+  unmount();
+  await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toHaveLength(1);
+  expect(toast.list()).toMatchObject([{ text: "Zu viele Orders — bitte kurz warten." }]);
+});
+
+test("a key hit by chance after a press with the mouse sends nothing; at the keyboard the button keeps its place", async () => {
+  await open("classic");
+  await price(1.1);
+  buy().focus();
+  fireEvent.click(buy(), { detail: 1 });
+  await settle();
+  expect(document.activeElement).toBe(document.body);
+  buy().focus();
+  fireEvent.click(buy(), { detail: 0 });
+  await settle();
+  expect(document.activeElement).toBe(buy());
+});
+
+test("an outcome that nobody knows stays on the screen until the next order", async () => {
+  answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle(60_000);
+  expect(screen.getByText("✗ Timeout — keine Bestätigung, bitte Position prüfen")).toBeTruthy();
+  answer = () => DONE;
+  fireEvent.click(buy());
+  await settle(6000);
+  expect(screen.queryByText(/Timeout|Ausgeführt/)).toBeNull();
+});
+
+test("a press that was on its way when the account changed finds no price, though the new one's is known", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  const store = BrokerStore.getState();
+  const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
+  store.setConnections([account("A"), account("B")]);
+  bind("A");
+  await open("classic");
+  await settle();
+  expect(buy().disabled).toBe(false);
+  act(() => bind("B"));
+  await settle(100);
+  expect(screen.getByText("Broker B")).toBeTruthy();
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toEqual([]);
+  await settle(250);
+  expect(buy().disabled).toBe(false);
+});
+
 test("nothing is sent without a price of this symbol on this account", async () => {
   await open("classic");
   await price(1.3, { symbol: "GBPUSD" });
@@ -244,6 +315,21 @@ test("a stop typed in pips before the first price is set as soon as there is one
   await price(1.11);
   expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.09");
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");
+});
+
+test("a typed stop that comes to no price stops the order instead of being left out", async () => {
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
+  await open("classic");
+  await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
+  fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
+  type("Stop-Loss", "20");
+  fireEvent.click(buy());
+  await settle();
+  expect(screen.getByText("✗ Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
+  expect(orders).toEqual([]);
+  type("Stop-Loss", "");
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(1);
 });
 
 test("asks which of two accounts is meant, remembers it, and asks again on demand", async () => {

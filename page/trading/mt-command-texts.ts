@@ -46,8 +46,9 @@ export function bridgeErrorText(error: string | null | undefined, texts: BridgeE
   return error.includes("query_timeout") ? texts.timeout : error;
 }
 
-/** The host gave up waiting, or the bridge ended in the middle: the order may have been carried out all the same. */
-export const isLostAnswer = (error: string): boolean => /RPC timeout|bridge exited|bridge stopping/.test(error);
+/** Somebody on the way gave up waiting or ended in the middle: the order may have been carried out all the same. */
+export const isLostAnswer = (error: string | null | undefined): boolean =>
+  /RPC timeout|bridge exited|bridge stopping|query_timeout/.test(error ?? "");
 
 export function serverTradeErrorText(failure: unknown, fallback: string): string {
   const status = statusOf(failure);
@@ -65,5 +66,7 @@ export function serverTradeErrorText(failure: unknown, fallback: string): string
 /** The server, or something on the way to it, broke down after it may have taken the command. */
 export function isUnclearFailure(failure: unknown): boolean {
   const status = statusOf(failure);
-  return status !== undefined && (status === 0 || (status >= 500 && status !== 503));
+  if (status === undefined) return false;
+  // A failure with a good status: the command was taken, and the rest of the answer got lost.
+  return status === 0 || (status >= 200 && status < 300) || (status >= 500 && status !== 503);
 }

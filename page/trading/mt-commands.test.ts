@@ -119,6 +119,8 @@ test.each([
   [{ status: 500 }, UNKNOWN],
   [{ status: 502 }, UNKNOWN],
   [{ status: 504 }, UNKNOWN],
+  // Taken, and then the answer broke off.
+  [{ status: 200, error: "response_error" }, UNKNOWN],
   [{ status: 429 }, "Zu viele Orders — bitte kurz warten."],
   [
     { status: 409, data: { error: "anything" } },
@@ -136,6 +138,14 @@ test.each([
   expect(outcome.unknown).toBe(message === UNKNOWN ? true : undefined);
   expect(isDone(outcome)).toBe(false);
   expect(posts).toHaveLength(1);
+});
+
+test("a bridge that got no answer from its trading program doesn't know either", async () => {
+  const result = { success: false, message: "query_timeout", error: "query_timeout" };
+  bridgeAnswers = () => ({ ok: true, result });
+  expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ success: false, message: UNCONFIRMED });
+  results = listed({ commandId: "r1", ...result });
+  expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toMatchObject({ unknown: true, message: UNKNOWN });
 });
 
 test("a relayed order whose result stays out is unknown, not failed, and never sent again", async () => {

@@ -35,6 +35,10 @@ export interface MtCommandOutcome {
 
 export const isDone = ({ ok, success, unknown }: MtCommandOutcome): boolean => ok && success && !unknown;
 
+/** The command may have been carried out or not, on either road. */
+export const isUnclear = ({ unknown, message }: MtCommandOutcome): boolean =>
+  unknown === true || message === UNCONFIRMED;
+
 interface Sending {
   conn: MtCommandTarget;
   /** Made once per action of the user. */
@@ -151,7 +155,7 @@ async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Pro
   try {
     const envelope = await trade(command);
     if (!envelope.ok) {
-      const error = envelope.error ?? "";
+      const { error } = envelope;
       if (isLostAnswer(error)) return failed(UNCONFIRMED);
       return failed(bridgeErrorText(error, { offline: OFFLINE, timeout: UNCONFIRMED, failed: texts.failed }));
     }
@@ -159,6 +163,7 @@ async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Pro
     // The bridge took the command, and what it said of it can't be read.
     if (!result) return failed(UNCONFIRMED);
     if (result.success) return { ok: true, success: true, via: "local", message: result.message || "ok" };
+    if (isLostAnswer(result.error)) return failed(UNCONFIRMED);
     return { ok: true, success: false, via: "local", message: mtResultText(result, texts.refused) };
   } catch (error) {
     return failed((error as Error | null)?.message || "Unbekannter Fehler");
@@ -177,7 +182,8 @@ async function sendToServer(
     if (!taken?.commandId) return unclear;
     const result = await waitForCommandResult(taken.commandId, 10_000, 500, signal);
     if (signal?.aborted) return { ok: false, success: false, via: "server", message: "abgebrochen" };
-    return result ? serverCommandResult(result, texts.refused) : unclear;
+    if (!result || (!result.success && isLostAnswer(result.message))) return unclear;
+    return serverCommandResult(result, texts.refused);
   } catch (failure) {
     if (isUnclearFailure(failure)) return { ...unclear, ok: false };
     return { ok: false, success: false, via: "server", message: serverTradeErrorText(failure, texts.failed) };

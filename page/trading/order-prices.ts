@@ -1,4 +1,4 @@
-import { subscribeBridgeData } from "../state/bridge-data";
+import { BRIDGE_POLL_MS, subscribeBridgeData } from "../state/bridge-data";
 import { createStore, type Store } from "../state/create-store";
 import { plainDecimal } from "../state/decimal-text";
 import { addTickListener, requestTickSubscription } from "../state/ticks";
@@ -33,6 +33,10 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
   }));
 
 const SHOWN_EVERY_MS = 100;
+/** A press that was on its way when account or symbol changed is meant for the ticket before: it must find no price. */
+const FIRST_AFTER_MS = 300;
+/** Another view may have polled last, long ago. */
+const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
 /** Keeps the record up to date until the answered function is called. */
 export function followOrderPrices(
@@ -41,32 +45,33 @@ export function followOrderPrices(
 ): () => void {
   let newest: BidAsk | null = null;
   let isLive = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const take = (quote: BidAsk) => {
-    const { quote: last, decimals } = store.getState();
-    if (last?.bid === quote.bid && last.ask === quote.ask) return;
-    store.setState({ quote, decimals: Math.max(decimals, decimalsOf(quote.bid), decimalsOf(quote.ask)) });
-  };
   const takeNewest = () => {
     timer = undefined;
-    if (newest) take(newest);
+    const { quote: last, decimals } = store.getState();
+    if (!newest || (last?.bid === newest.bid && last.ask === newest.ask)) return;
+    const { bid, ask } = newest;
+    store.setState({ quote: { bid, ask }, decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)) });
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(takeNewest, FIRST_AFTER_MS);
+  const take = (quote: BidAsk) => {
+    newest = quote;
+    timer ??= setTimeout(takeNewest, SHOWN_EVERY_MS);
   };
   const ends = [
     addTickListener((tick) => {
       if (tick.symbol !== symbol || tick.connection_id !== connectionId || !(tick.bid > 0 && tick.ask > 0)) return;
-      newest = tick;
-      if (!isLive) take(tick);
-      else timer ??= setTimeout(takeNewest, SHOWN_EVERY_MS);
       isLive = true;
+      take(tick);
     }),
-    subscribeBridgeData(({ data, errorStreak }) => {
+    subscribeBridgeData(({ data, errorStreak, updatedAt }) => {
       const entry = data?.connections?.find((connection) => connection?.connectionId === connectionId);
       store.setState({
         balance: finiteOrNull(entry?.account?.balance),
         freeMargin: finiteOrNull(entry?.account?.freeMargin),
       });
       // After a failed poll these are the prices of the last good one.
-      const polled = errorStreak === 0 && !isLive ? normalizeTicks(entry?.ticks).get(symbol) : undefined;
+      const isFresh = errorStreak === 0 && Date.now() - updatedAt < POLLED_WITHIN_MS;
+      const polled = isFresh && !isLive ? normalizeTicks(entry?.ticks).get(symbol) : undefined;
       if (polled) take(polled);
     }),
   ];

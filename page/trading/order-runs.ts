@@ -2,10 +2,15 @@ import { createStore } from "../state/create-store";
 import { toast } from "../ui";
 
 export type OrderPanelFeedback =
-  { art: "idle" } | { art: "submitting"; side: "buy" | "sell" } | { art: "success" | "error"; text: string };
+  | { art: "idle" }
+  | { art: "submitting"; side: "buy" | "sell" }
+  /** What must not be overlooked stays until the next order. */
+  | { art: "success" | "error"; text: string; stays?: boolean };
 
 interface OrderRunsState {
   byPanel: Readonly<Record<string, OrderPanelFeedback>>;
+  /** When a quick trade of each side last came that sent an order, or met one on its way. */
+  quickTrades: Readonly<Partial<Record<"buy" | "sell", number>>>;
 }
 
 const IDLE: OrderPanelFeedback = { art: "idle" };
@@ -15,9 +20,9 @@ const SHOWN_MS = 5000;
  * What became of each trade panel's last order. It outlives the panel's view: a tab that was left and opened again in
  * the middle of an order must neither take a second one nor lose the answer.
  */
-export const OrderRunsStore = createStore<OrderRunsState>(() => ({ byPanel: {} }));
+export const OrderRunsStore = createStore<OrderRunsState>(() => ({ byPanel: {}, quickTrades: {} }));
 
-export const feedbackOf = ({ byPanel }: OrderRunsState, panelId: string): OrderPanelFeedback =>
+export const feedbackOf = ({ byPanel }: Pick<OrderRunsState, "byPanel">, panelId: string): OrderPanelFeedback =>
   (Object.hasOwn(byPanel, panelId) && byPanel[panelId]) || IDLE;
 
 export const isSubmitting = (panelId: string): boolean =>
@@ -34,6 +39,7 @@ export function showOrderFeedback(panelId: string, feedback: OrderPanelFeedback)
     set(feedback);
   } else if (views.get(panelId)) {
     set(feedback);
+    if (feedback.stays) return;
     timers.set(
       panelId,
       setTimeout(() => set(IDLE), SHOWN_MS),

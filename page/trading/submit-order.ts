@@ -1,5 +1,5 @@
 import { t } from "../texts";
-import { isDone, type MtCommandTarget, newOrderCommandId, placeMtOrder } from "./mt-commands";
+import { isDone, isUnclear, type MtCommandTarget, newOrderCommandId, placeMtOrder } from "./mt-commands";
 import { isSubmitting, showOrderFeedback } from "./order-runs";
 import { checkOrder, formatLot, type Ticket } from "./order-ticket";
 import { TradeLinesStore } from "./trade-lines-store";
@@ -22,7 +22,7 @@ export async function submitMtOrder(
   try {
     const outcome = await placeMtOrder({ conn, symbol, side, commandId: newOrderCommandId(), ...order });
     if (!isDone(outcome)) {
-      showOrderFeedback(panelId, { art: "error", text: outcome.message });
+      showOrderFeedback(panelId, { art: "error", text: outcome.message, stays: isUnclear(outcome) });
       return;
     }
     if (mode === "risk") TradeLinesStore.getState().hide(symbol);

@@ -9,6 +9,8 @@ interface TypedLevel {
 }
 
 export interface LevelInputState extends TypedLevel {
+  /** What was typed comes to no price: the order would go out without this level, or with an older one. */
+  isLost: boolean;
   change: (patch: Partial<TypedLevel>) => void;
 }
 
@@ -52,6 +54,7 @@ export function useLevelInput(options: {
 
   return {
     ...input,
+    isLost: input.typed && input.mode !== "none" && input.value !== "" && derive(input.mode, input.value) === null,
     change: (patch) => {
       const next = { ...input, ...patch, typed: true };
       setInput(next);

@@ -51,7 +51,7 @@ test("an update that never gets ready gives way to the version before", async ()
 
   const cycle = update("1.1.0", { neverReady: true });
   const isTrying = () => expect([manager.getState(), manager.getSpawnedVersion()]).toEqual(["starting", "1.1.0"]);
-  await vi.waitFor(isTrying, { timeout: 20_000 });
+  await vi.waitFor(isTrying, { timeout: 15_000 });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await cycle).toMatchObject({ phase: "error", message: "update_rolled_back", activeVersion: "1.0.0" });
   expect([manager.getState(), manager.getSpawnedVersion()]).toEqual(["running", "1.0.0"]);

@@ -27,7 +27,7 @@ export function setAdmin(value: unknown): void {
 function actionsFor(getWindow: GetWindow, t: Translate): MenuActions {
   const feedback = `${APP_URL}/feedback?quelle=terminal&version=${encodeURIComponent(app.getVersion())}`;
   return {
-    command: (id) => sendCommand(getWindow(), { id }),
+    command: (id) => void sendCommand(getWindow(), { id }),
     openDocs: () => open(`${APP_URL}/help`),
     openLogs: () => openLogDir(),
     openFeedback: () => open(feedback),
@@ -37,10 +37,12 @@ function actionsFor(getWindow: GetWindow, t: Translate): MenuActions {
   };
 }
 
-function sendCommand(window: BrowserWindow | null, command: MenuCommand): void {
+async function sendCommand(window: BrowserWindow | null, command: MenuCommand): Promise<void> {
   if (!window || window.isDestroyed()) return;
   const channel: PushChannel = "terminal:menu:command";
   try {
+    // A page may open a file chooser only after a press in it, and one in the menu is none.
+    if (command.id === "workspace.import") await window.webContents.executeJavaScript("0", true);
     window.webContents.send(channel, command);
   } catch {
     // The page is on its way out.

@@ -48,7 +48,7 @@ export function FloatWorkspace() {
     const wanted = `${layoutName} ${resetCounter}`;
     if (built.current === wanted) return;
     built.current = wanted;
-    change(floatLayoutFromPreset(layoutName));
+    change(floatLayoutFromPreset(layoutName, window.innerWidth));
   }, [layoutName, resetCounter, change]);
 
   const ids = model.panels.map((panel) => panel.id).join("\n");
@@ -103,7 +103,8 @@ function firstModel(): FloatModel {
   if (stored?.panels.length) return stored;
   // The dock is still on the screen when this view is built in its place.
   const docked = panelsFromDockModel(readLiveLayout("dock") ?? currentConfig.dockModel);
-  const model = docked ? floatLayoutFromPanels(docked) : floatLayoutFromPreset(currentConfig.layoutName);
+  const room = window.innerWidth;
+  const model = docked ? floatLayoutFromPanels(docked, room) : floatLayoutFromPreset(currentConfig.layoutName, room);
   queueMicrotask(() => setFloatModel(model));
   return model;
 }

@@ -45,17 +45,22 @@ export function floatWindowSize(component: string, step?: Pick<LayoutBuildStep, 
 
 const positive = (value: unknown) => (typeof value === "number" && value > 0 ? value : undefined);
 
-export function floatLayoutFromPreset(layoutName: string): FloatModel {
+/** `room` is the width that the windows have. */
+export function floatLayoutFromPreset(layoutName: string, room?: number): FloatModel {
   const preset = LAYOUT_PRESETS.get(layoutName) ?? LAYOUT_PRESETS.get("beginner");
-  return cascade(preset?.buildSteps ?? [], (step) => floatWindowSize(step.component, step));
+  return cascade(preset?.buildSteps ?? [], (step) => floatWindowSize(step.component, step), room);
 }
 
-export function floatLayoutFromPanels(panels: readonly PanelRecord[]): FloatModel {
-  return cascade(panels, (panel) => floatWindowSize(panel.component));
+export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: number): FloatModel {
+  return cascade(panels, (panel) => floatWindowSize(panel.component), room);
 }
 
-/** Charts step down a diagonal on the left; everything else stands in columns beside them. */
-function cascade<P extends PanelRecord>(panels: readonly P[], sizeOf: (panel: P) => { width: number; height: number }) {
+/** Charts step down a diagonal on the left; everything else stands in columns beside them, moved in where they would be cut off. */
+function cascade<P extends PanelRecord>(
+  panels: readonly P[],
+  sizeOf: (panel: P) => { width: number; height: number },
+  room = Number.POSITIVE_INFINITY,
+) {
   const chart = { x: 24, y: 24 };
   const column = { x: 780, y: 24 };
   const placed = panels.map((panel, index): FloatPanel => {
@@ -71,7 +76,9 @@ function cascade<P extends PanelRecord>(panels: readonly P[], sizeOf: (panel: P)
         column.y = 24;
       }
     }
-    return { id, component, title, ...(params ? { params } : {}), ...place, ...sizeOf(panel), z: index + 1 };
+    const size = sizeOf(panel);
+    place.x = Math.max(0, Math.min(place.x, room - size.width));
+    return { id, component, title, ...(params ? { params } : {}), ...place, ...size, z: index + 1 };
   });
   return { panels: placed, nextZ: placed.length + 1 };
 }

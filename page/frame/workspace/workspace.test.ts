@@ -25,6 +25,7 @@ test("docked panels become windows: charts on the diagonal, the rest in columns"
   expect(nextZ).toBe(4);
   const many = floatLayoutFromPanels(Array.from({ length: 12 }, (_, index) => panel(`p${index}`, "news")));
   expect(many.panels[11]).toMatchObject({ x: 1140, y: 24 });
+  expect(floatLayoutFromPanels([panel("chart"), panel("trade")], 1024).panels[1]).toMatchObject({ x: 704, y: 24 });
   expect(floatLayoutFromPreset("constructor").panels[0]?.id).toBe("chart-main");
 });
 
