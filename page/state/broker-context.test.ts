@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeConnection, BridgeStatusSnapshot } from "../../src/page-api/types";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
 import { chooseActiveBroker, matchFavouritesOnBroker } from "./broker-context-rules";
 import { placeholderSymbol } from "./broker-reads-symbols";
 import { type BrokerReason, BrokerStore } from "./broker-store";
 import { resetConnectionMemory } from "./connections";
 import { SymbolGroupStore } from "./symbol-groups-store";
-import { installHost } from "./test-host";
+import { installHost, pushChannel } from "./test-host";
 import type { Connection } from "./types";
 
 const connection = (id: string, state = "connected"): Connection => ({
@@ -38,6 +39,8 @@ test("favourites are found under the broker's own names, each once and ten at mo
   const many = Array.from({ length: 12 }, (_, i) => `S${i}.`);
   expect(matchFavouritesOnBroker(many, many.map(placeholderSymbol))).toHaveLength(10);
 });
+
+const status = pushChannel<BridgeStatusSnapshot>();
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -77,7 +80,7 @@ function installBridge(lists: Record<string, string[]>) {
     const names = lists[connection_id as string] ?? [];
     return { ok: true as const, result: { symbols: names.map(placeholderSymbol) } };
   });
-  installHost({ bridge: { getStatus: async () => ({ connections }), symbols } });
+  installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on, symbols } });
   return { connections, symbols };
 }
 
@@ -147,4 +150,17 @@ test("a connection that drops and returns gets its list anew", async () => {
   expect([...(BrokerStore.getState().symbolsByConnection.a ?? [])]).toEqual(["NEW"]);
   expect(symbols.mock.calls.length).toBeGreaterThan(before);
   stop();
+});
+
+test("an account that the bridge has just connected is there at once, not with the next round", async () => {
+  const connections: BridgeConnection[] = [];
+  installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
+  const stop = startBrokerContext();
+  await vi.advanceTimersByTimeAsync(0);
+  connections.push({ ...a });
+  status.send({ connections });
+  await vi.advanceTimersByTimeAsync(200);
+  expect(BrokerStore.getState().activeBroker?.id).toBe("a");
+  stop();
+  expect(status.listeners).toBe(0);
 });

@@ -15,6 +15,7 @@ import {
 import type { Connection } from "./types";
 
 const POLL_MS = 5000;
+const BRIDGE_CHANGE_MS = 150;
 
 /** Clears what is known of the former user's accounts when the user changes, and when the view goes. */
 export function useResetBrokerOnUserChange(authenticated: boolean, userId: string | null, reset: () => void): void {
@@ -83,13 +84,22 @@ export function startBrokerContext(): () => void {
   const unsubscribe = BrokerStore.subscribe(follow);
   follow();
   let timer: ReturnType<typeof setInterval> | undefined;
+  let soon: ReturnType<typeof setTimeout> | undefined;
+  let unfollowBridge: (() => void) | undefined;
   if (window.terminal) {
     timer = setInterval(poll, POLL_MS);
     void poll();
+    // An account that the bridge has just connected should not wait for the next round; several come in one go.
+    unfollowBridge = window.terminal.bridge.onStatus(() => {
+      clearTimeout(soon);
+      soon = setTimeout(poll, BRIDGE_CHANGE_MS);
+    });
   }
   return () => {
     live = false;
     clearInterval(timer);
+    clearTimeout(soon);
+    unfollowBridge?.();
     unsubscribe();
     lists.stop();
   };
