@@ -4,8 +4,8 @@ import { defineConfig } from "vitest/config";
 const define = { __LOCAL_WORLD__: "true" };
 const electron = new URL("./standins/electron/unit.ts", import.meta.url).pathname;
 
-/** No test waits that long; a machine that is busy with other things may. */
-const UNIT_TIMEOUT_MS = 20_000;
+/** Some tests start real programs, and a machine may be busy with other things. */
+const UNIT_TIMEOUT_MS = 30_000;
 
 export default defineConfig({
   test: {

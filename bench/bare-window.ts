@@ -11,11 +11,14 @@ app.requestSingleInstanceLock();
 app.on("ready", () => new BrowserWindow({ width: 1480, height: 900 }).loadFile(__dirname + "/index.html"));
 `;
 
+/** One for all rounds: only the first has to make the browser's profile. */
+const folder = mkdtempSync(join(tmpdir(), "kestrova-bare-"));
+writeFileSync(join(folder, "main.cjs"), PROGRAM);
+writeFileSync(join(folder, "index.html"), "<main>Ready</main>");
+process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+
 /** The smallest program that shows a window in the same shell: what no terminal can stay below. */
 export async function withBareWindow<T>(measure: (host: number) => T): Promise<T> {
-  const folder = mkdtempSync(join(tmpdir(), "kestrova-bare-"));
-  writeFileSync(join(folder, "main.cjs"), PROGRAM);
-  writeFileSync(join(folder, "index.html"), "<main>Ready</main>");
   const { host, shell, ended } = startShell(
     { chromium: needChromium(), headless: true, debugPort: true },
     { program: join(folder, "main.cjs") },
@@ -26,6 +29,5 @@ export async function withBareWindow<T>(measure: (host: number) => T): Promise<T
   } finally {
     await shell.quit();
     await ended;
-    rmSync(folder, { recursive: true, force: true });
   }
 }

@@ -24,6 +24,8 @@ async function emptyPage(): Promise<number> {
     configFile: false,
     root: ROOT,
     logLevel: "error",
+    // The bench itself runs in another mode.
+    define: { "process.env.NODE_ENV": '"production"' },
     plugins: [
       {
         name: "entry",

@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
@@ -5,16 +6,20 @@ import type { Terminal } from "./terminal";
 const LOCAL = { id: "mt5-1", name: "Nordwind Markets MT5" };
 const REMOTE = { id: "mt5-remote", name: "Büro-PC" };
 
+const STATUS_POLL = 5_000;
+
 interface Position {
   symbol: string;
   type: string;
   volume: number;
+  sl: number;
+  tp: number;
   slProfit: number;
   tpProfit: number;
 }
 
 /** The order ticket for EURUSD on one account, with the positions beside it. */
-async function tradeOn(terminal: Terminal, account: typeof LOCAL) {
+async function openTicket(terminal: Terminal, account: typeof LOCAL) {
   const { page, world } = terminal;
   await terminal.usable();
   await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
@@ -24,8 +29,9 @@ async function tradeOn(terminal: Terminal, account: typeof LOCAL) {
   const picker = page.getByRole("dialog");
   await picker.getByRole("textbox").fill("EURUSD");
   await picker.getByRole("region", { name: account.name }).getByText("EURUSD").first().click();
-  await ticket.getByRole("button", { name: "SL anzeigen" }).click();
   return {
+    ticket,
+    showStops: ticket.getByRole("button", { name: "SL anzeigen" }),
     buy: ticket.getByRole("button", { name: /^Kaufen/ }),
     row: page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "BUY" }),
     bought: () =>
@@ -35,14 +41,26 @@ async function tradeOn(terminal: Terminal, account: typeof LOCAL) {
   };
 }
 
+/** Takes a level's label on the chart and moves it by so many pixels. */
+async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
+  const box = await label.boundingBox();
+  if (!box) throw new Error("The level isn't on the chart");
+  const [x, y] = [box.x + box.width / 3, box.y + box.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, y + dy, { steps: 4 });
+  await page.mouse.up();
+}
+
 test.each([
   ["through the bridge of this machine", LOCAL, 0],
   ["through the server, to a slow machine elsewhere", REMOTE, 1500],
-])("buys by risk, closes half and then the rest: %s", async (_, account, delayMs) => {
+])("buys by risk, drags the stop, closes half and then the rest: %s", async (_, account, delayMs) => {
   const terminal = await launch();
   const { page, world } = terminal;
   world.server.relay.delayMs = delayMs;
-  const { buy, row, bought } = await tradeOn(terminal, account);
+  const { buy, row, bought, showStops } = await openTicket(terminal, account);
+  await showStops.click();
   await buy.dblclick();
   await page.getByText(/✓ Buy \d+\.\d\d EURUSD — Ausgeführt/).waitFor();
   const balance = world.accounts.figures(account.id).balance;
@@ -52,6 +70,13 @@ test.each([
   expect(position?.slProfit).toBeLessThan(-0.0085 * balance);
   expect(position?.slProfit).toBeGreaterThan(-0.0105 * balance);
   expect(position?.tpProfit).toBeGreaterThan(0.0165 * balance);
+
+  const stop = page.locator(`[data-price-line^="pos-sl-${account.id}"]`);
+  await stop.waitFor();
+  await drag(terminal, stop, -8);
+  await page.getByText(/^SL verschoben auf/).waitFor();
+  expect(bought()[0]?.sl).toBeGreaterThan(position?.sl ?? 0);
+  expect(bought()[0]?.tp).toBe(position?.tp);
 
   await row.getByRole("button", { name: "½" }).click();
   await row.getByRole("button", { name: /^Teilschluss/ }).click();
@@ -66,7 +91,8 @@ test("an order whose answer is lost after it was carried out is called unknown, 
   const terminal = await launch();
   const { page, world } = terminal;
   world.server.fail("POST /api/bridge/order", { loseAnswer: true });
-  const { buy, row, bought } = await tradeOn(terminal, REMOTE);
+  const { buy, row, bought, showStops } = await openTicket(terminal, REMOTE);
+  await showStops.click();
   await buy.click();
   await page.getByText("✗ Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).").waitFor();
   await row.waitFor();
@@ -77,7 +103,8 @@ test("an order whose answer is lost after it was carried out is called unknown, 
 test("a bridge that dies in the middle of an order leaves it unconfirmed, not failed", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
-  const { buy, bought } = await tradeOn(terminal, LOCAL);
+  const { buy, bought, showStops } = await openTicket(terminal, LOCAL);
+  await showStops.click();
   world.bridges.faults.loseAnswerOf = "trade";
   await buy.click();
   await expect.poll(bought).toHaveLength(1);
@@ -87,4 +114,40 @@ test("a bridge that dies in the middle of an order leaves it unconfirmed, not fa
   await expect.poll(() => world.bridges.programs.length).toBe(1);
   await buy.waitFor();
   expect(bought()).toHaveLength(1);
+});
+
+test("an account that drops out while its ticket is open hands the order to no other account", async () => {
+  const terminal = await launch({ now: Date.now(), connected: 2 });
+  const { world, shell } = terminal;
+  const { buy, ticket, bought, showStops } = await openTicket(terminal, LOCAL);
+  await showStops.click();
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  const held = () => ["mt5-2", REMOTE.id].map((id) => world.accounts.positions(id).length);
+  const before = held();
+  world.accounts.setState(LOCAL.id, "stopped");
+  await terminal.passTime(STATUS_POLL);
+  await ticket.getByText("Über welche Verbindung willst du EURUSD handeln?").waitFor();
+  await shell.clickMenu("trade.quickBuy");
+  world.accounts.setState(LOCAL.id, "connected");
+  await terminal.passTime(STATUS_POLL);
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  expect(bought()).toEqual([]);
+  expect(held()).toEqual(before);
+});
+
+test("before the first tick nothing is sized and nothing is sent", async () => {
+  const saturday = Date.UTC(2025, 5, 14, 12);
+  const terminal = await launch({ now: saturday, alwaysOpen: false });
+  const { world, shell } = terminal;
+  // It would know Friday's last price.
+  world.bridges.faults.serverUnreachable = true;
+  const { buy, ticket, showStops, bought } = await openTicket(terminal, LOCAL);
+  await ticket.getByText("Warte auf Live-Preis …").waitFor();
+  expect([await buy.isEnabled(), await showStops.isEnabled()]).toEqual([false, false]);
+  await shell.clickMenu("trade.quickBuy");
+  await ticket.getByText("✗ Warte auf Live-Preis vom Broker …").waitFor();
+  await terminal.setClock(saturday + 48 * 3_600_000);
+  await showStops.click();
+  await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);
+  expect(bought()).toEqual([]);
 });

@@ -8,31 +8,36 @@ const KINDS = 22;
 
 test("from every preset all panels open in dock and windows, and stand where they stood after a restart", async () => {
   const terminal = await launch();
-  await terminal.usable();
+  await terminal.page.getByRole("tab").first().waitFor();
+  const choose = (mode: "Frei" | "Andocken") => terminal.page.getByText(mode, { exact: true }).click();
+  let dock: Awaited<ReturnType<typeof dockOf>> = [];
+  let windows: Awaited<ReturnType<typeof windowsOf>> = [];
   for (const preset of PRESETS) {
     await terminal.shell.clickMenu(`layout.reset.${preset}`);
     await openAllPanels(terminal);
-    const dock = await settled(() => dockOf(terminal.page));
+    dock = await settled(() => dockOf(terminal.page));
     expect(await storedKinds(terminal.page)).toBe(KINDS);
 
-    await terminal.page.getByText("Frei", { exact: true }).click();
+    await choose("Frei");
     await arrangeWindows(terminal);
-    const windows = await settled(() => windowsOf(terminal.page));
+    windows = await settled(() => windowsOf(terminal.page));
     expect(windows).toHaveLength(dock.flatMap(({ tabs }) => tabs).length - 1);
 
     // The last changes are younger than any timer would store them.
-    if (preset === PRESETS.at(-1)) await terminal.restart();
-    else await terminal.page.reload();
+    await terminal.page.reload();
     await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
-    await terminal.page.getByText("Andocken", { exact: true }).click();
+    await choose("Andocken");
     await expect.poll(() => dockOf(terminal.page)).toEqual(dock);
   }
+  await terminal.restart();
+  await expect.poll(() => dockOf(terminal.page)).toEqual(dock);
+  await choose("Frei");
+  await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
 }, 120_000);
 
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
-  const terminal = await launch();
-  const { page, shell } = terminal;
-  await terminal.usable();
+  const { page, shell } = await launch();
+  await page.getByRole("tab").first().waitFor();
   await shell.clickMenu("layout.reset.multimon");
   await shell.clickMenu("panels.toggleWhale");
   const screen = await settled(() => dockOf(page));
@@ -68,6 +73,20 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   ];
   for (const text of damaged) await importFile(text);
   expect(await settled(() => dockOf(page))).toEqual(screen);
+
+  // What is damaged in the storage itself costs neither the page nor the next layout.
+  await page.addInitScript(() => {
+    const currentConfig = { layoutName: "constructor", dockModel: { grid: 1 }, floatModel: { panels: [null, 5] } };
+    const store = (key: string, state: object) => localStorage.setItem(key, JSON.stringify({ state, version: 2 }));
+    store("brantel-terminal-workspace-v1", { currentConfig });
+    store("brantel-saved-layouts-v1", { layouts: [{ id: "a", name: {} }, 7] });
+  });
+  await page.reload();
+  await expect.poll(() => dockOf(page)).toHaveLength(3);
+  await page.getByText("Frei", { exact: true }).click();
+  await expect.poll(() => windowsOf(page)).toHaveLength(3);
+  await shell.clickMenu("workspace.manage");
+  await page.getByText("Noch keine").waitFor();
 });
 
 async function openAllPanels({ shell }: Terminal): Promise<void> {

@@ -3,6 +3,7 @@ import { type Lookup, useT } from "../texts";
 import { type Column, classes, Table } from "../ui";
 import { fittingColumns, useScaledWidth } from "./fitting-columns";
 import styles from "./MtPositionsTable.module.css";
+import { useMovedRows } from "./moved-rows";
 import { type MtPosition, ticketKey } from "./mt-position";
 import { PositionActions } from "./PositionActions";
 import type { PositionDesk } from "./position-desk";
@@ -11,16 +12,13 @@ import { formatPositionNumber } from "./position-rules";
 interface MtPositionsTableProps {
   rows: readonly MtPosition[];
   desk: PositionDesk;
-  hasJustMoved: () => boolean;
 }
 
-export function MtPositionsTable({ rows, desk, hasJustMoved }: MtPositionsTableProps) {
+export function MtPositionsTable({ rows, desk }: MtPositionsTableProps) {
   const t = useT();
   const [place, width] = useScaledWidth();
-  const columns = useMemo(
-    () => fittingColumns(columnsOf(t, desk, hasJustMoved, width), width),
-    [t, desk, hasJustMoved, width],
-  );
+  const moved = useMovedRows(rows.map(rowKey));
+  const columns = useMemo(() => fittingColumns(columnsOf(t, desk, moved, width), width), [t, desk, moved, width]);
   return (
     <div ref={place} className={styles.place}>
       <Table label={t("positions.pl")} className={styles.table} columns={columns} rows={rows} rowKey={rowKey} />
@@ -31,13 +29,13 @@ export function MtPositionsTable({ rows, desk, hasJustMoved }: MtPositionsTableP
 /** From here on the close button has room for its word. */
 const ROOMY_WIDTH = 640;
 /** Below this, the lots have room for themselves and not for their heading. */
-const TINY_WIDTH = 340;
+const TINY_WIDTH = 310;
 
 const rowKey = (row: MtPosition) =>
   // Rows without a ticket can't be told apart by anything but what they are.
   ticketKey(row.connectionId, row.ticket ?? `${row.symbol} ${row.type} ${row.openTime} ${row.openPrice}`);
 
-function columnsOf(t: Lookup, desk: PositionDesk, hasJustMoved: () => boolean, room: number): Column<MtPosition>[] {
+function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, room: number): Column<MtPosition>[] {
   const isCompact = room < ROOMY_WIDTH;
   const price = (id: "openPrice" | "currentPrice" | "sl" | "tp", key: string): Column<MtPosition> => ({
     id,
@@ -73,7 +71,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, hasJustMoved: () => boolean, r
       align: "right",
       width: isCompact ? 102 : 184,
       fixed: true,
-      cell: (row) => <PositionActions row={row} desk={desk} hasJustMoved={hasJustMoved} isCompact={isCompact} />,
+      cell: (row) => <PositionActions row={row} desk={desk} hasMoved={moved.has(rowKey(row))} isCompact={isCompact} />,
     },
   ];
 }

@@ -6,42 +6,45 @@ import { Button, NumberField } from "../ui";
 import { type MtPosition, ticketKey } from "./mt-position";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
-import { PositionLocksStore } from "./position-locks";
+import { isVolumeOutdated, PositionLocksStore } from "./position-locks";
 import { halfOf } from "./position-rules";
 
 interface PositionActionsProps {
   row: MtPosition;
   desk: PositionDesk;
-  hasJustMoved: () => boolean;
+  /** The row has just slid under the pointer. */
+  hasMoved: boolean;
   /** Marks in place of words. */
   isCompact: boolean;
 }
 
 /** The buttons of one position. A command on its way locks them in every panel. */
-export function PositionActions({ row, desk, hasJustMoved, isCompact }: PositionActionsProps) {
+export function PositionActions({ row, desk, hasMoved, isCompact }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, volume, openPrice, currentPrice } = row;
   const key = ticketKey(connectionId, ticket ?? "");
   const running = PositionLocksStore((state) => state.running.get(key));
+  const isOutdated = PositionLocksStore((state) => isVolumeOutdated(state, key, volume));
   const isEditing = desk.state(({ editing }) => editing === key);
   const connections = useConnections();
-  if (isEditing) return <PartialClose row={row} desk={desk} isRunning={running !== undefined} />;
+  if (isEditing)
+    return <PartialClose row={row} desk={desk} isRunning={running !== undefined} isLocked={hasMoved || isOutdated} />;
 
   const isRelayed = !isLocalOrCrypto(connections.find(({ id }) => id === connectionId));
   const cloud = isRelayed ? "☁ " : "";
-  const isLocked = ticket === null || running !== undefined;
+  const isLocked = ticket === null || running !== undefined || hasMoved;
   const hasPrices = openPrice !== null && currentPrice !== null;
   const modifyTip = (tip: string) => t(isRelayed ? "positions.modifyViaServerHint" : tip);
-  /** The second press of a double click, and one on a row that just slid under the pointer, are meant for another. */
+  /** A double click is one press. */
   const onPress = (action: () => unknown) => (event: { detail: number }) => {
-    if (event.detail < 2 && !hasJustMoved()) void action();
+    if (event.detail < 2) void action();
   };
   return (
     <span className={styles.actions}>
       <Button
         size="small"
         title={modifyTip("positions.tipPartial")}
-        disabled={isLocked || !volume || volume <= 0}
+        disabled={isLocked || isOutdated || !volume || volume <= 0}
         onClick={onPress(() => desk.edit(key))}
       >
         {cloud}½
@@ -76,12 +79,39 @@ export function PositionActions({ row, desk, hasJustMoved, isCompact }: Position
   );
 }
 
-function PartialClose({ row, desk, isRunning }: { row: MtPosition; desk: PositionDesk; isRunning: boolean }) {
+interface PartialCloseProps {
+  row: MtPosition;
+  desk: PositionDesk;
+  isRunning: boolean;
+  isLocked: boolean;
+}
+
+function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const t = useT();
   const [lot, setLot] = useState(() => halfOf(row.volume));
   const run = () => void desk.closePart(row, Number(lot));
   return (
     <span className={styles.actions}>
+      {/* The field stands where the button that closes everything comes back: an impatient press must not meet that. */}
+      <Button
+        size="small"
+        variant="danger"
+        title={t("positions.tipPartialConfirm")}
+        aria-label={t("positions.tipPartialConfirm")}
+        disabled={isRunning || isLocked || !(Number(lot) > 0)}
+        onClick={({ detail }) => detail < 2 && run()}
+      >
+        {isRunning ? "…" : "✓"}
+      </Button>
+      <Button
+        size="small"
+        title={t("positions.tipCancel")}
+        aria-label={t("positions.tipCancel")}
+        disabled={isRunning}
+        onClick={() => desk.edit(null)}
+      >
+        ✕
+      </Button>
       <NumberField
         hideLabel
         label={t("positions.partialLot")}
@@ -97,25 +127,6 @@ function PartialClose({ row, desk, isRunning }: { row: MtPosition; desk: Positio
           if (event.key === "Escape") desk.edit(null);
         }}
       />
-      <Button
-        size="small"
-        variant="danger"
-        title={t("positions.tipPartialConfirm")}
-        aria-label={t("positions.tipPartialConfirm")}
-        disabled={isRunning || !(Number(lot) > 0)}
-        onClick={({ detail }) => detail < 2 && run()}
-      >
-        {isRunning ? "…" : "✓"}
-      </Button>
-      <Button
-        size="small"
-        title={t("positions.tipCancel")}
-        aria-label={t("positions.tipCancel")}
-        disabled={isRunning}
-        onClick={() => desk.edit(null)}
-      >
-        ✕
-      </Button>
     </span>
   );
 }

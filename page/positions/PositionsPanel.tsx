@@ -19,7 +19,7 @@ import { useMtPositions } from "./use-mt-positions";
 
 /** Every open position, priced live, with what can be done to it. */
 export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) {
-  const { rows, connected, loading, refresh, hasJustMoved } = useMtPositions(panelId);
+  const { rows, connected, loading, refresh } = useMtPositions(panelId);
   const [desk] = useState(() => new PositionDesk(refresh));
   useEffect(() => desk.open(), [desk]);
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
@@ -34,6 +34,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
   return (
     <Panel>
       <PanelHeader
+        className={styles.header}
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}
         detail={
           !isEmpty && (
@@ -43,11 +44,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         actions={<LinkGroupDot panelId={panelId} />}
       />
       <PanelBody className={styles.body}>
-        {isEmpty ? (
-          <NoPositions hidden={hidden} group={group} />
-        ) : (
-          <MtPositionsTable rows={visible} desk={desk} hasJustMoved={hasJustMoved} />
-        )}
+        {isEmpty ? <NoPositions hidden={hidden} group={group} /> : <MtPositionsTable rows={visible} desk={desk} />}
         <Sections versteckt={hidden} />
       </PanelBody>
       {/* Below the rows: above them it would push another row under the pointer. */}

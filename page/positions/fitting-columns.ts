@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef, useState } from "react";
 import type { Column } from "../ui";
 
 /** What can be missed first in a narrow panel comes first. */
-const SPARED = ["tp", "sl", "openPrice", "currentPrice", "side"];
+const SPARED = ["tp", "sl", "openPrice", "currentPrice", "side", "volume"];
 
 const BASE_TEXT = 13;
 

@@ -22,8 +22,6 @@ export class PositionBook {
   private _nextPlace = 0;
   private _shown = new Map<string, MtPosition>();
   private _held: ReadonlySet<string> = new Set();
-  /** When a row last went away, and those below it moved up. */
-  movedAt = Number.NEGATIVE_INFINITY;
 
   takeData(data: BridgeData): void {
     this.rows = positionsOfBridgeData(data);
@@ -48,7 +46,7 @@ export class PositionBook {
   priced(): MtPosition[] {
     const last = this._shown;
     this._shown = new Map();
-    const rows = this.rows
+    return this.rows
       .map((row, at) => {
         const key = row.ticket === null ? `${row.connectionId}#${at}` : ticketKey(row.connectionId, row.ticket);
         const next = this._priced(row, key);
@@ -59,8 +57,6 @@ export class PositionBook {
       })
       .sort((a, b) => (a.place === b.place ? 0 : a.place - b.place))
       .map(({ shown }) => shown);
-    if ([...last.keys()].some((key) => !this._shown.has(key))) this.movedAt = performance.now();
-    return rows;
   }
 
   private _priced(row: MtPosition, key: string): MtPosition {

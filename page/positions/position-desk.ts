@@ -5,15 +5,25 @@ import {
   closeMtPartial,
   closeMtPosition,
   isDone,
+  isUnclear,
   type MtCommandOutcome,
   type MtCommandTarget,
   modifyMtPosition,
   newPositionCommandId,
 } from "../trading/mt-commands";
+import { decimalsOf } from "../trading/numbers";
+import { symbolDigits } from "../trading/symbol-maths";
 import { SymbolRecords, type SymbolTerms, symbolTerms } from "../trading/symbol-records";
 import { toast } from "../ui";
 import { type MtPosition, ticketKey } from "./mt-position";
-import { lockPosition, type PositionAction, whileFree } from "./position-locks";
+import {
+  isVolumeOutdated,
+  lockPosition,
+  markPartClosed,
+  type PositionAction,
+  PositionLocksStore,
+  whileFree,
+} from "./position-locks";
 import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
 
 interface DeskState {
@@ -73,15 +83,18 @@ export class PositionDesk {
   }
 
   async closePart(row: MtPosition, typed: number): Promise<void> {
-    const { ticket, connectionId } = row;
+    const { ticket, connectionId, volume } = row;
     if (ticket === null || !(typed > 0)) return this._say({ fault: "positions.partialInvalid" });
-    await whileFree(ticketKey(connectionId, ticket), async () => {
+    const key = ticketKey(connectionId, ticket);
+    // The buttons show it; a key can still come here.
+    if (isVolumeOutdated(PositionLocksStore.getState(), key, volume)) return;
+    await whileFree(key, async () => {
       // The server passes on no symbol lists: a relayed position's broker checks the lot himself.
       const terms = (await this._termsOf(row)) ?? (targetOf(row).local ? null : { volumeStep: 0, volumeMin: 0 });
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
-      const part = partialLot(typed, row.volume, terms);
+      const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
-      const isClosed = await this._command(row, "modify", () =>
+      const outcome = await this._command(row, "modify", () =>
         closeMtPartial({
           conn: targetOf(row),
           ticket: String(ticket),
@@ -89,7 +102,9 @@ export class PositionDesk {
           commandId: newPositionCommandId(),
         }),
       );
-      if (isClosed) this.edit(null);
+      if (!outcome) return;
+      if (isDone(outcome) || isUnclear(outcome)) markPartClosed(key, volume);
+      if (isDone(outcome)) this.edit(null);
     });
   }
 
@@ -111,12 +126,11 @@ export class PositionDesk {
     });
   }
 
-  /** Answers whether the command was carried out for certain. */
   private async _command(
     row: MtPosition,
     action: PositionAction,
     send: () => Promise<MtCommandOutcome>,
-  ): Promise<boolean> {
+  ): Promise<MtCommandOutcome | null> {
     const key = ticketKey(row.connectionId, row.ticket ?? "");
     lockPosition(key, action);
     this._show(null);
@@ -124,20 +138,23 @@ export class PositionDesk {
       const outcome = await send();
       if (!isDone(outcome)) this._show(outcome.message);
       this._refresh();
-      return isDone(outcome);
+      return outcome;
     } catch (error) {
       this._show((error as Error | null)?.message || "Unbekannter Fehler");
-      return false;
+      return null;
     } finally {
       lockPosition(key, null);
     }
   }
 
   /** Null when the account's symbols can't be read. */
-  private async _termsOf({ connectionId, symbol }: MtPosition): Promise<SymbolTerms | null> {
+  private async _termsOf({ connectionId, symbol, currentPrice }: MtPosition): Promise<SymbolTerms | null> {
     if (!symbol) return symbolTerms(null, "");
     const found = await this._records.find(connectionId, symbol);
-    return found.art === "unavailable" ? null : symbolTerms(found.art === "ok" ? found.record : null, symbol);
+    if (found.art === "unavailable") return null;
+    // Relayed accounts tell no digits, and a name alone too few for a cheap coin: its stop would be rounded away.
+    const digits = Math.max(symbolDigits(symbol), decimalsOf(currentPrice ?? 0));
+    return symbolTerms(found.art === "ok" ? found.record : null, symbol, digits);
   }
 
   private _say({ fault, values }: Fault): void {

@@ -15,6 +15,7 @@ import { installHost, later, pushChannel } from "../state/test-host";
 import { toast } from "../ui";
 import { PositionsPanel } from "./PositionsPanel";
 import { PositionBook } from "./position-book";
+import { PositionLocksStore } from "./position-locks";
 import { breakEvenStop, halfOf, partialLot, profitStop, roundToVolumeStep } from "./position-rules";
 
 const position = (ticket: string, more: object = {}) => ({
@@ -138,6 +139,7 @@ afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
+  PositionLocksStore.setState({ running: new Map(), partClosed: new Map() });
   ChartPositionsFilterStore.getState().alleSichtbarGruppe("blue");
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();
@@ -165,6 +167,50 @@ test("closes half, then the rest; the row that moves up takes no press meant for
   press("Schliessen", 0, 2);
   expect(commands.slice(1)).toEqual([expect.objectContaining({ action: "close", ticket: "1" })]);
   expect(commands[1]).not.toHaveProperty("volume");
+});
+
+test("half of a position isn't closed twice while the list still shows it whole", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  const half = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0];
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle(3000);
+  expect(half()?.disabled).toBe(true);
+  held = [position("1", { volume: 0.5 })];
+  await settle(3000);
+  press("½");
+  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.25");
+  // Refused for certain: the next try needs no wait.
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
+});
+
+test("only the rows that slid to another's place take no press for a moment, and show it", async () => {
+  held = ["1", "2", "3", "4"].map((ticket) => position(ticket));
+  render(<PositionsPanel />);
+  await settle();
+  const locked = () =>
+    screen.getAllByRole<HTMLButtonElement>("button", { name: "Schliessen" }).map(({ disabled }) => disabled);
+  held = [position("1"), position("3"), position("4")];
+  await settle(2000 - 600);
+  expect(locked()).toEqual([false, true, true]);
+  await settle(500);
+  expect(locked()).toEqual([false, false, false]);
+});
+
+test("break-even on a cheap coin keeps the decimals that its price has", async () => {
+  held = [position("1", { symbol: "XRPUSD", type: "sell", openPrice: 0.5163, currentPrice: 0.4127 })];
+  symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("XRPUSD")] } };
+  render(<PositionsPanel />);
+  await settle();
+  press("BE");
+  await settle();
+  expect(commands).toMatchObject([{ action: "modify", sl: 0.5163 }]);
 });
 
 test("a second panel sends nothing into a running partial close, and a late failure is told after the panel has gone", async () => {

@@ -14,20 +14,17 @@ export interface MtPositions {
 }
 
 const REDRAW_MS = 250;
-const MOVED_MS = 500;
 
 export interface LiveMtPositions extends MtPositions {
   /** Asks the server at once, for after a command. */
   refresh: () => void;
-  /** A row has just gone: what lies under the pointer now may be the next one. */
-  hasJustMoved: () => boolean;
 }
 
 export function useMtPositions(panelId: string): LiveMtPositions {
   const [feed] = useState(() => new PositionFeed());
   const [shown, setShown] = useState<MtPositions>({ rows: [], connected: false, loading: true });
   useEffect(() => feed.open(panelId, setShown), [feed, panelId]);
-  return { ...shown, refresh: feed.refresh, hasJustMoved: feed.hasJustMoved };
+  return { ...shown, refresh: feed.refresh };
 }
 
 /** Everything that the panel hears of positions, gathered between two redraws. */
@@ -66,8 +63,6 @@ class PositionFeed {
       this._subscribed.clear();
     };
   }
-
-  readonly hasJustMoved = () => performance.now() - this._book.movedAt < MOVED_MS;
 
   readonly refresh = async (): Promise<void> => {
     if (this._fetching || !this._publish) return;

@@ -83,6 +83,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
         modeLabel={t("trade.sltp.slModeAria")}
         modes={options((mode) => mode !== "rr" && mode !== "none" && (allowSlCurrency || mode !== "currency"))}
         input={sl}
+        hasEntry={hasEntry}
       >
         <LevelDistanceLine level="sl" text={props.slPrice} mode={sl.mode} {...distance} />
         {needsVolume(sl.mode) && <Warning>{t("trade.sltp.needVolume")}</Warning>}
@@ -92,7 +93,13 @@ export function SlTpEditor(props: SlTpEditorProps) {
           onPick={(text) => sl.change({ mode: "price", value: text })}
         />
       </LevelInput>
-      <LevelInput title={t("trade.tp")} modeLabel={t("trade.sltp.tpModeAria")} modes={options(() => true)} input={tp}>
+      <LevelInput
+        title={t("trade.tp")}
+        modeLabel={t("trade.sltp.tpModeAria")}
+        modes={options(() => true)}
+        input={tp}
+        hasEntry={hasEntry}
+      >
         {tp.mode !== "none" && <LevelDistanceLine level="tp" text={props.tpPrice} mode={tp.mode} {...distance} />}
         {tp.mode === "rr" && slLevel === null && <Warning>{t("trade.sltp.needSl")}</Warning>}
         {needsVolume(tp.mode) && <Warning>{t("trade.sltp.needVolume")}</Warning>}
@@ -111,13 +118,14 @@ interface LevelInputProps {
   modeLabel: string;
   modes: readonly Option<SlTpInputMode>[];
   input: LevelInputState;
+  hasEntry: boolean;
   children: ReactNode;
 }
 
-function LevelInput({ title, modeLabel, modes, input, children }: LevelInputProps) {
+function LevelInput({ title, modeLabel, modes, input, hasEntry, children }: LevelInputProps) {
   const t = useT();
   const { mode, value, change, isLost } = input;
-  const state = isLost ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
+  const state = isLost && hasEntry ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
   return (
     <fieldset className={styles.level}>
       <legend className={styles.title}>{title}</legend>

@@ -33,6 +33,7 @@ const orders: MtTradeCommand[] = [];
 const ticks = pushChannel<Tick>();
 const rules: Record<string, Partial<BrokerSymbol>> = {};
 const balances: Record<string, number> = {};
+let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
@@ -41,6 +42,7 @@ beforeEach(() => {
   localStorage.clear();
   orders.length = 0;
   answer = () => DONE;
+  isServerUp = true;
   serverTicks = {};
   for (const id of ["A", "B"]) {
     rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01 };
@@ -53,7 +55,12 @@ beforeEach(() => {
       ticks: serverTicks,
     }));
   installHost({
-    api: { fetch: async () => ({ status: 200, ok: true, data: { connected: true, connections: connections() } }) },
+    api: {
+      fetch: async () =>
+        isServerUp
+          ? { status: 200, ok: true, data: { connected: true, connections: connections() } }
+          : { status: 500, ok: false },
+    },
     bridge: {
       onTick: ticks.on,
       subscribeTicks: async () => ({ ok: true, result: {} }),
@@ -250,6 +257,19 @@ test("nothing is sent without a price of this symbol on this account", async () 
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toEqual([]);
+});
+
+test("a price that some other view polled long ago is none", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  const { unmount } = await open("classic");
+  await settle();
+  expect(buy().disabled).toBe(false);
+  unmount();
+  await settle(600_000);
+  isServerUp = false;
+  await open("classic");
+  await settle();
+  expect(buy().disabled).toBe(true);
 });
 
 test("a secondary panel sizes by the rules and the balance of its own account", async () => {

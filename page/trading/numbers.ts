@@ -1,3 +1,5 @@
+import { plainDecimal } from "../state/decimal-text";
+
 /** Records from bridges and the server hold whatever they hold: these keep the usable numbers. */
 export const finiteOrNull = (value: unknown): number | null =>
   typeof value === "number" && Number.isFinite(value) ? value : null;
@@ -10,6 +12,9 @@ export const positiveOrNull = (value: unknown): number | null => {
 /** Digits are cut to a whole number from 0 to 8. */
 export const roundToDigits = (value: number, digits: number): number =>
   Number(value.toFixed(Math.min(8, Math.max(0, Math.trunc(digits)))));
+
+/** As many as a price needs to be written in full. */
+export const decimalsOf = (price: number): number => Math.min(8, plainDecimal(price).split(".")[1]?.length ?? 0);
 
 /** Whether two prices lie closer together than a distance; the dust of binary fractions doesn't count. */
 export const isNearer = (a: number, b: number, distance: number): boolean => Math.abs(a - b) < distance * (1 - 1e-9);

@@ -1,9 +1,8 @@
 import { BRIDGE_POLL_MS, subscribeBridgeData } from "../state/bridge-data";
 import { createStore, type Store } from "../state/create-store";
-import { plainDecimal } from "../state/decimal-text";
 import { addTickListener, requestTickSubscription } from "../state/ticks";
 import { type BidAsk, normalizeTicks } from "../state/ticks-normalize";
-import { finiteOrNull } from "./numbers";
+import { decimalsOf, finiteOrNull } from "./numbers";
 
 /**
  * What a ticket knows of the market and the account. Orders are sized by exactly what stands here, and this is what the
@@ -82,5 +81,3 @@ export function followOrderPrices(
     void requestTickSubscription(connectionId, [], "active", panelId);
   };
 }
-
-const decimalsOf = (price: number) => Math.min(8, plainDecimal(price).split(".")[1]?.length ?? 0);

@@ -31,6 +31,8 @@ export class FutureSlots {
   }
 
   writeAll(lastTime: number | undefined, count: number): void {
+    // Older bars that come in front change nothing here.
+    if (this._end > 0 && lastTime === this._last && count === this._count) return;
     const code = this._calendar ? this._timeframe : undefined;
     const points =
       lastTime === undefined ? [] : futureTimePoints(lastTime, timeframeSeconds(this._timeframe), count, code);

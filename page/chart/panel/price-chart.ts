@@ -156,10 +156,11 @@ export class PriceChart implements ChartCandleView {
   }
 
   private _writeAll(bars: readonly Candle[]): void {
+    // The kit numbers all its places anew for each series that has new ones: the few first, then the many.
+    quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
     this._prices.writeAll(bars);
     this._lastTime = bars.at(-1)?.time ?? 0;
     quietly(() => this._quick.writeAll(bars));
-    quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
   }
 
   /** False when the series can't take the end of the list alone, as when a hole before its last bar was filled. */

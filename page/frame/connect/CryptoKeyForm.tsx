@@ -4,7 +4,7 @@ import { cryptoConnectionsApi } from "../../state/endpoints-crypto";
 import { useT } from "../../texts";
 import { Button, Notice, SecretField, TextField } from "../../ui";
 import styles from "./connect.module.css";
-import { type CloudState, connectErrorText, type ExchangeTarget } from "./exchanges";
+import { type CloudState, connectErrorText, type ExchangeTarget, failureWords } from "./exchanges";
 import { Footer } from "./parts";
 
 const DEMO = "bitget-demo";
@@ -73,7 +73,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
     ask(
       () => cryptoConnectionsApi.disconnect(target.id),
       () => setJustConnected(false),
-      ({ message }) => ["connectDialog.errorConnectFailed", { msg: message || "?" }],
+      (failure) => ["connectDialog.errorConnectFailed", { msg: failureWords(failure) }],
     );
 
   const errorBox = error && <Notice tone="danger">{t(...error)}</Notice>;

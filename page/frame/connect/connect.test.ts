@@ -48,3 +48,8 @@ test.each([
 ])("%j", (error, key) => {
   expect(connectErrorText({ message: "", ...error })[0]).toBe(`connectDialog.${key}`);
 });
+
+test("a web page in place of an answer is not shown to the user", () => {
+  const error = { status: 502, message: "\n<html><h1>Bad gateway</h1></html>" };
+  expect(connectErrorText(error)[1]).toEqual({ msg: "HTTP 502" });
+});

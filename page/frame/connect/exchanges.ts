@@ -113,5 +113,11 @@ export function connectErrorText(error: ApiError): [key: string, values?: { msg:
   if (code === "passphrase_required") return ["connectDialog.errorValidation"];
   if (code === "exchange_not_supported") return ["connectDialog.errorNotImplemented"];
   if (error.status === 401) return ["connectDialog.errorNotLoggedIn"];
-  return ["connectDialog.errorConnectFailed", { msg: code || error.message || "?" }];
+  return ["connectDialog.errorConnectFailed", { msg: code || failureWords(error) }];
+}
+
+/** Between terminal and server stand others, who answer with a whole web page. */
+export function failureWords({ message, status }: ApiError): string {
+  const isPage = /^\s*</.test(message);
+  return (isPage ? `HTTP ${status}` : message) || "?";
 }

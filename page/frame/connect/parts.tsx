@@ -4,7 +4,7 @@ import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/end
 import { useT } from "../../texts";
 import { Badge, Button, Dot, Notice } from "../../ui";
 import styles from "./connect.module.css";
-import { initialsOf } from "./exchanges";
+import { failureWords, initialsOf } from "./exchanges";
 
 export const Tile = ({ color, initials }: { color?: string; initials: string }) => (
   <span className={styles.tile} style={color ? { background: color } : undefined} aria-hidden>
@@ -34,7 +34,7 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
       await cryptoConnectionsApi.disconnect(exchange);
       onChanged();
     } catch (failure) {
-      setError((failure as ApiError).message || "?");
+      setError(failureWords(failure as ApiError));
     }
     setBusy((current) => (current === exchange ? null : current));
   };

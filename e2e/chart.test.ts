@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+
+test("a chart shows the account's candles, moves with the price and asks for older ones at its left end", async () => {
+  const { page, world } = await launch();
+  const chart = page.locator('[data-tagebuch-symbol="XAUUSD"]');
+  const picture = async () => (await chart.screenshot()).toString("base64");
+  await page.getByText("Kurse werden aktualisiert").first().waitFor();
+
+  world.market.halt("XAUUSD", true);
+  await expect.poll(async () => (await picture()) === (await picture())).toBe(true);
+  const still = await picture();
+  world.market.halt("XAUUSD", false);
+  world.market.move("XAUUSD", 20);
+  await expect.poll(picture).not.toBe(still);
+
+  world.bridges.faults.silentMethod = "history";
+  await chart.hover();
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(-2000, 0);
+      return page.getByText("Lade ältere Kerzen").isVisible();
+    })
+    .toBe(true);
+});

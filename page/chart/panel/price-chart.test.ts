@@ -1,0 +1,109 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { chartColours } from "../../state/theme-colors";
+import { DARK_THEME } from "../../state/theme-palettes";
+import type { Candle } from "../../state/types";
+import { fullDesign, hexToRgba } from "../chart-look";
+import { toHeikinAshi } from "../heikin-ashi";
+import { chartEma } from "../maths/averages";
+import { PriceChart } from "./price-chart";
+
+const colours = chartColours("dark", DARK_THEME);
+const style = { design: fullDesign({}, colours, true), colours, fontSize: 12, overlayOpacity: 0.3 };
+
+const barAt = (minute: number, close = 100 + Math.sin(minute)): Candle => {
+  return { time: minute * 60, open: 100, high: 102, low: 98, close, volume: minute };
+};
+const barsOf = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => barAt(from + at));
+
+let chart: PriceChart;
+
+// The chart kit draws and reads colours through the browser, which is not there.
+beforeEach(() => {
+  const context = new Proxy({}, { get: (_, name) => () => (name === "measureText" ? { width: 10 } : undefined) });
+  vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockImplementation((() => context) as never);
+  vi.spyOn(window, "getComputedStyle").mockImplementation(
+    (element) => ({ color: hexToRgba((element as HTMLElement).style.color, 1) }) as never,
+  );
+});
+afterEach(() => chart.remove());
+
+function chartOf(kind: "candles" | "heikin-ashi", bars: Candle[]): PriceChart {
+  const shape = { kind, overlay: kind === "candles" ? "off" : "realLine", timeframe: "M1", calendar: false } as const;
+  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, style, 12, 80);
+  chart.showQuickIndicators(["ema-20", "volume"], []);
+  chart.setSeriesData(bars, 0);
+  return chart;
+}
+
+/** The points of every series that has some, without colours. */
+function shown() {
+  const all = chart.kit.panes().flatMap((pane) => pane.getSeries());
+  const points = all.map((series) => series.data().map(({ color: _, ...point }: Record<string, unknown>) => point));
+  return points.filter((list) => list.length > 0);
+}
+
+const closesOf = (bars: readonly Candle[]) => bars.map(({ time, close }) => ({ time, value: close }));
+const emaOf = (bars: readonly Candle[]) =>
+  chartEma(
+    bars.map((bar) => bar.close),
+    20,
+  ).flatMap((value, at) => (value === null ? [] : [{ time: bars[at]?.time, value: expect.closeTo(value, 9) }]));
+const volumesOf = (bars: readonly Candle[]) => bars.map(({ time, volume }) => ({ time, value: volume }));
+const candlesOf = (bars: readonly Candle[]) => bars.map(({ volume: _, ...bar }) => bar);
+
+describe.each(["candles", "heikin-ashi"] as const)("a chart of %s", (kind) => {
+  const expected = (bars: Candle[]) =>
+    kind === "candles"
+      ? [candlesOf(bars), volumesOf(bars), emaOf(bars)]
+      : [toHeikinAshi(bars, { current: null }), closesOf(bars), volumesOf(bars), emaOf(bars)];
+
+  test.each<[string, Candle[], number]>([
+    ["its last bar changed", [...barsOf(0, 59), barAt(59, 101.5)], 59],
+    ["a closed one too, and a new one began", [...barsOf(0, 58), barAt(58, 99), barAt(59, 98), barAt(60, 101)], 58],
+    ["a hole was filled that the scale has no place for", barsOf(0, 62), 40],
+    ["older bars came in front", barsOf(-100, 60), 0],
+  ])("shows what a full write shows when %s", (change, bars, from) => {
+    const first = change.startsWith("a hole") ? barsOf(0, 60).filter((bar) => bar.time !== 45 * 60) : barsOf(0, 60);
+    chartOf(kind, first);
+    const write = vi.spyOn(chart.candles, "setData");
+    chart.setSeriesData(bars, from);
+    expect(shown()).toEqual(expected(bars));
+    expect(write).toHaveBeenCalledTimes(from === 0 || change.startsWith("a hole") ? 1 : 0);
+  });
+});
+
+describe("live bars", () => {
+  test("all that began while nothing was drawn are written", () => {
+    const bars = barsOf(0, 60);
+    chartOf("candles", bars);
+    bars.push(...barsOf(60, 65));
+    expect(chart.writeNewest(bars)).toBe(5);
+    expect(chart.candles.data()).toHaveLength(65);
+    expect(chart.lastPosition()).toBe(64);
+    expect(chart.writeNewest(bars)).toBe(0);
+  });
+
+  test("the places behind the last bar move on by one, and are laid anew after a pause", () => {
+    const bars = barsOf(0, 60);
+    chartOf("candles", bars);
+    const rewrite = vi.spyOn(chart.whitespace, "setData");
+    const scale = chart.kit.timeScale();
+    const end = () => [60 + 79, 60 + 80, 60 + 81].map((minute) => scale.timeToIndex((minute * 60) as never));
+    expect(end()).toEqual([139, null, null]);
+    bars.push(barAt(60));
+    chart.writeNewest(bars);
+    expect(end()).toEqual([139, 140, null]);
+    expect(rewrite).not.toHaveBeenCalled();
+    bars.push(barAt(100));
+    chart.writeNewest(bars);
+    expect(rewrite).toHaveBeenCalledTimes(1);
+    // No empty places are left within the pause.
+    expect(chart.lastPosition()).toBe(61);
+  });
+
+  test("a quick indicator that is off holds nothing", () => {
+    chartOf("candles", barsOf(0, 60));
+    chart.showQuickIndicators([], barsOf(0, 60));
+    expect(shown()).toHaveLength(1);
+  });
+});

@@ -1,0 +1,36 @@
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import { t } from "../../texts";
+import { CryptoKeyForm } from "./CryptoKeyForm";
+import { FEATURED_EXCHANGES, INITIAL_CLOUD_STATE } from "./exchanges";
+
+afterEach(cleanup);
+
+test("an exchange that turns out to want a passphrase gets its field", async () => {
+  const connect = vi.spyOn(cryptoConnectionsApi, "connect");
+  connect.mockRejectedValueOnce({ status: 400, message: "", data: { error: "passphrase_required" } });
+  connect.mockResolvedValueOnce({ nurLesen: false });
+  const [bitget] = FEATURED_EXCHANGES;
+  // The list of exchanges could not be read, so nobody knows.
+  const cloud = { ...INITIAL_CLOUD_STATE, loaded: true };
+  if (bitget) render(<CryptoKeyForm target={bitget} cloud={cloud} onBack={() => {}} onChanged={() => {}} />);
+  const fill = (name: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(t(`connectDialog.${name}`)), { target: { value } });
+  const submit = () => fireEvent.click(screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));
+
+  expect(screen.queryByLabelText(t("connectDialog.cryptoPassphrase"))).toBeNull();
+  fill("cryptoApiKey", " key ");
+  fill("cryptoApiSecret", "secret");
+  submit();
+  await screen.findByText(t("connectDialog.errorValidation"));
+  fill("cryptoPassphrase", "word");
+  submit();
+  await waitFor(() => expect(connect).toHaveBeenCalledTimes(2));
+  expect(connect.mock.lastCall?.[0]).toEqual({
+    exchange: "bitget",
+    apiKey: "key",
+    apiSecret: "secret",
+    passphrase: "word",
+  });
+});

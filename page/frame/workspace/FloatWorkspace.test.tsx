@@ -1,0 +1,26 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { WorkspaceStore } from "../../state/workspace-store";
+import { FloatWorkspace } from "./FloatWorkspace";
+
+afterEach(cleanup);
+
+const windows = () => screen.queryAllByRole("region").map((window) => window.getAttribute("aria-label"));
+const modelOf = (...ids: string[]) => ({
+  panels: ids.map((id, z) => ({ id, component: id, title: id, x: 0, y: 0, width: 300, height: 200, z })),
+  nextZ: ids.length,
+});
+
+test("a server copy that comes late is shown, and what the user does after it stays", async () => {
+  const { unmount } = render(<FloatWorkspace />);
+  await act(async () => {});
+  expect(windows()).toEqual(["Chart — XAUUSD", "Watchlist", "Trade-Panel"]);
+  act(() => WorkspaceStore.getState().setFloatModel(modelOf("news", "coach")));
+  expect(windows()).toEqual(["news", "coach"]);
+
+  fireEvent.click(screen.getAllByRole("button", { name: "Schließen" })[0] as HTMLElement);
+  act(() => WorkspaceStore.setState({ syncStatus: "synced" }));
+  expect(windows()).toEqual(["coach"]);
+  unmount();
+  expect(WorkspaceStore.getState().currentConfig.floatModel).toMatchObject({ panels: [{ id: "coach" }] });
+});
