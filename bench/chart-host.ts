@@ -13,7 +13,7 @@ export function benchHost(barCount: number) {
   let offset = 0;
   Date.now = () => realNow() + offset;
 
-  const began = Date.now();
+  const firstMinute = Math.floor(Date.now() / 60_000) - barCount + 1;
   const exact = (price: number) => Number(price.toFixed(5));
   let price = 1.1;
   const wander = () => {
@@ -22,16 +22,9 @@ export function benchHost(barCount: number) {
   };
   const bars = Array.from({ length: barCount }, (_, at): Bar => {
     const open = price;
-    return [at, open, exact(open + 0.0002), exact(open - 0.0002), wander(), 10 + (at % 90)];
+    return [(firstMinute + at) * 60, open, exact(open + 0.0002), exact(open - 0.0002), wander(), 10 + (at % 90)];
   });
-  const LENGTHS: Record<string, number> = { M1: 60, H1: 3600 };
-  function barsOf(timeframe: string, count: number): Bar[] {
-    const length = LENGTHS[timeframe] ?? 60;
-    const end = Math.floor(began / 1000 / length) + 1;
-    return bars.slice(-count).map(([at, ...prices]) => [(end - barCount + at) * length, ...prices]);
-  }
-
-  const answers: Record<string, (params: { timeframe?: string; count?: number }) => unknown> = {
+  const answers: Record<string, (params: { count?: number }) => unknown> = {
     checkAuth: () => ({ authenticated: true, userId: "bench" }),
     fetch: () => ({ status: 404, ok: false, data: {} }),
     getState: () => ({ state: "running" }),
@@ -41,16 +34,11 @@ export function benchHost(barCount: number) {
     symbols: () => ({
       ok: true,
       result: {
-        symbols: [
-          { name: "EURUSD", digits: 5 },
-          { name: "XAUUSD", digits: 2 },
-        ],
+        symbols: [{ name: "EURUSD", digits: 5 }],
       },
     }),
     // All that a chart may hold comes at once, which no real account sends.
-    history: ({ timeframe = "", count = 0 }) => {
-      return { ok: true, result: { bars: barsOf(timeframe, count < 10 ? count : barCount) } };
-    },
+    history: ({ count = 0 }) => ({ ok: true, result: { bars: count < 10 ? bars.slice(-count) : bars } }),
   };
   const group = new Proxy(
     { appUrl: "https://bench.test" },
@@ -65,7 +53,7 @@ export function benchHost(barCount: number) {
   );
   Object.assign(window, { terminal: new Proxy({}, { get: (_, name) => (name === "platform" ? "linux" : group) }) });
 
-  // Whoever fills many rectangles in one frame has drawn candles.
+  // Whoever fills many rectangles draws candles.
   const rectangles = new Map<HTMLCanvasElement, number>();
   const painted = new Set<HTMLCanvasElement>();
   const { fillRect } = CanvasRenderingContext2D.prototype;
@@ -143,7 +131,7 @@ export function benchHost(barCount: number) {
     },
     /** An hour of 20 prices a second, in quick motion. */
     async passHour(): Promise<void> {
-      const secondsPerFrame = 5;
+      const secondsPerFrame = 10;
       for (let second = 0; second < 3600; second += secondsPerFrame) {
         offset += secondsPerFrame * 1000;
         for (let tick = 0; tick < 20 * secondsPerFrame; tick++) bench.tick();
@@ -158,7 +146,7 @@ export function benchHost(barCount: number) {
       const chart = kit.createChart(place, { width, height });
       const priceFormat = { type: "price", precision: 5, minMove: 0.00001 } as const;
       const series = chart.addSeries(kit.CandlestickSeries, { priceFormat });
-      const candles = barsOf("M1", barCount).map(([time, open, high, low, close]) => ({
+      const candles = bars.map(([time, open, high, low, close]) => ({
         time: time as ChartKit.UTCTimestamp,
         open,
         high,

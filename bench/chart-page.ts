@@ -72,7 +72,12 @@ async function showTerminal(page: Page, charts: number): Promise<void> {
   // Without any window the terminal would open its standard ones.
   if (charts === 0)
     panels.push({ id: "news", component: "news", title: "", x: 0, y: 500, width: 300, height: 200, z: 1 });
-  const currentConfig = { panelMode: "float", floatModel: { panels, nextZ: charts + 1 } };
+  await showWindows(page, panels);
+}
+
+/** The terminal with these windows; every chart shows EURUSD in minutes. */
+export async function showWindows(page: Page, panels: readonly object[]): Promise<void> {
+  const currentConfig = { panelMode: "float", floatModel: { panels, nextZ: panels.length + 1 } };
   const groups = {
     groupSymbols: { blue: "EURUSD", green: "EURUSD" },
     groupTimeframes: { blue: "M1", green: "M1" },

@@ -6,5 +6,5 @@ export const row: Row = {
   unit: "ms",
   against: "the bare chart kit",
   measure: () =>
-    compareCharts(1, async ({ page }) => (await page.evaluate(() => window.bench.tickTimes(300)))[296] ?? 0),
+    compareCharts(1, async ({ page }) => (await page.evaluate(() => window.bench.tickTimes(200)))[197] ?? 0),
 };

@@ -8,11 +8,16 @@ test("a chart shows the account's candles, moves with the price and asks for old
   await page.getByText("Kurse werden aktualisiert").first().waitFor();
 
   world.market.halt("XAUUSD", true);
-  await expect.poll(async () => (await picture()) === (await picture())).toBe(true);
-  const still = await picture();
+  let still = "";
+  const hasMoved = async () => {
+    const before = still;
+    still = await picture();
+    return still !== before;
+  };
+  await expect.poll(hasMoved).toBe(false);
   world.market.halt("XAUUSD", false);
   world.market.move("XAUUSD", 20);
-  await expect.poll(picture).not.toBe(still);
+  await expect.poll(hasMoved).toBe(true);
 
   world.bridges.faults.silentMethod = "history";
   await chart.hover();

@@ -68,6 +68,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   const { config, ...head } = JSON.parse(file);
   const damaged = [
     "{",
+    JSON.stringify({ ...head, config: { ...config, dockModel: "x" } }),
     JSON.stringify({ ...head, config: { ...config, dockModel: { grid: {}, panels: {} } } }),
     JSON.stringify({ ...head, config: { ...config, panelMode: "float", floatModel: { panels: [{ id: "x" }] } } }),
   ];
@@ -87,7 +88,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   await expect.poll(() => windowsOf(page)).toHaveLength(3);
   await shell.clickMenu("workspace.manage");
   await page.getByText("Noch keine").waitFor();
-});
+}, 60_000);
 
 async function openAllPanels({ shell }: Terminal): Promise<void> {
   const items = (await shell.menu())

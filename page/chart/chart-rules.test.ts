@@ -2,9 +2,10 @@ import { expect, test } from "vitest";
 import { chartColours } from "../state/theme-colors";
 import { DARK_THEME } from "../state/theme-palettes";
 import { t } from "../texts";
+import { positiveOrNull } from "../trading/numbers";
 import { effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
 import { toHeikinAshi, updateHeikinAshi } from "./heikin-ashi";
-import { decimalsNeeded, parsePositivePrice, positiveOrNull, priceFormatFor } from "./price-texts";
+import { decimalsNeeded, parsePositivePrice, priceFormatFor } from "./price-texts";
 import { cryptoSourceLabel, referenceMarketName, sourceLegendLabel } from "./source-labels";
 
 test("Heikin-Ashi bars open in the middle of the one before; a running bar keeps its open", () => {

@@ -1,3 +1,5 @@
+import { positiveOrNull } from "../trading/numbers";
+
 const MAX_DECIMALS = 8;
 
 /** How the chart kit is to write prices with so many decimals. */
@@ -20,9 +22,4 @@ export function decimalsNeeded(values: Iterable<number>, minDecimals: number, ma
 /** A price that the user typed; null for nothing usable. */
 export function parsePositivePrice(text: string | null | undefined): number | null {
   return text?.trim() ? positiveOrNull(Number(text)) : null;
-}
-
-/** In bridge data 0 means "none". */
-export function positiveOrNull(value: unknown): number | null {
-  return typeof value === "number" && Number.isFinite(value) && value > 0 ? value : null;
 }

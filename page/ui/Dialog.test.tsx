@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, it } from "vitest";
-import { MovableDialog } from "./Dialog";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { Dialog, MovableDialog } from "./Dialog";
 import { DIALOG_POSITIONS_KEY, keepDialogInside, keepDialogOnScreen } from "./dialog-position";
 
 afterEach(cleanup);
@@ -49,4 +49,18 @@ it.each(["{", "[]", "null", '{"chart":{"x":"far"}}'])("opens in the middle with 
   localStorage.setItem(DIALOG_POSITIONS_KEY, text);
   render(show());
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
+});
+
+it("stays when a field in it takes Escape for itself", () => {
+  const onClose = vi.fn();
+  render(
+    <Dialog open onClose={onClose} title="Layouts" closeLabel="Close">
+      <input aria-label="new name" data-takes-escape />
+      <input aria-label="other" />
+    </Dialog>,
+  );
+  fireEvent.keyDown(screen.getByLabelText("new name"), { key: "Escape" });
+  expect(onClose).not.toHaveBeenCalled();
+  fireEvent.keyDown(screen.getByLabelText("other"), { key: "Escape" });
+  expect(onClose).toHaveBeenCalledOnce();
 });

@@ -149,6 +149,9 @@ chromium.on("gone", (targetId: string) => {
   const window = BrowserWindow.getAllWindows().find(({ webContents }) => webContents.page?.targetId === targetId);
   window?.webContents.lose();
   window?.close();
+  // There is no tray icon to click.
+  if (window && !window.isDestroyed())
+    console.log("The terminal runs on without its window. Start it again to see it; Ctrl+C ends it.");
 });
 
 menuEvents.on("changed", () => {

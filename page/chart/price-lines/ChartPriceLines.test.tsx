@@ -24,7 +24,14 @@ const series = {
   },
   removePriceLine: (line: object) => void natives.delete(line),
 };
-const kit = { paneSize: () => ({ height: 2000 }), priceScale: () => ({ width: () => 50 }), applyOptions: () => {} };
+let newestX: number;
+const kit = {
+  applyOptions: () => {},
+  options: () => ({ layout: { fontSize: 10 } }),
+  paneSize: () => ({ width: 600, height: 2000 }),
+  priceScale: () => ({ width: () => 50 }),
+  timeScale: () => ({ timeToCoordinate: () => newestX }),
+};
 const chart = {
   panelId: "chart-main",
   symbol: "XAUUSD",
@@ -47,19 +54,24 @@ const position = (ticket: string) => ({
   profit: 12.5,
 });
 const account = (id: string) => ({ connectionId: id, platform: "mt5", positions: [position(`${id}1`)] });
+let accounts: ReturnType<typeof account>[];
 
 const pass = (ms = 20) => act(() => vi.advanceTimersByTimeAsync(ms));
 const pill = (id: string) => document.querySelector<HTMLElement>(`[data-price-line="${id}"]`);
+const lines = (overlay = chart) => <ChartPriceLines overlay={overlay} group="blue" refitPriceAxis={() => {}} />;
 const show = async () => {
-  render(<ChartPriceLines overlay={chart} group="blue" refitPriceAxis={() => {}} />);
+  const view = render(lines());
   await pass();
+  return view;
 };
 
 beforeEach(async () => {
   vi.useFakeTimers();
   natives.clear();
+  newestX = 300;
   trade.mockReset().mockResolvedValue(done);
-  const server = serverOf({ "/api/bridge/data": () => ({ connections: [account("A"), account("B")] }) });
+  accounts = [account("A"), account("B")];
+  const server = serverOf({ "/api/bridge/data": () => ({ connections: accounts }) });
   installHost({
     api: { fetch: server.fetch },
     bridge: {
@@ -79,13 +91,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const grab = (element: HTMLElement) => fireEvent.pointerDown(element, { button: 0, pointerId: 1 });
-const moveTo = (element: HTMLElement, price: number) =>
-  fireEvent.pointerMove(element, { pointerId: 1, clientY: 3000 - price });
+const grab = (element: HTMLElement, pointerId = 1, clientY = 0) =>
+  fireEvent.pointerDown(element, { button: 0, pointerId, clientY });
+const moveTo = (element: HTMLElement, price: number, pointerId = 1) =>
+  fireEvent.pointerMove(element, { pointerId, clientY: 3000 - price });
 /** As the browser does it: letting go of the button also takes the capture away. */
-const letGo = (element: HTMLElement) => {
-  fireEvent.pointerUp(element, { pointerId: 1 });
-  fireEvent.lostPointerCapture(element, { pointerId: 1 });
+const letGo = (element: HTMLElement, pointerId = 1) => {
+  fireEvent.pointerUp(element, { pointerId });
+  fireEvent.lostPointerCapture(element, { pointerId });
 };
 
 test("a dragged stop-loss is changed once, and waits at its new place for the outcome", async () => {
@@ -107,10 +120,13 @@ test("a dragged stop-loss is changed once, and waits at its new place for the ou
   expect(stop.textContent).toBe("SL 1950.00");
 });
 
-test("a press without a move changes nothing", async () => {
+test("a press without a move, or with a trembling hand, changes nothing", async () => {
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;
   grab(stop);
+  letGo(stop);
+  grab(stop, 1, 3000 - 1944);
+  moveTo(stop, 1946);
   letGo(stop);
   grab(stop);
   moveTo(stop, 1960);
@@ -118,6 +134,58 @@ test("a press without a move changes nothing", async () => {
   letGo(stop);
   await pass();
   expect(trade).not.toHaveBeenCalled();
+});
+
+test("the position that was taken is changed, whatever the list becomes meanwhile", async () => {
+  await show();
+  const stop = pill("pos-sl-B-B1") as HTMLElement;
+  grab(stop);
+  moveTo(stop, 1970);
+  accounts = [{ ...account("B"), positions: [position("B0"), { ...position("B1"), sl: 1940 }] }];
+  await pass(2000);
+  expect(pill("pos-sl-A-A1")).toBeNull();
+  expect(stop.textContent).toBe("SL 1970.00");
+  letGo(stop);
+  await pass();
+  expect(trade.mock.calls).toMatchObject([[{ connection_id: "B", ticket: "B1", sl: 1970 }]]);
+});
+
+test("a drag ends without a change when its position or its chart goes", async () => {
+  const { rerender } = await show();
+  const stop = pill("pos-sl-A-A1") as HTMLElement;
+  grab(stop);
+  moveTo(stop, 1970);
+  rerender(lines({ ...chart, chartVersion: 2 }));
+  moveTo(stop, 1975);
+  letGo(stop);
+  await pass();
+  expect(stop.textContent).toBe("SL 1950.00");
+
+  grab(stop);
+  moveTo(stop, 1970);
+  accounts = [account("B")];
+  await pass(2000);
+  accounts = [account("A"), account("B")];
+  await pass(2000);
+  letGo(pill("pos-sl-A-A1") as HTMLElement);
+  await pass();
+  expect(trade).not.toHaveBeenCalled();
+});
+
+test("a second finger neither moves nor drops what the first one holds", async () => {
+  await show();
+  const [first, second] = [pill("pos-sl-A-A1"), pill("pos-sl-B-B1")] as [HTMLElement, HTMLElement];
+  grab(first);
+  moveTo(first, 1970);
+  grab(second, 2);
+  moveTo(second, 1900, 2);
+  letGo(second, 2);
+  await pass();
+  expect(trade).not.toHaveBeenCalled();
+  moveTo(first, 1975);
+  letGo(first);
+  await pass();
+  expect(trade.mock.calls).toMatchObject([[{ connection_id: "A", sl: 1975 }]]);
 });
 
 test("hidden accounts stay hidden while a level is dragged, and one hidden meanwhile is left alone", async () => {
@@ -166,4 +234,13 @@ test("an alert dragged across the market fires on the way it then has to go", as
   expect(AlertsStore.getState().alerts).toMatchObject([{ price: 1980, direction: "below" }]);
   fireEvent.click(alert.querySelector("button") as HTMLElement);
   expect(AlertsStore.getState().alerts).toEqual([]);
+});
+
+test("the axis names positions only where the names don't hide the newest candles", async () => {
+  const names = () => [...natives.values()].map(({ title }) => title).slice(0, 2);
+  await show();
+  expect(names()).toEqual(["Long 0.1 1990.00 · +12.50", "SL 1950.00"]);
+  newestX = 550;
+  await pass();
+  expect(names()).toEqual(["", ""]);
 });

@@ -3,6 +3,7 @@ import { OrderDraftStore, orderDraftOf } from "../../trading/order-draft-store";
 import { pipSize, pipValuePerLot } from "../../trading/symbol-maths";
 import type { ChartPanelModel } from "../contract";
 import { useAxisFollowsLines } from "../panel/use-axis-follows-lines";
+import { useLevelsInView } from "./levels-in-view";
 import { collectLines, fittedPrices } from "./line-groups";
 import { PriceLinePills } from "./PriceLinePills";
 import { PRICE_LINE_SOURCES } from "./sources";
@@ -24,7 +25,9 @@ export function ChartPriceLines({ overlay, group, refitPriceAxis }: Props) {
     setDragging(now);
     for (const source of latest.current) source.onDraggingChange?.(now);
   }, []);
-  useAxisFollowsLines(refitPriceAxis, fittedPrices(groups), dragging);
+  const fitted = fittedPrices(groups);
+  useLevelsInView(overlay, fitted, dragging);
+  useAxisFollowsLines(refitPriceAxis, fitted, dragging);
 
   return (
     <>

@@ -11,7 +11,7 @@ export interface PillHands {
   mount(id: string, element: HTMLElement): () => void;
   press(id: string, event: PointerEvent<HTMLElement>): void;
   move(event: PointerEvent<HTMLElement>): void;
-  release(): void;
+  release(event: PointerEvent<HTMLElement>): void;
   remove(id: string): void;
   click(id: string): void;
 }

@@ -1,16 +1,17 @@
-import { useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { SettingsStore } from "../../state/settings-store";
+import type { Candle } from "../../state/types";
 import type { ChartHandles, PriceLine } from "../contract";
-import { claimPress, quietly } from "../kit";
+import { type ChartApi, claimPress, kitTime, quietly } from "../kit";
 import { NativeLines } from "./native-lines";
 import { type PillHands, PriceLinePill } from "./PriceLinePill";
 import styles from "./PriceLines.module.css";
-import { PillDrag } from "./pill-drag";
+import { PillDrag, type PillPress } from "./pill-drag";
 import { PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText } from "./texts";
 import { useArmedRemove } from "./use-armed-remove";
 
-type Chart = Pick<ChartHandles, "chartRef" | "seriesRef" | "containerRef" | "chartVersion">;
+type Chart = Pick<ChartHandles, "chartRef" | "seriesRef" | "containerRef" | "barsRef" | "chartVersion">;
 
 interface Props {
   chart: Chart;
@@ -27,7 +28,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   const layer = useRef<HTMLDivElement>(null);
   const { armed, remove } = useArmedRemove((id) => lineOf(latest.current.lines, id));
 
-  const { chartRef, seriesRef, containerRef } = chart;
+  const { chartRef, seriesRef, containerRef, barsRef } = chart;
   const { placer, drag, hands } = useMemo(() => {
     const placer = new PillPlacer();
     const drag = new PillDrag({
@@ -36,6 +37,10 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       lineOf: (id) => lineOf(latest.current.lines, id),
       onDraggingChange: (dragging) => latest.current.onDraggingChange(dragging),
     });
+    const pressOf = ({ pointerId, clientY }: PointerEvent): PillPress => {
+      const top = containerRef.current?.getBoundingClientRect().top ?? 0;
+      return { pointerId, y: clientY - top };
+    };
     const hands: PillHands = {
       mount: (id, element) => placer.add(id, element),
       press: (id, event) => {
@@ -43,22 +48,21 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
         if (!line || event.button !== 0) return;
         claimPress(event.nativeEvent, chartRef.current);
         event.currentTarget.setPointerCapture(event.pointerId);
-        drag.start(line);
+        drag.start(line, pressOf(event));
       },
-      move: (event) => {
-        const top = containerRef.current?.getBoundingClientRect().top;
-        if (drag.id !== null && top !== undefined) drag.moveTo(event.clientY - top);
-      },
-      release: () => drag.end(),
+      move: (event) => drag.move(pressOf(event)),
+      release: ({ pointerId }) => drag.end(pointerId),
       remove,
       click: (id) => lineOf(latest.current.lines, id)?.onClick?.(),
     };
     return { placer, drag, hands };
   }, [chartRef, seriesRef, containerRef, remove]);
 
-  useEffect(() => () => drag.cancel(), [drag]);
+  // In another chart the pointer would stand at another price.
+  const { chartVersion } = chart;
+  useEffect(() => () => drag.cancel(), [drag, chartVersion]);
   useEffect(() => {
-    if (drag.id !== null && !lineOf(lines, drag.id)) drag.cancel();
+    if (drag.id !== null && !lineOf(lines, drag.id)?.draggable) drag.cancel();
   }, [drag, lines]);
   const native = useNativeLines(chart, lines);
 
@@ -72,10 +76,12 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     let scaleWidth = 0;
     const place = () => {
       frame = requestAnimationFrame(place);
+      // The panel lies behind another tab.
+      if (!layer.current?.isConnected) return;
       const chart = chartRef.current;
       const pane = chart && quietly(() => chart.paneSize());
       placer.place(latest.current.lines, yOf, pane?.height || Number.POSITIVE_INFINITY, drag);
-      if (pane) native.current?.setNarrow(pane.width < NARROW_PX);
+      if (chart && pane) native.current?.setNamesAll(hasRoomForNames(chart, pane.width, barsRef.current.at(-1)));
       if (!latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts")) return;
       const width = (chart && quietly(() => chart.priceScale("right").width())) || SCALE_WIDTH_GUESS;
       if (width === scaleWidth) return;
@@ -84,7 +90,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     };
     let frame = requestAnimationFrame(place);
     return () => cancelAnimationFrame(frame);
-  }, [hasLines, placer, drag, native, chartRef, seriesRef]);
+  }, [hasLines, placer, drag, native, chartRef, seriesRef, barsRef]);
 
   return (
     <div ref={layer} className={styles.layer}>
@@ -102,7 +108,14 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
 }
 
 const SCALE_WIDTH_GUESS = 60;
-const NARROW_PX = 480;
+/** The width of a whole name on the axis, in heights of its text. */
+const NAME_EM = 16;
+
+/** Names on the axis lie over the candles, and the newest ones are what a trader looks at. */
+function hasRoomForNames(chart: ChartApi, width: number, newest: Candle | undefined): boolean {
+  const x = newest && quietly(() => chart.timeScale().timeToCoordinate(kitTime(newest.time)));
+  return width - (x ?? 0) > NAME_EM * (quietly(() => chart.options().layout.fontSize) ?? 0);
+}
 
 const lineOf = (lines: readonly PriceLine[], id: string) => lines.find((line) => line.id === id);
 

@@ -13,14 +13,14 @@ interface Drawn {
 export class NativeLines {
   private readonly _drawn = new Map<string, Drawn>();
   private _lines: readonly PriceLine[] = [];
-  private _isNarrow = false;
+  private _namesAll = true;
 
   constructor(private readonly _series: CandleSeries) {}
 
-  /** In a narrow chart the pills and the names on the axis would cover each other. */
-  setNarrow(isNarrow: boolean): void {
-    if (isNarrow === this._isNarrow) return;
-    this._isNarrow = isNarrow;
+  /** Without, the axis doesn't repeat what a pill says whole. */
+  setNamesAll(namesAll: boolean): void {
+    if (namesAll === this._namesAll) return;
+    this._namesAll = namesAll;
     this.sync(this._lines);
   }
 
@@ -43,7 +43,7 @@ export class NativeLines {
   }
 
   private _draw(line: PriceLine): void {
-    const title = this._isNarrow && line.exactLabel ? "" : priceLineShortLabel(line);
+    const title = line.exactLabel && !this._namesAll ? "" : priceLineShortLabel(line);
     const shown = `${line.price}:${title}:${line.kind}:${line.source}`;
     const drawn = this._drawn.get(line.id);
     if (drawn?.shown === shown) return;

@@ -9,8 +9,15 @@ export interface PillDragChart {
   onDraggingChange(dragging: boolean): void;
 }
 
+/** A pointer as it was pressed, in the chart's height. */
+export interface PillPress {
+  pointerId: number;
+  y: number;
+}
+
 interface Drag {
   id: string;
+  press: PillPress;
   y: number | null;
   startPrice: number;
   lastPrice: number | null;
@@ -18,7 +25,10 @@ interface Drag {
   frame: number | null;
 }
 
-/** The one drag that a chart's pills can have at a time. */
+/** A hand that only clicks trembles by less than this, and must not move a stop by it. */
+const SLACK_PX = 3;
+
+/** The one drag that a chart's pills can have at a time. A second finger neither takes it over nor ends it. */
 export class PillDrag {
   private _drag: Drag | null = null;
 
@@ -33,15 +43,16 @@ export class PillDrag {
     return this._drag?.y ?? null;
   }
 
-  start({ id, price }: PriceLine): void {
-    this.cancel();
-    this._drag = { id, y: null, startPrice: price, lastPrice: null, pending: null, frame: null };
+  start({ id, price }: PriceLine, press: PillPress): void {
+    if (this._drag) return;
+    this._drag = { id, press, y: null, startPrice: price, lastPrice: null, pending: null, frame: null };
     this._chart.onDraggingChange(true);
   }
 
-  moveTo(y: number): void {
+  move({ pointerId, y }: PillPress): void {
     const drag = this._drag;
-    if (!drag) return;
+    if (drag?.press.pointerId !== pointerId) return;
+    if (drag.y === null && Math.abs(y - drag.press.y) < SLACK_PX) return;
     drag.y = y;
     const price = this._chart.priceAt(y);
     if (!price || !Number.isFinite(price) || price <= 0) return;
@@ -56,9 +67,9 @@ export class PillDrag {
   }
 
   /** Several events can end one drag, and letting go of the pointer raises another: only the first one counts. */
-  end(): void {
-    const drag = this._take();
-    if (!drag) return;
+  end(pointerId: number): void {
+    if (this._drag?.press.pointerId !== pointerId) return;
+    const drag = this._take() as Drag;
     this._deliver(drag);
     const { id, lastPrice, startPrice } = drag;
     if (lastPrice !== null && lastPrice !== startPrice) this._chart.lineOf(id)?.onDragEnd?.(lastPrice);

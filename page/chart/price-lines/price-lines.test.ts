@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { PriceLine } from "../contract";
+import { LevelsInView } from "./levels-in-view";
 import { layoutPriceLinePills } from "./pill-layout";
 import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from "./texts";
 
@@ -35,4 +36,17 @@ test.each<[Partial<PriceLine>, string, string]>([
 ])("names %j on the axis and on its pill", (fields, short, text) => {
   expect(priceLineShortLabel(line(fields))).toBe(short);
   expect(priceLinePillText(line(fields), figures)).toBe(text);
+});
+
+test("the price axis makes room for near levels, and doesn't jump when one is at the limit", () => {
+  const view = new LevelsInView();
+  const widen = (minValue: number, maxValue: number, ...levels: number[]) => {
+    const range = view.widen({ minValue, maxValue }, levels);
+    return [range.minValue, range.maxValue];
+  };
+  expect(widen(100, 110, 105, 115, 80)).toEqual([100, 115]);
+  expect(widen(100, 110, 90)).toEqual([90, 110]);
+  expect(widen(101, 111, 90)).toEqual([90, 111]);
+  expect(widen(103, 113, 90)).toEqual([103, 113]);
+  expect(widen(101, 111, 90)).toEqual([101, 111]);
 });

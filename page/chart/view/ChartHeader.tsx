@@ -5,6 +5,7 @@ import { BrokerStore, useActiveBroker } from "../../state/broker-store";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import { TIMEFRAME_CODES } from "../../state/timeframes";
 import { useTradeTarget } from "../../state/trade-target";
+import { LinkGroupDot } from "../../state/views/LinkGroupDot";
 import { PanelHelpButton } from "../../state/views/PanelHelpButton";
 import { SymbolPicker } from "../../state/views/SymbolPicker";
 import { useT } from "../../texts";
@@ -53,6 +54,7 @@ export function ChartHeader({ chart }: Props) {
       <div className={styles.end}>
         <SourceStatus chart={chart} />
         <PanelHelpButton helpId="chart" />
+        <LinkGroupDot panelId={panelId} />
       </div>
       {cryptoBound && recoveryHint && (
         <div className={styles.recovery} role="status">

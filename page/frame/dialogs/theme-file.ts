@@ -1,17 +1,11 @@
 import { isRecord } from "../../state/create-store";
 import { isValidThemeValue } from "../../state/theme-colors";
 import type { ThemePalette } from "../../state/theme-palettes";
+import { offerDownload } from "../offer-download";
 
 export const THEME_FILE_MAX_BYTES = 65_536;
 
-export function exportTheme(palette: ThemePalette): void {
-  const url = URL.createObjectURL(new Blob([JSON.stringify(palette, null, 2)], { type: "application/json" }));
-  const link = document.createElement("a");
-  link.href = url;
-  link.download = "brantel-theme.json";
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(url), 1000);
-}
+export const exportTheme = (palette: ThemePalette): void => offerDownload("brantel-theme.json", palette);
 
 /** The palette with what the file says in usable colours; null when the file is no theme. */
 export async function readThemeFile(file: File, current: ThemePalette): Promise<ThemePalette | null> {

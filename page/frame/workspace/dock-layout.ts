@@ -42,11 +42,21 @@ export function buildPreset(api: DockviewApi, layoutName: string): void {
       console.error(`[workspace] failed to add panel '${step.id}':`, error);
     }
   }
-  // Each panel took its room from the one before it: the first one gives it back, but not in a small window.
-  const beside = preset.buildSteps.reduce((sum, { initialWidth = 0 }) => sum + initialWidth, 0);
-  const width = Math.max(api.width - beside, api.width * LEAST_SHARE);
-  api.getPanel(preset.buildSteps[0]?.id ?? "")?.api.setSize({ width });
+  shareWidth(api, preset.buildSteps);
   api.getPanel("chart-main")?.api.setActive();
+}
+
+/** Each panel took its room from the one before it. From left to right they now get theirs, in a small window a fair share. */
+function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildStep[]): void {
+  const columns = others.filter((step) => step.initialWidth);
+  let room = api.width;
+  let wanted = columns.reduce((sum, { initialWidth = 0 }) => sum + initialWidth, 0);
+  for (const step of first ? [first, ...columns] : []) {
+    wanted -= step.initialWidth ?? 0;
+    const width = Math.max(room - wanted, room * LEAST_SHARE);
+    api.getPanel(step.id)?.api.setSize({ width });
+    room -= width;
+  }
 }
 
 const LEAST_SHARE = 0.4;

@@ -1,18 +1,24 @@
 import { isRecord } from "../../state/create-store";
-import { normalizeWorkspaceConfig, type WorkspaceConfig } from "../../state/layout-presets";
+import type { WorkspaceConfig } from "../../state/layout-presets";
 import { WorkspaceStore } from "../../state/workspace-store";
+import { offerDownload } from "../offer-download";
 import { dockPanelCount } from "./dock-layout";
 import { repairFloatModel } from "./float-layout";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
 
 const WORKSPACE_FILE_SCHEMA = "brantel-workspace";
 
-export interface WorkspaceFile {
+interface WorkspaceFile {
   schema: typeof WORKSPACE_FILE_SCHEMA;
   schemaVersion: 1;
   exportedAt: string;
   name: string;
   config: WorkspaceConfig;
+}
+
+interface ImportedFile {
+  name: unknown;
+  config: Record<string, unknown>;
 }
 
 export function exportWorkspace(): void {
@@ -23,15 +29,14 @@ export function exportWorkspace(): void {
 
 export async function importWorkspace(): Promise<void> {
   const file = await importWorkspaceFile();
-  if (!file || isDamaged(normalizeWorkspaceConfig(file.config))) return;
+  if (!file || isDamaged(file.config)) return;
   replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
 }
 
 /** Such a file must not take the place of the layout on the screen. */
-function isDamaged({ dockModel, floatModel }: WorkspaceConfig): boolean {
-  return Boolean(
-    (dockModel && dockPanelCount(dockModel) === null) || (floatModel && repairFloatModel(floatModel) === null),
-  );
+function isDamaged({ dockModel, floatModel }: Record<string, unknown>): boolean {
+  const isDockDamaged = dockModel != null && (!isRecord(dockModel) || dockPanelCount(dockModel) === null);
+  return isDockDamaged || (floatModel != null && repairFloatModel(floatModel) === null);
 }
 
 /** Names with two leading underscores belong to the server copies of drawings, favourites and settings. */
@@ -39,7 +44,7 @@ function usableName(name: unknown): string | null {
   return typeof name === "string" && name.trim() && !name.trim().startsWith("__") ? name.trim() : null;
 }
 
-export function exportWorkspaceFile(name: string, config: WorkspaceConfig, now = new Date()): void {
+function exportWorkspaceFile(name: string, config: WorkspaceConfig, now = new Date()): void {
   const file: WorkspaceFile = {
     schema: WORKSPACE_FILE_SCHEMA,
     schemaVersion: 1,
@@ -47,12 +52,7 @@ export function exportWorkspaceFile(name: string, config: WorkspaceConfig, now =
     name,
     config,
   };
-  const url = URL.createObjectURL(new Blob([JSON.stringify(file, null, 2)], { type: "application/json" }));
-  const link = document.createElement("a");
-  link.href = url;
-  link.download = workspaceFileName(name, now);
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(url), 1000);
+  offerDownload(workspaceFileName(name, now), file);
 }
 
 export function workspaceFileName(name: string, now: Date): string {
@@ -60,12 +60,12 @@ export function workspaceFileName(name: string, now: Date): string {
   return `${plain}-${now.toISOString().slice(0, 10)}.json`;
 }
 
-export async function importWorkspaceFile(): Promise<{ name: unknown; config: unknown } | null> {
+async function importWorkspaceFile(): Promise<ImportedFile | null> {
   const file = await pickFile();
   return file && parseWorkspaceFile(await file.text().catch(() => ""));
 }
 
-export function parseWorkspaceFile(text: string): { name: unknown; config: unknown } | null {
+export function parseWorkspaceFile(text: string): ImportedFile | null {
   try {
     const file: unknown = JSON.parse(text);
     if (!isRecord(file) || file.schema !== WORKSPACE_FILE_SCHEMA || !isRecord(file.config)) return null;

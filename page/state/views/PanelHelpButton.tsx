@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useT } from "../../texts";
-import { Button, Dialog, IconButton, Section } from "../../ui";
+import { Button, classes, Dialog, IconButton, Section } from "../../ui";
 import { resolvePanelHelp } from "../panel-help";
 import styles from "./PanelHelpButton.module.css";
 
@@ -14,7 +14,7 @@ export function PanelHelpButton({ helpId, className }: { helpId: string; classNa
         size="small"
         label={t("help.button")}
         icon="?"
-        {...(className ? { className } : {})}
+        className={classes(styles.button, className)}
         onClick={(event) => {
           event.stopPropagation();
           setOpen(true);

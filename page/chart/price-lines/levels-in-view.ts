@@ -1,0 +1,46 @@
+import type { AutoscaleInfoProvider } from "lightweight-charts";
+import { useEffect, useRef } from "react";
+import type { ChartHandles } from "../contract";
+import { quietly } from "../kit";
+
+interface PriceRange {
+  minValue: number;
+  maxValue: number;
+}
+
+/** How far outside the candles a level may lie, in heights of theirs; further ones would press them flat. */
+const REACH = 1;
+/** A level in view stays a little longer, or the axis would jump to and fro at the limit. */
+const KEPT_REACH = 1.2;
+
+/** Makes the price axis wide enough for the levels near the candles shown, so that a stop can be seen and taken. */
+export class LevelsInView {
+  private _shown: ReadonlySet<number> = new Set();
+
+  widen({ minValue, maxValue }: PriceRange, levels: readonly number[]): PriceRange {
+    const height = maxValue - minValue;
+    const isNear = (level: number) =>
+      Math.max(minValue - level, level - maxValue) <= height * (this._shown.has(level) ? KEPT_REACH : REACH);
+    const near = levels.filter(isNear);
+    this._shown = new Set(near);
+    return { minValue: Math.min(minValue, ...near), maxValue: Math.max(maxValue, ...near) };
+  }
+}
+
+/** While a level is dragged the axis stands still: it would run away from under the pointer. */
+export function useLevelsInView(
+  { seriesRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "chartVersion">,
+  levels: readonly number[],
+  dragging: boolean,
+): void {
+  const latest = useRef(levels);
+  if (!dragging) latest.current = levels;
+  useEffect(() => {
+    const view = new LevelsInView();
+    const autoscaleInfoProvider: AutoscaleInfoProvider = (original) => {
+      const info = original();
+      return info?.priceRange ? { ...info, priceRange: view.widen(info.priceRange, latest.current) } : info;
+    };
+    quietly(() => seriesRef.current?.applyOptions({ autoscaleInfoProvider }));
+  }, [seriesRef, chartVersion]);
+}
