@@ -68,7 +68,7 @@ const show = async () => {
 beforeEach(async () => {
   vi.useFakeTimers();
   natives.clear();
-  newestX = 300;
+  newestX = 200;
   trade.mockReset().mockResolvedValue(done);
   accounts = [account("A"), account("B")];
   const server = serverOf({ "/api/bridge/data": () => ({ connections: accounts }) });

@@ -108,13 +108,13 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
 }
 
 const SCALE_WIDTH_GUESS = 60;
-/** The width of a whole name on the axis, in heights of its text. */
-const NAME_EM = 16;
+/** Twice the width of a long name on the axis, in heights of its text. */
+const NAMES_EM = 32;
 
-/** Names on the axis lie over the candles, and the newest ones are what a trader looks at. */
+/** Names on the axis lie over the chart where a trader looks most: at the newest candles and the room before them. */
 function hasRoomForNames(chart: ChartApi, width: number, newest: Candle | undefined): boolean {
   const x = newest && quietly(() => chart.timeScale().timeToCoordinate(kitTime(newest.time)));
-  return width - (x ?? 0) > NAME_EM * (quietly(() => chart.options().layout.fontSize) ?? 0);
+  return width - (x ?? 0) > NAMES_EM * (quietly(() => chart.options().layout.fontSize) ?? 0);
 }
 
 const lineOf = (lines: readonly PriceLine[], id: string) => lines.find((line) => line.id === id);

@@ -60,7 +60,6 @@ function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildSt
 }
 
 const LEAST_SHARE = 0.4;
-const MOST_SHARE = 0.7;
 
 function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined): void {
   const { setPanelGroup, registerPanel, groupTimeframes, setPanelTimeframe } = SymbolGroupStore.getState();
@@ -75,11 +74,12 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
 
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
-  const room = (position && api.getPanel(position.referenceId)?.group.height) ?? 0;
+  const beside = position && api.getPanel(position.referenceId);
+  // In a low window the panel above or below must keep some lines, a chart its half.
+  const room = (beside?.group.height ?? 0) * (beside?.api.component === "chart" ? 0.5 : 0.7);
   const size = {
     ...(initialWidth ? { initialWidth } : {}),
-    // In a low window the panel above or below must keep some lines.
-    ...(initialHeight ? { initialHeight: Math.min(initialHeight, room * MOST_SHARE) } : {}),
+    ...(initialHeight ? { initialHeight: Math.min(initialHeight, room) } : {}),
   };
   const place = position && { referencePanel: position.referenceId, direction: position.direction };
   api.addPanel({
