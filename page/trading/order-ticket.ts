@@ -119,20 +119,38 @@ export function sizeByRisk(
     freeMargin,
     manualLot: positiveOrNull(Number(form.lot)),
   });
+  const { slPrice } = result;
   // No account takes a stop at or below 0: the order would go out without the stop that its lot was sized by.
-  if (result.slPrice !== null && result.slPrice <= 0)
-    return {
-      ...result,
-      lot: null,
-      actualRisk: null,
-      reward: null,
-      tpPrice: null,
-      adjust: "slWrongSide",
-      blocked: true,
-    };
+  if (slPrice !== null && slPrice <= 0) return unsendable(result, "slWrongSide");
+  if (slPrice !== null && !result.blocked && quote && isReached(direction, slPrice, quote, terms))
+    return unsendable(result, "slAtMarket");
   const tpPrice = positiveOrNull(levelOf(result.tpPrice));
   // A sale can't win more than the whole price.
   return { ...result, tpPrice, reward: tpPrice === null ? null : result.reward };
+}
+
+const unsendable = (result: RiskLotResult, adjust: RiskLotResult["adjust"]): RiskLotResult => ({
+  ...result,
+  lot: null,
+  actualRisk: null,
+  reward: null,
+  tpPrice: null,
+  adjust,
+  blocked: true,
+});
+
+/**
+ * A stop ends a position at the other side of the spread than it began. One within the spread would end it at once, and
+ * so short a distance sizes a huge lot.
+ */
+function isReached(
+  direction: TradeDirection,
+  sl: number,
+  { bid, ask }: BidAsk,
+  { stopDistance }: SymbolTerms,
+): boolean {
+  const room = direction === "long" ? bid - sl : sl - ask;
+  return room <= 0 || room < stopDistance;
 }
 
 function riskMoney({ riskUnit, riskPercent, riskAmount }: TicketForm, balance: number | null): number | null {
@@ -146,7 +164,7 @@ const SWING_PIPS = 5;
 /** Where pips are larger than the price, as on cheap coins. */
 const GUIDE_SHARE = 0.01;
 
-/** Where the two stop-loss lines first stand: behind the last swings, else at a fixed distance. */
+/** Where the two stop-loss lines first stand: behind the last swings, else, or when those are too near, at a fixed distance. */
 export function firstGuideLines(
   symbol: string,
   mid: number,
@@ -157,11 +175,12 @@ export function firstGuideLines(
     const distance = pips * pipSize(symbol);
     return distance < mid ? distance : mid * GUIDE_SHARE;
   };
-  const support = swingLow !== null && swingLow > 0 ? swingLow - away(SWING_PIPS) : 0;
-  const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + away(SWING_PIPS) : 0;
+  const margin = away(SWING_PIPS);
+  const support = swingLow !== null && swingLow > 0 ? swingLow - margin : 0;
+  const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + margin : 0;
   return {
-    longSl: roundToDigits(support > 0 && support < mid ? support : mid - away(GUIDE_PIPS), digits),
-    shortSl: roundToDigits(resistance > mid ? resistance : mid + away(GUIDE_PIPS), digits),
+    longSl: roundToDigits(support > 0 && support <= mid - margin ? support : mid - away(GUIDE_PIPS), digits),
+    shortSl: roundToDigits(resistance >= mid + margin ? resistance : mid + away(GUIDE_PIPS), digits),
   };
 }
 

@@ -43,7 +43,8 @@ export class NativeLines {
   }
 
   private _draw(line: PriceLine): void {
-    const title = line.exactLabel && !this._namesAll ? "" : priceLineShortLabel(line);
+    const name = priceLineShortLabel(line);
+    const title = line.exactLabel && name === line.label && !this._namesAll ? "" : name;
     const shown = `${line.price}:${title}:${line.kind}:${line.source}`;
     const drawn = this._drawn.get(line.id);
     if (drawn?.shown === shown) return;
