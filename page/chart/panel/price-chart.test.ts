@@ -2,10 +2,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { chartColours } from "../../state/theme-colors";
 import { DARK_THEME } from "../../state/theme-palettes";
 import type { Candle } from "../../state/types";
-import { fullDesign, hexToRgba } from "../chart-look";
+import { fullDesign } from "../chart-look";
 import { toHeikinAshi } from "../heikin-ashi";
 import { chartEma } from "../maths/averages";
 import { PriceChart } from "./price-chart";
+import { letChartsRun } from "./test-kit";
 
 const colours = chartColours("dark", DARK_THEME);
 const style = { design: fullDesign({}, colours, true), colours, fontSize: 12, overlayOpacity: 0.3 };
@@ -17,14 +18,7 @@ const barsOf = (from: number, to: number) => Array.from({ length: to - from }, (
 
 let chart: PriceChart;
 
-// The chart kit draws and reads colours through the browser, which is not there.
-beforeEach(() => {
-  const context = new Proxy({}, { get: (_, name) => () => (name === "measureText" ? { width: 10 } : undefined) });
-  vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockImplementation((() => context) as never);
-  vi.spyOn(window, "getComputedStyle").mockImplementation(
-    (element) => ({ color: hexToRgba((element as HTMLElement).style.color, 1) }) as never,
-  );
-});
+beforeEach(letChartsRun);
 afterEach(() => chart.remove());
 
 function chartOf(kind: "candles" | "heikin-ashi", bars: Candle[]): PriceChart {
@@ -38,7 +32,7 @@ function chartOf(kind: "candles" | "heikin-ashi", bars: Candle[]): PriceChart {
 /** The points of every series that has some, without colours. */
 function shown() {
   const all = chart.kit.panes().flatMap((pane) => pane.getSeries());
-  const points = all.map((series) => series.data().map(({ color: _, ...point }: Record<string, unknown>) => point));
+  const points = all.map((series) => series.data().map((point) => ({ ...point, color: undefined })));
   return points.filter((list) => list.length > 0);
 }
 

@@ -1,0 +1,116 @@
+import { act, cleanup, render } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Tick } from "../../../src/page-api/types";
+import { placeholderSymbol } from "../../state/broker-reads-symbols";
+import { BrokerStore } from "../../state/broker-store";
+import { installHost, pushChannel } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { SwingLevelsStore } from "../../trading/swing-levels-store";
+import { ChartPrefsStore } from "../chart-prefs-store";
+import type { ChartPanelModel } from "../contract";
+import { letChartsRun } from "./test-kit";
+import { useChartPanel } from "./use-chart-panel";
+
+const NOW = Date.parse("2026-03-04T10:07:30Z");
+const account: Connection = {
+  id: "c",
+  platform: "mt5",
+  label: "Demo",
+  broker: "Demo",
+  state: "connected",
+  enabled: true,
+  local: true,
+};
+/** Prices by symbol, so that nothing of one can pass for the other's. */
+const PRICES: Record<string, number> = { EURUSD: 1.1, XAUUSD: 3000 };
+
+const ticks = pushChannel<Tick>();
+let panel: ChartPanelModel;
+let renders = 0;
+
+function Panel() {
+  panel = useChartPanel({ panelId: "p", symbol: "EURUSD", timeframe: "M15" });
+  renders++;
+  return <div ref={panel.overlay.containerRef} />;
+}
+
+const wait = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const lastClose = () => panel.overlay.barsRef.current.at(-1)?.close;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: NOW });
+  letChartsRun();
+  installHost({
+    bridge: {
+      onTick: ticks.on,
+      subscribeTicks: async () => ({ ok: true, result: {} }),
+      symbols: async () => ({ ok: true, result: { symbols: Object.keys(PRICES).map(placeholderSymbol) } }),
+      history: async ({ symbol, timeframe, count }) => {
+        const length = timeframe === "M1" ? 60 : 900;
+        const newest = Math.floor(Date.now() / 1000 / length) * length;
+        const price = PRICES[symbol as string] ?? 0;
+        const bars = Array.from({ length: Math.min(Number(count), 200) }, (_, at) => {
+          return [newest - (199 - at) * length, price, price, price, price, 1];
+        });
+        return { ok: true, result: { bars } };
+      },
+    },
+  });
+  BrokerStore.getState().setConnections([account]);
+  BrokerStore.getState().setActiveBroker(account);
+  BrokerStore.getState().setSymbols(Object.keys(PRICES).map(placeholderSymbol));
+  render(<Panel />);
+  await wait(100);
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("neither a poll of the connections nor a price makes the chart, or the view, anew", async () => {
+  expect(panel).toMatchObject({ hasRealCandles: true, streamStatus: "live", overlay: { digits: 5 } });
+  const chart = panel.overlay.chartRef.current;
+  BrokerStore.getState().setConnections([{ ...account }]);
+  await wait();
+  const before = renders;
+  for (let at = 0; at < 50; at++) {
+    ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.10001, ask: 1.10002, time: null });
+    await wait(20);
+  }
+  expect(lastClose()).toBeCloseTo(1.100015, 9);
+  expect(renders).toBe(before);
+  expect(panel.overlay.chartRef.current).toBe(chart);
+});
+
+test("the means of live prices don't decide with how many decimals prices are written", async () => {
+  for (const minutes of [0, 15, 15]) {
+    await wait(minutes * 60_000);
+    ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.10001, ask: 1.10002, time: null });
+    await wait(50);
+  }
+  expect(panel.overlay.barsRef.current).toHaveLength(202);
+  expect(panel.overlay.digits).toBe(5);
+});
+
+test("another kind of chart keeps the bars; another symbol begins without them", async () => {
+  const { barsRef, chartVersion } = panel.overlay;
+  const bars = barsRef.current;
+  act(() => ChartPrefsStore.getState().setKind("p", "line"));
+  expect(panel.overlay.chartVersion).toBe(chartVersion + 1);
+  expect(barsRef.current).toBe(bars);
+  expect(panel.overlay.seriesRef.current?.data()).toHaveLength(200);
+
+  act(() => panel.setSymbol("XAUUSD"));
+  expect(lastClose()).toBeUndefined();
+  await wait(6000);
+  expect(lastClose()).toBe(3000);
+  expect(SwingLevelsStore.getState().levels).toMatchObject({ EURUSD: { refPrice: 1.1 }, XAUUSD: { refPrice: 3000 } });
+});
+
+test("without prices the stream is stale, and with the next one live again", async () => {
+  await wait(25_000);
+  expect(panel.streamStatus).toBe("stale");
+  ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
+  await wait(5000);
+  expect(panel.streamStatus).toBe("live");
+});
