@@ -1,16 +1,35 @@
-import { type ComponentType, lazy, memo, Suspense } from "react";
+import { type ComponentType, memo, useEffect, useState } from "react";
 import { useT } from "../../texts";
 import { EmptyState, Spinner } from "../../ui";
-import { isPanelId, PANEL_IDS, type PanelId } from "../panel-ids";
+import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS, type PanelProps } from "../panels";
 import { panelTitle } from "./panel-records";
 
-const CONTENTS: ReadonlyMap<PanelId, ComponentType<PanelProps>> = new Map(
-  PANEL_IDS.flatMap((id) => {
+/** Code that has arrived once. */
+const CONTENTS = new Map<PanelId, ComponentType<PanelProps>>();
+
+/** Nothing while the code is on its way. Suspense would do the same and then hold the content back for 300 ms more. */
+function useContent(id: PanelId): ComponentType<PanelProps> | undefined {
+  const [arrival, setArrival] = useState<{ failure?: unknown }>({});
+  useEffect(() => {
     const load = PANELS.get(id)?.load;
-    return load ? [[id, lazy(async () => ({ default: await load() }))] as const] : [];
-  }),
-);
+    if (!load || CONTENTS.has(id)) return;
+    let shown = true;
+    const show = (result: typeof arrival) => shown && setArrival(result);
+    load().then(
+      (Content) => {
+        CONTENTS.set(id, Content);
+        show({});
+      },
+      (failure) => show({ failure }),
+    );
+    return () => {
+      shown = false;
+    };
+  }, [id]);
+  if ("failure" in arrival) throw arrival.failure;
+  return CONTENTS.get(id);
+}
 
 interface Props {
   component: string;
@@ -23,14 +42,15 @@ interface Props {
 /** A panel's content knows neither dock nor window: moving its frame must not render it. */
 export const PanelContent = memo(function PanelContent({ component, instanceId, params, where, setTitle }: Props) {
   if (!isPanelId(component)) return null;
-  const Content = CONTENTS.get(component);
-  if (!Content) return <NotYet title={panelTitle(component)} />;
-  return (
-    <Suspense fallback={<Spinner />}>
-      <Content {...contentProps(component, instanceId, params, where)} {...(setTitle ? { setTitle } : {})} />
-    </Suspense>
-  );
+  if (!PANELS.get(component)?.load) return <NotYet title={panelTitle(component)} />;
+  const given = { ...contentProps(component, instanceId, params, where), ...(setTitle ? { setTitle } : {}) };
+  return <LoadedPanel id={component} {...given} />;
 });
+
+function LoadedPanel({ id, ...props }: PanelProps & { id: PanelId }) {
+  const Content = useContent(id);
+  return Content ? <Content {...props} /> : <Spinner />;
+}
 
 function contentProps(component: PanelId, panelId: string, params: Props["params"], where: Props["where"]): PanelProps {
   const row = PANELS.get(component);
