@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 
 // Each project takes a copy: vitest empties the one it is given.
@@ -9,6 +10,8 @@ const UNIT_TIMEOUT_MS = 30_000;
 
 export default defineConfig({
   test: {
+    // A lone worker would load all files of the page into the same page.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     projects: [
       {
         define: { ...define },

@@ -37,8 +37,8 @@ export function benchHost(barCount: number) {
         symbols: [{ name: "EURUSD", digits: 5 }],
       },
     }),
-    // All that a chart may hold comes at once, which no real account sends.
-    history: ({ count = 0 }) => ({ ok: true, result: { bars: count < 10 ? bars.slice(-count) : bars } }),
+    // To the first request of a chart all that it may hold comes at once, which no real account sends.
+    history: ({ count = 0 }) => ({ ok: true, result: { bars: count < 500 ? bars.slice(-count) : bars } }),
   };
   const group = new Proxy(
     { appUrl: "https://bench.test" },
@@ -84,14 +84,14 @@ export function benchHost(barCount: number) {
     /** The time that scripts take for each of so many prices, drawing included, ascending. */
     async tickTimes(count: number): Promise<number[]> {
       const times: number[] = [];
+      await nextFrame();
       for (let round = 0; round < count; round++) {
-        await nextFrame();
         busyMs = 0;
         const begin = performance.now();
         bench.tick();
         const handled = performance.now() - begin;
         // The first frame may write what the next one draws.
-        for (let frame = 0; frame < 3; frame++) await nextFrame();
+        for (let frame = 0; frame < 2; frame++) await nextFrame();
         times.push(handled + busyMs);
       }
       return times.sort((a, b) => a - b);
@@ -131,7 +131,7 @@ export function benchHost(barCount: number) {
     },
     /** An hour of 20 prices a second, in quick motion. */
     async passHour(): Promise<void> {
-      const secondsPerFrame = 10;
+      const secondsPerFrame = 30;
       for (let second = 0; second < 3600; second += secondsPerFrame) {
         offset += secondsPerFrame * 1000;
         for (let tick = 0; tick < 20 * secondsPerFrame; tick++) bench.tick();

@@ -29,10 +29,10 @@ export interface ChartPage {
  * Measures the terminal's page, and after it one that has nothing but the chart kit. Both show so many charts of 50,000
  * bars each, in the same size. `measure` gets that size on the second page only.
  */
-export async function compareCharts(
+export async function compareCharts<Figures>(
   charts: number,
-  measure: (page: ChartPage, bareSize: Size | null) => Promise<number>,
-): Promise<{ value: number; baseline: number }> {
+  measure: (page: ChartPage, bareSize: Size | null) => Promise<Figures>,
+): Promise<{ value: Figures; baseline: Figures }> {
   const args = ["--allow-file-access-from-files"];
   const browser = await chromium.launch({ executablePath: needChromium(), args });
   const measured = async (show: (page: Page) => Promise<void>, bareSize: Size | null = null) => {

@@ -4,6 +4,7 @@ import { applyTheme } from "../state/apply-theme";
 import { AuthStore } from "../state/auth-store";
 import { setBridgeDataEnabled } from "../state/bridge-data";
 import { SettingsStore } from "../state/settings-store";
+import { isSignedIn } from "../state/status-bar-rules";
 import { LoginScreen } from "../state/views/LoginScreen";
 import { StatusBar } from "../state/views/StatusBar";
 import { useEvent } from "../state/window-events";
@@ -60,6 +61,11 @@ const Terminal = memo(function Terminal() {
 });
 
 function SignedOut() {
+  // Started before the network was there: the host's next look at the server tells that the user is signed in.
+  useEffect(
+    () => window.terminal?.status.onUpdate(({ state }) => isSignedIn(state) && void AuthStore.getState().resume()),
+    [],
+  );
   return (
     <>
       {RESIDENTS.filter((row) => row.signedOut).map(({ id, Resident }) => (

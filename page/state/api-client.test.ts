@@ -88,4 +88,8 @@ test("an order's result is waited for through failed polls, and is unknown in th
   await expect(given).resolves.toBeNull();
   await vi.advanceTimersByTimeAsync(10_000);
   await expect(unknown).resolves.toBeNull();
+  fetch.mockReturnValue(new Promise(() => {}));
+  const unanswered = waitForCommandResult("b");
+  await vi.advanceTimersByTimeAsync(10_500);
+  await expect(unanswered).resolves.toBeNull();
 });

@@ -44,6 +44,20 @@ export const apiClient = {
   del: <T = unknown>(path: string) => apiRequest<T>(path, { method: "DELETE" }),
 };
 
+/** Above it, what was asked is no news any more. */
+const POLL_LIMIT_MS = 15_000;
+
+/**
+ * For what is asked again and again: the host waits for two minutes, and so long one answer that never comes would hold
+ * up all that follow.
+ */
+export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const limit = setTimeout(() => reject({ status: 0, message: "timeout" } satisfies ApiError), limitMs);
+    answer.then(resolve, reject).finally(() => clearTimeout(limit));
+  });
+}
+
 /** The status of whatever a call was rejected with. */
 export function statusOf(error: unknown): number | undefined {
   const status = (error as ApiError | null | undefined)?.status;

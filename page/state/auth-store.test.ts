@@ -33,6 +33,32 @@ test("a call that fails outright leads to the login screen, not to endless loadi
   expect(AuthStore.getState()).toMatchObject(signedOut);
 });
 
+test("a start before the network is there is made good as soon as the server can be asked", async () => {
+  vi.useFakeTimers();
+  const answers: ((status: AuthStatus) => void)[] = [];
+  host.api.checkAuth.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+  const { init, resume, logout } = AuthStore.getState();
+  const start = init();
+  // The server takes the question and says nothing: the window must not stay empty meanwhile.
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(AuthStore.getState()).toMatchObject(signedOut);
+  const signedIn = { authenticated: true, userId: "u1", loading: false };
+  const second = resume();
+  void resume();
+  expect(answers).toHaveLength(2);
+  answers[1]?.({ authenticated: true, userId: "u1" });
+  await second;
+  expect(AuthStore.getState()).toMatchObject(signedIn);
+  answers[0]?.({ authenticated: false, error: "timeout" });
+  await start;
+  expect(AuthStore.getState()).toMatchObject(signedIn);
+  vi.useRealTimers();
+
+  await logout();
+  await resume();
+  expect(answers).toHaveLength(2);
+});
+
 test("a session check that is overtaken by a sign-out signs nobody in again", async () => {
   let answer = (_: AuthStatus) => {};
   host.api.checkAuth.mockReturnValue(

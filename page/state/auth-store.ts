@@ -8,33 +8,62 @@ interface AuthState {
   loading: boolean;
   userId: string | null;
   init(): Promise<void>;
+  /** For when the server shows that there is a session: takes it up if the start could not ask for it. */
+  resume(): Promise<void>;
   login(): Promise<void>;
   logout(): Promise<void>;
 }
 
+/** A server that accepts the question and never answers it must not keep the window empty. */
+const START_PATIENCE_MS = 15_000;
+
 export const AuthStore = createStore<AuthState>((set) => {
-  /** Raised by every sign-in and sign-out: a session check that began before one says nothing any more. */
+  /** Raised by every sign-in, sign-out and verdict: a session check that began before one says nothing any more. */
   let changes = 0;
-  const enter = async (ask: () => Promise<AuthStatus> | undefined, ownChange: 0 | 1) => {
-    changes += ownChange;
-    const asked = changes;
-    set({ loading: true });
-    const answer = await outcome(ask);
-    if (!ownChange && asked !== changes) return;
+  /** No network at the start: the user may be signed in all the same. */
+  let isOpen = false;
+  let isResuming = false;
+
+  const enter = (answer: AuthStatus | undefined) => {
     const authenticated = Boolean(answer?.authenticated);
     const userId = (authenticated && answer?.userId) || null;
     if (userId) handStorageTo(userId);
+    isOpen = !authenticated && (!answer || answer.error !== undefined);
+    if (!isOpen) changes += 1;
     set({ authenticated, userId, loading: false });
     if (authenticated) requestBridgeStart();
+  };
+  const checkSession = async () => {
+    const asked = changes;
+    const answer = await outcome(() => window.terminal?.api.checkAuth());
+    if (asked === changes) enter(answer);
   };
   return {
     authenticated: false,
     loading: true,
     userId: null,
-    init: () => enter(() => window.terminal?.api.checkAuth(), 0),
-    login: () => enter(() => window.terminal?.auth.login(), 1),
+    init: async () => {
+      const asked = changes;
+      isOpen = true;
+      set({ loading: true });
+      const limit = setTimeout(() => asked === changes && set({ loading: false }), START_PATIENCE_MS);
+      await checkSession();
+      clearTimeout(limit);
+    },
+    resume: async () => {
+      if (!isOpen || isResuming) return;
+      isResuming = true;
+      await checkSession();
+      isResuming = false;
+    },
+    login: async () => {
+      changes += 1;
+      set({ loading: true });
+      enter(await outcome(() => window.terminal?.auth.login()));
+    },
     logout: async () => {
       changes += 1;
+      isOpen = false;
       set({ loading: true });
       await outcome(() => window.terminal?.auth.logout());
       set({ authenticated: false, loading: false, userId: null });

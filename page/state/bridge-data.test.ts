@@ -49,6 +49,21 @@ test("failures keep the last data, count up and make the polls rarer; a success 
   expect(listener).toHaveBeenCalledTimes(7);
 });
 
+test("one answer that never comes holds up neither prices and positions nor the list of accounts", async () => {
+  const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
+  const { loadConnections } = await import("./connections");
+  fetch.mockReturnValue(new Promise(() => {}));
+  setBridgeDataEnabled(true);
+  subscribeBridgeData(() => {});
+  const list = loadConnections();
+  await pass(15_000);
+  expect(bridgeDataSnapshot().errorStreak).toBe(1);
+  expect(await list).toEqual([]);
+  fetch.mockResolvedValue({ status: 200, ok: true, data: { connected: true } });
+  await pass(4000);
+  expect(bridgeDataSnapshot().data).toEqual({ connected: true });
+});
+
 test("an answer from before a sign-out never reaches the next user", async () => {
   const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
   const answers: ((answer: unknown) => void)[] = [];

@@ -1,5 +1,5 @@
 import { KEY_REQUEST_MARKER } from "../../src/page-api/hosts";
-import { apiClient } from "./api-client";
+import { apiClient, soonOrFailed } from "./api-client";
 
 export interface AccountFigures {
   balance?: number | null;
@@ -41,7 +41,7 @@ export interface BridgeData {
 export const idOfBridgeData = (entry: BridgeDataConnection): string | undefined => entry.connectionId || entry.id;
 
 export const bridgeApi = {
-  data: () => apiClient.get<BridgeData>("/api/bridge/data"),
+  data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data")),
   status: () => apiClient.get("/api/bridge/status"),
   /** The host refuses this route to the page: the key must never reach it. */
   issueKey: (label?: string) =>
@@ -100,7 +100,7 @@ export async function waitForCommandResult(
   while (Date.now() - start < timeoutMs) {
     if (signal?.aborted) return null;
     try {
-      const { results } = await bridgeCommandsApi.results();
+      const { results } = await soonOrFailed(bridgeCommandsApi.results(), start + timeoutMs - Date.now());
       if (signal?.aborted) return null;
       const found = results.find((result) => result.commandId === commandId);
       if (found) return found;

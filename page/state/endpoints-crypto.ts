@@ -1,4 +1,4 @@
-import { type ApiError, apiClient, statusOf } from "./api-client";
+import { type ApiError, apiClient, soonOrFailed, statusOf } from "./api-client";
 import type {
   CryptoEntriesAnswer,
   CryptoHoldingsAnswer,
@@ -57,7 +57,8 @@ export const cryptoConnectionsApi = {
     }
   },
   connect: (keys: ExchangeKeys) => apiClient.post<{ nurLesen?: boolean }>("/api/crypto/connect", keys),
-  connections: () => apiClient.get<{ ok: boolean; connections: CryptoConnectionInfo[] }>("/api/crypto/connections"),
+  connections: () =>
+    soonOrFailed(apiClient.get<{ ok: boolean; connections: CryptoConnectionInfo[] }>("/api/crypto/connections")),
   disconnect: (exchange?: string) => apiClient.del(`/api/crypto/connect${query({ exchange })}`),
 };
 

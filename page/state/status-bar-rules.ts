@@ -23,6 +23,11 @@ const STATUS_TONES: Record<string, Tone> = {
 /** What the server says of the bridge, as a colour; grey for all that is no verdict. */
 export const statusTone = (state: string): Tone => STATUS_TONES[state] ?? "neutral";
 
+const NO_PROOF = new Set(["error", "unknown", "logged_out"]);
+
+/** The server speaks of a bridge to signed-in users only. */
+export const isSignedIn = (state: string): boolean => !NO_PROOF.has(state);
+
 export const FRESHNESS_TONES: Record<FreshnessState, Tone> = {
   frisch: "success",
   still: "danger",

@@ -15,6 +15,7 @@ import { OrderDraftStore } from "./order-draft-store";
 import { OrderRunsStore } from "./order-runs";
 import { TradePanel } from "./TradePanel";
 import { TicketFormsStore } from "./ticket-forms";
+import { saveTradeChoice } from "./trade-choices";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 
 const account = (id: string): Connection => ({
@@ -362,6 +363,20 @@ test("asks which of two accounts is meant, remembers it, and asks again on deman
   await open("classic");
   fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
   expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
+});
+
+test("while the chosen account is still on its way, the only other one gets no orders unasked", async () => {
+  saveTradeChoice("trade", "EURUSD", "B");
+  await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
+  expect(orders).toEqual([]);
+  act(() => BrokerStore.getState().setConnections([account("A"), account("B")]));
+  await price(1.1, { connection_id: "B" });
+  await settle();
+  fireEvent.click(buy());
+  expect(orders).toMatchObject([{ connection_id: "B" }]);
 });
 
 test("without any account it shows demo prices and sends nothing", async () => {

@@ -5,7 +5,7 @@ import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/symbol-load
 import { chooseTradeConnection, type TradeConnectionChoice } from "../state/trade-connection";
 import { useGroupTradeTarget, useTradeTarget } from "../state/trade-target";
 import type { Connection, LinkGroup } from "../state/types";
-import { loadTradeChoices, rememberedTradeChoice, saveTradeChoice } from "./trade-choices";
+import { loadTradeChoices, rememberedTradeChoice, saveTradeChoice, type TradeChoices } from "./trade-choices";
 
 interface PanelConnection {
   choice: TradeConnectionChoice;
@@ -32,9 +32,11 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const pageTarget = useTradeTarget();
   const groupTarget = useGroupTradeTarget(group);
   const targetId = (isMain ? pageTarget : groupTarget)?.connectionId;
-  const choice = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
-
   const [remembered, setRemembered] = useState(() => loadTradeChoices(panelId));
+  const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
+  const choice =
+    found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
+
   const [lastPick, setLastPick] = useState<{ symbol: string; connectionId: string; candidates: string } | null>(null);
   if (lastPick && lastPick.symbol !== symbol) setLastPick(null);
   const open = choice.art === "frage" ? choice.auswahl : [];
@@ -57,6 +59,22 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
       setLastPick(id === null ? null : { symbol, connectionId: id, candidates });
     },
   };
+}
+
+/**
+ * The one account that is left when the chosen one is gone, or not there yet while the bridge starts, must not get its
+ * orders unasked.
+ */
+function unlessAnotherWasMeant(
+  found: Extract<TradeConnectionChoice, { art: "eindeutig" }>,
+  remembered: TradeChoices,
+  symbol: string,
+  named: (string | undefined)[],
+): TradeConnectionChoice {
+  const { treffer } = found;
+  const meant = Object.hasOwn(remembered, symbol) ? remembered[symbol] : undefined;
+  if (!meant || [meant, ...named].includes(treffer.connectionId)) return found;
+  return { art: "frage", auswahl: [treffer], ungeprueft: [] };
 }
 
 function useActiveBrokerFollowing(isMain: boolean, connectionId: string | null, isLoading: boolean): void {

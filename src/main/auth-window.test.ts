@@ -133,3 +133,13 @@ test("without a token no session cookie stays behind either", async () => {
   expect(fetch).toHaveBeenCalledOnce();
   expect(cookies.map(({ name }) => name)).toEqual(["other"]);
 });
+
+test("a server that never answers keeps nobody signed in", async () => {
+  const { cookies, store } = cookieStore();
+  const token = { status: 200, ok: true, data: { csrfToken: "a" } };
+  const fetch = vi.fn(() => new Promise<never>(() => {})).mockResolvedValueOnce(token as never);
+  const result = logout(fetch, store);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await result).toEqual({ ok: true });
+  expect(cookies.map(({ name }) => name)).toEqual(["other"]);
+});

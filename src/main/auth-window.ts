@@ -7,6 +7,7 @@ import { deleteServerCookies, isSessionCookie, serverCookies } from "./server-co
 
 const COOKIE_POLL_MS = 1_500;
 const CONFIRM_LIMIT_MS = 5_000;
+const LOGOUT_LIMIT_MS = 10_000;
 /** Behind an optional language, as in /de/login. */
 const AUTH_PATH_RE = /^\/(?:[a-z]{2}\/)?(?:login|register|forgot-password|reset-password|verify-email)(?!\w)/;
 
@@ -74,15 +75,16 @@ export async function logout(
   fetch = internalApiFetch,
   cookies: Pick<Cookies, "get" | "remove"> = session.defaultSession.cookies,
 ): Promise<LogoutResult> {
-  const answer = await fetch({ url: `${APP_URL}/api/auth/csrf` });
-  const token = answer.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
+  const answer = await within(LOGOUT_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/csrf` }));
+  const token = answer?.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
   if (token) {
-    await fetch({
+    const signOut = fetch({
       url: `${APP_URL}/api/auth/signout`,
       method: "POST",
       headers: { "Content-Type": "application/x-www-form-urlencoded" },
       body: `csrfToken=${encodeURIComponent(String(token))}&json=true`,
     });
+    await within(LOGOUT_LIMIT_MS, signOut);
   }
   // Also without a token: the page shows "signed out", and the next start must not open the account again.
   await deleteServerCookies(cookies);
@@ -95,19 +97,25 @@ export function isAuthPath(address: string): boolean {
   return !url || AUTH_PATH_RE.test(url.pathname);
 }
 
-/** A server that hangs must not keep the next try from asking. */
 async function isConfirmed(checkAuth: LoginParts["checkAuth"]): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<false>((resolve) => {
-    timer = setTimeout(() => resolve(false), CONFIRM_LIMIT_MS);
-  });
   const asked = checkAuth().then(
     (status) => status.authenticated,
     () => false,
   );
-  const confirmed = await Promise.race([asked, limit]);
-  clearTimeout(timer);
-  return confirmed;
+  return (await within(CONFIRM_LIMIT_MS, asked)) ?? false;
+}
+
+/** Nothing once the time is up: a server that hangs must hold up neither the next try nor a sign-out. */
+async function within<T>(limitMs: number, answer: Promise<T>): Promise<T | undefined> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<undefined>((resolve) => {
+    timer = setTimeout(() => resolve(undefined), limitMs);
+  });
+  try {
+    return await Promise.race([answer, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
 function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {

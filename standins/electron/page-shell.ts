@@ -78,8 +78,20 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     if (!isLast || !parts) return;
     const messages = JSON.parse(parts.join("")) as HostMessage[];
     parts = undefined;
-    for (const message of messages) receive(message);
+    void receiveAll(messages);
   });
+
+  /** They cross together but come one by one: what one of them sets off in the page is done before the next. */
+  async function receiveAll(messages: HostMessage[]): Promise<void> {
+    for (const message of messages) {
+      try {
+        receive(message);
+      } catch (error) {
+        reportError(error);
+      }
+      await undefined;
+    }
+  }
 
   // The page comes first: a key that it uses itself does not reach the menu.
   addEventListener("keydown", (event) => {

@@ -1,13 +1,16 @@
 import type { Tick } from "../../../src/page-api/types";
+import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { fetchHistoryPage } from "../../state/broker-reads-history";
 import { addTickListener, requestTickSubscription } from "../../state/ticks";
-import { detectFeedHourOffset, FeedClock } from "./feed-clock";
+import { timeframeSeconds } from "../../state/timeframes";
+import { FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";
 
-const CLOCK_VALID_MS = 30 * 60_000;
-const CLOCK_RETRY_MS = 60_000;
-/** After a longer pause the newest bar may be one from before it. */
+const READ_AGAIN_MS = 30 * 60_000;
+const UNSURE_AGAIN_MS = 60_000;
+/** After a longer pause the newest bar may be one from before it, and others may have come and gone. */
 const SILENCE_MS = 60_000;
+const MAX_MISSED = 5000;
 
 export interface BrokerPrices {
   connectionId: string;
@@ -15,26 +18,30 @@ export interface BrokerPrices {
   symbol: string;
   timeframe: string;
   panelId: string;
+  /** Its bridge runs on another machine: bars and prices come through the server. */
+  isElsewhere: boolean;
 }
 
 /** Moves the newest bar with the prices of a MetaTrader account, until the answer is called. */
 export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => void {
-  const { connectionId, symbol, timeframe, panelId } = source;
-  const clock = new FeedClock(timeframe);
+  const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
+  const clock = isElsewhere ? new LentClock(timeframe) : new FeedClock(timeframe);
   let stopped = false;
   let lastTickMs = 0;
-  let askedMs = 0;
-  let asking = false;
+  let readMs = 0;
+  let reading = false;
   /** Prices wait for the account's clock: until then nobody knows whose bar they belong to. */
   let waiting = false;
   let price = 0;
+  let lastBid = 0;
+  let lastAsk = 0;
 
   const apply = (nowMs: number) => {
     const newest = live.newest();
-    if (!newest) return;
-    const time = clock.newBarTime(newest.time, nowMs / 1000);
+    const time = newest ? clock.barTime(newest.time, nowMs / 1000) : null;
+    if (!newest || time === null) return;
     live.holdsMeansFrom(newest.time);
-    if (time !== null && time > newest.time) {
+    if (time > newest.time) {
       live.append({ time, open: price, high: price, low: price, close: price, volume: 0 });
       return;
     }
@@ -44,12 +51,25 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     live.changed();
   };
 
-  const readClock = async () => {
-    asking = true;
-    const { bars } = await fetchHistoryPage(connectionId, symbol, "M1", 0, 3);
-    asking = false;
+  const readBars = async (code: string, count: number) => {
+    const bars = isElsewhere
+      ? await fetchServerHistory(symbol, code, count)
+      : (await fetchHistoryPage(connectionId, symbol, code, 0, count)).bars;
+    if (!stopped) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
+    return bars;
+  };
+
+  const readAccount = async () => {
+    reading = true;
+    await readBars("M1", 3);
+    const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
+    if (!stopped && live.newest()) {
+      const missed = Math.ceil((accountTime() - live.touchedSince()) / timeframeSeconds(timeframe));
+      const bars = await readBars(timeframe, Math.min(MAX_MISSED, missed + 1));
+      if (!stopped) live.renew(bars, accountTime());
+    }
+    reading = false;
     if (stopped) return;
-    clock.offset = detectFeedHourOffset(bars, 60, Date.now() / 1000) ?? clock.offset;
     if (waiting) apply(Date.now());
     waiting = false;
   };
@@ -57,17 +77,26 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   const onTick = (tick: Tick) => {
     if (tick.connection_id !== connectionId || tick.symbol !== symbol || !(tick.bid > 0) || !(tick.ask > 0)) return;
     live.markAlive();
+    if (isElsewhere && isRepeated(tick)) return;
     if (!live.newest()) return;
     const now = live.lastPriceMs;
     price = (tick.bid + tick.ask) / 2;
     const afterSilence = now - lastTickMs > SILENCE_MS;
     lastTickMs = now;
-    if (!asking && now - askedMs > (clock.offset === null || afterSilence ? CLOCK_RETRY_MS : CLOCK_VALID_MS)) {
-      askedMs = now;
+    if (!reading && now - readMs > (clock.isSure && !afterSilence ? READ_AGAIN_MS : UNSURE_AGAIN_MS)) {
+      readMs = now;
       waiting = afterSilence;
-      void readClock();
+      void readAccount();
     }
     if (!waiting) apply(now);
+  };
+
+  /** The server tells the last prices again and again, through the whole weekend. The first may be that old too. */
+  const isRepeated = ({ bid, ask }: Tick) => {
+    const isNew = lastBid > 0 && (bid !== lastBid || ask !== lastAsk);
+    lastBid = bid;
+    lastAsk = ask;
+    return !isNew;
   };
 
   const stopListening = addTickListener(onTick);

@@ -2,6 +2,7 @@ import type { RefObject } from "react";
 import { MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import type { Candle } from "../../state/types";
 import type { ChartIndicators, StreamStatus } from "../contract";
+import { quietly } from "../kit";
 import type { PriceChart } from "../panel/price-chart";
 
 const INDICATORS_EVERY_MS = 200;
@@ -59,11 +60,45 @@ export class LiveBars {
     if (time < meansSinceRef.current) meansSinceRef.current = time;
   }
 
+  /** The first bar that live prices made or moved, else the newest one. */
+  touchedSince(): number {
+    return Math.min(this._panel.meansSinceRef.current, this.newest()?.time ?? Number.POSITIVE_INFINITY);
+  }
+
   append(bar: Candle): void {
     const bars = this._panel.bars();
     bars.push(bar);
-    if (bars.length > MAX_CHART_BARS) bars.splice(0, bars.length - MAX_CHART_BARS);
+    dropSurplus(bars);
     this.changed();
+  }
+
+  /**
+   * Lays the account's own bars over those that live prices made, which miss what was traded while nobody listened, as
+   * while the computer slept. `now` is by the account's clock: no bar stays that lies ahead of it.
+   */
+  renew(own: readonly Candle[], now: number): void {
+    const since = this.touchedSince();
+    const fresh = own.filter(({ time }) => time >= since);
+    const [first, newest] = [fresh[0], fresh.at(-1)];
+    if (!first || !newest) return;
+    const bars = this._panel.bars();
+    const from = bars.findLastIndex(({ time }) => time < first.time) + 1;
+    const replaced = bars.splice(from);
+    const later = replaced.filter(({ time }) => time > newest.time && time <= now);
+    const tail = [...fresh, ...later];
+    bars.push(...tail);
+    this._panel.meansSinceRef.current = later[0]?.time ?? Number.POSITIVE_INFINITY;
+
+    const chart = this._panel.chart();
+    if (chart) {
+      const last = chart.lastPosition();
+      // The kit can't take a single bar away.
+      const isKept = replaced.every((bar) => tail.some(({ time }) => time === bar.time));
+      quietly(() => chart.setSeriesData(bars, isKept ? from : 0));
+      this._follow(chart, chart.lastPosition() - last);
+    }
+    dropSurplus(bars);
+    this._panel.barsChanged();
   }
 
   replaceNewest(bar: Candle): void {
@@ -72,9 +107,9 @@ export class LiveBars {
     this.changed();
   }
 
-  /** The newest bar was changed in place. */
+  /** The newest bar was changed in place. A chart behind another tab is written when it comes back. */
   changed(): void {
-    if (this._frame === 0) this._frame = requestAnimationFrame(this._draw);
+    if (this._frame === 0 && this._panel.chart()?.isOnPage()) this._frame = requestAnimationFrame(this._draw);
   }
 
   stop(): void {
@@ -109,14 +144,19 @@ export class LiveBars {
   /** Who looks at the newest bars goes on seeing them; who looks back is left in peace. */
   private _follow(chart: PriceChart, added: number): void {
     const range = chart.visibleLogicalRange();
-    if (!range) return;
+    if (!range || added <= 0) return;
     if (!this._panel.autoScroll()) {
       if (Date.now() - this._panel.lastInputMs() < USER_PAUSE_MS) return;
-      const count = chart.lastPosition() + 1;
+      // As it was when the first of them came: many come at once after a pause.
+      const count = chart.lastPosition() + 2 - added;
       const isNear =
         range.to >= count - FOLLOW_WINDOW && range.to <= count - 1 + this._panel.marginBars() + FOLLOW_WINDOW;
       if (!isNear) return;
     }
     chart.setVisibleLogicalRange({ from: range.from + added, to: range.to + added });
   }
+}
+
+function dropSurplus(bars: Candle[]): void {
+  if (bars.length > MAX_CHART_BARS) bars.splice(0, bars.length - MAX_CHART_BARS);
 }

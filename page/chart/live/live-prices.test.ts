@@ -1,40 +1,58 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
-import { installHost, later, pushChannel } from "../../state/test-host";
+import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
+import { timeframeSeconds } from "../../state/timeframes";
 import type { Candle } from "../../state/types";
 import type { PriceChart } from "../panel/price-chart";
 import { applyTickToBar } from "./apply-tick-to-bar";
 import { followBrokerPrices } from "./broker-prices";
 import { detectFeedHourOffset } from "./feed-clock";
-import { LiveBars } from "./live-bars";
+import { LiveBars, type LivePanel } from "./live-bars";
 
 const at = (text: string) => Date.parse(`${text}Z`) / 1000;
 const clockOf = (seconds: number) => new Date(seconds * 1000).toISOString().slice(0, 16);
 const bar = (time: number, price = 1): Candle => ({ time, open: price, high: price, low: price, close: price });
 
-/** A panel with one bar, whose account answers its M1 bars as `m1` says. */
-function chartOf(timeframe: string, newest: string, m1: () => Promise<number[][]>) {
+const idlePanel: Omit<LivePanel, "bars" | "chart"> = {
+  indicators: () => null,
+  marginBars: () => 0,
+  autoScroll: () => false,
+  lastInputMs: () => 0,
+  meansSinceRef: { current: Number.POSITIVE_INFINITY },
+  setStatus: () => {},
+  barsChanged: () => {},
+};
+
+type ReadBars = (timeframe: string, count: number) => number[][] | Promise<number[][]>;
+
+/** A panel with one bar, whose account answers its own bars as `read` says; `isElsewhere` lets it do so by the server. */
+function chartOf(timeframe: string, newest: string, read: ReadBars, isElsewhere = false) {
   const ticks = pushChannel<Tick>();
-  const history = vi.fn(async () => ({ ok: true as const, result: { bars: await m1() } }));
-  installHost({ bridge: { onTick: ticks.on, history, subscribeTicks: async () => ({ ok: true, result: {} }) } });
+  const history = vi.fn(async (request: { timeframe: string; count: number }) => ({
+    ok: true as const,
+    result: { bars: isElsewhere ? [] : await read(request.timeframe, request.count) },
+  }));
+  const lent = serverOf({
+    "/api/market/history": async ({ url }) => {
+      const { searchParams } = new URL(url);
+      const bars = isElsewhere ? await read(searchParams.get("tf") ?? "", Number(searchParams.get("limit"))) : [];
+      return { bars: bars.map(([time, open, high, low, close]) => ({ time, open, high, low, close })) };
+    },
+  });
+  const subscribeTicks = async () => ({ ok: true as const, result: {} });
+  installHost({ bridge: { onTick: ticks.on, history, subscribeTicks }, api: { fetch: lent.fetch } });
   const bars = [bar(at(newest))];
   const chart = {
+    isOnPage: () => true,
     writeNewest: vi.fn((list: readonly Candle[]) => list.length),
+    setSeriesData: vi.fn(() => true),
+    lastPosition: () => bars.length - 1,
     visibleLogicalRange: () => null,
   };
-  const panel = {
-    bars: () => bars,
-    chart: () => chart as unknown as PriceChart,
-    indicators: () => null,
-    marginBars: () => 0,
-    autoScroll: () => false,
-    lastInputMs: () => 0,
-    meansSinceRef: { current: Number.POSITIVE_INFINITY },
-    setStatus: () => {},
-    barsChanged: () => {},
-  };
+  const meansSinceRef = { current: Number.POSITIVE_INFINITY };
+  const panel = { ...idlePanel, bars: () => bars, chart: () => chart as unknown as PriceChart, meansSinceRef };
   const live = new LiveBars(panel);
-  const stop = followBrokerPrices({ connectionId: "c", symbol: "S", timeframe, panelId: "p" }, live);
+  const stop = followBrokerPrices({ connectionId: "c", symbol: "S", timeframe, panelId: "p", isElsewhere }, live);
   const price = async (when: string, value = 2, tick: Partial<Tick> = {}) => {
     vi.setSystemTime(`${when}Z`);
     ticks.send({ connection_id: "c", symbol: "S", bid: value - 0.5, ask: value + 0.5, time: null, ...tick });
@@ -44,17 +62,25 @@ function chartOf(timeframe: string, newest: string, m1: () => Promise<number[][]
 }
 
 /** The newest M1 bar of an account whose clock runs so many hours ahead, while its market is open. */
-const runningM1 = (hoursAhead: number) => async () => [
-  [Math.floor(Date.now() / 60_000) * 60 + hoursAhead * 3600, 1, 1, 1, 1, 1],
-];
-const noHistory = async () => [];
+const runningM1 = (hoursAhead: number) => (timeframe: string) =>
+  timeframe === "M1" ? [[Math.floor(Date.now() / 60_000) * 60 + hoursAhead * 3600, 1, 1, 1, 1, 1]] : [];
+const noHistory = () => [];
+/** All bars of an account until then, or until now; every price is 9. The last one may still run. */
+const allBars =
+  (hoursAhead: number, { finished = false, until = "" } = {}): ReadBars =>
+  (timeframe, count) => {
+    const length = timeframeSeconds(timeframe);
+    const now = (until ? at(until) : Date.now() / 1000) + hoursAhead * 3600;
+    const end = Math.floor(now / length) + (finished ? 0 : 1);
+    return Array.from({ length: count }, (_, position) => [(end - count + position) * length, 9, 9, 9, 9, 9]);
+  };
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 describe("prices of a MetaTrader account", () => {
   // 2026-03-06 is a Friday.
-  test.each<[string, string, () => Promise<number[][]>, string, string[], string[]]>([
+  test.each<[string, string, ReadBars, string, string[], string[]]>([
     [
       "skips quarters without prices",
       "M15",
@@ -139,6 +165,20 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
+  test("after the computer slept, what it missed is taken from the account", async () => {
+    const { price, bars, times, stop } = chartOf("M15", "2026-03-04T12:00", allBars(2));
+    await price("2026-03-04T10:03");
+    await price("2026-03-04T10:51", 5);
+    expect(times()).toEqual(["2026-03-04T12:00", "2026-03-04T12:15", "2026-03-04T12:30", "2026-03-04T12:45"]);
+    expect(bars.map(({ low, close }) => [low, close])).toEqual([
+      [9, 9],
+      [9, 9],
+      [9, 9],
+      [5, 5],
+    ]);
+    stop();
+  });
+
   test("many prices between two frames are one write; strange and broken ones are none", async () => {
     const { price, bars, chart, stop } = chartOf("M15", "2026-03-04T10:00", runningM1(0));
     await price("2026-03-04T10:01", 5, { connection_id: "other" });
@@ -152,6 +192,80 @@ describe("prices of a MetaTrader account", () => {
     stop();
     await price("2026-03-04T10:02", 9);
     expect(bars[0]?.close).toBe(3);
+  });
+});
+
+describe("prices of an account whose bridge runs elsewhere", () => {
+  test.each<[string, string, ReadBars, string, string[], string[]]>([
+    [
+      "begin a bar in the account's time",
+      "M15",
+      allBars(2, { finished: true }),
+      "2026-03-04T11:45",
+      ["2026-03-04T10:07", "2026-03-04T10:14", "2026-03-04T10:16"],
+      ["2026-03-04T12:00", "2026-03-04T12:15"],
+    ],
+    [
+      "begin one today when only yesterday's are lent",
+      "M15",
+      allBars(2, { finished: true, until: "2026-03-03T15:00" }),
+      "2026-03-03T16:45",
+      ["2026-03-04T10:07"],
+      ["2026-03-04T10:00"],
+    ],
+    [
+      "begin four hours once the lent minutes go on",
+      "H4",
+      allBars(2, { finished: true }),
+      "2026-03-04T08:00",
+      ["2026-03-04T10:07", "2026-03-04T10:09", "2026-03-04T13:59", "2026-03-04T14:00"],
+      ["2026-03-04T12:00", "2026-03-04T16:00"],
+    ],
+    [
+      "never do while these stand still",
+      "H4",
+      allBars(2, { finished: true, until: "2026-03-04T09:08" }),
+      "2026-03-04T04:00",
+      ["2026-03-04T10:07", "2026-03-04T10:09", "2026-03-04T14:30"],
+      [],
+    ],
+  ])("%s", async (_, timeframe, read, newest, ticks, begun) => {
+    const { price, bars, times, stop } = chartOf(timeframe, newest, read, true);
+    let value = 2;
+    await price(ticks[0] as string, value);
+    for (const when of ticks) await price(when, ++value);
+    expect(times()).toEqual([newest, ...begun]);
+    // That one has ended: no price may touch it.
+    expect(bars[0]?.high).not.toBe(3);
+    expect(bars[0]?.open).toBe(bars[0]?.close);
+    stop();
+  });
+
+  test("the last price of the week, told all weekend, is none", async () => {
+    const { price, times, stop } = chartOf("M15", "2026-03-06T23:45", allBars(2, { finished: true }), true);
+    for (const when of ["2026-03-07T10:00", "2026-03-07T10:01", "2026-03-08T10:00"]) await price(when);
+    expect(times()).toEqual(["2026-03-06T23:45"]);
+    stop();
+  });
+});
+
+describe("the view", () => {
+  test.each([
+    ["follows bars that came while nothing was drawn", 100, 130],
+    ["stays where the user looks back", 60, 60],
+  ])("%s", (_, to, expected) => {
+    const setVisibleLogicalRange = vi.fn();
+    const chart = {
+      isOnPage: () => true,
+      writeNewest: () => 30,
+      lastPosition: () => 129,
+      visibleLogicalRange: () => ({ from: 0, to }),
+      setVisibleLogicalRange,
+    };
+    const panel = { ...idlePanel, bars: () => [bar(0)], chart: () => chart as unknown as PriceChart };
+    new LiveBars(panel).changed();
+    vi.advanceTimersToNextFrame();
+    expect(setVisibleLogicalRange.mock.lastCall?.[0].to ?? to).toBe(expected);
   });
 });
 

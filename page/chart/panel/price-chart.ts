@@ -116,6 +116,17 @@ export class PriceChart implements ChartCandleView {
     return () => quietly(() => scale.unsubscribeVisibleLogicalRangeChange(listener));
   }
 
+  /** Not behind another tab. */
+  isOnPage(): boolean {
+    return this.kit.chartElement().isConnected;
+  }
+
+  onResize(listener: () => void): () => void {
+    const scale = this.kit.timeScale();
+    scale.subscribeSizeChange(listener);
+    return () => quietly(() => scale.unsubscribeSizeChange(listener));
+  }
+
   restyle(style: ChartStyle, bars: readonly Candle[]): void {
     if (style === this._style) return;
     this._style = style;

@@ -91,7 +91,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     setHistoryStart: ignore,
     setRecoveryStatus,
   });
-  const live = { ...data, panelId, symbol, timeframe, hasRealCandles, marginBars, autoScroll };
+  const live = { ...data, panelId, symbol, timeframe, chartVersion, hasRealCandles, marginBars, autoScroll };
   const streamStatus = useLivePrices(refs, { ...live, requestRecovery, barsChanged });
 
   const quelle = dataSource === "bitget" ? dataSource : null;

@@ -15,6 +15,7 @@ interface LiveInputs extends PanelSource {
   panelId: string;
   symbol: string;
   timeframe: string;
+  chartVersion: number;
   hasRealCandles: boolean;
   marginBars: number;
   autoScroll: boolean;
@@ -30,15 +31,18 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
   latest.current = inputs;
   const [live] = useState(() => new LiveBars(livePanel(refs, latest, setStatus)));
 
-  const { panelId, symbol, timeframe, source, hasBroker, brokerConnId, cryptoBound, cryptoSupported } = inputs;
-  const { dataIdentity, hasRealCandles, requestRecovery } = inputs;
+  const { panelId, symbol, timeframe, source, hasBroker, brokerConnId, isElsewhere } = inputs;
+  const { cryptoBound, cryptoSupported, dataIdentity, chartVersion, hasRealCandles, requestRecovery } = inputs;
   const { viewSymbol, marketFallbackBlocked } = source;
   const { marketType } = inputs.market;
 
   const follow = useCallback((): (() => void) | undefined => {
     if (!hasBroker || marketFallbackBlocked) return;
     if (brokerConnId)
-      return followBrokerPrices({ connectionId: brokerConnId, symbol: viewSymbol, timeframe, panelId }, live);
+      return followBrokerPrices(
+        { connectionId: brokerConnId, symbol: viewSymbol, timeframe, panelId, isElsewhere },
+        live,
+      );
     if (!cryptoBound || !cryptoSupported || !marketType || !hasBitgetTicker(symbol)) return;
     return followBitgetPrices(
       {
@@ -62,6 +66,7 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     timeframe,
     hasBroker,
     brokerConnId,
+    isElsewhere,
     cryptoBound,
     cryptoSupported,
     marketFallbackBlocked,
@@ -75,6 +80,12 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     live.start();
     return follow();
   }, [refs, live, follow, run]);
+
+  // It has a size again when it comes back from behind another tab.
+  useEffect(
+    () => (chartVersion > 0 ? refs.priceChartRef.current?.onResize(() => live.changed()) : undefined),
+    [refs, live, chartVersion],
+  );
 
   useEffect(() => {
     if (!hasRealCandles) return;

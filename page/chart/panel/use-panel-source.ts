@@ -14,6 +14,8 @@ export interface PanelSource {
   market: ChartMarketState;
   hasBroker: boolean;
   brokerConnId: string | null;
+  /** That account's bridge runs on another machine. */
+  isElsewhere: boolean;
   cryptoBound: boolean;
   /** The exchange's public candles are known here. */
   cryptoSupported: boolean;
@@ -46,6 +48,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
     market,
     hasBroker,
     brokerConnId,
+    isElsewhere: connections.some(({ id, local }) => id === brokerConnId && !local),
     cryptoBound,
     cryptoSupported: exchangeId !== null && isBitgetExchange(exchangeId),
     cryptoConnection: connection,
