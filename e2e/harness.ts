@@ -4,6 +4,9 @@ import { type LaunchOptions, Terminal } from "./terminal";
 
 const FAILURES = join(import.meta.dirname, "failures");
 
+// The programs end with the process that started them, which would itself outlive a run that was cut short.
+process.once("disconnect", () => process.exit(1));
+
 /**
  * Starts the whole program in a world of its own. Inside a test it is closed at the test's end, and a failed test
  * leaves its picture, its page's console and its host's log in `e2e/failures`. Outside, call `close()`.

@@ -15,6 +15,26 @@ const E2E = ["--project", "e2e"];
 const args = process.argv.slice(2);
 const files = args.filter((arg) => !arg.startsWith("--"));
 
+/** Holds every temporary file of the tests and their programs. A browser's socket needs a shorter path than macOS gives. */
+const folder = mkdtempSync(join(process.platform === "darwin" ? "/tmp" : tmpdir(), "kestrova-test-"));
+process.on("exit", () => {
+  try {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  } catch {
+    // A program that was killed may write to its last breath; no test has failed by that.
+  }
+});
+/** @type {Set<import("node:child_process").ChildProcess>} */
+const running = new Set();
+let isCutShort = false;
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
+  process.on(signal, () => {
+    isCutShort = true;
+    for (const child of running) child.kill();
+    // The tests' programs end by themselves then, and write until they do.
+    setTimeout(() => process.exit(130), 1_000);
+  });
+
 installPackages();
 const counts = await run();
 const passed = counts.reduce((sum, count) => sum + count.passed, 0);
@@ -58,12 +78,10 @@ async function check(name, program, ...args) {
  * @returns {Promise<Count>}
  */
 async function vitest(name, args) {
-  const folder = mkdtempSync(join(tmpdir(), "kestrova-test-"));
-  const file = join(folder, "result.json");
+  const file = join(folder, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${file}`, "--silent=passed-only"];
   const { ok, output, seconds } = await node("node_modules/vitest/vitest.mjs", ["run", ...reporters, ...args]);
   const count = countOf(file);
-  rmSync(folder, { recursive: true, force: true });
   // An error between the tests fails the run without a failed test.
   if (!ok && count.failed === 0) count.failed = 1;
   report(name, `${count.passed} passed, ${count.failed} failed`, seconds, ok ? "" : output);
@@ -107,18 +125,19 @@ function report(name, outcome, seconds, output) {
 function node(program, args) {
   const start = performance.now();
   return new Promise((resolve) => {
-    const env = { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1" }) };
+    const colors = process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1" };
+    const env = { ...process.env, ...colors, TMPDIR: folder, TEMP: folder, TMP: folder };
     const child = spawn(process.execPath, [program, ...args], { cwd: ROOT, stdio: ["ignore", "pipe", "pipe"], env });
+    running.add(child);
     /** @type {Buffer[]} */
     const output = [];
     child.stdout.on("data", (chunk) => output.push(chunk));
     child.stderr.on("data", (chunk) => output.push(chunk));
-    child.on("close", (code) =>
-      resolve({
-        ok: code === 0,
-        output: Buffer.concat(output).toString(),
-        seconds: (performance.now() - start) / 1000,
-      }),
-    );
+    child.on("close", (code) => {
+      running.delete(child);
+      if (isCutShort) return;
+      const seconds = (performance.now() - start) / 1000;
+      resolve({ ok: code === 0, output: Buffer.concat(output).toString(), seconds });
+    });
   });
 }

@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { AppShell } from "./AppShell";
 import { ErrorBoundary } from "./ErrorBoundary";
+import { PANELS } from "./panels";
 
 window.addEventListener("error", (event) => {
   // The chart kit says this of a chart that was removed while one of its own timers still ran.
@@ -17,3 +18,8 @@ createRoot(root).render(
     <AppShell />
   </ErrorBoundary>,
 );
+
+// Hardly a workspace has no chart: its code comes while the host still finds out who is signed in.
+PANELS.get("chart")
+  ?.load?.()
+  .catch(() => {});

@@ -63,6 +63,20 @@ test("prices rows by the side that closes them, with the profit learned from two
   expect(shown()).toEqual([[1.103, 101]]);
 });
 
+test("a quote from before the computer slept doesn't price a position that was told after it", () => {
+  vi.setSystemTime(0);
+  const book = new PositionBook();
+  const price = () => book.priced()[0]?.currentPrice;
+  book.takeData(dataOf({ A: [position("1")] }));
+  book.takeTick({ connection_id: "A", symbol: "EURUSD", bid: 1.102, ask: 1.102, time: 1 });
+  vi.setSystemTime(9000);
+  book.takeData(dataOf({ A: [position("1")] }));
+  expect(price()).toBe(1.102);
+  vi.setSystemTime(7_200_000);
+  book.takeData(dataOf({ A: [position("1", { currentPrice: 1.109, profit: 900 })] }));
+  expect(price()).toBe(1.109);
+});
+
 test("a push replaces its own account's rows, and no row wanders from its place", () => {
   const book = new PositionBook();
   const push = (connection_id: string, ...positions: object[]) =>

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { subscribeBridgeData } from "../state/bridge-data";
+import { subscribeBridgeAnswers } from "../state/bridge-data";
 import { type BridgeData, bridgeApi } from "../state/endpoints-bridge";
 import { addPositionsListener, addTickListener, requestTickSubscription } from "../state/ticks";
 import type { MtPosition } from "./mt-position";
@@ -42,7 +42,7 @@ class PositionFeed {
     this._publish = publish;
     this._panelId = panelId;
     const ends = [
-      subscribeBridgeData(({ data }) => data && this._takeData(data)),
+      subscribeBridgeAnswers((data, { updatedAt }) => this._takeData(data, updatedAt)),
       addPositionsListener((event) => {
         if (!event?.connection_id) return;
         this._book.takePush(event);
@@ -69,7 +69,7 @@ class PositionFeed {
     this._fetching = true;
     try {
       const data = await bridgeApi.data();
-      if (data) this._takeData(data);
+      if (data) this._takeData(data, Date.now());
     } catch {
       // The next poll tells.
     } finally {
@@ -77,8 +77,8 @@ class PositionFeed {
     }
   };
 
-  private _takeData(data: BridgeData): void {
-    this._book.takeData(data);
+  private _takeData(data: BridgeData, at: number): void {
+    this._book.takeData(data, at);
     this._connected = Boolean(data.connected);
     this._redraw();
   }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { BridgeAccountEvent } from "../../src/page-api/types";
-import { type BridgeDataSnapshot, bridgeDataSnapshot, subscribeBridgeData } from "./bridge-data";
+import { type BridgeDataSnapshot, bridgeDataSnapshot, subscribeBridgeAnswers } from "./bridge-data";
 import { BrokerStore } from "./broker-store";
 import type { AccountFigures } from "./endpoints-bridge";
 import { addAccountListener } from "./ticks";
@@ -26,7 +26,7 @@ export function useAccountSummary(): AccountSummary | null {
     const refresh = () => show((last) => (last.summary === tracker.summary ? last : current()));
     const current = () => ({ of: tracker.activeId, summary: tracker.summary });
     const ends = [
-      subscribeBridgeData((snapshot) => {
+      subscribeBridgeAnswers((_, snapshot) => {
         tracker.takeData(snapshot, Date.now());
         refresh();
       }),

@@ -59,6 +59,19 @@ export function subscribeBridgeData(listener: BridgeDataListener): () => void {
   };
 }
 
+/**
+ * Calls back once for each good answer. The snapshot of a failed poll repeats the last one, which pushes of the bridge
+ * or the user's own commands may have overtaken by then.
+ */
+export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: BridgeDataSnapshot) => void): () => void {
+  let takenAt = 0;
+  return subscribeBridgeData((news) => {
+    if (!news.data || news.updatedAt === takenAt) return;
+    takenAt = news.updatedAt;
+    take(news.data, news);
+  });
+}
+
 async function poll(): Promise<void> {
   if (inFlight || !enabled || listeners.size === 0) return;
   if (navigator.onLine === false) return scheduleNext();

@@ -273,6 +273,16 @@ test("a price that some other view polled long ago is none", async () => {
   expect(buy().disabled).toBe(true);
 });
 
+test("after a sleep into the weekend the last price is the server's, not the last one heard before", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  await open("classic");
+  await price(1.1);
+  await settle(8000);
+  expect(buy().textContent).toContain("1.1002");
+  await settle(7_200_000);
+  expect(buy().textContent).toContain("1.2002");
+});
+
 test("a secondary panel sizes by the rules and the balance of its own account", async () => {
   rules.A = { digits: 5, volume_min: 1, volume_step: 1 };
   balances.B = 2000;

@@ -37,13 +37,16 @@ const FIRST_AFTER_MS = 300;
 /** Another view may have polled last, long ago. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
+/** The polled price is late by a moment; a tick older than this is later still: the computer slept, or no more come. */
+const TICK_LEADS_MS = 10_000;
+
 /** Keeps the record up to date until the answered function is called. */
 export function followOrderPrices(
   store: OrderPricesStore,
   { connectionId, symbol, panelId }: { connectionId: string; symbol: string; panelId: string },
 ): () => void {
   let newest: BidAsk | null = null;
-  let isLive = false;
+  let tickedAt = 0;
   const takeNewest = () => {
     timer = undefined;
     const { quote: last, decimals } = store.getState();
@@ -59,7 +62,7 @@ export function followOrderPrices(
   const ends = [
     addTickListener((tick) => {
       if (tick.symbol !== symbol || tick.connection_id !== connectionId || !(tick.bid > 0 && tick.ask > 0)) return;
-      isLive = true;
+      tickedAt = Date.now();
       take(tick);
     }),
     subscribeBridgeData(({ data, errorStreak, updatedAt }) => {
@@ -70,6 +73,7 @@ export function followOrderPrices(
       });
       // After a failed poll these are the prices of the last good one.
       const isFresh = errorStreak === 0 && Date.now() - updatedAt < POLLED_WITHIN_MS;
+      const isLive = Date.now() - tickedAt < TICK_LEADS_MS;
       const polled = isFresh && !isLive ? normalizeTicks(entry?.ticks).get(symbol) : undefined;
       if (polled) take(polled);
     }),

@@ -12,11 +12,13 @@ import { type PositionLevel, useChartMtPositions } from "./use-chart-mt-position
 const commands: MtTradeCommand[] = [];
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 let relayStatus: number;
+let isServerUp: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   commands.length = 0;
   relayStatus = 200;
+  isServerUp = true;
   answer = () => ({ ok: true, result: { success: true, message: "" } });
   const gold = { symbol: "XAUUSD", type: "buy", volume: 1, openPrice: 2000, sl: 1990, slProfit: -1000 };
   const data = {
@@ -34,8 +36,11 @@ beforeEach(() => {
   };
   installHost({
     api: {
-      fetch: async ({ method }: ApiFetchRequest) =>
-        method === "GET" ? { status: 200, ok: true, data } : { status: relayStatus, ok: relayStatus === 200, data: {} },
+      fetch: async ({ method }: ApiFetchRequest) => {
+        if (!isServerUp) return { status: 0, ok: false };
+        if (method === "GET") return { status: 200, ok: true, data };
+        return { status: relayStatus, ok: relayStatus === 200, data: {} };
+      },
     },
     bridge: {
       // The chart's own account has other rules than the one that is active.
@@ -137,6 +142,14 @@ test("a close whose outcome is unknown leaves the position on the chart", async 
   await act(() => result.current.handlePositionClose(far));
   expect(result.current.posModFeedback?.text).toContain("evtl. bereits geschlossen");
   expect(result.current.posList).toHaveLength(3);
+});
+
+test("a closed position doesn't come back with the old data of a server that is gone", async () => {
+  const { result, first } = await chart(2010);
+  isServerUp = false;
+  await act(() => result.current.handlePositionClose(first()));
+  await settle(30_000);
+  expect(result.current.posList.map(({ connectionId }) => connectionId)).toEqual(["far", "far"]);
 });
 
 test("estimates where the broker would close the account", () => {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { subscribeBridgeData } from "../state/bridge-data";
+import { subscribeBridgeAnswers } from "../state/bridge-data";
 import { BrokerStore } from "../state/broker-store";
 import type { Lookup } from "../texts";
 import {
@@ -61,8 +61,7 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
 
   useEffect(
     () =>
-      subscribeBridgeData(({ data }) => {
-        if (!data) return;
+      subscribeBridgeAnswers((data) => {
         const next = chartMtPositions(data, symbol);
         // Polled every two seconds: an unchanged list must not draw the chart's lines anew.
         setPosList((last) => (sameChartPositions(last, next) ? last : next));

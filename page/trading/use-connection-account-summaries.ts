@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { subscribeBridgeData } from "../state/bridge-data";
+import { subscribeBridgeAnswers } from "../state/bridge-data";
 import { addAccountListener } from "../state/ticks";
 import {
   type AccountSummaries,
@@ -24,10 +24,8 @@ export function useConnectionAccountSummaries(): readonly ConnectionAccountSumma
       setList([...next.values()]);
     };
     const ends = [
-      subscribeBridgeData(({ data, errorStreak }) => {
-        if (!data) return;
-        const polled = data.connections ?? [];
-        publish(mergeAccountSummaries(summaries, polled, pushTimes, seenTimes, Date.now(), errorStreak === 0));
+      subscribeBridgeAnswers(({ connections = [] }, { errorStreak }) => {
+        publish(mergeAccountSummaries(summaries, connections, pushTimes, seenTimes, Date.now(), errorStreak === 0));
       }),
       addAccountListener((event) => {
         const id = event?.connection_id;

@@ -31,7 +31,9 @@ const FLAGS = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   // A page may reach the stand-ins on this machine without asking the user.
-  "--disable-features=LocalNetworkAccessChecks,MediaRouter,OptimizationHints",
+  "--disable-features=LocalNetworkAccessChecks,MediaRouter,OptimizationHints,SpareRendererForSitePerProcess",
+  // One process less to start.
+  "--enable-features=NetworkServiceInProcess2",
   // Nothing that the browser does for itself may reach the network, a key store or the screen.
   "--disable-background-networking",
   "--disable-component-update",

@@ -2,7 +2,8 @@
 export const app = {
   isPackaged: false,
   getVersion: () => "1.0.0",
-  getPath: () => "",
+  // Below a file nothing can be written, so no test leaves a log behind.
+  getPath: () => process.execPath,
   getAppPath: () => "",
 };
 export const contextBridge = { exposeInMainWorld: () => {} };

@@ -3,6 +3,7 @@ import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { fetchHistoryPage } from "../../state/broker-reads-history";
 import { addTickListener, requestTickSubscription } from "../../state/ticks";
 import { timeframeSeconds } from "../../state/timeframes";
+import type { Candle } from "../../state/types";
 import { FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";
 
@@ -32,6 +33,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   let reading = false;
   /** Prices wait for the account's clock: until then nobody knows whose bar they belong to. */
   let waiting = false;
+  /** The server has no running bars: what has passed of one is told by the finished minutes. */
+  let lentMinutes: readonly Candle[] = [];
   let price = 0;
   let lastBid = 0;
   let lastAsk = 0;
@@ -42,7 +45,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (!newest || time === null) return;
     live.holdsMeansFrom(newest.time);
     if (time > newest.time) {
-      live.append({ time, open: price, high: price, low: price, close: price, volume: 0 });
+      live.append(beginBar(time, price, lentMinutes));
       return;
     }
     if (price > newest.high) newest.high = price;
@@ -61,7 +64,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
 
   const readAccount = async () => {
     reading = true;
-    await readBars("M1", 3);
+    const minutes = await readBars("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
+    if (isElsewhere) lentMinutes = minutes;
     const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
     if (!stopped && live.newest()) {
       const missed = Math.ceil((accountTime() - live.touchedSince()) / timeframeSeconds(timeframe));
@@ -106,5 +110,17 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     stopListening();
     live.stop();
     void requestTickSubscription(connectionId, [], "active", panelId);
+  };
+}
+
+function beginBar(time: number, price: number, minutes: readonly Candle[]): Candle {
+  const passed = minutes.filter((minute) => minute.time >= time);
+  return {
+    time,
+    open: passed[0]?.open ?? price,
+    high: Math.max(price, ...passed.map(({ high }) => high)),
+    low: Math.min(price, ...passed.map(({ low }) => low)),
+    close: price,
+    volume: 0,
   };
 }

@@ -105,7 +105,7 @@ export class LentClock extends FeedClock {
   }
 
   override barTime(newest: number, now: number): number | null {
-    // The newest bar has ended.
+    // The newest bar has ended, so it can't stand in for the one that runs.
     return this.offset === null ? null : super.barTime(newest, now);
   }
 }

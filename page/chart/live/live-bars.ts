@@ -1,5 +1,5 @@
 import type { RefObject } from "react";
-import { MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
+import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import type { Candle } from "../../state/types";
 import type { ChartIndicators, StreamStatus } from "../contract";
 import { quietly } from "../kit";
@@ -89,16 +89,27 @@ export class LiveBars {
     bars.push(...tail);
     this._panel.meansSinceRef.current = later[0]?.time ?? Number.POSITIVE_INFINITY;
 
-    const chart = this._panel.chart();
-    if (chart) {
-      const last = chart.lastPosition();
-      // The kit can't take a single bar away.
-      const isKept = replaced.every((bar) => tail.some(({ time }) => time === bar.time));
-      quietly(() => chart.setSeriesData(bars, isKept ? from : 0));
-      this._follow(chart, chart.lastPosition() - last);
+    // The kit can't take a single bar away.
+    const isKept = replaced.every((bar) => tail.some(({ time }) => time === bar.time));
+    const changed = firstChangedBar(replaced, tail);
+    if (isKept && tail.length === replaced.length && changed >= tail.length - 1) {
+      this.changed();
+      return;
     }
+    quietly(() => this.write(bars, isKept ? from + changed : 0));
     dropSurplus(bars);
     this._panel.barsChanged();
+  }
+
+  /** Writes a list in which more than the newest bar changed; see `ChartCandleView.setSeriesData`. */
+  write(bars: readonly Candle[], from: number): boolean {
+    const chart = this._panel.chart();
+    if (!chart) return false;
+    const last = chart.lastPosition();
+    const isWritten = chart.setSeriesData(bars, from);
+    // A hole of an hour may have been filled.
+    this._follow(chart, chart.lastPosition() - last);
+    return isWritten;
   }
 
   replaceNewest(bar: Candle): void {

@@ -5,6 +5,7 @@ import { timeframeSeconds } from "../../state/timeframes";
 import type { Candle } from "../../state/types";
 import type { PriceChart } from "../panel/price-chart";
 import { applyTickToBar } from "./apply-tick-to-bar";
+import { followBitgetPrices } from "./bitget-prices";
 import { followBrokerPrices } from "./broker-prices";
 import { detectFeedHourOffset } from "./feed-clock";
 import { LiveBars, type LivePanel } from "./live-bars";
@@ -235,6 +236,8 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     await price(ticks[0] as string, value);
     for (const when of ticks) await price(when, ++value);
     expect(times()).toEqual([newest, ...begun]);
+    // What was traded before the first price belongs to its bar too: 9.
+    if (begun.length > 1) expect(bars[1]).toMatchObject({ open: 9, high: 9 });
     // That one has ended: no price may touch it.
     expect(bars[0]?.high).not.toBe(3);
     expect(bars[0]?.open).toBe(bars[0]?.close);
@@ -247,6 +250,24 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     expect(times()).toEqual(["2026-03-06T23:45"]);
     stop();
   });
+});
+
+test("a chart behind another tab is not drawn", () => {
+  let isOnPage = false;
+  const writeNewest = vi.fn(() => 0);
+  const panel = {
+    ...idlePanel,
+    bars: () => [bar(0)],
+    chart: () => ({ isOnPage: () => isOnPage, writeNewest }) as unknown as PriceChart,
+  };
+  const live = new LiveBars(panel);
+  live.changed();
+  vi.advanceTimersToNextFrame();
+  expect(writeNewest).not.toHaveBeenCalled();
+  isOnPage = true;
+  live.changed();
+  vi.advanceTimersToNextFrame();
+  expect(writeNewest).toHaveBeenCalledTimes(1);
 });
 
 describe("the view", () => {
@@ -277,6 +298,41 @@ test.each<[string, string, string, number | null]>([
 ])("an account's clock by %s", (_, newest, now, offset) => {
   expect(detectFeedHourOffset([{ time: at(newest) }], 60, at(now) + 20)).toBe(offset);
   expect(detectFeedHourOffset([{ time: at(newest) }], 3600, at(now))).toBeNull();
+});
+
+test("a Bitget chart asks for the exchange's candles wherever it may have missed trades, and tells when prices end", () => {
+  const sockets: { onmessage?: (event: { data: string }) => void }[] = [];
+  vi.stubGlobal("WebSocket", function socket(this: (typeof sockets)[0]) {
+    sockets.push(Object.assign(this, { close() {} }));
+  });
+  vi.stubGlobal("fetch", () => new Promise(() => {}));
+  vi.setSystemTime("2026-03-04T10:00:10Z");
+  const bars = [bar(at("2026-03-04T10:00"))];
+  const setStatus = vi.fn();
+  const requestRecovery = vi.fn();
+  const panel = { ...idlePanel, bars: () => bars, chart: () => null, setStatus };
+  const source = { symbol: "BTCUSD", marketType: "spot", timeframe: "M1", isCurrent: () => true } as const;
+  const follow = () => followBitgetPrices({ ...source, setLastTickMs: () => {}, requestRecovery }, new LiveBars(panel));
+  const price = (lastPr: string, afterSeconds: number) => {
+    vi.advanceTimersByTime(afterSeconds * 1000);
+    const arg = { instType: "SPOT", channel: "ticker", instId: "BTCUSDT" };
+    sockets.at(-1)?.onmessage?.({ data: JSON.stringify({ arg, data: [{ lastPr, ts: String(Date.now()) }] }) });
+    return requestRecovery.mock.calls.length;
+  };
+  const stop = follow();
+  expect([price("5", 1), price("6", 5), price("7", 25), price("8", 20)]).toEqual([1, 1, 2, 3]);
+  expect(bars).toMatchObject([
+    { high: 7, close: 7 },
+    { time: at("2026-03-04T10:01"), open: 8 },
+  ]);
+  vi.advanceTimersByTime(50_000);
+  expect(setStatus).toHaveBeenLastCalledWith("dead");
+  stop();
+  const stopAgain = follow();
+  expect(price("9", 1)).toBe(4);
+  expect(bars.at(-1)).toMatchObject({ time: at("2026-03-04T10:01"), close: 9 });
+  stopAgain();
+  vi.unstubAllGlobals();
 });
 
 describe("an exchange's tick", () => {

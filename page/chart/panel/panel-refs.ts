@@ -3,6 +3,7 @@ import type { ChartCandleView, ChartDataMeta } from "../../feeds/chart-data/type
 import type { Candle } from "../../state/types";
 import type { ChartIndicators } from "../contract";
 import type { CandleSeries, ChartApi, LineSeries } from "../kit";
+import type { LiveBars } from "../live/live-bars";
 import type { PriceChart } from "./price-chart";
 
 /** What lives beside the renders of a chart panel. */
@@ -25,6 +26,7 @@ export interface PanelRefs {
   readonly userScaledRef: RefObject<boolean>;
   readonly lastInputMsRef: RefObject<number>;
   readonly bitgetLastTickMsRef: RefObject<number>;
+  readonly liveBarsRef: RefObject<LiveBars | null>;
   /** For the candle loader, which may outlive a chart. */
   readonly view: ChartCandleView;
 }
@@ -37,6 +39,7 @@ const ref = <T>(current: T): RefObject<T> => ({ current });
 
 function createPanelRefs(): PanelRefs {
   const priceChartRef = ref<PriceChart | null>(null);
+  const liveBarsRef = ref<LiveBars | null>(null);
   return {
     containerRef: ref(null),
     priceChartRef,
@@ -50,8 +53,9 @@ function createPanelRefs(): PanelRefs {
     userScaledRef: ref(false),
     lastInputMsRef: ref(0),
     bitgetLastTickMsRef: ref(0),
+    liveBarsRef,
     view: {
-      setSeriesData: (bars, from) => priceChartRef.current?.setSeriesData(bars, from) ?? false,
+      setSeriesData: (bars, from) => liveBarsRef.current?.write(bars, from) ?? false,
       clearSeries: () => priceChartRef.current?.clearSeries(),
       fitView: (bars) => priceChartRef.current?.fitView(bars),
       visibleLogicalRange: () => priceChartRef.current?.visibleLogicalRange() ?? null,

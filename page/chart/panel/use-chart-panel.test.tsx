@@ -49,8 +49,9 @@ beforeEach(async () => {
         const length = timeframe === "M1" ? 60 : 900;
         const newest = Math.floor(Date.now() / 1000 / length) * length;
         const price = PRICES[symbol as string] ?? 0;
-        const bars = Array.from({ length: Math.min(Number(count), 200) }, (_, at) => {
-          return [newest - (199 - at) * length, price, price, price, price, 1];
+        const held = Math.min(Number(count), 200);
+        const bars = Array.from({ length: held }, (_, at) => {
+          return [newest - (held - 1 - at) * length, price, price, price, price, 1];
         });
         return { ok: true, result: { bars } };
       },
@@ -113,4 +114,17 @@ test("without prices the stream is stale, and with the next one live again", asy
   ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
   await wait(5000);
   expect(panel.streamStatus).toBe("live");
+});
+
+test("a computer that wakes up finds the bars of the night on its chart", async () => {
+  const price = () => ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.2, ask: 1.2, time: null });
+  price();
+  await wait(50);
+  vi.setSystemTime(NOW + 8 * 3_600_000);
+  price();
+  await wait(50);
+  const drawn = panel.overlay.seriesRef.current?.data() ?? [];
+  expect(drawn).toHaveLength(200 + 8 * 4);
+  expect(drawn.at(-2)).toMatchObject({ close: 1.1 });
+  expect(drawn.at(-1)).toMatchObject({ time: (Math.floor(NOW / 900_000) + 32) * 900, close: 1.2 });
 });

@@ -30,6 +30,7 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
   const latest = useRef(inputs);
   latest.current = inputs;
   const [live] = useState(() => new LiveBars(livePanel(refs, latest, setStatus)));
+  refs.liveBarsRef.current = live;
 
   const { panelId, symbol, timeframe, source, hasBroker, brokerConnId, isElsewhere } = inputs;
   const { cryptoBound, cryptoSupported, dataIdentity, chartVersion, hasRealCandles, requestRecovery } = inputs;

@@ -11,9 +11,12 @@ const CONTENTS = new Map<PanelId, ComponentType<PanelProps>>();
 /** Nothing while the code is on its way. Suspense would do the same and then hold the content back for 300 ms more. */
 function useContent(id: PanelId): ComponentType<PanelProps> | undefined {
   const [arrival, setArrival] = useState<{ failure?: unknown }>({});
+  const content = CONTENTS.get(id);
+  const isMissing = !content;
   useEffect(() => {
     const load = PANELS.get(id)?.load;
-    if (!load || CONTENTS.has(id)) return;
+    // By now it may be there for another panel: this one must still be told.
+    if (!load || !isMissing) return;
     let shown = true;
     const show = (result: typeof arrival) => shown && setArrival(result);
     load().then(
@@ -26,9 +29,9 @@ function useContent(id: PanelId): ComponentType<PanelProps> | undefined {
     return () => {
       shown = false;
     };
-  }, [id]);
+  }, [id, isMissing]);
   if ("failure" in arrival) throw arrival.failure;
-  return CONTENTS.get(id);
+  return content;
 }
 
 interface Props {

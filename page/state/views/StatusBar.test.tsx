@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeKeyStatus, ServerBridgeStatus } from "../../../src/page-api/types";
+import { AuthStore } from "../auth-store";
 import { setBridgeDataEnabled } from "../bridge-data";
 import { BrokerStore } from "../broker-store";
 import { formatMoney } from "../status-bar-rules";
@@ -8,7 +9,10 @@ import { installHost, later, pushChannel, serverOf } from "../test-host";
 import type { Connection } from "../types";
 import { StatusBar } from "./StatusBar";
 
-beforeEach(() => vi.useFakeTimers({ now: Date.parse("2026-03-04T12:00:00Z") }));
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse("2026-03-04T12:00:00Z") });
+  AuthStore.setState({ authenticated: true });
+});
 afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
@@ -72,6 +76,9 @@ test("calls prices fresh only as long as the checks come, and keeps the account'
   await settle(2000);
   expect(screen.getByText("Kurse: Kursfrische noch unbestätigt (1)")).toBeTruthy();
   expect(screen.getAllByText("1'000.00")).toHaveLength(2);
+  // The sign-in screen shows nobody's money.
+  act(() => AuthStore.setState({ authenticated: false }));
+  expect(screen.queryByText("1'000.00")).toBeNull();
 });
 
 test("names the active account and says why it can't be used", async () => {

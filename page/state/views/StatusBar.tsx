@@ -3,6 +3,7 @@ import type { TerminalApi } from "../../../src/page-api/terminal";
 import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } from "../../../src/page-api/types";
 import { useT } from "../../texts";
 import { classes, Dot } from "../../ui";
+import { AuthStore } from "../auth-store";
 import { connectionDisplayName, useBrokerNames } from "../broker-names-store";
 import { statusTone } from "../status-bar-rules";
 import { WorkspaceStore } from "../workspace-store";
@@ -38,6 +39,7 @@ export function StatusBar() {
   const keyStatus = useHostValue(key.ask, key.push);
   const updateStatus = useHostValue(update.ask, update.push);
   const version = useHostValue(askVersion);
+  const authenticated = AuthStore((store) => store.authenticated);
   const state = status?.state ?? "unknown";
   return (
     <footer ref={useFit(FIT_STEPS)} className={styles.bar}>
@@ -48,7 +50,8 @@ export function StatusBar() {
       {state !== "connected" && <KeyProblem status={keyStatus} />}
       <ServerConnections connections={status?.connections} />
       <PriceFreshnessSummary />
-      <AccountFigures />
+      {/* The bridge may still, or already, push its accounts while nobody is signed in. */}
+      {authenticated && <AccountFigures />}
       <span className={styles.space} />
       <BrokerSwitcher />
       <WorkspaceName />
