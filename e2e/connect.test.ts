@@ -50,7 +50,7 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
   await page.locator("footer").getByText("Mein Konto").first().waitFor();
   // The order panel asks which of several accounts shall trade.
   await page.getByRole("button", { name: "Mein Konto MT5" }).click();
-  await page.getByText("Über welche Verbindung").waitFor({ state: "hidden" });
+  await page.getByRole("button", { name: "SL anzeigen" }).waitFor();
 
   await page.evaluate(() => {
     const orders: unknown[] = [];

@@ -5,6 +5,8 @@ import { expect, test } from "vitest";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
 
+const STATUS_POLL = 5_000;
+
 test("signed in, the page has its accounts and prices, also after the bridge died; signed out, no secret is left", async () => {
   const terminal = await launch({ signedIn: false, secureStorage: true });
   const { page, shell, world } = terminal;
@@ -42,6 +44,16 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   const secrets = [...world.server.users.secrets, ...keys, '"demo"', "password="];
   expect(log).toContain("set_bridge_key");
   expect(secrets.filter((secret) => log.includes(secret))).toEqual([]);
+});
+
+test("started before the network is there, the terminal opens by itself as soon as the server answers", async () => {
+  const terminal = await launch({ now: Date.now() });
+  terminal.world.server.fail("/api/bridge/status", { drop: true });
+  await terminal.restart();
+  await terminal.page.getByRole("button", { name: "Anmelden" }).waitFor();
+  terminal.world.server.mend();
+  await terminal.passTime(STATUS_POLL);
+  await terminal.page.getByRole("tab").first().waitFor();
 });
 
 interface Listening {

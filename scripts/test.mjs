@@ -1,12 +1,9 @@
 // `npm test`: everything that must hold, from a fresh clone. `--unit` or `--e2e` runs one half, files run alone.
-import { spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { runNode, TEMP } from "./children.mjs";
 import { installPackages } from "./packages.mjs";
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const UNIT = ["--project", "page", "--project", "host"];
 const E2E = ["--project", "e2e"];
 
@@ -14,26 +11,6 @@ const E2E = ["--project", "e2e"];
 
 const args = process.argv.slice(2);
 const files = args.filter((arg) => !arg.startsWith("--"));
-
-/** Holds every temporary file of the tests and their programs. A browser's socket needs a shorter path than macOS gives. */
-const folder = mkdtempSync(join(process.platform === "darwin" ? "/tmp" : tmpdir(), "kestrova-test-"));
-process.on("exit", () => {
-  try {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
-  } catch {
-    // A program that was killed may write to its last breath; no test has failed by that.
-  }
-});
-/** @type {Set<import("node:child_process").ChildProcess>} */
-const running = new Set();
-let isCutShort = false;
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
-  process.on(signal, () => {
-    isCutShort = true;
-    for (const child of running) child.kill();
-    // The tests' programs end by themselves then, and write until they do.
-    setTimeout(() => process.exit(130), 1_000);
-  });
 
 installPackages();
 const counts = await run();
@@ -78,7 +55,7 @@ async function check(name, program, ...args) {
  * @returns {Promise<Count>}
  */
 async function vitest(name, args) {
-  const file = join(folder, `${name}.json`);
+  const file = join(TEMP, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${file}`, "--silent=passed-only"];
   const { ok, output, seconds } = await node("node_modules/vitest/vitest.mjs", ["run", ...reporters, ...args]);
   const count = countOf(file);
@@ -120,24 +97,12 @@ function report(name, outcome, seconds, output) {
 /**
  * @param {string} program
  * @param {string[]} args
- * @returns {Promise<{ ok: boolean, output: string, seconds: number }>}
  */
-function node(program, args) {
+async function node(program, args) {
   const start = performance.now();
-  return new Promise((resolve) => {
-    const colors = process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1" };
-    const env = { ...process.env, ...colors, TMPDIR: folder, TEMP: folder, TMP: folder };
-    const child = spawn(process.execPath, [program, ...args], { cwd: ROOT, stdio: ["ignore", "pipe", "pipe"], env });
-    running.add(child);
-    /** @type {Buffer[]} */
-    const output = [];
-    child.stdout.on("data", (chunk) => output.push(chunk));
-    child.stderr.on("data", (chunk) => output.push(chunk));
-    child.on("close", (code) => {
-      running.delete(child);
-      if (isCutShort) return;
-      const seconds = (performance.now() - start) / 1000;
-      resolve({ ok: code === 0, output: Buffer.concat(output).toString(), seconds });
-    });
-  });
+  /** @type {Buffer[]} */
+  const output = [];
+  const env = process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1" };
+  const code = await runNode([program, ...args], { env, onOutput: (chunk) => output.push(chunk) });
+  return { ok: code === 0, output: Buffer.concat(output).toString(), seconds: (performance.now() - start) / 1000 };
 }

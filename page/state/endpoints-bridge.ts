@@ -96,11 +96,12 @@ export async function waitForCommandResult(
   intervalMs = 500,
   signal?: AbortSignal,
 ): Promise<BridgeCommandResult | null> {
-  const start = Date.now();
-  while (Date.now() - start < timeoutMs) {
+  // The computer's clock may be set while an order is on its way.
+  const end = performance.now() + timeoutMs;
+  while (performance.now() < end) {
     if (signal?.aborted) return null;
     try {
-      const { results } = await soonOrFailed(bridgeCommandsApi.results(), start + timeoutMs - Date.now());
+      const { results } = await soonOrFailed(bridgeCommandsApi.results(), end - performance.now());
       if (signal?.aborted) return null;
       const found = results.find((result) => result.commandId === commandId);
       if (found) return found;

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BridgeCallResult, MtTradeCommand, Tick } from "../../src/page-api/types";
+import type { BridgeCallResult, BridgeLifecycleState, MtTradeCommand, Tick } from "../../src/page-api/types";
 import { setBridgeDataEnabled } from "../state/bridge-data";
 import { placeholderSymbol } from "../state/broker-reads-symbols";
 import { BrokerStore } from "../state/broker-store";
@@ -387,6 +387,17 @@ test("while the chosen account is still on its way, the only other one gets no o
   await settle();
   fireEvent.click(buy());
   expect(orders).toMatchObject([{ connection_id: "B" }]);
+});
+
+test("says that no account trades the symbol only once the bridge has brought its own", async () => {
+  const states = pushChannel<BridgeLifecycleState>();
+  const { bridge } = window.terminal ?? {};
+  Object.assign(bridge ?? {}, { getState: async () => ({ state: "starting" }), onState: states.on });
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XAUUSD");
+  await open("classic");
+  expect(screen.getByText("Prüfe, welche Verbindung dieses Symbol handeln kann …")).toBeTruthy();
+  act(() => states.send("running"));
+  expect(screen.getByText(/^Keine deiner Verbindungen handelt XAUUSD/)).toBeTruthy();
 });
 
 test("without any account it shows demo prices and sends nothing", async () => {

@@ -1,7 +1,9 @@
+import type { TerminalApi } from "../../src/page-api/terminal";
 import { BrokerStore } from "../state/broker-store";
 import { useLinkedSymbol } from "../state/panel-links";
 import { LINK_GROUP_COLOURS, LINK_GROUP_LABELS } from "../state/symbol-groups-store";
 import type { Connection, LinkGroup } from "../state/types";
+import { useHostValue } from "../state/views/use-host-value";
 import { useT } from "../texts";
 import { Button, EmptyState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
@@ -21,7 +23,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   if (choice.art === "frage" && !connection)
     return <AccountQuestion symbol={symbol} choice={choice} onAnswer={answer} />;
   if (!hasConnections && activeId === null) return <MtTradePanel panelId={panelId} targetConnection={null} />;
-  if (choice.art === "keine") return <EmptyState title={t("trade.noConnectionForSymbol", { symbol })} />;
+  if (choice.art === "keine") return <NoConnection symbol={symbol} />;
   // The ticket of an account that isn't the page's yet would show the figures of another one.
   if (choice.art === "unbekannt" || !connection || (isMain && activeId !== connection.id))
     return <EmptyState title={t("trade.checkingConnections")} />;
@@ -39,6 +41,20 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
       </>
     );
   return <MtTradePanel panelId={panelId} targetConnection={connection} bar={bar} />;
+}
+
+const bridgeState = {
+  ask: (terminal: TerminalApi) => terminal.bridge?.getState?.().then(({ state }) => state),
+  push: (terminal: TerminalApi) => terminal.bridge?.onState,
+};
+
+function NoConnection({ symbol }: { symbol: string }) {
+  const t = useT();
+  // The accounts of this computer come with the bridge.
+  const isStarting = useHostValue(bridgeState.ask, bridgeState.push) === "starting";
+  return (
+    <EmptyState title={isStarting ? t("trade.checkingConnections") : t("trade.noConnectionForSymbol", { symbol })} />
+  );
 }
 
 const nameOf = ({ broker, label }: Connection) => broker || label;

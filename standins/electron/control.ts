@@ -76,7 +76,7 @@ export const control = {
   },
   runDueTimers,
   allowUpdates,
-  /** PNG of the main window in base64, once it looks the same for a moment. */
+  /** PNG of the main window in base64, once it has settled. */
   picture: settledPicture,
   /** Where a test finds the browser, once the main window has its page. */
   async debugAddress(): Promise<string> {
@@ -91,24 +91,26 @@ export const control = {
 
 export type Control = typeof control;
 
-const LOOK_MS = 300;
-/** Prices never rest, so the picture is taken at last whatever moves. */
-const MAX_LOOKS = 30;
-const IS_BUSY = 'document.readyState !== "complete" || !!document.querySelector("[aria-busy=true]")';
+const LOOK_MS = 200;
+/** As often must the page look the same in a row. */
+const CALM_LOOKS = 5;
+const MAX_LOOKS = 50;
+/** Prices never rest, but the page has settled when nothing is loading and no more elements come or go. */
+const LOOK =
+  'document.readyState !== "complete" || document.querySelector("[aria-busy=true]") ? null : document.all.length';
 
 async function settledPicture(): Promise<string> {
-  let last = "";
-  for (let looks = 0; looks < MAX_LOOKS; looks++) {
+  const page = () => BrowserWindow.getAllWindows()[0]?.webContents;
+  let last: unknown = null;
+  let calm = 0;
+  for (let looks = 0; looks < MAX_LOOKS && calm < CALM_LOOKS; looks++) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-    const page = BrowserWindow.getAllWindows()[0]?.webContents;
-    // Empty until the first document of the host's own is there.
-    if (!page?.getURL()) continue;
-    const isBusy = await page.executeJavaScript(IS_BUSY);
-    const picture = (await page.capturePage()).toPNG().toString("base64");
-    if (picture === last && !isBusy) break;
-    last = picture;
+    // Without an address the first document of the host's own is still to come.
+    const look = page()?.getURL() ? await page()?.executeJavaScript(LOOK) : null;
+    calm = look !== null && look === last ? calm + 1 : 0;
+    last = look;
   }
-  return last;
+  return (await page()?.capturePage())?.toPNG().toString("base64") ?? "";
 }
 
 interface Call {
