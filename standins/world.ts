@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer as createHttpsServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -50,8 +50,6 @@ export interface World {
 export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kestrova-world-"));
   const program = join(projectFolder(), "out", "standins", "bridge.cjs");
-  // The host starts it as it starts the real one: by its path alone.
-  if (existsSync(program)) chmodSync(program, 0o755);
 
   const clock = createClock(options.startTime);
   const market = createMarket({ seed: options.seed ?? 1, clock, alwaysOpen: options.alwaysOpen });
@@ -137,16 +135,3 @@ function projectFolder(): string {
   while (!existsSync(join(folder, "package.json"))) folder = dirname(folder);
   return folder;
 }
-
-/** Run as a program with the options as JSON: tells its parent how to reach the world, and ends with it. */
-async function main() {
-  const world = await startWorld(JSON.parse(process.argv[2] ?? "{}"));
-  console.log(JSON.stringify({ env: world.env, port: world.port }));
-  const end = () => void world.stop().finally(() => process.exit(0));
-  process.on("SIGTERM", end);
-  process.on("SIGINT", end);
-  const parent = process.ppid;
-  setInterval(() => process.ppid !== parent && end(), 500);
-}
-
-if (/[\\/]standins[\\/]world\.cjs$/.test(process.argv[1] ?? "")) void main();

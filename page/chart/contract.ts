@@ -74,6 +74,8 @@ export interface ChartPanelModel {
   market: ChartMarketState;
   /** Some connection of any platform is connected. */
   hasBroker: boolean;
+  /** For certain, no connected account lists the symbol. */
+  lacksSource: boolean;
   /** The chart shows an exchange's market. */
   cryptoBound: boolean;
   cryptoConnection: Connection | null;

@@ -397,6 +397,7 @@ test("says that no account trades the symbol only once the bridge has brought it
   await open("classic");
   expect(screen.getByText("Prüfe, welche Verbindung dieses Symbol handeln kann …")).toBeTruthy();
   act(() => states.send("running"));
+  await settle(10_000);
   expect(screen.getByText(/^Keine deiner Verbindungen handelt XAUUSD/)).toBeTruthy();
 });
 

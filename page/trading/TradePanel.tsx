@@ -1,9 +1,8 @@
-import type { TerminalApi } from "../../src/page-api/terminal";
+import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
 import { BrokerStore } from "../state/broker-store";
 import { useLinkedSymbol } from "../state/panel-links";
 import { LINK_GROUP_COLOURS, LINK_GROUP_LABELS } from "../state/symbol-groups-store";
 import type { Connection, LinkGroup } from "../state/types";
-import { useHostValue } from "../state/views/use-host-value";
 import { useT } from "../texts";
 import { Button, EmptyState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
@@ -43,17 +42,11 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   return <MtTradePanel panelId={panelId} targetConnection={connection} bar={bar} />;
 }
 
-const bridgeState = {
-  ask: (terminal: TerminalApi) => terminal.bridge?.getState?.().then(({ state }) => state),
-  push: (terminal: TerminalApi) => terminal.bridge?.onState,
-};
-
 function NoConnection({ symbol }: { symbol: string }) {
   const t = useT();
-  // The accounts of this computer come with the bridge.
-  const isStarting = useHostValue(bridgeState.ask, bridgeState.push) === "starting";
+  const isPending = useAccountsPending();
   return (
-    <EmptyState title={isStarting ? t("trade.checkingConnections") : t("trade.noConnectionForSymbol", { symbol })} />
+    <EmptyState title={isPending ? t("trade.checkingConnections") : t("trade.noConnectionForSymbol", { symbol })} />
   );
 }
 

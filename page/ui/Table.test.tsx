@@ -65,3 +65,18 @@ it("leaves a press on a control inside a row to that control", () => {
   fireEvent.doubleClick(button?.closest("tr") as Element);
   expect(onActivate).toHaveBeenCalledWith(deals[0]);
 });
+
+it("opens the menu of the row under the pointer or, by key, of the cursor; elsewhere none", async () => {
+  const rowMenu = (deal: Deal) => [{ label: `Close ${deal.symbol}` }];
+  render(<Table label="Deals" columns={columns} rows={deals} rowKey={(deal) => deal.id} rowMenu={rowMenu} />);
+  const grid = screen.getByRole("grid");
+  const menu = () => screen.queryByRole("menuitem")?.textContent;
+  fireEvent.keyDown(grid, { key: "ArrowDown" });
+  fireEvent.contextMenu(screen.getByText("Profit"), { button: 2 });
+  expect(menu()).toBeUndefined();
+  fireEvent.contextMenu(grid);
+  expect(menu()).toBe("Close EURUSD");
+  fireEvent.keyDown(screen.getByRole("menu"), { key: "Escape" });
+  fireEvent.contextMenu(screen.getByText("XAUUSD"), { button: 2 });
+  expect(menu()).toBe("Close XAUUSD");
+});

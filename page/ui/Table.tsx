@@ -138,7 +138,9 @@ export function Table<R>(props: TableProps<R>) {
       className={classes(styles.scroller, props.className)}
       onContextMenuCapture={(event) => {
         const index = (event.target as Element).closest("[data-index]")?.getAttribute("data-index");
-        menuRow.current = sorted[index === null || index === undefined ? at : Number(index)] ?? null;
+        // The menu key means the row of the cursor; a press beside the rows means none.
+        menuRow.current = sorted[index ? Number(index) : event.button === 2 ? -1 : at] ?? null;
+        if (menuRow.current === null) event.preventDefault();
       }}
       style={{ "--columns": template(columns, widths) } as CSSProperties}
     >

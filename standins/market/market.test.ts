@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createClock } from "../clock";
 import type { Bar } from "../types";
 import { createMarket } from ".";
-import { liquidationsBetween } from "./tape";
+import { liquidationsBetween, tradesBefore, tradesBetween } from "./tape";
 
 const WEDNESDAY = Date.UTC(2026, 2, 11, 14, 37, 21, 300);
 
@@ -140,6 +140,15 @@ describe("ticks", () => {
     vi.advanceTimersByTime(10_000);
     expect(listener).toHaveBeenCalled();
   });
+});
+
+it("no trade is lost between two pages, wherever they meet", () => {
+  const { market } = marketAt();
+  const trades = tradesBetween(market, "ETHUSD", WEDNESDAY - 60_000, WEDNESDAY).reverse();
+  const paged = [];
+  for (let id: number | undefined; paged.length < trades.length; id = paged.at(-1)?.id)
+    paged.push(...tradesBefore(market, "ETHUSD", 1, id));
+  expect(paged).toEqual(trades);
 });
 
 it("liquidations seen live are those of the history", () => {

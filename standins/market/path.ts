@@ -210,7 +210,10 @@ export class PricePath {
     return prices.map((price, index) => {
       shared += shares[index] ?? 0;
       const upTo = index === count - 1 ? volume : Math.round((volume * shared) / allShares);
-      const slot = Math.floor(((index + noise.uniform()) * SLOTS) / count);
+      // Each has a slot of its own: by it trades are told apart, and followers of the price see every step.
+      const first = Math.floor((index * SLOTS) / count);
+      const next = Math.floor(((index + 1) * SLOTS) / count);
+      const slot = first + Math.floor(noise.uniform() * (next - first));
       const step = { time: start + slot * SLOT, price, volume: upTo - given };
       given = upTo;
       return step;

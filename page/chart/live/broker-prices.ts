@@ -9,6 +9,7 @@ import type { LiveBars } from "./live-bars";
 
 const READ_AGAIN_MS = 30 * 60_000;
 const UNSURE_AGAIN_MS = 60_000;
+const SILENT_AGAIN_MS = 5 * 60_000;
 /** After a longer pause the newest bar may be one from before it, and others may have come and gone. */
 const SILENCE_MS = 60_000;
 const MAX_MISSED = 5000;
@@ -39,6 +40,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   let lastBid = 0;
   let lastAsk = 0;
 
+  const isSilent = () => Date.now() - live.lastPriceMs > SILENCE_MS;
+
   const apply = (nowMs: number) => {
     const newest = live.newest();
     const time = newest ? clock.barTime(newest.time, nowMs / 1000) : null;
@@ -58,20 +61,24 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const bars = isElsewhere
       ? await fetchServerHistory(symbol, code, count)
       : (await fetchHistoryPage(connectionId, symbol, code, 0, count)).bars;
-    if (!stopped) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
+    // Bars of a silent market tell no time, even if they are new to the server.
+    if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
     return bars;
+  };
+
+  const readMissed = async () => {
+    if (stopped || !live.newest()) return;
+    const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
+    const missed = Math.ceil((accountTime() - live.touchedSince()) / timeframeSeconds(timeframe));
+    const bars = await readBars(timeframe, Math.min(MAX_MISSED, missed + 1));
+    if (!stopped) live.renew(bars, accountTime());
   };
 
   const readAccount = async () => {
     reading = true;
     const minutes = await readBars("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
     if (isElsewhere) lentMinutes = minutes;
-    const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
-    if (!stopped && live.newest()) {
-      const missed = Math.ceil((accountTime() - live.touchedSince()) / timeframeSeconds(timeframe));
-      const bars = await readBars(timeframe, Math.min(MAX_MISSED, missed + 1));
-      if (!stopped) live.renew(bars, accountTime());
-    }
+    await readMissed();
     reading = false;
     if (stopped) return;
     if (waiting) apply(Date.now());
@@ -80,14 +87,14 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
 
   const onTick = (tick: Tick) => {
     if (tick.connection_id !== connectionId || tick.symbol !== symbol || !(tick.bid > 0) || !(tick.ask > 0)) return;
-    live.markAlive();
     if (isElsewhere && isRepeated(tick)) return;
+    live.markAlive();
     if (!live.newest()) return;
     const now = live.lastPriceMs;
     price = (tick.bid + tick.ask) / 2;
     const afterSilence = now - lastTickMs > SILENCE_MS;
     lastTickMs = now;
-    if (!reading && now - readMs > (clock.isSure && !afterSilence ? READ_AGAIN_MS : UNSURE_AGAIN_MS)) {
+    if (!reading && (afterSilence || now - readMs > (clock.isSure ? READ_AGAIN_MS : UNSURE_AGAIN_MS))) {
       readMs = now;
       waiting = afterSilence;
       void readAccount();
@@ -103,11 +110,19 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     return !isNew;
   };
 
+  // The computer may wake up to a closed market: no price would ask for what was missed before its end.
+  live.onCheck = () => {
+    const now = Date.now();
+    if (!isSilent() || now - readMs < SILENT_AGAIN_MS) return;
+    readMs = now;
+    void readMissed();
+  };
   const stopListening = addTickListener(onTick);
   void requestTickSubscription(connectionId, [symbol], "active", panelId);
   return () => {
     stopped = true;
     stopListening();
+    live.onCheck = null;
     live.stop();
     void requestTickSubscription(connectionId, [], "active", panelId);
   };

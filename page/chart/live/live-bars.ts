@@ -31,6 +31,8 @@ export interface LivePanel {
 export class LiveBars {
   /** When the last price came, in ms. */
   lastPriceMs = 0;
+  /** Called every few seconds, whether prices come or not. */
+  onCheck: (() => void) | null = null;
   private _frame = 0;
   private _lastIndicatorsMs = 0;
 

@@ -59,7 +59,7 @@ function chartOf(timeframe: string, newest: string, read: ReadBars, isElsewhere 
     ticks.send({ connection_id: "c", symbol: "S", bid: value - 0.5, ask: value + 0.5, time: null, ...tick });
     await vi.advanceTimersByTimeAsync(0);
   };
-  return { bars, times: () => bars.map(({ time }) => clockOf(time)), price, stop, chart, history };
+  return { bars, times: () => bars.map(({ time }) => clockOf(time)), price, stop, chart, history, live };
 }
 
 /** The newest M1 bar of an account whose clock runs so many hours ahead, while its market is open. */
@@ -245,9 +245,28 @@ describe("prices of an account whose bridge runs elsewhere", () => {
   });
 
   test("the last price of the week, told all weekend, is none", async () => {
-    const { price, times, stop } = chartOf("M15", "2026-03-06T23:45", allBars(2, { finished: true }), true);
+    const { price, times, stop, live } = chartOf("M15", "2026-03-06T23:45", allBars(2, { finished: true }), true);
     for (const when of ["2026-03-07T10:00", "2026-03-07T10:01", "2026-03-08T10:00"]) await price(when);
     expect(times()).toEqual(["2026-03-06T23:45"]);
+    expect(live.lastPriceMs).toBe(0);
+    stop();
+  });
+
+  test("are not misled by bars that are lent while the market is closed", async () => {
+    let until = "2026-03-06T15:00";
+    const read: ReadBars = (timeframe, count) => allBars(2, { finished: true, until })(timeframe, count);
+    const { price, times, stop, live } = chartOf("M1", "2026-03-06T16:59", read, true);
+    for (const when of ["2026-03-07T10:00", "2026-03-07T10:06"]) {
+      vi.setSystemTime(`${when}Z`);
+      live.onCheck?.();
+      await vi.advanceTimersByTimeAsync(0);
+      until = "2026-03-06T22:00";
+    }
+    expect(times().at(-1)).toBe("2026-03-06T23:59");
+    until = "2026-03-08T22:05";
+    await price("2026-03-08T22:05", 2);
+    await price("2026-03-08T22:05", 3);
+    expect(times().at(-1)).toBe("2026-03-09T00:05");
     stop();
   });
 });

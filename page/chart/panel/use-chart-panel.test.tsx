@@ -128,3 +128,9 @@ test("a computer that wakes up finds the bars of the night on its chart", async 
   expect(drawn.at(-2)).toMatchObject({ close: 1.1 });
   expect(drawn.at(-1)).toMatchObject({ time: (Math.floor(NOW / 900_000) + 32) * 900, close: 1.2 });
 });
+
+test("one that wakes up to a closed market finds them too, though no price comes", async () => {
+  vi.setSystemTime(NOW + 8 * 3_600_000);
+  await wait(5000);
+  expect(panel.overlay.seriesRef.current?.data()).toHaveLength(200 + 8 * 4);
+});

@@ -133,6 +133,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     source,
     market,
     hasBroker,
+    lacksSource: data.lacksSource,
     cryptoBound,
     cryptoConnection: data.cryptoConnection,
     design: style.design,

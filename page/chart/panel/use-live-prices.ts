@@ -91,6 +91,7 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
   useEffect(() => {
     if (!hasRealCandles) return;
     const check = () => {
+      live.onCheck?.();
       const age = Date.now() - live.lastPriceMs;
       setStatus((last) => (last === "dead" ? last : age > STALE_AFTER_MS ? "stale" : "live"));
     };

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { isBitgetExchange } from "../../feeds/catalogue";
 import type { ChartMarketState, ChartSourceState } from "../../feeds/chart-data/types";
+import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
 import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
 import { useChartSource } from "../../feeds/chart-data/use-chart-source";
 import { BrokerStore, useConnections } from "../../state/broker-store";
@@ -13,6 +14,8 @@ export interface PanelSource {
   source: ChartSourceState;
   market: ChartMarketState;
   hasBroker: boolean;
+  /** See `ChartPanelModel`. */
+  lacksSource: boolean;
   brokerConnId: string | null;
   /** That account's bridge runs on another machine. */
   isElsewhere: boolean;
@@ -28,6 +31,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
   const source = useChartSource(panelId, symbol);
   const connections = useConnections();
   const hasBroker = BrokerStore((state) => state.connections.some((connection) => connection.state === "connected"));
+  const lacksSource = !useAccountsPending() && source.marketFallbackBlocked;
   const { kind, connectionId } = source.chartSource;
   const cryptoBound = kind === "crypto";
   const brokerConnId = kind === "broker" ? connectionId : null;
@@ -47,6 +51,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
     source,
     market,
     hasBroker,
+    lacksSource,
     brokerConnId,
     isElsewhere: connections.some(({ id, local }) => id === brokerConnId && !local),
     cryptoBound,

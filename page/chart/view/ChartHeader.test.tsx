@@ -33,9 +33,15 @@ test.each<[string, ChartPanelModel, string[], string[]]>([
   ["no connection", chartOf({ hasBroker: false }), ["chart.noBrokerTag"], []],
   [
     "a symbol that no account lists",
-    chartOf({}, { marketFallbackBlocked: true }),
+    chartOf({ lacksSource: true }, { marketFallbackBlocked: true }),
     ["chart.noMatchingSourceTag"],
     ["chart.refSourceTitle"],
+  ],
+  [
+    "accounts on their way",
+    chartOf({}, { marketFallbackBlocked: true }),
+    ["chart.waitingForSource"],
+    ["chart.noMatchingSourceTag"],
   ],
   ["candles on their way", chartOf({}), ["chart.waitingForSource"], ["chart.liveData"]],
   ["a live exchange", chartOf(crypto, { brokerBinding: bitget }), ["chart.liveData"], ["chart.waitingForSource"]],

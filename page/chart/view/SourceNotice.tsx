@@ -7,10 +7,10 @@ import type { ChartPanelModel } from "../contract";
 import { ChartNotice } from "./ChartNotice";
 import styles from "./SourceNotice.module.css";
 
-type Chart = Pick<ChartPanelModel, "hasBroker" | "source" | "hasRealCandles">;
+type Chart = Pick<ChartPanelModel, "hasBroker" | "lacksSource" | "hasRealCandles">;
 
 /** Says over the chart why it shows no prices. */
-export function SourceNotice({ chart: { hasBroker, source, hasRealCandles } }: { chart: Chart }) {
+export function SourceNotice({ chart: { hasBroker, lacksSource, hasRealCandles } }: { chart: Chart }) {
   const t = useT();
   if (!hasBroker)
     return (
@@ -27,7 +27,7 @@ export function SourceNotice({ chart: { hasBroker, source, hasRealCandles } }: {
         />
       </Cover>
     );
-  if (source.marketFallbackBlocked)
+  if (lacksSource)
     return (
       <Cover>
         <EmptyState title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />

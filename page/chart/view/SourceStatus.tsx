@@ -36,10 +36,9 @@ export function SourceStatus({ chart }: Props) {
   );
 }
 
-function Freshness({ chart: { source, overlay, hasRealCandles, streamStatus } }: Props) {
+function Freshness({ chart: { source, lacksSource, overlay, hasRealCandles, streamStatus } }: Props) {
   const t = useT();
-  if (!hasRealCandles)
-    return <span>{t(source.marketFallbackBlocked ? "chart.noMatchingSourceTag" : "chart.waitingForSource")}</span>;
+  if (!hasRealCandles) return <span>{t(lacksSource ? "chart.noMatchingSourceTag" : "chart.waitingForSource")}</span>;
   const { kind, connectionId } = source.chartSource;
   if (kind === "broker" && connectionId && overlay.dataSource === "broker")
     return <PriceFreshnessBadge connectionId={connectionId} symbol={source.viewSymbol} streamStatus={streamStatus} />;

@@ -52,7 +52,7 @@ export const PanelContent = memo(function PanelContent({ component, instanceId, 
 
 function LoadedPanel({ id, ...props }: PanelProps & { id: PanelId }) {
   const Content = useContent(id);
-  return Content ? <Content {...props} /> : <Spinner />;
+  return Content ? <Content {...props} /> : <EmptyState title={<Spinner />} />;
 }
 
 function contentProps(component: PanelId, panelId: string, params: Props["params"], where: Props["where"]): PanelProps {
