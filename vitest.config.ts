@@ -49,6 +49,8 @@ export default defineConfig({
           hookTimeout: 60_000,
           expect: { poll: { timeout: 15_000, interval: 20 } },
           maxWorkers: "75%",
+          // After the others, as it has its own number of workers.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -57,8 +57,8 @@ test("each account is listed once, and one of 5,000 symbols is found while typin
   await bar.getByRole("button", { name: "MT5" }).click();
   const accounts = page.getByRole("menuitemradio").or(page.getByRole("menuitemcheckbox"));
   expect(await accounts.allInnerTexts()).toEqual([
-    "Nordwind Markets MT5 · MT5",
-    "Bergstein Invest MT5 · MT5",
+    "Nordwind Markets · MT5",
+    "Bergstein Invest · MT5",
     "Büro-PC · MT5",
     "Hauptkonto · CRYPTO",
   ]);
@@ -67,7 +67,7 @@ test("each account is listed once, and one of 5,000 symbols is found while typin
 
   await page.keyboard.press("Control+l");
   const dialog = page.getByRole("dialog");
-  await dialog.getByRole("tab", { name: "Bergstein Invest MT5 (5000)", selected: true }).waitFor();
+  await dialog.getByRole("tab", { name: "Bergstein Invest (5000)", selected: true }).waitFor();
   await dialog.getByRole("textbox").pressSequentially("share");
   await dialog.getByText("SH0011.X").waitFor();
   expect(await dialog.getByRole("button", { name: "Öffnen" }).count()).toBeLessThan(60);

@@ -16,10 +16,10 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
   await press("Desktop-Broker verbinden");
   await dialog.getByText("mit dem Server verbunden").waitFor();
   await press("Erneut nach Terminals suchen");
-  await row("Nordwind Markets MT5 ·").getByRole("textbox").fill("Mein Konto");
-  await row("Nordwind Markets MT5 ·").getByRole("button").click();
+  await row("Nordwind Markets ·").getByRole("textbox").fill("Mein Konto");
+  await row("Nordwind Markets ·").getByRole("button").click();
   await row("Mein Konto MT5").getByText("Verbunden").waitFor();
-  await row("Hafenkontor MT4 ·").getByRole("button").click();
+  await row("Hafenkontor ·").getByRole("button").click();
   await dialog.getByText("MT4-Verbindung wartet auf den EA").waitFor();
   await press("Zurück");
 

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
 
-const LOCAL = { id: "mt5-1", name: "Nordwind Markets MT5" };
+const LOCAL = { id: "mt5-1", name: "Nordwind Markets" };
 const REMOTE = { id: "mt5-remote", name: "Büro-PC" };
 
 const STATUS_POLL = 5_000;

@@ -58,6 +58,8 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
 
   const importFile = async (text: string) => {
     const chooser = page.waitForEvent("filechooser");
+    // By its answer the browser knows that the test chooses the file.
+    await page.evaluate(() => {});
     await shell.clickMenu("workspace.import");
     await (await chooser).setFiles({ name: "w.json", mimeType: "application/json", buffer: Buffer.from(text) });
   };

@@ -58,7 +58,7 @@ async function buildNode(entries) {
       logLevel: "warn",
     });
     await bundle.write({ file: join(ROOT, "out", `${name}.cjs`), format: "cjs", codeSplitting: false });
-    // The host starts the bridge program as it is.
+    // The host starts the bridge program by its path alone, as it does the real one.
     if (name === "standins/bridge") chmodSync(join(ROOT, "out", `${name}.cjs`), 0o755);
     await bundle.close();
   }

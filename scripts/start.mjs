@@ -13,7 +13,7 @@ import { installPackages } from "./packages.mjs";
 import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
-/** The demo user's accounts and drawings outlive a run here. */
+/** What the demo user draws and arranges outlives a run here. */
 const HOME = join(ROOT, ".world");
 const HAS_DISPLAY = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
@@ -117,9 +117,12 @@ async function untilEnded(program) {
  */
 async function takePicture(file, env) {
   const { shell, ended } = startShell({ chromium: needChromium(), headless: true, storage: KNOWS_TERMINAL }, { env });
-  writeFileSync(file, Buffer.from(await shell.picture(), "base64"));
-  await shell.quit();
-  await ended;
+  try {
+    writeFileSync(file, Buffer.from(await shell.picture(), "base64"));
+  } finally {
+    await shell.quit().catch(() => {});
+    await ended;
+  }
   console.log(`The window as it is now: ${file}`);
 }
 

@@ -27,7 +27,10 @@ world.on("error", (error) => log(`world: ${error.message}`));
 // Without a world there is no account to serve.
 world.on("close", () => process.exit(1));
 
-createInterface({ input: world }).on("line", (line) => {
+const messages = createInterface({ input: world });
+// It passes the socket's error on.
+messages.on("error", () => {});
+messages.on("line", (line) => {
   const { faults, message, log: text, end }: WorldMessage = JSON.parse(line);
   if (text) log(text);
   if (faults && !startFaults) begin({ ...faults, neverReady: faults.neverReady || NEVER_READY });

@@ -17,7 +17,7 @@ export interface Terminal {
 export const TERMINALS: readonly Terminal[] = [
   {
     platform: "mt5",
-    name: "Nordwind Markets MT5",
+    name: "Nordwind Markets",
     path: "C:\\Program Files\\Nordwind Markets MT5\\terminal64.exe",
     terms: { currency: "USD", deposit: 10_000, leverage: 100, commission: 0 },
     symbols: {},
@@ -25,7 +25,7 @@ export const TERMINALS: readonly Terminal[] = [
   },
   {
     platform: "mt5",
-    name: "Bergstein Invest MT5",
+    name: "Bergstein Invest",
     path: "C:\\Program Files\\Bergstein Invest MT5\\terminal64.exe",
     terms: { currency: "EUR", deposit: 25_000, leverage: 30, commission: 3 },
     symbols: { count: 5_000 },
@@ -33,7 +33,7 @@ export const TERMINALS: readonly Terminal[] = [
   },
   {
     platform: "mt4",
-    name: "Hafenkontor MT4",
+    name: "Hafenkontor",
     path: "C:\\Program Files (x86)\\Hafenkontor MT4\\terminal.exe",
     terms: { currency: "EUR", deposit: 5_000, leverage: 200, commission: 0 },
     symbols: { suffix: ".m" },

@@ -66,7 +66,10 @@ export class Chromium extends EventEmitter {
   /** Called as soon as the data folder is certain, so that the browser starts while the host loads. */
   start(dataFolder: string): void {
     this.profile = join(dataFolder, "chromium");
-    void this.session().catch((error) => console.error("[shell] the browser does not start:", error.message));
+    this.session().catch((error) => {
+      console.error("[shell] the browser does not start:", error.message);
+      process.exit(1);
+    });
   }
 
   get isRunning(): boolean {
