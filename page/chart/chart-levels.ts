@@ -1,4 +1,5 @@
 import type { Candle } from "../state/types";
+import { finiteOrNull, positiveOrNull } from "../trading/numbers";
 
 const FALLBACK_BARS = 30;
 
@@ -13,8 +14,8 @@ export function findSwingLevels(bars: readonly Candle[], n = 3): { swingHigh: nu
   }
   const recent = bars.slice(-FALLBACK_BARS);
   return {
-    swingHigh: swingHigh ?? finite(Math.max(...recent.map((bar) => bar.high))),
-    swingLow: swingLow ?? finite(Math.min(...recent.map((bar) => bar.low))),
+    swingHigh: swingHigh ?? finiteOrNull(Math.max(...recent.map((bar) => bar.high))),
+    swingLow: swingLow ?? finiteOrNull(Math.min(...recent.map((bar) => bar.low))),
   };
 }
 
@@ -24,8 +25,6 @@ function isPivot(bars: readonly Candle[], at: number, n: number, isBeyond: (bar:
   }
   return true;
 }
-
-const finite = (price: number) => (Number.isFinite(price) ? price : null);
 
 /** A hedge whose sides nearly cancel out has no sensible common break-even. */
 export const BE_NET_MIN_SHARE = 0.1;
@@ -43,11 +42,11 @@ export function averageBreakEvenPrice(positions: readonly BreakEvenPosition[]): 
   const counted = positions.filter((position) => position.size > 0 && (position.breakEvenPrice ?? 0) > 0);
   const long = sumOf(counted.filter((position) => position.holdSide === "long"));
   const short = sumOf(counted.filter((position) => position.holdSide !== "long"));
-  if (long.size === 0 || short.size === 0) return positive((long.value + short.value) / (long.size + short.size));
+  if (long.size === 0 || short.size === 0) return positiveOrNull((long.value + short.value) / (long.size + short.size));
 
   const net = long.size - short.size;
   if (Math.abs(net) < BE_NET_MIN_SHARE * Math.max(long.size, short.size)) return null;
-  const price = positive((long.value - short.value) / net);
+  const price = positiveOrNull((long.value - short.value) / net);
   if (price === null) return null;
   const deviations = [long, short].map(({ size, value }) => Math.abs(price / (value / size) - 1));
   return Math.min(...deviations) <= BE_MAX_DEVIATION ? price : null;
@@ -62,5 +61,3 @@ function sumOf(positions: readonly BreakEvenPosition[]): { size: number; value: 
   }
   return { size, value };
 }
-
-const positive = (price: number) => (Number.isFinite(price) && price > 0 ? price : null);

@@ -1,11 +1,15 @@
 import type { ChartDesign } from "../indicators/chart-design-store";
+import { QUICK_INDICATORS } from "../state/chart-tools-store";
 import type { Density, MagnetMode } from "../state/settings-store";
 import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN, isValidThemeValue } from "../state/theme-colors";
 
 /** The look of a chart with every field filled. */
 export type FullChartDesign = Required<ChartDesign>;
 
-export const QUICK_EMA_COLORS: Readonly<Record<number, string>> = { 20: "#f4ba34", 50: "#3b82f6", 200: "#ef4444" };
+/** By period; the toolbar names them in the same colours. */
+export const QUICK_EMA_COLORS: Readonly<Record<number, string>> = Object.fromEntries(
+  QUICK_INDICATORS.filter(({ id }) => id.startsWith("ema-")).map(({ id, color }) => [id.slice("ema-".length), color]),
+);
 
 const FONT_SIZES: Readonly<Record<Density, number>> = {
   compact: 10,

@@ -28,16 +28,6 @@ export const OVERLAY_SLOTS = [
 ] as const;
 export type OverlaySlot = (typeof OVERLAY_SLOTS)[number];
 
-/** The slots whose overlays share the notice stack at the top of the chart. */
-export const NOTICE_SLOTS: readonly OverlaySlot[] = [
-  "footprint",
-  "zones",
-  "zyklus",
-  "druckKerzen",
-  "positionen",
-  "liqBlasen",
-];
-
 export interface ChartOverlay {
   /** The overlay's code is loaded when a chart first shows it. */
   load: () => Promise<ComponentType<ChartOverlayProps>>;

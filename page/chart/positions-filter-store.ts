@@ -54,10 +54,10 @@ export function isConnectionVisible(hidden: HiddenConnections, connectionId: str
 
 /** The same list when all of it is visible. */
 export function filterVisibleConnections<T>(
-  items: T[],
+  items: readonly T[],
   hidden: HiddenConnections,
   idOf: (item: T) => string | null | undefined,
-): T[] {
+): readonly T[] {
   const visible = items.filter((item) => isConnectionVisible(hidden, idOf(item)));
   return visible.length === items.length ? items : visible;
 }

@@ -1,12 +1,11 @@
-import { positiveOrNull } from "../trading/numbers";
+import { positiveOrNull, powerOfTenth } from "../trading/numbers";
 
 const MAX_DECIMALS = 8;
 
 /** How the chart kit is to write prices with so many decimals. */
 export function priceFormatFor(precision: number): { type: "price"; precision: number; minMove: number } {
   const decimals = Math.round(Math.min(MAX_DECIMALS, Math.max(0, precision)));
-  // Read from text: 10 ** -5 is not exactly 0.00001.
-  return { type: "price", precision: decimals, minMove: Number(`1e-${decimals}`) };
+  return { type: "price", precision: decimals, minMove: powerOfTenth(decimals) };
 }
 
 /** The fewest decimals that show every price exactly. */

@@ -8,7 +8,7 @@ import { isSignedIn } from "../state/status-bar-rules";
 import { LoginScreen } from "../state/views/LoginScreen";
 import { StatusBar } from "../state/views/StatusBar";
 import { useEvent } from "../state/window-events";
-import { currentLanguage, menuTexts, setLanguage, useT } from "../texts";
+import { menuTexts, setLanguage, useT } from "../texts";
 import { Toaster } from "../ui";
 import styles from "./AppShell.module.css";
 import { runCoachAction } from "./coach-actions";
@@ -108,9 +108,7 @@ function useNativeMenu(): void {
   }, [locale]);
   // The lookup changes with the language on the screen, which follows the setting.
   const t = useT();
-  const language = currentLanguage();
-  // The texts are those of the language on the screen.
-  useEffect(() => void window.terminal?.menu.rebuild(menuTexts()).catch(() => {}), [language, t]);
+  useEffect(() => void window.terminal?.menu.rebuild(menuTexts()).catch(() => {}), [t]);
   useEffect(() => window.terminal?.menu.onCommand((command) => handleMenuCommand(command.id)), []);
 }
 

@@ -17,7 +17,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = { hasError: false, error: "" };
 
   static getDerivedStateFromError(error: unknown): State {
-    const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
+    const { message, stack } = asError(error);
     return { hasError: true, error: `${redactForReport(message)}\n${redactForReport(stack ?? "")}` };
   }
 
@@ -31,7 +31,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   }
 
   override componentDidCatch(error: unknown, info: ErrorInfo) {
-    const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
+    const { message, stack } = asError(error);
     const report = {
       error: redactForReport(message),
       stack: stack && redactedStart(stack, MAX_TRACE),
@@ -56,3 +56,6 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
     );
   }
 }
+
+const asError = (error: unknown): { message: string; stack?: string | undefined } =>
+  error instanceof Error ? error : { message: String(error) };

@@ -42,7 +42,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     header: t(key),
     align: "right",
     width: 61,
-    cell: (row) => numberOrDash(row[id], decimalsOf(row.symbol)),
+    cell: (row) => numberOrDash(row[id], shownDecimals(row.symbol)),
   });
   return [
     { id: "symbol", header: t("positions.symbol"), width: 62, cell: ({ symbol }) => <b>{symbol ?? "—"}</b> },
@@ -76,7 +76,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
   ];
 }
 
-const decimalsOf = (symbol: string | null) => (symbol === "EURUSD" || symbol === "GBPUSD" ? 5 : 2);
+const shownDecimals = (symbol: string | null) => (symbol === "EURUSD" || symbol === "GBPUSD" ? 5 : 2);
 
 const numberOrDash = (value: number | null, decimals: number) =>
   typeof value === "number" ? formatPositionNumber(value, decimals) : "—";

@@ -25,7 +25,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
   const visible = useMemo(
-    () => filterVisibleConnections([...rows], hidden, ({ connectionId }) => connectionId),
+    () => filterVisibleConnections(rows, hidden, ({ connectionId }) => connectionId),
     [rows, hidden],
   );
 

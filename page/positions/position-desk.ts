@@ -1,13 +1,12 @@
-import { BrokerStore } from "../state/broker-store";
 import { createStore } from "../state/create-store";
 import { t } from "../texts";
+import { targetById } from "../trading/command-target";
 import {
   closeMtPartial,
   closeMtPosition,
   isDone,
   isUnclear,
   type MtCommandOutcome,
-  type MtCommandTarget,
   modifyMtPosition,
   newPositionCommandId,
 } from "../trading/mt-commands";
@@ -59,7 +58,11 @@ export class PositionDesk {
     if (ticket === null) return;
     await whileFree(ticketKey(connectionId, ticket), () =>
       this._command(row, "close", () =>
-        closeMtPosition({ conn: targetOf(row), ticket: String(ticket), commandId: newPositionCommandId() }),
+        closeMtPosition({
+          conn: targetById(row.connectionId),
+          ticket: String(ticket),
+          commandId: newPositionCommandId(),
+        }),
       ),
     );
   }
@@ -90,13 +93,14 @@ export class PositionDesk {
     if (isVolumeOutdated(PositionLocksStore.getState(), key, volume)) return;
     await whileFree(key, async () => {
       // The server passes on no symbol lists: a relayed position's broker checks the lot himself.
-      const terms = (await this._termsOf(row)) ?? (targetOf(row).local ? null : { volumeStep: 0, volumeMin: 0 });
+      const terms =
+        (await this._termsOf(row)) ?? (targetById(row.connectionId).local ? null : { volumeStep: 0, volumeMin: 0 });
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
       const outcome = await this._command(row, "modify", () =>
         closeMtPartial({
-          conn: targetOf(row),
+          conn: targetById(row.connectionId),
           ticket: String(ticket),
           volume: part.lot,
           commandId: newPositionCommandId(),
@@ -121,7 +125,12 @@ export class PositionDesk {
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
       await this._command(row, "modify", () =>
-        modifyMtPosition({ conn: targetOf(row), ticket, sl: stop.sl, commandId: newPositionCommandId() }),
+        modifyMtPosition({
+          conn: targetById(row.connectionId),
+          ticket,
+          sl: stop.sl,
+          commandId: newPositionCommandId(),
+        }),
       );
     });
   }
@@ -170,10 +179,4 @@ export class PositionDesk {
     this.state.setState({ error });
     if (error) this._errorTimer = setTimeout(() => this.state.setState({ error: null }), ERROR_SHOWN_MS);
   }
-}
-
-/** An account that is not in the list counts as one that the server reaches. */
-export function targetOf({ connectionId }: MtPosition): MtCommandTarget {
-  const connection = BrokerStore.getState().connections.find(({ id }) => id === connectionId);
-  return { connectionId, local: connection?.local === true, platform: connection?.platform ?? "mt5" };
 }

@@ -126,18 +126,30 @@ const commands: MtTradeCommand[] = [];
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 let held: object[];
 let symbolsAnswer: BridgeCallResult;
+let answered: Promise<unknown>;
+const subscribed: (readonly string[])[] = [];
 
 beforeEach(() => {
   vi.useFakeTimers();
   commands.length = 0;
+  subscribed.length = 0;
+  answered = Promise.resolve();
   answer = () => ({ ok: true, result: { success: true, message: "" } });
   held = [position("1"), position("2", { symbol: "AUDUSD" })];
   symbolsAnswer = { ok: true, result: { symbols: [{ ...placeholderSymbol("EURUSD"), digits: 5, volume_step: 0.01 }] } };
   installHost({
-    api: { fetch: async (_: ApiFetchRequest) => ({ status: 200, ok: true, data: dataOf({ A: held }) }) },
+    api: {
+      fetch: async (_: ApiFetchRequest) => {
+        await answered;
+        return { status: 200, ok: true, data: dataOf({ A: held }) };
+      },
+    },
     bridge: {
       onTick: pushChannel<Tick>().on,
-      subscribeTicks: async () => ({ ok: true, result: {} }),
+      subscribeTicks: async ({ symbols }) => {
+        subscribed.push(symbols);
+        return { ok: true, result: {} };
+      },
       symbols: async () => symbolsAnswer,
       trade: async (command) => {
         commands.push(command);
@@ -246,6 +258,20 @@ test("a second panel sends nothing into a running partial close, and a late fail
   await settle();
   expect(commands).toHaveLength(1);
   expect(toast.list()).toMatchObject([{ text: "Timeout — keine Bestätigung, bitte Position prüfen" }]);
+});
+
+test("an answer that comes after the panel has gone subscribes to nothing", async () => {
+  const { unmount } = render(<PositionsPanel />);
+  await settle();
+  expect(subscribed).toEqual([["AUDUSD", "EURUSD"]]);
+  const slow = later<void>();
+  answered = slow.promise;
+  press("Schliessen");
+  await settle();
+  unmount();
+  slow.settle();
+  await settle();
+  expect(subscribed.at(-1)).toEqual([]);
 });
 
 test("without the account's symbol list a stop isn't guessed, and the list is asked for again", async () => {

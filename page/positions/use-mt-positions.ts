@@ -78,6 +78,8 @@ class PositionFeed {
   };
 
   private _takeData(data: BridgeData, at: number): void {
+    // An answer may come after the panel has gone: nobody would end what it subscribes to.
+    if (!this._publish) return;
     this._book.takeData(data, at);
     this._connected = Boolean(data.connected);
     this._redraw();
@@ -87,11 +89,11 @@ class PositionFeed {
     this._isDirty = false;
     this._loading = false;
     this._publish?.({ rows: this._book.priced(), connected: this._connected, loading: false });
-    this._subscribe(this._panelId);
+    this._subscribe();
   }
 
   /** Hidden accounts' symbols included: they may be shown again at any moment. */
-  private _subscribe(panelId: string): void {
+  private _subscribe(): void {
     const wanted = new Map<string, Set<string>>();
     for (const { connectionId, symbol } of this._book.rows)
       if (symbol) wanted.set(connectionId, (wanted.get(connectionId) ?? new Set()).add(symbol));
@@ -102,7 +104,7 @@ class PositionFeed {
       if (this._subscribed.get(id) === text) continue;
       if (list.length > 0) this._subscribed.set(id, text);
       else this._subscribed.delete(id);
-      void requestTickSubscription(id, list, "watch", panelId);
+      void requestTickSubscription(id, list, "watch", this._panelId);
     }
   }
 }

@@ -92,13 +92,14 @@ export class AccountTracker {
 
   /** Equal figures keep the record, so that nothing is drawn again. */
   private _set(broker: string | null, account: AccountFigures): void {
-    const [balance, equity, margin, freeMargin] = FIGURES.map((name) => finite(account[name])) as (number | null)[];
+    const balance = finite(account.balance);
+    const equity = finite(account.equity);
     const next: AccountSummary = {
       broker,
-      balance: balance ?? null,
-      equity: equity ?? null,
-      margin: margin ?? null,
-      freeMargin: freeMargin ?? null,
+      balance,
+      equity,
+      margin: finite(account.margin),
+      freeMargin: finite(account.freeMargin),
       profit: accountProfit(balance, equity, finite(account.profit)),
     };
     const last = this.summary;
@@ -107,12 +108,12 @@ export class AccountTracker {
   }
 }
 
-const FIGURES = ["balance", "equity", "margin", "freeMargin"] as const;
+const FIGURES = ["balance", "equity", "margin", "freeMargin", "profit"] as const;
 
 const finite = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
 
 export function hasAccountFigures(account: AccountFigures | null | undefined): boolean {
-  return Boolean(account) && [...FIGURES, "profit" as const].some((name) => finite(account?.[name]) !== null);
+  return Boolean(account) && FIGURES.some((name) => finite(account?.[name]) !== null);
 }
 
 /** The given profit, else what equity tells of it, in whole cents. */

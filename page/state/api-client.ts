@@ -6,6 +6,7 @@ export const SERVER_ORIGIN: string = originOfHost();
 
 /** The host refuses a larger request body (UTF-8, as JSON). */
 export const MAX_BODY_BYTES = 256 * 1024;
+export const bodyBytes = (body: unknown): number => new TextEncoder().encode(JSON.stringify(body)).length;
 
 /** What every failed call is rejected with: a plain record. */
 export interface ApiError {

@@ -4,7 +4,7 @@ export const BARS_CACHE_MAX = 20;
 export const BARS_CACHE_TTL_MS = 60_000;
 
 /** The bars that a chart showed last, so that going back to a symbol shows something at once. Oldest use first. */
-const cache = new Map<string, { bars: Candle[]; timestamp: number; timeframe: string }>();
+const cache = new Map<string, { bars: Candle[]; timestamp: number }>();
 
 export const barsCacheKey = (connectionId: string, symbol: string, timeframe: string) =>
   `${connectionId}:${symbol}:${timeframe}`;
@@ -17,10 +17,10 @@ export function getCachedBars(key: string): Candle[] | null {
   return entry.bars;
 }
 
-export function putCachedBars(key: string, bars: Candle[], timeframe: string): void {
+export function putCachedBars(key: string, bars: Candle[]): void {
   if (bars.length === 0) return;
   cache.delete(key);
-  cache.set(key, { bars, timestamp: Date.now(), timeframe });
+  cache.set(key, { bars, timestamp: Date.now() });
   for (const oldest of cache.keys()) {
     if (cache.size <= BARS_CACHE_MAX) break;
     cache.delete(oldest);

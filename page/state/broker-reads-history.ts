@@ -1,5 +1,5 @@
 import { errorText } from "./broker-reads";
-import { candleFromArray, cutAtLastGap, cutSortedAtLastGap, mergeSortedBars, sortUniqueBars } from "./candles";
+import { candleFromArray, cutSortedAtLastGap, mergeSortedBars, sortUniqueBars } from "./candles";
 import type { Candle } from "./types";
 
 export const HISTORY_MAX_COUNT = 5000;
@@ -93,7 +93,7 @@ export async function loadHistoryPaged(
   } catch {
     // What has come so far is shown.
   }
-  return cutAtLastGap(collected, timeframe);
+  return collected;
 }
 
 const clampCount = (count: number) => Math.min(HISTORY_MAX_COUNT, Math.max(1, count));

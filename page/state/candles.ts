@@ -1,17 +1,8 @@
+import { FIXED_TIMEFRAME_SECONDS } from "./timeframes";
 import type { Candle } from "./types";
 
-const MINUTE = 60;
-const HOUR = 60 * MINUTE;
+const HOUR = 3600;
 const DAY = 24 * HOUR;
-/** Seconds of the timeframes within a day. */
-const INTRADAY: Record<string, number> = {
-  M1: MINUTE,
-  M5: 5 * MINUTE,
-  M15: 15 * MINUTE,
-  M30: 30 * MINUTE,
-  H1: HOUR,
-  H4: 4 * HOUR,
-};
 
 /** A bar as the bridge sends it: [time, open, high, low, close, volume]. */
 export function candleFromArray(bar: readonly number[]): Candle {
@@ -75,7 +66,7 @@ function isPlausible(prev: number, next: number, code: string): boolean {
   if (code === "D1") return (gap >= 23 * HOUR && gap <= 25 * HOUR) || overClosedDay();
   if (code === "W1") return gap >= 6 * DAY && gap <= 8 * DAY;
   if (code === "MN") return gap >= 27 * DAY && gap <= 32 * DAY;
-  const frame = INTRADAY[code];
+  const frame = (FIXED_TIMEFRAME_SECONDS as Record<string, number>)[code];
   if (frame === undefined || gap === frame) return true;
   if (gap < frame) return false;
   if (gap % frame === 0 && gap <= DAY) return true;

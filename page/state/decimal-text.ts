@@ -1,22 +1,11 @@
+import { plainNumber } from "../ui/decimal";
+
 /**
  * Sizes and prices leave the page as decimal texts. Digits are cut on the text, since arithmetic on binary fractions can
  * come out one step too high, and an exchange refuses an order that is larger than what is there.
  */
 
 const DECIMALS_MAX = 12;
-
-/** The number's shortest text with any exponent written out: 1e-8 gives 0.00000001. */
-export function plainDecimal(value: number): string {
-  const text = String(value);
-  const parts = /^(-?)(\d+)(?:\.(\d+))?e([+-]\d+)$/.exec(text);
-  if (!parts) return text;
-  const [, sign = "", whole = "", fraction = "", exponent] = parts;
-  const digits = whole + fraction;
-  const point = whole.length + Number(exponent);
-  if (point <= 0) return `${sign}0.${"0".repeat(-point)}${digits}`;
-  if (point >= digits.length) return `${sign}${digits.padEnd(point, "0")}`;
-  return `${sign}${digits.slice(0, point)}.${digits.slice(point)}`;
-}
 
 export function truncateDecimals(text: string, decimals: number): string {
   const point = text.indexOf(".");
@@ -29,7 +18,7 @@ export function formatDecimal(value: unknown, decimals: number, mode: "floor" | 
   const number = typeof value === "number" ? value : Number(String(value ?? "").replace(",", "."));
   if (!Number.isFinite(number) || number <= 0) return null;
   const places = clampDecimals(decimals);
-  const text = mode === "round" ? rounded(number, places) : truncateDecimals(plainDecimal(number), places);
+  const text = mode === "round" ? rounded(number, places) : truncateDecimals(plainNumber(number), places);
   if (!(Number(text) > 0)) return null;
   return text.includes(".") ? text.replace(/\.?0+$/, "") : text;
 }
@@ -37,12 +26,12 @@ export function formatDecimal(value: unknown, decimals: number, mode: "floor" | 
 /** A value that is not above 0 comes back as it is. */
 export function floorToDecimals(value: number, decimals: number): number {
   if (!Number.isFinite(value) || value <= 0) return value;
-  return Number(truncateDecimals(plainDecimal(value), clampDecimals(decimals)));
+  return Number(truncateDecimals(plainNumber(value), clampDecimals(decimals)));
 }
 
 export function floorToStep(value: number, step: number): number {
   if (!(value > 0 && step > 0) || !Number.isFinite(value) || !Number.isFinite(step)) return value;
-  const decimals = clampDecimals(plainDecimal(step).split(".")[1]?.length ?? 0);
+  const decimals = clampDecimals(plainNumber(step).split(".")[1]?.length ?? 0);
   return floorToUnits(floorToDecimals(value, decimals), step, 10 ** decimals) ?? value;
 }
 
@@ -65,7 +54,7 @@ function floorToUnits(value: number, step: number, scale: number): number | null
 }
 
 function rounded(value: number, places: number): string {
-  const units = plainDecimal(Math.round(value * 10 ** places)).padStart(places + 1, "0");
+  const units = plainNumber(Math.round(value * 10 ** places)).padStart(places + 1, "0");
   return places > 0 ? `${units.slice(0, -places)}.${units.slice(-places)}` : units;
 }
 

@@ -1,4 +1,4 @@
-import { apiClient, MAX_BODY_BYTES } from "./api-client";
+import { apiClient, bodyBytes, MAX_BODY_BYTES } from "./api-client";
 import type { Candle } from "./types";
 
 const TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
@@ -23,17 +23,15 @@ export function uploadServerHistory(
   // The last bar is still forming.
   const closed = bars.slice(-MAX_BARS, -1);
   const head = { broker, platform, symbol, tf: timeframe };
-  const room = MAX_BODY_BYTES - byteLength({ ...head, bars: [] });
+  const room = MAX_BODY_BYTES - bodyBytes({ ...head, bars: [] });
   apiClient.post("/api/market/history", { ...head, bars: newestThatFit(closed, room) }).catch(() => {});
 }
 
 function newestThatFit(bars: readonly Candle[], room: number): readonly Candle[] {
   let used = 0;
   for (let at = bars.length - 1; at >= 0; at--) {
-    used += byteLength(bars[at]) + 1;
+    used += bodyBytes(bars[at]) + 1;
     if (used > room) return bars.slice(at + 1);
   }
   return bars;
 }
-
-const byteLength = (value: unknown): number => new TextEncoder().encode(JSON.stringify(value)).length;

@@ -30,11 +30,15 @@ export interface LayoutBuildStep {
   position?: { referenceId: string; direction: "right" | "below" | "above" | "within" };
 }
 
-export interface LayoutPreset {
+interface PresetSource {
   displayName: string;
   buildSteps: readonly LayoutBuildStep[];
-  panelState: PanelState;
   panelGroups?: Record<string, LinkGroup>;
+}
+
+export interface LayoutPreset extends PresetSource {
+  /** What its charts show. */
+  panelState: PanelState;
 }
 
 export const INITIAL_WORKSPACE_CONFIG: WorkspaceConfig = {
@@ -43,17 +47,16 @@ export const INITIAL_WORKSPACE_CONFIG: WorkspaceConfig = {
   schemaVersion: WORKSPACE_SCHEMA_VERSION,
 };
 
-const beginner: LayoutPreset = {
+const beginner: PresetSource = {
   displayName: "Anfänger",
   buildSteps: [
     chart("chart-main", "XAUUSD", "H1"),
     { ...panel("watchlist", "Watchlist"), initialWidth: 300, ...at("right", "chart-main") },
     { ...panel("trade", "Trade-Panel"), initialHeight: 560, ...at("below", "watchlist") },
   ],
-  panelState: { "chart-main": { symbol: "XAUUSD", timeframe: "H1" } },
 };
 
-const daytrader: LayoutPreset = {
+const daytrader: PresetSource = {
   displayName: "Daytrader",
   buildSteps: [
     chart("chart-main", "XAUUSD", "H1"),
@@ -65,19 +68,17 @@ const daytrader: LayoutPreset = {
     { ...panel("coach", "KI-Coach"), ...at("within", "trade") },
     { ...panel("ai", "KI-Prognose"), params: { symbol: "XAUUSD" }, ...at("within", "trade") },
   ],
-  panelState: { "chart-main": { symbol: "XAUUSD", timeframe: "H1" } },
 };
 
-const scalper: LayoutPreset = {
+const scalper: PresetSource = {
   displayName: "Scalper",
   buildSteps: [
     chart("chart-main", "NAS100", "M5"),
     { ...panel("trade", "Trade-Panel"), initialWidth: 240, ...at("right", "chart-main") },
   ],
-  panelState: { "chart-main": { symbol: "NAS100", timeframe: "M5" } },
 };
 
-const multimon: LayoutPreset = {
+const multimon: PresetSource = {
   displayName: "Multi-Monitor",
   buildSteps: [
     chart("chart-main", "XAUUSD", "H1"),
@@ -92,13 +93,9 @@ const multimon: LayoutPreset = {
     { ...panel("account", "Account"), ...at("within", "positions") },
     { ...panel("pending", "Pending"), ...at("within", "positions") },
   ],
-  panelState: {
-    "chart-main": { symbol: "XAUUSD", timeframe: "H1" },
-    "chart-2": { symbol: "BTCUSD", timeframe: "M15" },
-  },
 };
 
-const analyse: LayoutPreset = {
+const analyse: PresetSource = {
   displayName: "Analyse",
   buildSteps: [
     { ...chart("chart-analyse-15", "BTCUSD", "M15"), title: "Chart — BTCUSD M15" },
@@ -124,10 +121,6 @@ const analyse: LayoutPreset = {
     },
     { ...panel("positions", "Positionen"), ...at("within", "profil-tag") },
   ],
-  panelState: {
-    "chart-analyse-15": { symbol: "BTCUSD", timeframe: "M15" },
-    "chart-analyse-d1": { symbol: "BTCUSD", timeframe: "D1" },
-  },
   panelGroups: {
     "chart-analyse-15": "green",
     "chart-analyse-d1": "green",
@@ -137,13 +130,12 @@ const analyse: LayoutPreset = {
   },
 };
 
-export const LAYOUT_PRESETS: ReadonlyMap<string, LayoutPreset> = new Map([
-  ["beginner", beginner],
-  ["daytrader", daytrader],
-  ["scalper", scalper],
-  ["multimon", multimon],
-  ["analyse", analyse],
-]);
+export const LAYOUT_PRESETS: ReadonlyMap<string, LayoutPreset> = new Map(
+  Object.entries({ beginner, daytrader, scalper, multimon, analyse }).map(([key, preset]) => [key, complete(preset)]),
+);
+
+/** The beginner's layout for a name that is no preset's. */
+export const presetOf = (layoutName: string): LayoutPreset => LAYOUT_PRESETS.get(layoutName) ?? complete(beginner);
 
 /** Whatever a file, the server or the storage holds becomes a config that the workspaces can show. */
 export function normalizeWorkspaceConfig(value: unknown): WorkspaceConfig {
@@ -168,4 +160,9 @@ function panel(component: string, title: string): LayoutBuildStep {
 
 function at(direction: "right" | "below" | "above" | "within", referenceId: string): Pick<LayoutBuildStep, "position"> {
   return { position: { referenceId, direction } };
+}
+
+function complete(preset: PresetSource): LayoutPreset {
+  const charts = preset.buildSteps.filter(({ component }) => component === "chart");
+  return { ...preset, panelState: Object.fromEntries(charts.map(({ id, params }) => [id, params])) as PanelState };
 }

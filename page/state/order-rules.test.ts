@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { floorToStep, formatDecimal, plainDecimal } from "./decimal-text";
+import { plainNumber } from "../ui/decimal";
+import { floorToStep, formatDecimal } from "./decimal-text";
 import { parseLeverage, validateFuturesOrder, validateSpotOrder } from "./order-rules";
 import { tradeErrorKey, tradeErrorKeyOf } from "./trade-errors";
 
@@ -11,7 +12,7 @@ describe("decimal texts", () => {
     [-1.25e-7, "-0.000000125"],
     [1.5e21, "1500000000000000000000"],
     [12.5, "12.5"],
-  ])("%d without exponent", (value, text) => expect(plainDecimal(value)).toBe(text));
+  ])("%d without exponent", (value, text) => expect(plainNumber(value)).toBe(text));
 
   test.each([
     ["1,239", 2, "floor", "1.23"],

@@ -1,6 +1,6 @@
 import { createPersistedStore, isRecord, layOver } from "./create-store";
 import { registerSettingsStore } from "./sync/registry";
-import { DARK_THEME, DEFAULT_HOTKEYS, LIGHT_THEME, type ThemePalette } from "./theme-palettes";
+import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme-palettes";
 import type { Locale } from "./types";
 
 export type ThemeName = "dark" | "light" | "custom";
@@ -80,6 +80,22 @@ interface SettingsState extends SettingsData {
   deleteSavedTheme(id: string): void;
 }
 
+/** Command id -> keys. Kept with the settings; the keys that work are those of the native menu. */
+export const DEFAULT_HOTKEYS: Readonly<Record<string, string>> = {
+  "trade.quickBuy": "Ctrl+B",
+  "trade.quickSell": "Ctrl+Shift+B",
+  "trade.closeAll": "Ctrl+W",
+  "chart.new": "Ctrl+N",
+  "chart.symbolPicker": "Ctrl+L",
+  "chart.indicatorAdd": "Ctrl+I",
+  "workspace.save": "Ctrl+S",
+  "workspace.load": "Ctrl+O",
+  "tools.commandPalette": "Ctrl+K",
+  "settings.open": "Ctrl+,",
+};
+
+export const DEFAULT_FORMATIONS_COLOUR = "#22d3ee";
+
 const DEFAULTS: SettingsData = {
   locale: "de",
   theme: "dark",
@@ -92,7 +108,7 @@ const DEFAULTS: SettingsData = {
   magnetModus: "stark",
   magnetSnapEnabled: true,
   cryptoOrderMoveConfirm: true,
-  formationsFarbe: "#22d3ee",
+  formationsFarbe: DEFAULT_FORMATIONS_COLOUR,
   brokenChannelsVisible: true,
   newsAuchKleine: true,
   positionsSchildOrt: "links",

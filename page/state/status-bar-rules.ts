@@ -1,6 +1,5 @@
 import type { Tone } from "../ui";
-import type { BridgeDataConnection } from "./endpoints-bridge";
-import { idOfBridgeData } from "./endpoints-bridge";
+import { type BridgeDataConnection, idOfBridgeData } from "./endpoints-bridge";
 import { computePriceFreshness, isMetaTrader, type PriceFreshness } from "./price-freshness";
 import type { FreshnessClock } from "./price-freshness-clock";
 import type { FreshnessState } from "./price-freshness-server";
@@ -50,7 +49,7 @@ export function summarizeFreshness(
     entry,
     freshness: computePriceFreshness(
       clock.snapshot,
-      entry.id || idOfBridgeData(entry) || "",
+      idOfBridgeData(entry) ?? "",
       undefined,
       clock.jetzt,
       clock.offline,

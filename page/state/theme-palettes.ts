@@ -112,17 +112,3 @@ export const THEME_EDITOR_FIELDS = [
     ["chartGrid", "chartBorder", "areaTop", "areaBottom", "volumeUp", "volumeDown"],
   ),
 ] as const;
-
-/** Command id -> keys. Kept with the settings; the keys that work are those of the native menu. */
-export const DEFAULT_HOTKEYS: Readonly<Record<string, string>> = {
-  "trade.quickBuy": "Ctrl+B",
-  "trade.quickSell": "Ctrl+Shift+B",
-  "trade.closeAll": "Ctrl+W",
-  "chart.new": "Ctrl+N",
-  "chart.symbolPicker": "Ctrl+L",
-  "chart.indicatorAdd": "Ctrl+I",
-  "workspace.save": "Ctrl+S",
-  "workspace.load": "Ctrl+O",
-  "tools.commandPalette": "Ctrl+K",
-  "settings.open": "Ctrl+,",
-};

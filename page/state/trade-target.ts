@@ -6,8 +6,6 @@ import { isTradeableOn } from "./trade-connection";
 import { TradeSourceStore } from "./trade-source-store";
 import type { Connection, LinkGroup, TradeTarget } from "./types";
 
-export { holdSymbolLoad, setSymbolListComplete } from "./symbol-loads";
-
 /** Blocked: the panel is marked "trade here" and can't be traded from now. No order goes out, to no account. */
 export interface PanelTradeTarget {
   target: TradeTarget | null;

@@ -1,8 +1,8 @@
 import { useT } from "../texts";
+import { LotField } from "./LotField";
 import styles from "./MtTradePanel.module.css";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { classicLot, type TicketForm } from "./order-ticket";
-import { LotField } from "./RiskForm";
 import { SlTpEditor } from "./SlTpEditor";
 import { SwingLevelsStore, swingLevelsOf } from "./swing-levels-store";
 import { type TicketSource, ticketOf } from "./use-ticket";

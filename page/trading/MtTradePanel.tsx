@@ -9,12 +9,13 @@ import { useT } from "../texts";
 import { Panel, PanelHeader, Segmented } from "../ui";
 import { AccountBox } from "./AccountBox";
 import { ClassicForm } from "./ClassicForm";
+import { targetOf } from "./command-target";
 import styles from "./MtTradePanel.module.css";
 import { OrderButtons } from "./OrderButtons";
 import { OrderDraftStore } from "./order-draft-store";
 import { isSubmitting, showOrderFeedback } from "./order-runs";
-import { classicLot, firstGuideLines, midOf, sizeByRisk, type TicketForm } from "./order-ticket";
-import { PriceLine } from "./PriceLine";
+import { classicLot, directionOf, firstGuideLines, midOf, sizeByRisk, type TicketForm } from "./order-ticket";
+import { QuoteLine } from "./QuoteLine";
 import { RiskForm } from "./RiskForm";
 import { submitMtOrder } from "./submit-order";
 import { SwingLevelsStore, swingLevelsOf } from "./swing-levels-store";
@@ -71,7 +72,7 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
       showOrderFeedback(panelId, { art: "error", text: t("trade.riskCannotTrade") });
       return;
     }
-    if (connection && isRisk) change({ direction: side === "buy" ? "long" : "short" });
+    if (connection && isRisk) change({ direction: directionOf(side) });
     void submitMtOrder(panelId, side, connection && targetOf(connection), ticket);
   };
   useQuickTrades(panelId, submit);
@@ -118,7 +119,7 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
           )}
         </div>
         <footer className={styles.footer}>
-          <PriceLine source={source} />
+          <QuoteLine source={source} />
           <OrderButtons panelId={panelId} source={source} onOrder={submit} />
         </footer>
       </div>
@@ -126,8 +127,6 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
     </Panel>
   );
 }
-
-const targetOf = ({ id, local, platform }: Connection) => ({ connectionId: id, local: local === true, platform });
 
 function DirectionChoice({ value, onChange }: { value: TradeDirection; onChange: (value: TradeDirection) => void }) {
   const t = useT();

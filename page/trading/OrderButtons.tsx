@@ -6,13 +6,13 @@ import { feedbackOf, OrderRunsStore, watchOrderRuns } from "./order-runs";
 import { formatLot, previewOrder } from "./order-ticket";
 import { type TicketSource, useTicket } from "./use-ticket";
 
+type Side = "buy" | "sell";
+
 export interface OrderButtonsProps {
   panelId: string;
   source: TicketSource;
-  onOrder: (side: "buy" | "sell") => void;
+  onOrder: (side: Side) => void;
 }
-
-type Side = "buy" | "sell";
 
 /** Each button shows the price, the lots and the money at risk of exactly the order that it sends. */
 export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useT } from "../texts";
 import { Button, NumberField, Segmented } from "../ui";
+import { LotField } from "./LotField";
 import ticket from "./MtTradePanel.module.css";
 import { formatAmount2, formatLot, sizeByRisk, type TicketForm } from "./order-ticket";
 import styles from "./RiskForm.module.css";
@@ -90,17 +91,6 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
     </>
   );
 }
-
-export const LotField = (props: { label: string; value: string; onChange: (text: string) => void }) => (
-  <NumberField
-    hideLabel
-    label={props.label}
-    value={props.value}
-    onChange={(_, text) => props.onChange(text)}
-    min={0.01}
-    step={0.01}
-  />
-);
 
 /** What the current direction would win and lose. It alone renders with the price. */
 function RiskSummary({ source }: { source: TicketSource }) {

@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import type { BridgeAccountEvent } from "../../src/page-api/types";
 import { accountProfit } from "../state/account-summaries";
 import { type AccountFigures, type BridgeDataConnection, idOfBridgeData } from "../state/endpoints-bridge";
@@ -71,14 +72,10 @@ export const hasAnyAccountFigure = (summary: ConnectionAccountSummary): boolean 
 /** The order counts, too: views list the accounts in it. */
 export function sameAccountSummaries(a: AccountSummaries, b: AccountSummaries): boolean {
   const others = [...b.values()];
-  return (
-    a.size === b.size &&
-    [...a.values()].every((summary, at) => COMPARED.every((field) => summary[field] === others[at]?.[field]))
-  );
+  return a.size === b.size && [...a.values()].every((summary, at) => shallow(summary, others[at]));
 }
 
 const FIGURES = ["balance", "equity", "margin", "freeMargin", "profit"] as const;
-const COMPARED = ["connectionId", "label", "currency", ...FIGURES] as const;
 
 function summaryOf(
   connectionId: string,

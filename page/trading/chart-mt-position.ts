@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import type { BridgeData } from "../state/endpoints-bridge";
 import { finiteOrNull, positiveOrNull } from "./numbers";
 
@@ -60,12 +61,7 @@ export const withMovedLevel = (position: ChartMtPosition, level: PositionLevel, 
   level === "sl" ? { ...position, sl: price, slProfit: null } : { ...position, tp: price, tpProfit: null };
 
 export function sameChartPositions(a: readonly ChartMtPosition[], b: readonly ChartMtPosition[]): boolean {
-  return (
-    a.length === b.length &&
-    a.every((position, at) =>
-      (Object.keys(position) as (keyof ChartMtPosition)[]).every((field) => position[field] === b[at]?.[field]),
-    )
-  );
+  return a.length === b.length && a.every((position, at) => shallow(position, b[at]));
 }
 
 export interface StopOutInputs {

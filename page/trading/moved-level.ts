@@ -1,5 +1,6 @@
 import type { PositionLevel } from "./chart-mt-position";
 import { isNearer } from "./numbers";
+import { isOnItsSide } from "./sl-tp-maths";
 
 export interface MovedLevel {
   side: string | null;
@@ -13,9 +14,7 @@ export interface MovedLevel {
 /** The text key of what is wrong with a level that was dragged there, null when nothing is. */
 export function checkMovedLevel({ side, level, price, current, stopDistance }: MovedLevel): string | null {
   if (!current || (side !== "buy" && side !== "sell")) return null;
-  // A buy loses below the market and wins above it.
-  const belongsBelow = (side === "buy") === (level === "sl");
-  if (belongsBelow ? price >= current : price <= current)
+  if (!isOnItsSide(level, side === "buy", price, current))
     return `chart.posMod${level === "sl" ? "Sl" : "Tp"}Side${side === "buy" ? "Buy" : "Sell"}`;
   return stopDistance > 0 && isNearer(current, price, stopDistance) ? "chart.posModTooClose" : null;
 }

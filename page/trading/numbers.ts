@@ -1,4 +1,4 @@
-import { plainDecimal } from "../state/decimal-text";
+import { plainNumber } from "../ui/decimal";
 
 /** Records from bridges and the server hold whatever they hold: these keep the usable numbers. */
 export const finiteOrNull = (value: unknown): number | null =>
@@ -14,7 +14,10 @@ export const roundToDigits = (value: number, digits: number): number =>
   Number(value.toFixed(Math.min(8, Math.max(0, Math.trunc(digits)))));
 
 /** As many as a price needs to be written in full. */
-export const decimalsOf = (price: number): number => Math.min(8, plainDecimal(price).split(".")[1]?.length ?? 0);
+export const decimalsOf = (price: number): number => Math.min(8, plainNumber(price).split(".")[1]?.length ?? 0);
+
+/** The step of prices with so many decimals. Read from text: 10 ** -5 is not exactly 0.00001. */
+export const powerOfTenth = (digits: number): number => Number(`1e-${digits}`);
 
 /** Whether two prices lie closer together than a distance; the dust of binary fractions doesn't count. */
 export const isNearer = (a: number, b: number, distance: number): boolean => Math.abs(a - b) < distance * (1 - 1e-9);

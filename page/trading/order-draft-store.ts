@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import { createStore } from "../state/create-store";
 
 /** The stop-loss and take-profit of a classic order, as typed or dragged on the chart, and its lots. */
@@ -24,8 +25,7 @@ export const OrderDraftStore = createStore<OrderDraftState>((set) => {
     set((state) => {
       const draft = orderDraftOf(state, symbol);
       const next = { ...draft, ...patch };
-      const same = next.sl === draft.sl && next.tp === draft.tp && next.volume === draft.volume;
-      return same ? state : { drafts: { ...state.drafts, [symbol]: next } };
+      return shallow(draft, next) ? state : { drafts: { ...state.drafts, [symbol]: next } };
     });
   return {
     drafts: {},

@@ -1,11 +1,11 @@
-import { plainDecimal } from "../state/decimal-text";
 import type { TradeMode } from "../state/settings-store";
 import type { BidAsk } from "../state/ticks-normalize";
+import { plainNumber } from "../ui/decimal";
 import { positiveOrNull, roundToDigits } from "./numbers";
 import type { OrderDraft } from "./order-draft-store";
 import type { OrderPrices } from "./order-prices";
 import { computeRiskLot, type RiskLotResult } from "./risk-lot";
-import { levelDistance } from "./sl-tp-maths";
+import { isOnItsSide, levelDistance } from "./sl-tp-maths";
 import type { SwingLevels } from "./swing-levels-store";
 import { pipSize, pipValuePerLot, roundLots } from "./symbol-maths";
 import type { SymbolTerms } from "./symbol-records";
@@ -58,7 +58,7 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   if (!quote) return { fault: "trade.feedbackWaitingPrice" };
   if (ticket.mode === "classic") return checkClassicOrder(side, ticket, midOf(quote));
   if (!ticket.lines.shown) return { fault: "trade.riskShowFirst" };
-  const { lot, blocked, slPrice, tpPrice } = sizeByRisk(side === "buy" ? "long" : "short", ticket);
+  const { lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
   if (blocked || !lot || lot <= 0) return { fault: "trade.riskCannotTrade" };
   return { volume: lot, sl: slPrice, tp: positiveOrNull(tpPrice) };
 }
@@ -72,7 +72,7 @@ function checkClassicOrder(
   if (volume === null) return { fault: null };
   const sl = positiveOrNull(Number(draft.sl));
   const tp = positiveOrNull(Number(draft.tp));
-  const direction = side === "buy" ? "long" : "short";
+  const direction = directionOf(side);
   const fault = levelFault("sl", sl, direction, mid) ?? levelFault("tp", tp, direction, mid);
   return fault ? { fault } : { volume, sl, tp };
 }
@@ -85,10 +85,11 @@ export function levelFault(
   mid: number | null,
 ): string | null {
   if (price === null || !mid || mid <= 0) return null;
-  const belongsBelow = (direction === "long") === (level === "sl");
-  if (belongsBelow ? price < mid : price > mid) return null;
+  if (isOnItsSide(level, direction === "long", price, mid)) return null;
   return `trade.feedback${level === "sl" ? "Sl" : "Tp"}Side${direction === "long" ? "Buy" : "Sell"}`;
 }
+
+export const directionOf = (side: "buy" | "sell"): TradeDirection => (side === "buy" ? "long" : "short");
 
 export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 
@@ -189,7 +190,7 @@ export const formatAmount2 = (value: number | null | undefined): string =>
 
 /** All decimals that are sent, and at least two. */
 export const formatLot = (lots: number): string =>
-  plainDecimal(lots).replace(/^(\d+)(?:\.(\d*))?$/, (_, whole, part = "") => `${whole}.${part.padEnd(2, "0")}`);
+  plainNumber(lots).replace(/^(\d+)(?:\.(\d*))?$/, (_, whole, part = "") => `${whole}.${part.padEnd(2, "0")}`);
 
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
@@ -197,13 +198,14 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
   if (!prices.quote) return null;
   if (mode === "risk") {
     if (!lines.shown) return null;
-    const { lot, blocked, actualRisk } = sizeByRisk(side === "buy" ? "long" : "short", ticket);
+    const { lot, blocked, actualRisk } = sizeByRisk(directionOf(side), ticket);
     return blocked || !lot ? null : { volume: lot, risk: actualRisk };
   }
   const volume = classicLot(form.lot);
   if (volume === null) return null;
   const sl = positiveOrNull(Number(draft.sl));
-  const isFitting = levelFault("sl", sl, side === "buy" ? "long" : "short", midOf(prices.quote)) === null;
-  const distance = isFitting ? levelDistance(midOf(prices.quote), sl, symbol, 0, volume) : null;
+  const mid = midOf(prices.quote);
+  const isFitting = levelFault("sl", sl, directionOf(side), mid) === null;
+  const distance = isFitting ? levelDistance(mid, sl, symbol, 0, volume) : null;
   return { volume, risk: distance?.amount ?? null };
 }

@@ -80,6 +80,12 @@ export function parseRiskReward(text: string): number | null {
   return won === null || lost === null ? null : won / lost;
 }
 
+/** A buy loses below the market and wins above it, a sale the other way round. */
+export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, market: number): boolean {
+  const belongsBelow = isBuy === (level === "sl");
+  return belongsBelow ? price < market : price > market;
+}
+
 export interface LevelDistance {
   pips: number;
   points: number;

@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import { createStore } from "../state/create-store";
 
 /** The last swing high and low of a symbol. The chart finds them; the order panel suggests stops by them. */
@@ -22,16 +23,13 @@ export const SWING_LEVELS_DEFAULT: SwingLevels = Object.freeze({
   source: "swing",
 });
 
-const FIELDS = ["swingHigh", "swingLow", "refPrice", "source"] as const;
-
 export const SwingLevelsStore = createStore<SwingLevelsState>((set) => ({
   levels: {},
   // Written every few seconds by every chart: equal levels must wake nobody.
   setLevels: (symbol, levels) =>
     set((state) => {
       const last = Object.hasOwn(state.levels, symbol) ? state.levels[symbol] : undefined;
-      if (last && FIELDS.every((field) => last[field] === levels[field])) return state;
-      return { levels: { ...state.levels, [symbol]: levels } };
+      return last && shallow(last, levels) ? state : { levels: { ...state.levels, [symbol]: levels } };
     }),
 }));
 

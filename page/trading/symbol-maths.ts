@@ -1,4 +1,4 @@
-import { plainDecimal } from "../state/decimal-text";
+import { decimalsOf, powerOfTenth } from "./numbers";
 
 /**
  * What a symbol's name alone tells of it. Digits and point count only where the broker's own record has none; pip size
@@ -36,9 +36,6 @@ export const pipValuePerLot = (symbol: string): number => lookUp(PIP_VALUES, sym
 
 export const symbolDigits = (symbol: string): number => lookUp(DIGITS, symbol, 2);
 
-// Read from text: 10 ** -5 is not exactly 0.00001.
-const powerOfTenth = (digits: number): number => Number(`1e-${digits}`);
-
 export const symbolPoint = (symbol: string): number => powerOfTenth(symbolDigits(symbol));
 
 export function pointFromDigits(digits: number | null | undefined): number | null {
@@ -56,7 +53,6 @@ export function roundLots(lots: number): number {
 /** Down to a whole number of steps: a lot rounded up would risk more than was asked. */
 export function floorToVolumeStep(value: number, step: number): number {
   if (!(step > 0)) return value;
-  const decimals = plainDecimal(step).split(".")[1]?.length ?? 0;
   // Without the addend 0.3 / 0.1 would fall to the step below.
-  return Number((Math.floor(value / step + 1e-9) * step).toFixed(Math.min(8, Math.max(2, decimals))));
+  return Number((Math.floor(value / step + 1e-9) * step).toFixed(Math.max(2, decimalsOf(step))));
 }

@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import { createStore } from "../state/create-store";
 
 export type TradeDirection = "long" | "short";
@@ -36,8 +37,8 @@ export const TradeLinesStore = createStore<TradeLinesState>((set) => {
   const change = (symbol: string, patch: Partial<TradeLines>) =>
     set((state) => {
       const lines = tradeLinesOf(state, symbol);
-      const same = (Object.keys(patch) as (keyof TradeLines)[]).every((field) => patch[field] === lines[field]);
-      return same ? state : { lines: { ...state.lines, [symbol]: { ...lines, ...patch } } };
+      const next = { ...lines, ...patch };
+      return shallow(lines, next) ? state : { lines: { ...state.lines, [symbol]: next } };
     });
   return {
     lines: {},

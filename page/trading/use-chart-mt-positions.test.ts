@@ -6,8 +6,8 @@ import { placeholderSymbol } from "../state/broker-reads-symbols";
 import { BrokerStore } from "../state/broker-store";
 import { installHost, later } from "../state/test-host";
 import { t } from "../texts";
-import { type ChartMtPosition, estimateStopOutPrice } from "./chart-mt-position";
-import { type PositionLevel, useChartMtPositions } from "./use-chart-mt-positions";
+import { type ChartMtPosition, estimateStopOutPrice, type PositionLevel } from "./chart-mt-position";
+import { useChartMtPositions } from "./use-chart-mt-positions";
 
 const commands: MtTradeCommand[] = [];
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;

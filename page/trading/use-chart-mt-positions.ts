@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { subscribeBridgeAnswers } from "../state/bridge-data";
-import { BrokerStore } from "../state/broker-store";
 import type { Lookup } from "../texts";
 import {
   type ChartMtPosition,
@@ -10,19 +9,11 @@ import {
   sameChartPositions,
   withMovedLevel,
 } from "./chart-mt-position";
+import { targetById } from "./command-target";
 import { checkMovedLevel } from "./moved-level";
-import {
-  closeMtPosition,
-  isDone,
-  type MtCommandOutcome,
-  type MtCommandTarget,
-  modifyMtPosition,
-  newMtCommandId,
-} from "./mt-commands";
+import { closeMtPosition, isDone, type MtCommandOutcome, modifyMtPosition, newMtCommandId } from "./mt-commands";
 import { roundToDigits } from "./numbers";
 import { SymbolRecords, symbolTerms } from "./symbol-records";
-
-export type { ChartMtPosition, PositionLevel } from "./chart-mt-position";
 
 export interface PositionFeedback {
   ok: boolean;
@@ -117,7 +108,7 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
         const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
         if (fault) return { ok: false, text: text(fault) };
         const outcome = await modifyMtPosition({
-          conn: targetOf(connectionId),
+          conn: targetById(connectionId),
           ticket: brokerTicket as string,
           [level]: moved,
           commandId: newMtCommandId(),
@@ -145,7 +136,7 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
       const close = async () => {
         const { t: text } = now.current;
         const outcome = await closeMtPosition({
-          conn: targetOf(connectionId),
+          conn: targetById(connectionId),
           ticket: brokerTicket,
           commandId: newMtCommandId(),
         });
@@ -174,11 +165,6 @@ function withPreview(
 
 const isSame = (a: ChartMtPosition, b: ChartMtPosition) =>
   a.connectionId === b.connectionId && a.brokerTicket === b.brokerTicket;
-
-function targetOf(connectionId: string): MtCommandTarget {
-  const connection = BrokerStore.getState().connections.find(({ id }) => id === connectionId);
-  return { connectionId, local: connection?.local === true, platform: connection?.platform ?? "mt5" };
-}
 
 const withRoad = (text: string, { via }: MtCommandOutcome, t: Lookup) =>
   via === "server" ? `${text} · ${t("trade.viaServer")}` : text;

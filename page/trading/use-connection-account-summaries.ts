@@ -9,8 +9,6 @@ import {
   summaryOfPush,
 } from "./account-summary-merge";
 
-export type { ConnectionAccountSummary } from "./account-summary-merge";
-
 /** The money of every MetaTrader account, from the server's poll and from the bridge's fresher pushes. */
 export function useConnectionAccountSummaries(): readonly ConnectionAccountSummary[] {
   const [list, setList] = useState<readonly ConnectionAccountSummary[]>([]);

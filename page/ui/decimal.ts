@@ -26,9 +26,15 @@ export function stepDecimal(value: string, step: number, count: number, min = -I
   return Math.min(Math.max(moved, min), max).toFixed(Math.min(places, 20));
 }
 
-/** A number as text without an exponent, as people read it. */
+/** The number's shortest text with any exponent written out: 1e-8 gives 0.00000001. */
 export function plainNumber(value: number): string {
   const text = String(value);
-  if (!text.includes("e")) return text;
-  return value.toFixed(20).replace(/\.?0+$/, "");
+  const parts = /^(-?)(\d+)(?:\.(\d+))?e([+-]\d+)$/.exec(text);
+  if (!parts) return text;
+  const [, sign = "", whole = "", fraction = "", exponent] = parts;
+  const digits = whole + fraction;
+  const point = whole.length + Number(exponent);
+  if (point <= 0) return `${sign}0.${"0".repeat(-point)}${digits}`;
+  if (point >= digits.length) return `${sign}${digits.padEnd(point, "0")}`;
+  return `${sign}${digits.slice(0, point)}.${digits.slice(point)}`;
 }

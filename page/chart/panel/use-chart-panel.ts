@@ -13,7 +13,7 @@ import { quietly } from "../kit";
 import { type PanelRefs, usePanelRefs } from "./panel-refs";
 import { useChartStyle } from "./use-chart-style";
 import { useCrosshairMode } from "./use-crosshair-mode";
-import { useIndicators } from "./use-indicators";
+import { useDrawnIndicators } from "./use-drawn-indicators";
 import { useLivePrices } from "./use-live-prices";
 import { usePanelSource } from "./use-panel-source";
 import { usePriceChart } from "./use-price-chart";
@@ -97,7 +97,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const quelle = dataSource === "bitget" ? dataSource : null;
   const marktTyp = quelle && market.marketType;
   const context = useMemo(() => ({ symbol, timeframe, quelle, marktTyp }), [symbol, timeframe, quelle, marktTyp]);
-  useIndicators(refs, panelId, context, chartVersion, barsTick);
+  useDrawnIndicators(refs, panelId, context, chartVersion, barsTick);
   useCrosshairMode(refs, chartVersion);
   useSwingLevels(refs, symbol);
   usePanelLife(refs, panelId);

@@ -23,7 +23,7 @@ export function useMtLines({ symbol, digits, barsRef, group, lastClose }: PriceL
   // The positions as a drag would have them: filtered too, or hidden accounts would flash up while one is moved.
   const list = drag.isPreviewed ? positions.posListShown : positions.posList;
   const visible = useMemo(
-    () => filterVisibleConnections([...list], hidden, ({ connectionId }) => connectionId),
+    () => filterVisibleConnections(list, hidden, ({ connectionId }) => connectionId),
     [list, hidden],
   );
 

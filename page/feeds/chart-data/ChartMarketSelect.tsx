@@ -1,7 +1,8 @@
 import { useT } from "../../texts";
 import { type Option, Select } from "../../ui";
+import type { BitgetMarket } from "../market-types";
 import styles from "./ChartSourceControls.module.css";
-import type { BitgetMarket, ChartMarketResolution } from "./types";
+import type { ChartMarketResolution } from "./types";
 
 const MARKET_NAMES: Readonly<Record<BitgetMarket, string>> = { spot: "Spot", "usdt-futures": "USDT Futures" };
 

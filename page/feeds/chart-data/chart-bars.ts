@@ -36,7 +36,7 @@ const BAR_CACHE_KEEP = 1000;
 
 /** Keeps the newest bars for a chart that soon comes back to this symbol. */
 export function rememberBars(connectionId: string, symbol: string, timeframe: string, bars: readonly Candle[]): void {
-  putCachedBars(barsCacheKey(connectionId, symbol, timeframe), ownBars(bars.slice(-BAR_CACHE_KEEP)), timeframe);
+  putCachedBars(barsCacheKey(connectionId, symbol, timeframe), ownBars(bars.slice(-BAR_CACHE_KEEP)));
 }
 
 /** Live prices change the last record in place, so a chart's records are never shared with the cache. */

@@ -3,8 +3,6 @@ import type { SymbolRoute } from "../../state/symbol-route";
 import type { Candle, SymbolBinding, TradeTarget } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 
-export type { BitgetMarket };
-
 /** Where a chart panel's candles and prices come from, and where its orders go. */
 export interface ChartSourceState {
   chartSource: SymbolRoute;

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef } from "react";
 import { BrokerStore } from "../../state/broker-store";
+import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { loadBrokerCandles } from "./broker-candles";
 import { firstChangedBar } from "./candle-merge";
@@ -7,7 +8,7 @@ import { type CandleRecovery, createCandleRecovery } from "./candle-recovery";
 import { clearBars, type PanelAccess, showBars } from "./chart-bars";
 import { type ChartHistory, followOlderHistory, newChartHistory } from "./chart-history";
 import { loadServerCandles } from "./server-candles";
-import type { BitgetMarket, ChartCandlesOptions } from "./types";
+import type { ChartCandlesOptions } from "./types";
 
 /**
  * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers a stable

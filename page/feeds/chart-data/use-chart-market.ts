@@ -3,9 +3,10 @@ import { AuthStore } from "../../state/auth-store";
 import { isCryptoConnectionId } from "../../state/crypto-catalogue";
 import { SymbolGroupStore } from "../../state/symbol-groups-store";
 import { isBitgetExchange } from "../catalogue";
+import type { BitgetMarket } from "../market-types";
 import { resolveChartMarket } from "./chart-market";
 import { useTradePanelMarketRegistry } from "./trade-panel-markets";
-import type { BitgetMarket, ChartMarketState } from "./types";
+import type { ChartMarketState } from "./types";
 
 /** The market of a panel's Bitget chart. The user's own choice lasts while user, connection and panel are the same. */
 export function useChartMarket(panelId: string, connectionId: string | null, connected: boolean): ChartMarketState {

@@ -1,6 +1,6 @@
 import { isRecord } from "../../state/create-store";
 import type { CryptoMarket } from "../../state/crypto-catalogue";
-import { entryIn } from "../catalogue";
+import { bitgetSymbolOf, entryIn } from "../catalogue";
 import { BITGET_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";
 
@@ -25,10 +25,20 @@ export function bitgetTickerUrl(pair: string, market: CryptoMarket): string {
     : `${BITGET_REST_BASE}/api/v2/spot/market/tickers?symbol=${pair}`;
 }
 
-export interface BitgetCandlesQuery {
+interface BitgetSeries {
   pair: string;
   granularity: string;
   market: BitgetMarket;
+}
+
+/** What Bitget calls the candles of a symbol; null when it has none. */
+export function bitgetSeries(symbol: string, timeframe: string, market: BitgetMarket): BitgetSeries | null {
+  const pair = bitgetSymbolOf(symbol);
+  const granularity = bitgetGranularity(timeframe, market);
+  return pair && granularity ? { pair, granularity, market } : null;
+}
+
+export interface BitgetCandlesQuery extends BitgetSeries {
   limit: number;
   /** ms; only candles that open before it. */
   endTime?: number | undefined;

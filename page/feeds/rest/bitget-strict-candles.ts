@@ -1,9 +1,8 @@
 import { barBucket } from "../../state/timeframes";
 import type { Candle } from "../../state/types";
-import { bitgetSymbolOf } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
 import { isPositive, numberOf } from "../numbers";
-import { bitgetCandlesUrl, bitgetData, bitgetGranularity, isBitgetMarket } from "./bitget-rest";
+import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "./fetch-with-timeout";
 
 export interface CandleFetchResult {
@@ -35,16 +34,14 @@ export async function fetchBitgetCandlesStrict(
   history = false,
   endTimeMs?: number,
 ): Promise<CandleFetchResult> {
-  const pair = bitgetSymbolOf(symbol);
-  const granularity = bitgetGranularity(timeframe, market);
+  const series = bitgetSeries(symbol, timeframe, market);
   const endIsWrong = endTimeMs !== undefined && !isPositive(endTimeMs);
-  if (!pair || !granularity || !isBitgetMarket(market) || !Number.isFinite(count) || count < 1 || endIsWrong)
-    return failed();
+  if (!series || !Number.isFinite(count) || count < 1 || endIsWrong) return failed();
   if (signal.aborted) return aborted();
 
   const limit = Math.min(Math.floor(count), history ? MAX_HISTORY_COUNT : MAX_COUNT);
   const endTime = endTimeMs === undefined ? undefined : Math.floor(endTimeMs);
-  const url = bitgetCandlesUrl({ pair, granularity, market, limit, endTime, history });
+  const url = bitgetCandlesUrl({ ...series, limit, endTime, history });
   try {
     const result = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, async (response) => {
       if (!response.ok) return failed(waitAfter(response));

@@ -5,7 +5,7 @@ import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUME
 import { BINANCE_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";
 import { isPositive, numberOf } from "../numbers";
-import { bitgetCandlesUrl, bitgetData, bitgetGranularity } from "./bitget-rest";
+import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
 import { fetchFeedJson } from "./fetch-with-timeout";
 
 export type CandleSource = "bitget" | "binance" | "oanda";
@@ -38,15 +38,13 @@ const SERVER_MAX_COUNT = 5000;
 export const BITGET_HISTORY_PAGE_SIZE = 200;
 export const BITGET_HISTORY_MAX_PAGES = 25;
 
+/** The newest candles, or those up to the end time (ms). */
+type CandleRequest = [symbol: string, timeframe: string, count: number, signal?: AbortSignal, endTimeMs?: number];
+type BitgetCandleRequest = [...CandleRequest, market?: BitgetMarket];
+
 /** The candles of the first source that has any; an empty list for every failure. */
-export async function fetchCandles(
-  symbol: string,
-  timeframe: string,
-  count = 500,
-  signal?: AbortSignal,
-  preferBitget = false,
-): Promise<Candle[]> {
-  return (await fetchCandlesWithSource(symbol, timeframe, count, signal, preferBitget)).candles;
+export async function fetchCandles(...request: Parameters<typeof fetchCandlesWithSource>): Promise<Candle[]> {
+  return (await fetchCandlesWithSource(...request)).candles;
 }
 
 export async function fetchCandlesWithSource(
@@ -89,13 +87,8 @@ export async function fetchOlderCandles(
   return source === "oanda" ? fetchOandaCandles(symbol, timeframe, count, signal, end) : [];
 }
 
-export async function fetchBinanceCandles(
-  symbol: string,
-  timeframe: string,
-  count: number,
-  signal?: AbortSignal,
-  endTimeMs?: number,
-): Promise<Candle[]> {
+export async function fetchBinanceCandles(...request: CandleRequest): Promise<Candle[]> {
+  const [symbol, timeframe, count, signal, endTimeMs] = request;
   const id = entryIn(BINANCE_REST_SYMBOLS, symbol);
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   if (!id || !interval) return [];
@@ -108,36 +101,22 @@ export async function fetchBinanceCandles(
   return Array.isArray(rows) ? candlesOf(rows) : [];
 }
 
-export async function fetchBitgetCandles(
-  symbol: string,
-  timeframe: string,
-  count: number,
-  signal?: AbortSignal,
-  endTimeMs?: number,
-  market: BitgetMarket = "spot",
-): Promise<Candle[]> {
-  const pair = entryIn(BITGET_REST_SYMBOLS, symbol);
-  const granularity = bitgetGranularity(timeframe, market);
-  if (!pair || !granularity) return [];
-  const query = { pair, granularity, market, limit: exchangeLimit(count), endTime: endOf(endTimeMs) };
+export async function fetchBitgetCandles(...request: BitgetCandleRequest): Promise<Candle[]> {
+  const [symbol, timeframe, count, signal, endTimeMs, market = "spot"] = request;
+  const series = bitgetSeries(symbol, timeframe, market);
+  if (!series) return [];
+  const query = { ...series, limit: exchangeLimit(count), endTime: endOf(endTimeMs) };
   return parseBitgetCandles(await fetchFeedJson(bitgetCandlesUrl(query), signal));
 }
 
 export const parseBitgetCandles = (answer: unknown): Candle[] => candlesOf(bitgetData(answer) ?? []);
 
 /** Pages back until `count` bars are there; the last page may bring some more. */
-export async function fetchBitgetHistoryCandles(
-  symbol: string,
-  timeframe: string,
-  count: number,
-  signal?: AbortSignal,
-  endTimeMs?: number,
-  market: BitgetMarket = "spot",
-): Promise<Candle[]> {
-  const pair = entryIn(BITGET_REST_SYMBOLS, symbol);
-  const granularity = bitgetGranularity(timeframe, market);
-  if (!pair || !granularity) return [];
-  const query = { pair, granularity, market, limit: BITGET_HISTORY_PAGE_SIZE, history: true };
+export async function fetchBitgetHistoryCandles(...request: BitgetCandleRequest): Promise<Candle[]> {
+  const [symbol, timeframe, count, signal, endTimeMs, market = "spot"] = request;
+  const series = bitgetSeries(symbol, timeframe, market);
+  if (!series) return [];
+  const query = { ...series, limit: BITGET_HISTORY_PAGE_SIZE, history: true };
   let held: Candle[] = [];
   let endTime = endOf(endTimeMs);
   for (let page = 0; page < BITGET_HISTORY_MAX_PAGES && held.length < Math.max(count, 1); page++) {
@@ -156,13 +135,8 @@ interface ServerCandle extends Omit<Candle, "time"> {
   time: string;
 }
 
-export async function fetchOandaCandles(
-  symbol: string,
-  timeframe: string,
-  count: number,
-  signal?: AbortSignal,
-  endTimeMs?: number,
-): Promise<Candle[]> {
+export async function fetchOandaCandles(...request: CandleRequest): Promise<Candle[]> {
+  const [symbol, timeframe, count, signal, endTimeMs] = request;
   const instrument = entryIn(OANDA_REST_INSTRUMENTS, symbol);
   const granularity = entryIn(OANDA_GRANULARITIES, timeframe);
   if (!instrument || !granularity) return [];

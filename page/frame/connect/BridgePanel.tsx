@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
+import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
 import { type Lookup, useT } from "../../texts";
 import { Button, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
@@ -164,7 +164,7 @@ function useBusy(setError: (error: string | null) => void) {
 }
 
 interface RowsProps {
-  connections: Parameters<typeof Mt4EaHelp>[0]["connections"];
+  connections: readonly BridgeConnection[];
   busy: ReadonlySet<string>;
   onDisconnect(id: string): void;
   onRemove(id: string): void;

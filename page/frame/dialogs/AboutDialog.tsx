@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
+import { useAppVersion } from "../../state/views/use-host-value";
 import { useT } from "../../texts";
 import { Button, Dialog } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
@@ -12,14 +12,7 @@ const openOutside = (address: string) => void window.terminal?.app.openExternal(
 
 export function AboutDialog({ open, onClose }: ShellDialogProps) {
   const t = useT();
-  const [version, setVersion] = useState("");
-  useEffect(() => {
-    if (!open) return;
-    window.terminal?.app.getVersion().then(
-      (answer) => typeof answer === "string" && setVersion(answer),
-      () => {},
-    );
-  }, [open]);
+  const version = useAppVersion();
   return (
     <Dialog
       open={open}

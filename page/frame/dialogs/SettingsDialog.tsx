@@ -1,13 +1,12 @@
 import { useEffect, useState } from "react";
 import { setLeverageAcknowledged } from "../../state/risk-acknowledgements";
-import { type PositionLabelFields, SettingsStore } from "../../state/settings-store";
+import { DEFAULT_FORMATIONS_COLOUR, type PositionLabelFields, SettingsStore } from "../../state/settings-store";
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, useT } from "../../texts";
 import { Button, Checkbox, ColorField, FormRow, MovableDialog, RadioGroup, Section, Segmented, Select } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
 import styles from "./SettingsDialog.module.css";
 import { ThemeEditor } from "./ThemeEditor";
 
-const FORMATIONS_COLOUR = "#22d3ee";
 const LABEL_FIELDS: readonly (keyof PositionLabelFields)[] = ["menge", "gv", "hebel", "einstieg"];
 
 /** Every control writes through at once: there is nothing to apply and nothing to cancel. */
@@ -172,7 +171,6 @@ function Chart() {
         ))}
       </FormRow>
       <div className={styles.checks}>
-        {" "}
         <Checkbox
           label={t("settings.newsKleine")}
           hint={t("settings.newsKleineHint")}
@@ -185,7 +183,7 @@ function Chart() {
           checked={settings.watermarkVisible}
           onChange={settings.setWatermarkVisible}
         />
-      </div>{" "}
+      </div>
       <FormRow label={t("settings.magnetSnap")} hint={t("settings.magnetSnapHint")}>
         <Segmented
           label={t("settings.magnetSnap")}
@@ -205,7 +203,7 @@ function Chart() {
           value={settings.formationsFarbe}
           onChange={settings.setFormationsFarbe}
         />
-        <Button size="small" onClick={() => settings.setFormationsFarbe(FORMATIONS_COLOUR)}>
+        <Button size="small" onClick={() => settings.setFormationsFarbe(DEFAULT_FORMATIONS_COLOUR)}>
           {t("settings.formationsFarbeReset")}
         </Button>
       </FormRow>

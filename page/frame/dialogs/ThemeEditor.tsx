@@ -42,7 +42,7 @@ export function ThemeEditor() {
               key={key}
               label={t(labelKey)}
               value={customTheme[key]}
-              alpha={alpha ?? false}
+              alpha={alpha}
               onChange={(value) => setCustomThemeColor(key, value)}
             />
           ))}

@@ -1,8 +1,7 @@
 import { type DockviewApi, DockviewReact, type DockviewReadyEvent, type IDockviewPanelProps } from "dockview-react";
 import "dockview-react/dist/styles/dockview.css";
-import { type FunctionComponent, useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import { type FunctionComponent, useCallback, useLayoutEffect, useRef } from "react";
 import { isRecord } from "../../state/create-store";
-import { LAYOUT_PRESETS } from "../../state/layout-presets";
 import { scheduleLayoutAutosave } from "../../state/sync/layout-autosave";
 import { useEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace-store";
@@ -11,6 +10,7 @@ import styles from "./DockWorkspace.module.css";
 import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
+import { useChosenPreset } from "./use-chosen-preset";
 
 const THEME = {
   name: "kestrova",
@@ -33,8 +33,6 @@ const COMPONENTS: Record<string, FunctionComponent<IDockviewPanelProps>> = new P
 export function DockWorkspace() {
   const dock = useRef<DockviewApi | null>(null);
   const withdraw = useRef<() => void>(() => {});
-  const layoutName = WorkspaceStore((state) => state.currentConfig.layoutName);
-  const resetCounter = WorkspaceStore((state) => state.resetCounter);
 
   const onReady = ({ api }: DockviewReadyEvent) => {
     dock.current = api;
@@ -50,17 +48,9 @@ export function DockWorkspace() {
   // The layout effect ends before the kit disposes itself, so the last arrangement can still be read.
   useLayoutEffect(() => () => withdraw.current(), []);
 
-  const built = useRef(`${layoutName} ${resetCounter}`);
-  useEffect(() => {
-    const wanted = `${layoutName} ${resetCounter}`;
-    if (built.current === wanted) return;
-    built.current = wanted;
+  useChosenPreset((layoutName) => {
     dock.current?.clear();
     if (dock.current) buildPreset(dock.current, layoutName);
-  }, [layoutName, resetCounter]);
-
-  useEvent("brantel:layout-reset", ({ name }) => {
-    if (LAYOUT_PRESETS.has(name)) WorkspaceStore.getState().applyDefaultLayout(name);
   });
   useEvent("brantel:load-layout", (detail) => {
     // A damaged layout must not cost the user the one on the screen.

@@ -21,6 +21,7 @@ import {
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
 import { NEW_PANELS, type NewPanelKind, panelsFromDockModel } from "./panel-records";
+import { useChosenPreset } from "./use-chosen-preset";
 
 /** Every panel is a free window. */
 export function FloatWorkspace() {
@@ -30,26 +31,15 @@ export function FloatWorkspace() {
     latest.current = next;
     setModel(next);
   }, []);
-  const change = useCallback(
-    (next: FloatModel) => {
-      show(next);
-      scheduleLayoutAutosave("float", () => readLiveLayout("float"));
-    },
-    [show],
-  );
+  const change = (next: FloatModel) => {
+    show(next);
+    scheduleLayoutAutosave("float", () => readLiveLayout("float"));
+  };
   // A layout effect ends before the next workspace publishes itself.
   useLayoutEffect(() => publishLayout({ mode: "float", read: () => latest.current }), []);
   useStoredModel(latest, show);
 
-  const layoutName = WorkspaceStore((state) => state.currentConfig.layoutName);
-  const resetCounter = WorkspaceStore((state) => state.resetCounter);
-  const built = useRef(`${layoutName} ${resetCounter}`);
-  useEffect(() => {
-    const wanted = `${layoutName} ${resetCounter}`;
-    if (built.current === wanted) return;
-    built.current = wanted;
-    change(floatLayoutFromPreset(layoutName, window.innerWidth));
-  }, [layoutName, resetCounter, change]);
+  useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, window.innerWidth)));
 
   const ids = model.panels.map((panel) => panel.id).join("\n");
   useEffect(() => {
@@ -62,7 +52,6 @@ export function FloatWorkspace() {
     SymbolGroupStore.getState().registerPanel(added.id, NEW_PANELS[kind].group);
     change(added.model);
   };
-  useEvent("brantel:layout-reset", ({ name }) => WorkspaceStore.getState().applyDefaultLayout(name));
   useEvent("brantel:open-panel", ({ id }) => isPanelId(id) && change(openPanel(latest.current, id)));
   useEvent("brantel:new-chart", () => addNew("chart"));
   useEvent("brantel:new-positions", () => addNew("positions"));

@@ -60,13 +60,13 @@ function contentProps(component: PanelId, panelId: string, params: Props["params
   const symbol = text(params?.symbol) ?? row?.symbols?.[where === "dock" ? 1 : 0];
   const timeframe = text(params?.timeframe) ?? row?.timeframe;
   // Only a dock hands the profile panel its start; a docked footprint chooses its timeframe itself.
-  const docked = where === "dock" && component === "profil";
+  const isDockedProfile = where === "dock" && component === "profil";
   return {
     panelId,
     ...(row?.symbols && symbol ? { symbol } : {}),
     ...(row?.timeframe && timeframe && !(where === "dock" && component === "footprint") ? { timeframe } : {}),
-    ...(docked && typeof params?.modus === "string" ? { modus: params.modus } : {}),
-    ...(docked && typeof params?.tage === "number" ? { tage: params.tage } : {}),
+    ...(isDockedProfile && typeof params?.modus === "string" ? { modus: params.modus } : {}),
+    ...(isDockedProfile && typeof params?.tage === "number" ? { tage: params.tage } : {}),
   };
 }
 

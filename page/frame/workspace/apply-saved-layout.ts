@@ -1,9 +1,7 @@
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
-import type { ColourGroup, LinkGroup } from "../../state/types";
+import { LINK_GROUP_ORDER, LINK_GROUPS, SymbolGroupStore } from "../../state/symbol-groups-store";
+import type { ColourGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
 import { SavedLayoutsStore } from "./saved-layouts-store";
-
-const COLOURS: readonly string[] = ["blue", "green", "red", "yellow"] satisfies ColourGroup[];
 
 /** Symbols, timeframes and groups come back in either mode, the arrangement only in the dock. */
 export function applySavedLayout(layoutId: string): void {
@@ -14,12 +12,13 @@ export function applySavedLayout(layoutId: string): void {
   if (layout.includesSymbols) for (const [group, symbol] of coloured(groupSymbols)) setGroupSymbol(group, symbol);
   for (const [group, timeframe] of coloured(groupTimeframes)) setGroupTimeframe(group, timeframe);
   for (const [panelId, group] of Object.entries(panelGroups ?? {}))
-    if (group === "none" || COLOURS.includes(group)) setPanelGroup(panelId, group as LinkGroup);
+    if (LINK_GROUP_ORDER.includes(group)) setPanelGroup(panelId, group);
   sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
 }
 
 function coloured(values: Partial<Record<string, string>> | undefined): [ColourGroup, string][] {
   return Object.entries(values ?? {}).filter(
-    (entry): entry is [ColourGroup, string] => COLOURS.includes(entry[0]) && typeof entry[1] === "string",
+    (entry): entry is [ColourGroup, string] =>
+      LINK_GROUPS.includes(entry[0] as ColourGroup) && typeof entry[1] === "string",
   );
 }

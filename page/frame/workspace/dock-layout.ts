@@ -1,5 +1,5 @@
 import { createDockview, type DockviewApi, type SerializedDockview } from "dockview-react";
-import { LAYOUT_PRESETS, type LayoutBuildStep } from "../../state/layout-presets";
+import { type LayoutBuildStep, presetOf } from "../../state/layout-presets";
 import { SymbolGroupStore } from "../../state/symbol-groups-store";
 import type { LinkGroup } from "../../state/types";
 import { legacyTitleReplacement, NEW_PANELS, type NewPanelKind, nextPanelNumber, panelTitle } from "./panel-records";
@@ -32,17 +32,16 @@ export function loadDockModel(api: DockviewApi, model: object): void {
 }
 
 export function buildPreset(api: DockviewApi, layoutName: string): void {
-  const preset = LAYOUT_PRESETS.get(layoutName) ?? LAYOUT_PRESETS.get("beginner");
-  if (!preset) return;
-  for (const step of preset.buildSteps) {
+  const { buildSteps, panelGroups } = presetOf(layoutName);
+  for (const step of buildSteps) {
     try {
       addStep(api, step);
-      joinGroup(step, preset.panelGroups?.[step.id]);
+      joinGroup(step, panelGroups?.[step.id]);
     } catch (error) {
       console.error(`[workspace] failed to add panel '${step.id}':`, error);
     }
   }
-  shareWidth(api, preset.buildSteps);
+  shareWidth(api, buildSteps);
   api.getPanel("chart-main")?.api.setActive();
 }
 

@@ -1,5 +1,5 @@
 import { isRecord } from "../../state/create-store";
-import { LAYOUT_PRESETS, type LayoutBuildStep } from "../../state/layout-presets";
+import { type LayoutBuildStep, presetOf } from "../../state/layout-presets";
 import { isPanelId } from "../panel-ids";
 import { PANELS } from "../panels";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord, panelTitle } from "./panel-records";
@@ -47,8 +47,7 @@ const positive = (value: unknown) => (typeof value === "number" && value > 0 ? v
 
 /** `room` is the width that the windows have. */
 export function floatLayoutFromPreset(layoutName: string, room?: number): FloatModel {
-  const preset = LAYOUT_PRESETS.get(layoutName) ?? LAYOUT_PRESETS.get("beginner");
-  return cascade(preset?.buildSteps ?? [], (step) => floatWindowSize(step.component, step), room);
+  return cascade(presetOf(layoutName).buildSteps, (step) => floatWindowSize(step.component, step), room);
 }
 
 export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: number): FloatModel {

@@ -1,3 +1,4 @@
+import { bodyBytes, MAX_BODY_BYTES } from "../api-client";
 import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../broker-choice";
 import { isRecord } from "../create-store";
 import { onWrite, readText, storedKeys, writeText } from "../local-storage";
@@ -11,8 +12,6 @@ export type SettingsBag = Record<string, string>;
 
 const VALUE_MAX = 256 * 1024;
 const BAG_MAX = 1024 * 1024;
-/** What the host's proxy lets through, in bytes of JSON. */
-const BODY_MAX = 256 * 1024;
 
 /** Values with a server copy of their own, and what concerns this machine only. */
 const NOT_IN_BAG = new Set([
@@ -63,12 +62,11 @@ export function rehydrateSyncedStores(changedKeys: readonly string[]): void {
 
 /** Leaves the largest values out until the request fits: a bag without them is worth more than none. */
 export function fitForUpload(bag: SettingsBag): SettingsBag {
-  const bytes = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
-  let size = bytes({ name: SETTINGS_WORKSPACE, config: bag, isDefault: false });
+  let size = bodyBytes({ name: SETTINGS_WORKSPACE, config: bag, isDefault: false });
   const kept = new Map(Object.entries(bag));
-  const bySize = [...kept].map((entry) => ({ key: entry[0], size: bytes(entry) })).sort((a, b) => b.size - a.size);
+  const bySize = [...kept].map((entry) => ({ key: entry[0], size: bodyBytes(entry) })).sort((a, b) => b.size - a.size);
   for (const entry of bySize) {
-    if (size <= BODY_MAX) break;
+    if (size <= MAX_BODY_BYTES) break;
     kept.delete(entry.key);
     // An entry of a list is written with two brackets more than one of a record, and either has a comma after it.
     size -= entry.size - 1;

@@ -1,18 +1,15 @@
 import { ArrowRight } from "lucide-react";
-import type { TerminalApi } from "../../../src/page-api/terminal";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import { AuthStore } from "../auth-store";
 import styles from "./LoginScreen.module.css";
-import { useHostValue } from "./use-host-value";
-
-const askVersion = (terminal: TerminalApi) => terminal.app?.getVersion();
+import { useAppVersion } from "./use-host-value";
 
 export function LoginScreen() {
   const t = useT();
   const login = AuthStore((state) => state.login);
   const loading = AuthStore((state) => state.loading);
-  const version = useHostValue(askVersion);
+  const version = useAppVersion();
   return (
     <div className={styles.screen}>
       <section className={styles.card}>
@@ -29,9 +26,7 @@ export function LoginScreen() {
             </>
           )}
         </Button>
-        <p className={styles.footer}>
-          {typeof version === "string" && version && `v${version} · `}Trading-Cockpit für Profis
-        </p>
+        <p className={styles.footer}>{version && `v${version} · `}Trading-Cockpit für Profis</p>
       </section>
     </div>
   );

@@ -55,7 +55,7 @@ export function PriceFreshnessSummary() {
         {accounts.map(({ entry, freshness }, index) => (
           <div key={index} className={styles.account}>
             <div className={styles.name}>
-              {entry.accountLabel || entry.broker || entry.id || idOfBridgeData(entry) || texts.nameless}
+              {entry.accountLabel || entry.broker || idOfBridgeData(entry) || texts.nameless}
             </div>
             <FreshnessText anzeige={freshness} englisch={english} />
             <p className={styles.detail}>{freshnessTexts(freshness, english).detail}</p>

@@ -12,7 +12,7 @@ import { BrokerSwitcher } from "./BrokerSwitcher";
 import { PriceFreshnessSummary } from "./PriceFreshnessSummary";
 import styles from "./StatusBar.module.css";
 import { useFit } from "./use-fit";
-import { useHostValue } from "./use-host-value";
+import { useAppVersion, useHostValue } from "./use-host-value";
 
 const MAX_CONNECTIONS = 6;
 
@@ -31,14 +31,13 @@ const update = {
   ask: (terminal: TerminalApi) => terminal.updater?.get(),
   push: (terminal: TerminalApi) => terminal.updater?.onStatus,
 };
-const askVersion = (terminal: TerminalApi) => terminal.app?.getVersion();
 
 export function StatusBar() {
   const t = useT();
   const status = useHostValue(server.ask, server.push);
   const keyStatus = useHostValue(key.ask, key.push);
   const updateStatus = useHostValue(update.ask, update.push);
-  const version = useHostValue(askVersion);
+  const version = useAppVersion();
   const authenticated = AuthStore((store) => store.authenticated);
   const state = status?.state ?? "unknown";
   return (
@@ -56,7 +55,7 @@ export function StatusBar() {
       <BrokerSwitcher />
       <WorkspaceName />
       <UpdateState status={updateStatus} />
-      <span className={styles.version}>v{typeof version === "string" && version ? version : "—"}</span>
+      <span className={styles.version}>v{version || "—"}</span>
     </footer>
   );
 }

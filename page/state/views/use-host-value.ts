@@ -31,6 +31,14 @@ export function useHostValue<T>(
   return value;
 }
 
+const askVersion = (terminal: TerminalApi) => terminal.app?.getVersion();
+
+/** Empty while unknown. A host that failed answers a record in place of the text. */
+export function useAppVersion(): string {
+  const version = useHostValue(askVersion);
+  return typeof version === "string" ? version : "";
+}
+
 function attempt<T>(call: () => T): T | undefined {
   try {
     return call();

@@ -1,9 +1,10 @@
 import { useT } from "../texts";
 import { midOf } from "./order-ticket";
-import styles from "./PriceLine.module.css";
+import styles from "./QuoteLine.module.css";
 import { type TicketSource, useTicket } from "./use-ticket";
 
-export function PriceLine({ source }: { source: TicketSource }) {
+/** The price that an order would meet now, and the spread. */
+export function QuoteLine({ source }: { source: TicketSource }) {
   const t = useT();
   const { prices, terms } = useTicket(source);
   const { quote } = prices;

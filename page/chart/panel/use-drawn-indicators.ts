@@ -1,18 +1,18 @@
 import { useEffect, useReducer } from "react";
-import { IndicatorStore, NO_INSTANCES } from "../../indicators/indicator-store";
+import { useIndicators } from "../../indicators/indicator-store";
 import type { IndicatorContext } from "../contract";
 import { indicatorEngine } from "../overlay-slots";
 import type { PanelRefs } from "./panel-refs";
 
 /** Brings the chart's indicators in line with the panel's list of them, and with the bars. */
-export function useIndicators(
+export function useDrawnIndicators(
   { rendererRef, barsRef }: PanelRefs,
   panelId: string,
   context: IndicatorContext,
   chartVersion: number,
   barsTick: number,
 ): void {
-  const instances = IndicatorStore((state) => state.byPanel[panelId] ?? NO_INSTANCES);
+  const instances = useIndicators(panelId);
   const [recomputed, recompute] = useReducer((count: number) => count + 1, 0);
   useEffect(() => indicatorEngine()?.onRecompute(recompute), []);
 

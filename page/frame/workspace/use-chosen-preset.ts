@@ -1,0 +1,17 @@
+import { useEffect, useRef } from "react";
+import { useEvent } from "../../state/window-events";
+import { WorkspaceStore } from "../../state/workspace-store";
+
+/** Builds every preset that is chosen while the workspace is shown; what it starts with is its own affair. */
+export function useChosenPreset(build: (layoutName: string) => void): void {
+  const layoutName = WorkspaceStore((state) => state.currentConfig.layoutName);
+  const resetCounter = WorkspaceStore((state) => state.resetCounter);
+  const built = useRef(`${layoutName} ${resetCounter}`);
+  useEffect(() => {
+    const wanted = `${layoutName} ${resetCounter}`;
+    if (built.current === wanted) return;
+    built.current = wanted;
+    build(layoutName);
+  }, [layoutName, resetCounter]);
+  useEvent("brantel:layout-reset", ({ name }) => WorkspaceStore.getState().applyDefaultLayout(name));
+}
