@@ -5,14 +5,12 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { fileURLToPath } from "node:url";
 import { takeFolder } from "../standins/electron/instance-lock.mjs";
 import { findElectron, needChromium } from "./browsers.mjs";
-import { build } from "./build.mjs";
+import { build, ROOT } from "./build.mjs";
 import { installPackages } from "./packages.mjs";
 import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url));
 /** What the demo user draws and arranges outlives a run here. */
 const HOME = join(ROOT, ".world");
 const HAS_DISPLAY = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

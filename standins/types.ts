@@ -37,8 +37,6 @@ export type Bar = [number, number, number, number, number, number];
 export interface Market {
   readonly seed: number;
   readonly instruments: readonly Instrument[];
-  /** "BTCUSDT" names the same instrument as "BTCUSD". */
-  instrument(name: string): Instrument | undefined;
   /** Undefined for an unknown name; a closed market answers its last quote. */
   quote(name: string, at?: number): MarketQuote | undefined;
   isOpen(name: string, at?: number): boolean;

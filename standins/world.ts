@@ -1,6 +1,5 @@
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { createServer as createHttpsServer } from "node:https";
-import type { AddressInfo, Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -10,6 +9,7 @@ import { type WorldCertificate, worldCertificate } from "./certificate";
 import { createClock } from "./clock";
 import { createExchanges, type Exchanges } from "./exchanges";
 import { createFeed, type Feed } from "./feed";
+import { type Loopback, listenOnLoopback } from "./loopback";
 import { createMarket, type PriceProcess } from "./market";
 import { createServer, type Server } from "./server";
 import { type BridgeGate, createBridgeGate } from "./server/bridge-gate";
@@ -94,15 +94,10 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
 }
 
 /** One port plays every host: the name in the request says which. */
-async function listen(handlers: HostHandler[], certificate: WorldCertificate) {
+function listen(handlers: HostHandler[], certificate: WorldCertificate): Promise<Loopback> {
   const byHost = new Map(handlers.flatMap((handler) => handler.hosts.map((host) => [host, handler] as const)));
   const handlerOf = (host = "") => byHost.get(host.toLowerCase().replace(/:\d+$/, ""));
   const web = createHttpsServer({ cert: certificate.cert, key: certificate.key });
-  const sockets = new Set<Socket>();
-  web.on("connection", (socket: Socket) => {
-    sockets.add(socket);
-    socket.on("close", () => sockets.delete(socket));
-  });
   web.on("request", async (request, response) => {
     const handler = handlerOf(request.headers.host);
     if (!handler) return void response.writeHead(421).end();
@@ -119,14 +114,7 @@ async function listen(handlers: HostHandler[], certificate: WorldCertificate) {
     if (handler?.upgrade) handler.upgrade(request, socket, head);
     else socket.destroy();
   });
-  await new Promise<void>((resolve) => web.listen(0, "127.0.0.1", resolve));
-  return {
-    port: (web.address() as AddressInfo).port,
-    close() {
-      for (const socket of sockets) socket.destroy();
-      return new Promise<void>((resolve) => web.close(() => resolve()));
-    },
-  };
+  return listenOnLoopback(web);
 }
 
 /** This module runs from its source and from its bundle, which lie at different depths. */

@@ -1,11 +1,12 @@
-import { join } from "node:path";
 import { BrowserWindow, type Cookies, session } from "electron";
 import { checkAuthStatus, internalApiFetch } from "./api-bridge";
-import { APP_URL, ASSETS_FOLDER, LOGIN_PATH } from "./config";
+import { APP_URL, LOGIN_PATH, WINDOW_ICON } from "./config";
 import { applyContentsHardening } from "./security";
 import { deleteServerCookies, isSessionCookie, serverCookies } from "./server-cookies";
+import { within } from "./within";
 
 const COOKIE_POLL_MS = 1_500;
+/** A server that hangs must hold up neither the next try nor a sign-out. */
 const CONFIRM_LIMIT_MS = 5_000;
 const LOGOUT_LIMIT_MS = 10_000;
 /** Behind an optional language, as in /de/login. */
@@ -105,19 +106,6 @@ async function isConfirmed(checkAuth: LoginParts["checkAuth"]): Promise<boolean>
   return (await within(CONFIRM_LIMIT_MS, asked)) ?? false;
 }
 
-/** Nothing once the time is up: a server that hangs must hold up neither the next try nor a sign-out. */
-async function within<T>(limitMs: number, answer: Promise<T>): Promise<T | undefined> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<undefined>((resolve) => {
-    timer = setTimeout(() => resolve(undefined), limitMs);
-  });
-  try {
-    return await Promise.race([answer, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
 function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
   const window = new BrowserWindow({
     parent: parent ?? undefined,
@@ -130,7 +118,7 @@ function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
     autoHideMenuBar: true,
     title: "Kestrova — Anmelden",
     backgroundColor: "#0b0e14",
-    icon: join(ASSETS_FOLDER, process.platform === "win32" ? "icon.ico" : "icon.png"),
+    icon: WINDOW_ICON,
     webPreferences: { contextIsolation: true, sandbox: true, webSecurity: true, nodeIntegration: false },
   });
   window.setMenu(null);

@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createKeyFixture } from "./bridge-fixture";
 import type { BridgeKeys } from "./bridge-key";
+import { createKeyFixture } from "./testing/bridge-keys";
 
 let fixture: ReturnType<typeof createKeyFixture>;
 let keys: BridgeKeys;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AuthStatus, LifecycleResult } from "../page-api/types";
-import { createKeyFixture } from "./bridge-fixture";
 import { type BridgeLifecycle, createBridgeLifecycle } from "./bridge-lifecycle";
+import { createKeyFixture } from "./testing/bridge-keys";
 
 let fixture: ReturnType<typeof createKeyFixture>;
 let lifecycle: BridgeLifecycle;

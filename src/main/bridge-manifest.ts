@@ -1,4 +1,4 @@
-import { httpGetBuffer, ownVersion } from "./bridge-transfer";
+import { DOWNLOAD_MAX_BYTES, httpGetBuffer, ownVersion } from "./bridge-transfer";
 import type { BridgeVersions } from "./bridge-versions";
 import { UPDATE_HOSTS, UPDATES_URL } from "./config";
 import type { SendRequest } from "./http-exchange";
@@ -8,7 +8,6 @@ import { cmpVersion, isVersionText, type PlatformKey, platformKey } from "./vers
 
 const MANIFEST_MAX_BYTES = 65_536;
 const DOWNLOAD_MIN_BYTES = 1024 * 1024;
-const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
 const SHA256_RE = /^[0-9a-f]{64}$/;
 
 export interface BridgeArtifact {

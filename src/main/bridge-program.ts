@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { BridgeLog } from "./bridge-log";
 import { type BridgeVersions, bridgeVersions } from "./bridge-versions";
 import * as logger from "./logger";
-import { cmpVersion } from "./version-text";
+import { cmpVersion, NO_VERSION } from "./version-text";
 
 export interface SpawnChoice {
   /** Null when no bridge program was found. */
@@ -24,8 +24,6 @@ export interface ProgramPlaces {
 }
 
 const TERMINAL_MODE = "--terminal-mode";
-/** What the updater answers for a program without a version. */
-const NO_VERSION = "0.0.0";
 
 /** An override for development comes first, then the newest verified download, the shipped program, and its source. */
 export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {

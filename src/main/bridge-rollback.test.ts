@@ -2,10 +2,10 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createFeed } from "../../standins/feed";
-import { createKeyFixture } from "./bridge-fixture";
 import { createBridgeLifecycle } from "./bridge-lifecycle";
 import { resolveSpawn } from "./bridge-program";
 import { BridgeSubprocessManager } from "./bridge-subprocess";
+import { createKeyFixture } from "./testing/bridge-keys";
 import { bridgeWorld, tempFolder } from "./testing/bridge-world";
 
 /** Gets ready at once, if at all, and ends with its input or on request. */

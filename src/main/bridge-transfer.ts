@@ -2,10 +2,11 @@ import { createWriteStream, rmSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { app, net } from "electron";
 import { exchange, headerOf, type SendRequest } from "./http-exchange";
+import { NO_VERSION } from "./version-text";
 
 const HTTP_TIMEOUT_MS = 20_000;
 const DOWNLOAD_STALL_MS = 60_000;
-const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
+export const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
 
 /** A small answer into memory. Throws an error whose message is a code; `code` holds the HTTP status if that was it. */
 export async function httpGetBuffer(url: string, maxBytes: number, send?: SendRequest): Promise<Buffer> {
@@ -109,6 +110,6 @@ export function ownVersion(): string {
   try {
     return app.getVersion();
   } catch {
-    return "0.0.0";
+    return NO_VERSION;
   }
 }

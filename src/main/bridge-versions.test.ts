@@ -29,6 +29,16 @@ test("a program changed on disk is not started; the version below takes its plac
   expect(versions.getActiveVersion()).toBe("0.3.80");
 });
 
+test("what a start has checked is not read again for the log", async () => {
+  const { versions } = await installed("0.3.80");
+  const verify = vi.spyOn(versions, "verifyManaged");
+  versions.resolveManagedBinary();
+  expect(versions.getActiveVersion()).toBe("0.3.80");
+  expect(verify).toHaveBeenCalledOnce();
+  versions.resolveManagedBinary();
+  expect(verify).toHaveBeenCalledTimes(2);
+});
+
 test("a folder renamed to a higher version is not valid", async () => {
   const { versions, folder } = await installed("0.3.7");
   renameSync(folder("0.3.7"), folder("0.3.70"));

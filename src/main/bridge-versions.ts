@@ -6,12 +6,11 @@ import { BridgeRunKey } from "./bridge-run-key";
 import * as logger from "./logger";
 import { verifyManifestSignature } from "./manifest-verify";
 import { messageOf } from "./message-of";
-import { cmpVersion, isVersionText, platformKey } from "./version-text";
+import { cmpVersion, isVersionText, NO_VERSION, platformKey } from "./version-text";
 
 const BAD_MARKER_TTL_MS = 7 * 24 * 60 * 60 * 1000;
 const MANIFEST_MAX_CHARACTERS = 65_536;
 const VERSION_JSON_MAX_CHARACTERS = 8_192;
-const NO_VERSION = "0.0.0";
 const SHA256_RE = /^[0-9a-f]{64}$/;
 
 export interface ManagedBridgeVersion {
@@ -52,7 +51,7 @@ export class BridgeVersions {
 
   /** What a start takes from the managed versions: the newest one above the seed whose files check out. */
   resolveManagedBinary(): { path: string; version: string } | null {
-    const entry = this.newestValid((candidate) => this.verifyManaged(candidate));
+    const entry = this.newestValid((candidate) => this.verifyAndNote(candidate));
     return entry && { path: entry.binary, version: entry.version };
   }
 
@@ -208,9 +207,12 @@ export class BridgeVersions {
   }
 
   private verifiedBefore(entry: ManagedBridgeVersion): boolean {
-    const stamp = [entry.binary, join(entry.dir, "manifest.sig.json")].map(stampOf).join();
     const seen = this.seen.get(entry.dir);
-    if (seen?.stamp === stamp) return seen.valid;
+    return seen?.stamp === stampOf(entry) ? seen.valid : this.verifyAndNote(entry);
+  }
+
+  private verifyAndNote(entry: ManagedBridgeVersion): boolean {
+    const stamp = stampOf(entry);
     const valid = this.verifyManaged(entry);
     this.seen.set(entry.dir, { stamp, valid });
     return valid;
@@ -262,9 +264,10 @@ function markedAt(marker: string): number {
   }
 }
 
-function stampOf(path: string): string {
-  const stats = statSync(path, { throwIfNoEntry: false });
-  return stats ? `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}` : "";
+/** Changes with the files that the check reads. */
+function stampOf({ dir, binary }: ManagedBridgeVersion): string {
+  const files = [binary, join(dir, "manifest.sig.json")].map((path) => statSync(path, { throwIfNoEntry: false }));
+  return files.map((stats) => stats && `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}`).join();
 }
 
 function remove(path: string): boolean {

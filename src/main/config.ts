@@ -31,7 +31,7 @@ export const SUPPORT_ADDRESS = `support@${HOSTS.productDomain}`;
 /** The chart kit's licence asks for its notice and a link, as its logo is hidden in the charts. */
 export const ABOUT = {
   rights: "© 2026 Brantel",
-  chartKit: ["TradingView Lightweight Charts™", "Copyright © 2025 TradingView, Inc.", "https://www.tradingview.com/"],
+  chartKit: ["TradingView Lightweight Charts™", "Copyright © 2025 TradingView, Inc."],
   chartKitSite: "https://www.tradingview.com/",
   chartKitSiteName: "tradingview.com",
 };
@@ -53,6 +53,7 @@ export const RENDERER_DEV_URL = "http://127.0.0.1:5173/";
 export const PAGE_URL = IS_DEV ? RENDERER_DEV_URL : pathToFileURL(RENDERER_INDEX).href;
 export const PAGE_SCRIPT = join(APP_FOLDER, "out", "page-api", "shell.cjs");
 export const ASSETS_FOLDER = join(APP_FOLDER, "src", "main", "assets");
+export const WINDOW_ICON = join(ASSETS_FOLDER, process.platform === "win32" ? "icon.ico" : "icon.png");
 
 /** An override can only choose among the allowed origins. */
 export function validAppUrl(text: string | undefined): string {

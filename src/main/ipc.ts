@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, type IpcMain, type IpcMainInvokeEvent, ipcMain, safeStorage, shell } from "electron";
+import { app, type BrowserWindow, type IpcMain, type IpcMainInvokeEvent, ipcMain, safeStorage } from "electron";
 import { isOwnPage } from "../page-api/own-page";
 import type { ApiFetchRequest, AuthStatus, BridgeKeyStatus, LifecycleResult } from "../page-api/types";
 import { apiFetch } from "./api-bridge";
@@ -12,6 +12,7 @@ import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
 import { tail } from "./logger";
 import type { Translate } from "./menu";
 import { messageOf } from "./message-of";
+import { openOutside } from "./open-outside";
 import type { PositionsStroeme } from "./positions-strom";
 import { capture } from "./screenshot";
 import { pruefeLokal } from "./selftest-local";
@@ -78,7 +79,7 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
   safeHandle("terminal:app:version", () => app.getVersion());
   safeHandle("terminal:app:open-external", (address) => {
     if (!isExternalLink(address)) return false;
-    shell.openExternal(address).catch(() => {});
+    openOutside(address);
     return true;
   });
   safeHandle("terminal:app:logs-tail", (lines) => tail(Math.min(200, Math.max(1, Number(lines) || 60))));

@@ -1,9 +1,10 @@
-import { app, type BrowserWindow, dialog, Menu, shell } from "electron";
+import { app, type BrowserWindow, dialog, Menu } from "electron";
 import type { PushChannel } from "../page-api/channels";
 import type { MenuCommand } from "../page-api/types";
 import { ABOUT, APP_URL, SUPPORT_ADDRESS } from "./config";
 import { openLogDir } from "./logger";
 import { type MenuActions, menuTemplate } from "./menu-template";
+import { openOutside } from "./open-outside";
 
 export type Translate = (key: string) => string;
 type GetWindow = () => BrowserWindow | null;
@@ -28,11 +29,11 @@ function actionsFor(getWindow: GetWindow, t: Translate): MenuActions {
   const feedback = `${APP_URL}/feedback?quelle=terminal&version=${encodeURIComponent(app.getVersion())}`;
   return {
     command: (id) => void sendCommand(getWindow(), { id }),
-    openDocs: () => open(`${APP_URL}/help`),
+    openDocs: () => openOutside(`${APP_URL}/help`),
     openLogs: () => openLogDir(),
-    openFeedback: () => open(feedback),
-    openSupport: () => open(`mailto:${SUPPORT_ADDRESS}`),
-    openAdmin: () => open(`${APP_URL}/admin`),
+    openFeedback: () => openOutside(feedback),
+    openSupport: () => openOutside(`mailto:${SUPPORT_ADDRESS}`),
+    openAdmin: () => openOutside(`${APP_URL}/admin`),
     showAbout: () => void showAbout(getWindow(), t("menu.helpAbout")),
   };
 }
@@ -54,7 +55,7 @@ async function showAbout(window: BrowserWindow | null, title: string): Promise<v
     type: "info" as const,
     title,
     message: "Kestrova Terminal",
-    detail: [`Version ${app.getVersion()}`, ABOUT.rights, "", ...ABOUT.chartKit].join("\n"),
+    detail: [`Version ${app.getVersion()}`, ABOUT.rights, "", ...ABOUT.chartKit, ABOUT.chartKitSite].join("\n"),
     buttons: ["OK", ABOUT.chartKitSiteName],
     defaultId: 0,
     cancelId: 0,
@@ -63,12 +64,8 @@ async function showAbout(window: BrowserWindow | null, title: string): Promise<v
     const { response } = await (window && !window.isDestroyed()
       ? dialog.showMessageBox(window, options)
       : dialog.showMessageBox(options));
-    if (response === 1) open(ABOUT.chartKitSite);
+    if (response === 1) openOutside(ABOUT.chartKitSite);
   } catch {
     // The window was closed under the box.
   }
-}
-
-function open(address: string): void {
-  shell.openExternal(address).catch(() => {});
 }

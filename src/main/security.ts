@@ -1,4 +1,4 @@
-import { type Session, session, shell, type WebContents } from "electron";
+import { type Session, session, type WebContents } from "electron";
 import { HOSTS } from "../page-api/hosts";
 import { isInFolderOf } from "../page-api/own-page";
 import {
@@ -9,6 +9,7 @@ import {
   PAGE_URL,
   RENDERER_DEV_URL,
 } from "./config";
+import { openOutside } from "./open-outside";
 
 const PERMISSIONS = new Set(["clipboard-sanitized-write", "notifications"]);
 
@@ -49,7 +50,7 @@ function isAuthProviderHost(host: string): boolean {
 
 /** "outside" is refused in the window and handed to the system browser. */
 export function judgeNavigation(address: string): "allow" | "refuse" | "outside" {
-  const url = safeParseUrl(address);
+  const url = URL.parse(address);
   if (!url) return "refuse";
   // A file from elsewhere, dropped on the window, must not take the page's place.
   if (url.protocol === "file:") return isInFolderOf(address, PAGE_URL) ? "allow" : "refuse";
@@ -61,14 +62,6 @@ export function judgeNavigation(address: string): "allow" | "refuse" | "outside"
 
 /** Whether a request for a new window leads to the system browser; everything else opens nothing. */
 export function opensOutside(address: string): boolean {
-  const url = safeParseUrl(address);
+  const url = URL.parse(address);
   return url?.protocol === "https:" && !isAllowedHost(url.hostname, true);
-}
-
-function safeParseUrl(address: string): URL | null {
-  return URL.canParse(address) ? new URL(address) : null;
-}
-
-function openOutside(address: string): void {
-  shell.openExternal(address).catch(() => {});
 }

@@ -2,6 +2,7 @@ import { HOSTS } from "../page-api/hosts";
 import type { LocalSelfTestReport, LocalSelfTestRow, SelfTestStatus, ServerBridgeStatus } from "../page-api/types";
 import { ALLOWED_API_HOSTS, APP_URL, UPDATES_URLS } from "./config";
 import { exchange, headerOf } from "./http-exchange";
+import { within } from "./within";
 
 const TIMEOUT_MS = 4_000;
 const VERSION_TIMEOUT_MS = 2_000;
@@ -112,19 +113,13 @@ function feedRow(host: string, answer: Attempt<FetchedText>): LocalSelfTestRow {
 }
 
 async function askVersion(bridgeVersion: () => unknown): Promise<{ status: SelfTestStatus; detail?: string }> {
-  let timer: NodeJS.Timeout | undefined;
-  try {
-    const limit = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Error("no answer")), VERSION_TIMEOUT_MS);
-    });
-    const answer = await Promise.race([Promise.resolve(bridgeVersion()), limit]);
-    const version = String(versionIn(answer) ?? "");
-    return version ? { status: "ok", detail: `version=${version.slice(0, 40)}` } : { status: "uebersprungen" };
-  } catch {
-    return { status: "warn", detail: "no_answer" };
-  } finally {
-    clearTimeout(timer);
-  }
+  const answer = await within(
+    VERSION_TIMEOUT_MS,
+    attempt(async () => bridgeVersion()),
+  );
+  if (!answer?.ok) return { status: "warn", detail: "no_answer" };
+  const version = String(versionIn(answer.value) ?? "");
+  return version ? { status: "ok", detail: `version=${version.slice(0, 40)}` } : { status: "uebersprungen" };
 }
 
 function versionIn(answer: unknown): unknown {

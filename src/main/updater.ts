@@ -6,6 +6,7 @@ import * as logger from "./logger";
 import { sha512Base64File, verifyTerminalManifest } from "./manifest-verify";
 import { messageOf } from "./message-of";
 import { type DownloadedUpdate, type FoundUpdate, loadFramework, type UpdateFramework } from "./update-framework";
+import { within } from "./within";
 
 const FIRST_CHECK_MS = 15_000;
 const AUSWEICH_VERZOEGERUNG_MS = 1_000;
@@ -222,9 +223,9 @@ export class TerminalUpdater {
   private async quitAndInstall(framework: UpdateFramework): Promise<void> {
     const { log } = this.options;
     if (this.beforeInstall) {
-      const end = await bounded(this.beforeInstall, BEFORE_INSTALL_TIMEOUT_MS);
+      const end = await within(BEFORE_INSTALL_TIMEOUT_MS, outcomeOf(this.beforeInstall));
       if (end === "done") log.log("updater", "before-install hook done — installing");
-      else if (end === "timeout") log.warn("updater", "before-install hook timed out — installing anyway");
+      else if (!end) log.warn("updater", "before-install hook timed out — installing anyway");
       else log.error("updater", "before-install hook failed — installing anyway:", end.message);
     }
     try {
@@ -278,18 +279,13 @@ export async function fetchTerminalManifest(feed: string, send?: SendRequest): P
   throw new Error(codes[answer.failure]);
 }
 
-async function bounded(hook: BeforeInstall, ms: number): Promise<"done" | "timeout" | { message: string }> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<"timeout">((resolve) => {
-    timer = setTimeout(() => resolve("timeout"), ms);
-  });
-  const run = (async () => hook())().then(
-    () => "done" as const,
-    (failure) => ({ message: messageOf(failure) }),
-  );
-  const end = await Promise.race([run, limit]);
-  clearTimeout(timer);
-  return end;
+async function outcomeOf(hook: BeforeInstall): Promise<"done" | { message: string }> {
+  try {
+    await hook();
+    return "done";
+  } catch (failure) {
+    return { message: messageOf(failure) };
+  }
 }
 
 function tell(listener: Listener, status: TerminalUpdateStatus): void {

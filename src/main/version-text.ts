@@ -1,7 +1,10 @@
 /** Versions of the bridge: one to four runs of digits. Also the names of their folders. */
-export const VERSION_RE = /^\d+(?:\.\d+){0,3}$/;
+const VERSION_RE = /^\d+(?:\.\d+){0,3}$/;
 
 export const isVersionText = (value: unknown): value is string => typeof value === "string" && VERSION_RE.test(value);
+
+/** Stands for a version that nobody knows; older than every other. */
+export const NO_VERSION = "0.0.0";
 
 /** Numeric order; parts that are missing count 0, so 1.2 equals 1.2.0. */
 export function cmpVersion(a: string, b: string): -1 | 0 | 1 {

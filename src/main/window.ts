@@ -1,9 +1,8 @@
-import { join } from "node:path";
 import { BrowserWindow, type Rectangle, screen } from "electron";
 import type { PushChannel } from "../page-api/channels";
 import { PAGE_SWITCH } from "../page-api/own-page";
 import type { WindowState } from "../page-api/types";
-import { APP_URL, ASSETS_FOLDER, IS_DEV, PAGE_SCRIPT, PAGE_URL } from "./config";
+import { APP_URL, IS_DEV, PAGE_SCRIPT, PAGE_URL, WINDOW_ICON } from "./config";
 import { applyContentsHardening } from "./security";
 import { initialBounds } from "./window-bounds";
 
@@ -21,7 +20,7 @@ export function create({ startHidden = false } = {}): BrowserWindow {
   const window = new BrowserWindow({
     ...initialBounds(primaryWorkArea()),
     title: "Kestrova Terminal",
-    icon: join(ASSETS_FOLDER, process.platform === "win32" ? "icon.ico" : "icon.png"),
+    icon: WINDOW_ICON,
     backgroundColor: "#0b0e14",
     darkTheme: true,
     show: false,

@@ -235,8 +235,3 @@ export interface WhaleHttpResponse {
   headers: [string, string][];
   bodyB64: string;
 }
-
-/** What a failed handler answers in place of its record. */
-export interface HandlerFailure {
-  error: string;
-}

@@ -1,6 +1,7 @@
-import { type AddressInfo, createServer, type Socket } from "node:net";
+import { createServer, type Socket } from "node:net";
 import { createInterface } from "node:readline";
 import type { BridgeStatusSnapshot } from "../../src/page-api/types";
+import { listenOnLoopback } from "../loopback";
 import type { MtAccounts } from "./accounts";
 import { answerRequest } from "./requests";
 
@@ -98,18 +99,15 @@ export async function serveBridges(options: BridgeLinkOptions): Promise<BridgeLi
   const isConnected = ({ key }: BridgeProgramProcess) =>
     key !== null && !faults.serverUnreachable && (options.acceptsKey?.(key) ?? true);
 
-  const sockets = new Set<Socket>();
   const server = createServer((socket) => {
-    sockets.add(socket);
-    socket.on("close", () => sockets.delete(socket));
     const onStart = () => {
       mostAtOnce = Math.max(mostAtOnce, programs.length);
     };
     serveProgram(socket, { ...options, programs, keys, faults, isConnected, onStart });
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port, close } = await listenOnLoopback(server);
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
     programs,
     get mostAtOnce() {
       return mostAtOnce;
@@ -117,10 +115,7 @@ export async function serveBridges(options: BridgeLinkOptions): Promise<BridgeLi
     keys,
     faults,
     isServerConnected: () => programs.some(isConnected),
-    stop() {
-      for (const socket of sockets) socket.destroy();
-      return new Promise((resolve) => server.close(() => resolve()));
-    },
+    stop: close,
   };
 }
 

@@ -111,12 +111,12 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
 }
 
 /** False when a listener refused; all of them have run by then. */
-export function emitCancellable(emitter: EventEmitter, name: string): boolean {
+export function emitCancellable(emitter: EventEmitter, name: string, details: object = {}): boolean {
   let allowed = true;
   const preventDefault = () => {
     allowed = false;
   };
-  emitter.emit(name, { preventDefault });
+  emitter.emit(name, { ...details, preventDefault });
   return allowed;
 }
 

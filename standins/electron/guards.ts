@@ -1,4 +1,5 @@
 import type { EventEmitter } from "node:events";
+import { emitCancellable } from "./app";
 import type { BrowserPage } from "./chromium";
 
 /**
@@ -13,22 +14,14 @@ export async function guardNavigation(
   session.on("Fetch.requestPaused", ({ requestId, frameId, request, redirectedRequestId }) => {
     const url = request.url + (request.urlFragment ?? "");
     const asks = frameId === targetId && (redirectedRequestId !== undefined || !sameAddress(url, hostLoads()));
-    const allowed = !asks || askHost(contents, redirectedRequestId ? "will-redirect" : "will-navigate", url);
+    const name = redirectedRequestId ? "will-redirect" : "will-navigate";
+    const allowed = !asks || emitCancellable(contents, name, { url, isMainFrame: true });
     const answer = allowed
       ? session.send("Fetch.continueRequest", { requestId })
       : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     answer.catch(() => {});
   });
   await session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] });
-}
-
-function askHost(contents: EventEmitter, name: string, url: string): boolean {
-  let allowed = true;
-  const preventDefault = () => {
-    allowed = false;
-  };
-  contents.emit(name, { url, isMainFrame: true, preventDefault }, url);
-  return allowed;
 }
 
 const sameAddress = (one: string, other: string) => URL.parse(one)?.href === URL.parse(other)?.href;

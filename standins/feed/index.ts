@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { join, resolve } from "node:path";
 import { version as ownVersion } from "../../package.json";
 import { HOSTS } from "../../src/page-api/hosts";
+import { pathOf } from "../http";
 import type { HostHandler } from "../types";
 import { type BridgeRelease, bridgePackage, terminalInstaller } from "./programs";
 import { createSigner } from "./signer";
@@ -105,7 +106,7 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
     },
     request(request: IncomingMessage, response: ServerResponse) {
       const host = (request.headers.host ?? "").replace(/:\d+$/, "");
-      const file = fileAt(new URL(request.url ?? "/", "https://feed").pathname);
+      const file = fileAt(pathOf(request));
       if (faults.down.includes(host)) response.writeHead(503).end();
       else if (!file) response.writeHead(404).end();
       else send(response, file, faults);

@@ -13,6 +13,7 @@ export interface MarketOptions {
 }
 
 export interface PriceProcess extends Market {
+  /** "BTCUSDT" names the same one as "BTCUSD". */
   listing(name: string): Listing | undefined;
   path(name: string): PricePath | undefined;
   /** The market's time for this instrument: it stands still while trading is halted. */
@@ -111,7 +112,6 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
     seed,
     instruments: LISTINGS,
     listing,
-    instrument: listing,
     path,
     nowOf,
     quote,

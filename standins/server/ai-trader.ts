@@ -90,7 +90,7 @@ export function aiTraderStatus(market: PriceProcess, now: number) {
       sum +
       (last(symbol) - entryPreis) *
         menge *
-        (market.instrument(symbol)?.contractSize ?? 1) *
+        (market.listing(symbol)?.contractSize ?? 1) *
         (richtung === "long" ? 1 : -1),
     0,
   );

@@ -2,9 +2,9 @@
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ApiFetchResult, BridgeLifecycleState, BridgeStatusSnapshot } from "../page-api/types";
-import { createBridgeKeys } from "./bridge-key";
-import { createKeyStatusReporter } from "./bridge-key-status";
+import type { ApiFetchResult, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
+import { createBridgeKeys } from "../bridge-key";
+import { createKeyStatusReporter } from "../bridge-key-status";
 
 export class FakeManager {
   state: BridgeLifecycleState = "idle";
