@@ -55,9 +55,11 @@ async function followChart({ page, cdp }: ChartPage, bareSize: Size | null): Pro
   const ticks = await page.evaluate(() => window.bench.tickTimes(101));
   const wheel = (await page.evaluate(() => window.bench.wheelTimes(101)))[50] ?? 0;
   const heap = async () => {
-    // What the last frame drew is held a little longer.
-    await page.waitForTimeout(500);
-    await cdp.send("HeapProfiler.collectGarbage");
+    // What the last frames drew is held a little longer, and lets go in two steps.
+    for (let step = 0; step < 2; step++) {
+      await page.waitForTimeout(500);
+      await cdp.send("HeapProfiler.collectGarbage");
+    }
     return (await cdp.send("Runtime.getHeapUsage")).usedSize / 1e6;
   };
   const heapBefore = await heap();
