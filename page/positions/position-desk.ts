@@ -6,6 +6,7 @@ import {
   closeMtPosition,
   isDone,
   isUnclear,
+  type MtClose,
   type MtCommandOutcome,
   modifyMtPosition,
   newPositionCommandId,
@@ -56,15 +57,7 @@ export class PositionDesk {
   async close(row: MtPosition): Promise<void> {
     const { ticket, connectionId } = row;
     if (ticket === null) return;
-    await whileFree(ticketKey(connectionId, ticket), () =>
-      this._command(row, "close", () =>
-        closeMtPosition({
-          conn: targetById(row.connectionId),
-          ticket: String(ticket),
-          commandId: newPositionCommandId(),
-        }),
-      ),
-    );
+    await whileFree(ticketKey(connectionId, ticket), () => this._command(row, "close", closeMtPosition));
   }
 
   /** Moves the stop to the entry. */
@@ -98,13 +91,8 @@ export class PositionDesk {
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
-      const outcome = await this._command(row, "modify", () =>
-        closeMtPartial({
-          conn: targetById(row.connectionId),
-          ticket: String(ticket),
-          volume: part.lot,
-          commandId: newPositionCommandId(),
-        }),
+      const outcome = await this._command(row, "modify", (position) =>
+        closeMtPartial({ ...position, volume: part.lot }),
       );
       if (!outcome) return;
       if (isDone(outcome) || isUnclear(outcome)) markPartClosed(key, volume);
@@ -118,33 +106,29 @@ export class PositionDesk {
   }
 
   private async _moveStop(row: MtPosition, stopFor: (terms: SymbolTerms) => { sl: number } | Fault): Promise<void> {
-    const ticket = String(row.ticket);
-    await whileFree(ticketKey(row.connectionId, ticket), async () => {
+    await whileFree(ticketKey(row.connectionId, row.ticket ?? ""), async () => {
       const terms = await this._termsOf(row);
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
-      await this._command(row, "modify", () =>
-        modifyMtPosition({
-          conn: targetById(row.connectionId),
-          ticket,
-          sl: stop.sl,
-          commandId: newPositionCommandId(),
-        }),
-      );
+      await this._command(row, "modify", (position) => modifyMtPosition({ ...position, sl: stop.sl }));
     });
   }
 
   private async _command(
-    row: MtPosition,
+    { connectionId, ticket }: MtPosition,
     action: PositionAction,
-    send: () => Promise<MtCommandOutcome>,
+    send: (position: MtClose) => Promise<MtCommandOutcome>,
   ): Promise<MtCommandOutcome | null> {
-    const key = ticketKey(row.connectionId, row.ticket ?? "");
+    const key = ticketKey(connectionId, ticket ?? "");
     lockPosition(key, action);
     this._show(null);
     try {
-      const outcome = await send();
+      const outcome = await send({
+        conn: targetById(connectionId),
+        ticket: String(ticket),
+        commandId: newPositionCommandId(),
+      });
       if (!isDone(outcome)) this._show(outcome.message);
       this._refresh();
       return outcome;

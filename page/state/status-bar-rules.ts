@@ -27,13 +27,6 @@ const NO_PROOF = new Set(["error", "unknown", "logged_out"]);
 /** The server speaks of a bridge to signed-in users only. */
 export const isSignedIn = (state: string): boolean => !NO_PROOF.has(state);
 
-export const FRESHNESS_TONES: Record<FreshnessState, Tone> = {
-  frisch: "success",
-  still: "danger",
-  markt_zu: "neutral",
-  unbekannt: "warning",
-};
-
 export interface AccountFreshness {
   entry: BridgeDataConnection;
   freshness: PriceFreshness;
