@@ -1,5 +1,5 @@
-import { bridgeDataConnections, mergeConnectionLists } from "../page/state/connections-merge";
-import { computePriceFreshness } from "../page/state/price-freshness";
+import { bridgeDataConnections, mergeConnectionLists } from "../page/state/accounts/connections-merge";
+import { computePriceFreshness } from "../page/state/price-freshness/price-freshness";
 import type { Row } from "./row";
 
 const ACCOUNTS = 10;

@@ -15,13 +15,14 @@ const OPEN = {
   "page/texts": [],
   "page/state": ["page/ui", "page/texts", "src/page-api"],
   "page/feeds": ["page/ui", "page/texts", "page/state", "src/page-api"],
-  "page/frame": ["page/ui", "page/texts", "page/state", "page/feeds", "src/page-api", ...PANEL_ROOMS],
+  "page/controls": ["page/ui", "page/texts", "page/state", "src/page-api"],
+  "page/frame": ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api", ...PANEL_ROOMS],
   "src/page-api": [],
   "src/main": ["src/page-api"],
   standins: ["src/page-api"],
 };
 for (const room of PANEL_ROOMS)
-  OPEN[room] = ["page/ui", "page/texts", "page/state", "page/feeds", "src/page-api", ...PANEL_ROOMS];
+  OPEN[room] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api", ...PANEL_ROOMS];
 
 const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => file.startsWith(`${room}/`));
 
@@ -32,6 +33,7 @@ const sources = ["page", "src", "standins"]
 const faults = [];
 for (const file of sources) {
   const room = roomOf(file);
+  if (room === "page/state" && file.endsWith(".tsx")) faults.push(`${file}: page/state holds no components`);
   for (const [, target = ""] of readFileSync(join(ROOT, file), "utf8").matchAll(
     /(?:from|import)\s*\(?\s*"(\.[^"]+)"/g,
   )) {

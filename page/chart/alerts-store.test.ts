@@ -29,7 +29,7 @@ const authStatus = async () => ({ authenticated: server.signedIn !== null, userI
 /** A page life: the stores are made anew from the local storage. */
 async function startPage() {
   vi.resetModules();
-  const { AuthStore } = await import("../state/auth-store");
+  const { AuthStore } = await import("../state/server/auth-store");
   const { startWorkspaceSync } = await import("../state/sync/workspace-sync");
   const alerts = await import("./alerts-store");
   const signIn = async (user: string) => {

@@ -1,6 +1,6 @@
 import { newClientId } from "../state/client-id";
-import { createPersistedStore, isRecord } from "../state/create-store";
-import { alertsApi } from "../state/endpoints";
+import { alertsApi } from "../state/server/user-and-market-routes";
+import { createPersistedStore, isRecord } from "../state/storage/create-store";
 import { listCopy } from "../state/sync/list-copy";
 import { registerServerCopy } from "../state/sync/registry";
 

@@ -1,5 +1,5 @@
+import { finiteOrNull, positiveOrNull } from "../state/numbers";
 import type { Candle } from "../state/types";
-import { finiteOrNull, positiveOrNull } from "../trading/numbers";
 
 const FALLBACK_BARS = 30;
 

@@ -1,7 +1,7 @@
 import type { ChartDesign } from "../indicators/chart-design-store";
-import { QUICK_INDICATORS } from "../state/chart-tools-store";
 import type { Density, MagnetMode } from "../state/settings-store";
-import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN, isValidThemeValue } from "../state/theme-colors";
+import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN, isValidThemeValue } from "../state/theme/theme-colors";
+import { QUICK_INDICATORS } from "../state/workspace/chart-tools-store";
 
 /** The look of a chart with every field filled. */
 export type FullChartDesign = Required<ChartDesign>;

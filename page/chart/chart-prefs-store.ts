@@ -1,6 +1,6 @@
-import { createPersistedStore, isRecord, repairEntries } from "../state/create-store";
+import { clampFutureBars, FUTURE_BARS_DEFAULT } from "../state/prices/timeframes";
+import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
 import { registerSettingsStore } from "../state/sync/registry";
-import { clampFutureBars, FUTURE_BARS_DEFAULT } from "../state/timeframes";
 
 /** In the order of the menus. */
 export const CHART_KINDS = ["candles", "line", "area", "heikin-ashi"] as const;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { chartColours } from "../state/theme-colors";
-import { DARK_THEME } from "../state/theme-palettes";
+import { positiveOrNull } from "../state/numbers";
+import { chartColours } from "../state/theme/theme-colors";
+import { DARK_THEME } from "../state/theme/theme-palettes";
 import { t } from "../texts";
-import { positiveOrNull } from "../trading/numbers";
 import { effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
 import { toHeikinAshi, updateHeikinAshi } from "./heikin-ashi";
 import { decimalsNeeded, parsePositivePrice, priceFormatFor } from "./price-texts";

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { PersistedStore } from "../state/create-store";
+import type { PersistedStore } from "../state/storage/create-store";
 import { ChartPrefsStore } from "./chart-prefs-store";
 import {
   ChartPositionsFilterStore,

@@ -1,4 +1,4 @@
-import { createPersistedStore, isRecord, repairEntries } from "../state/create-store";
+import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
 import type { LinkGroup } from "../state/types";
 
 /** Connection id -> true. */

@@ -1,4 +1,4 @@
-import { positiveOrNull, powerOfTenth } from "../trading/numbers";
+import { positiveOrNull, powerOfTenth } from "../state/numbers";
 
 const MAX_DECIMALS = 8;
 

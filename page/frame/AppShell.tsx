@@ -1,22 +1,22 @@
 import { memo, useEffect } from "react";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
-import { applyTheme } from "../state/apply-theme";
-import { AuthStore } from "../state/auth-store";
-import { setBridgeDataEnabled } from "../state/bridge-data";
+import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
+import { isSignedIn } from "../state/price-freshness/status-bar-rules";
+import { AuthStore } from "../state/server/auth-store";
 import { SettingsStore } from "../state/settings-store";
-import { isSignedIn } from "../state/status-bar-rules";
-import { LoginScreen } from "../state/views/LoginScreen";
-import { StatusBar } from "../state/views/StatusBar";
+import { applyTheme } from "../state/theme/apply-theme";
 import { useEvent } from "../state/window-events";
 import { menuTexts, setLanguage, useT } from "../texts";
 import { Toaster } from "../ui";
 import styles from "./AppShell.module.css";
 import { runCoachAction } from "./coach-actions";
 import { DIALOGS, ShellDialog } from "./dialogs";
+import { LoginScreen } from "./LoginScreen";
 import { handleMenuCommand } from "./menu-commands";
 import { RESIDENTS } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
+import { StatusBar } from "./status-bar/StatusBar";
 import { Workspace } from "./workspace/Workspace";
 
 /** The root of the page: the terminal, the sign-in, or the wait for the host's word on which of the two. */

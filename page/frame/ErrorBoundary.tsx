@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { apiClient } from "../state/api-client";
+import { apiClient } from "../state/server/api-client";
 import styles from "./ErrorBoundary.module.css";
 import { redactedStart, redactForReport } from "./redact-for-report";
 

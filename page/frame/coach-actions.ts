@@ -1,7 +1,7 @@
 import { type CoachCommand, parseCoachCommand } from "../info/coach-command";
-import { FavoritesStore } from "../state/favorites-store";
-import { SymbolGroupStore } from "../state/symbol-groups-store";
 import { sendEvent } from "../state/window-events";
+import { FavoritesStore } from "../state/workspace/favorites-store";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { handleMenuCommand } from "./menu-commands";
 
 /** The menu commands that an answer of the AI coach may offer: they only show things, none trades or signs out. */

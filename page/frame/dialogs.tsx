@@ -35,7 +35,7 @@ export const DIALOGS: readonly DialogRow[] = [
   { id: "connect", Dialog: lazy(async () => ({ default: (await import("./connect/ConnectDialog")).ConnectDialog })) },
   {
     id: "symbols",
-    Dialog: lazy(async () => ({ default: (await import("../state/views/SymbolManagerDialog")).SymbolManagerDialog })),
+    Dialog: lazy(async () => ({ default: (await import("./symbol-manager/SymbolManagerDialog")).SymbolManagerDialog })),
   },
 ];
 

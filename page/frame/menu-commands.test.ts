@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BrokerStore } from "../state/broker-store";
+import { BrokerStore } from "../state/accounts/broker-store";
 import { SettingsStore } from "../state/settings-store";
-import { SymbolGroupStore } from "../state/symbol-groups-store";
-import type * as Targets from "../state/trade-target";
+import type * as Targets from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
 import { onEvent } from "../state/window-events";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { t } from "../texts";
 import { registerQuickTradeReceiver } from "../trading/quick-trade-receivers";
 import { runCoachAction } from "./coach-actions";
@@ -12,7 +12,10 @@ import { handleMenuCommand } from "./menu-commands";
 import { ShellStore } from "./shell-store";
 
 const { resolveTradeTarget } = vi.hoisted(() => ({ resolveTradeTarget: vi.fn() }));
-vi.mock("../state/trade-target", async (original) => ({ ...(await original<typeof Targets>()), resolveTradeTarget }));
+vi.mock("../state/trade-route/trade-target", async (original) => ({
+  ...(await original<typeof Targets>()),
+  resolveTradeTarget,
+}));
 
 const MT = { connectionId: "mt-1", broker: "Demo", platform: "mt5", local: true };
 const EXCHANGE = { id: "crypto-bitget", platform: "crypto", state: "connected" } as Connection;

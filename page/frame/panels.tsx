@@ -46,7 +46,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
     {
       title: "Positionen",
       size: [640, 240],
-      load: async () => (await import("../positions/PositionsPanel")).PositionsPanel,
+      load: async () => (await import("../positions/open/PositionsPanel")).PositionsPanel,
     },
   ],
   ["history", { title: "Verlauf", size: [640, 240] }],

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { BrokerContextController } from "../state/views/BrokerContextController";
+import { BrokerContextController } from "./BrokerContextController";
 
 interface ResidentRow {
   id: string;

@@ -1,4 +1,4 @@
-import { createStore } from "../state/create-store";
+import { createStore } from "../state/storage/create-store";
 
 export type DialogId = "tour" | "settings" | "about" | "selftest" | "layouts" | "connect" | "symbols";
 

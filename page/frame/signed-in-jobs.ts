@@ -1,6 +1,6 @@
 import { KiTerminalStore } from "../info/ki-terminal-store";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
-import { WorkspaceStore } from "../state/workspace-store";
+import { WorkspaceStore } from "../state/workspace/workspace-store";
 import "./synced-stores";
 
 /** Work that begins with a sign-in. A job that must end with the sign-out answers how to end it. */

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { createPersistedStore, isRecord, repairEntries } from "../state/create-store";
+import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
 import { registerSettingsStore } from "../state/sync/registry";
 
 /** The look of a chart. What is missing is the chart's own default, which comes from the theme. */

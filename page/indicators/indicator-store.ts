@@ -1,4 +1,4 @@
-import { createPersistedStore, isRecord, repairEntries } from "../state/create-store";
+import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
 import { registerSettingsStore } from "../state/sync/registry";
 import { findIndicatorDef, type IndicatorDefinition, type IndicatorValue } from "./catalogue";
 

@@ -1,6 +1,6 @@
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import type { PersistedStore } from "../state/create-store";
+import type { PersistedStore } from "../state/storage/create-store";
 import { findIndicatorDef, indicatorCatalogue } from "./catalogue";
 import { ChartDesignStore, EMPTY_CHART_DESIGN, useEffectiveChartDesign } from "./chart-design-store";
 import { IndicatorStore, NO_INSTANCES } from "./indicator-store";

@@ -1,4 +1,4 @@
-import { TIMEFRAME_CODES } from "../state/timeframes";
+import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 
 /** What the AI coach may ask for beside the commands of the menu. */
 export interface CoachCommand {

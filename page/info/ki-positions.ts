@@ -1,4 +1,4 @@
-import { profitLoss } from "../state/order-rules";
+import { profitLoss } from "../trading/crypto/order-rules";
 import type { KiPosition } from "./ki-types";
 
 /** Also at a stop or target. Null while a part of it is unknown. */

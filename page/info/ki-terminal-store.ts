@@ -1,5 +1,5 @@
-import { apiClient } from "../state/api-client";
-import { createStore, isRecord } from "../state/create-store";
+import { apiClient } from "../state/server/api-client";
+import { createStore, isRecord } from "../state/storage/create-store";
 import { parseKiScanner } from "./ki-scanner";
 import type { KiTerminalStand } from "./ki-types";
 

@@ -1,4 +1,4 @@
-import { createStore } from "../state/create-store";
+import { createStore } from "../state/storage/create-store";
 
 interface KiWarumState {
   /** The AI position whose reasons are on the screen. */

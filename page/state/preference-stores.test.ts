@@ -1,17 +1,17 @@
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { BrokerNamesStore, connectionDisplayName } from "./broker-names-store";
-import { ChartToolsStore, clampRightMargin } from "./chart-tools-store";
-import type { PersistedStore } from "./create-store";
-import { FavoritesStore } from "./favorites-store";
-import { MAKER_ENTRY_DEFAULTS, MakerEntryStore } from "./maker-store";
-import { useLinkedSymbol, useLinkedTimeframe } from "./panel-links";
+import { MAKER_ENTRY_DEFAULTS, MakerEntryStore } from "../trading/crypto/maker-store";
+import { type TrancheState, updateTranchen } from "../trading/crypto/tranchen";
+import { TranchenStore } from "../trading/crypto/tranchen-store";
+import { BrokerNamesStore, connectionDisplayName } from "./accounts/broker-names-store";
 import { SettingsStore } from "./settings-store";
-import { SymbolGroupStore } from "./symbol-groups-store";
-import { DARK_THEME, LIGHT_THEME } from "./theme-palettes";
-import { TradeSourceStore } from "./trade-source-store";
-import { type TrancheState, updateTranchen } from "./tranchen";
-import { TranchenStore } from "./tranchen-store";
+import type { PersistedStore } from "./storage/create-store";
+import { DARK_THEME, LIGHT_THEME } from "./theme/theme-palettes";
+import { TradeSourceStore } from "./trade-route/trade-source-store";
+import { ChartToolsStore, clampRightMargin } from "./workspace/chart-tools-store";
+import { FavoritesStore } from "./workspace/favorites-store";
+import { useLinkedSymbol, useLinkedTimeframe } from "./workspace/panel-links";
+import { SymbolGroupStore } from "./workspace/symbol-groups-store";
 
 const ALL = [
   BrokerNamesStore,

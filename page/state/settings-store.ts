@@ -1,6 +1,6 @@
-import { createPersistedStore, isRecord, layOver } from "./create-store";
+import { createPersistedStore, isRecord, layOver } from "./storage/create-store";
 import { registerSettingsStore } from "./sync/registry";
-import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme-palettes";
+import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme/theme-palettes";
 import type { Locale } from "./types";
 
 export type ThemeName = "dark" | "light" | "custom";

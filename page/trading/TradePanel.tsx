@@ -1,12 +1,12 @@
 import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
-import { BrokerStore } from "../state/broker-store";
-import { useLinkedSymbol } from "../state/panel-links";
-import { LINK_GROUP_COLOURS, LINK_GROUP_LABELS } from "../state/symbol-groups-store";
+import { BrokerStore } from "../state/accounts/broker-store";
 import type { Connection, LinkGroup } from "../state/types";
+import { useLinkedSymbol } from "../state/workspace/panel-links";
+import { LINK_GROUP_COLOURS, LINK_GROUP_LABELS } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
 import { Button, EmptyState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
-import { MtTradePanel } from "./MtTradePanel";
+import { MtTradePanel } from "./metatrader/MtTradePanel";
 import styles from "./TradePanel.module.css";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 

@@ -1,11 +1,16 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { shouldFollowTradeChoice, shouldRevertChartChoice } from "../state/broker-choice";
-import { BrokerStore, useConnections } from "../state/broker-store";
-import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/symbol-loads";
-import { chooseTradeConnection, type TradeConnectionChoice } from "../state/trade-connection";
-import { useGroupTradeTarget, useTradeTarget } from "../state/trade-target";
+import { shouldFollowTradeChoice, shouldRevertChartChoice } from "../state/accounts/broker-choice";
+import { BrokerStore, useConnections } from "../state/accounts/broker-store";
+import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbol-loads";
+import {
+  loadTradeChoices,
+  rememberedTradeChoice,
+  saveTradeChoice,
+  type TradeChoices,
+} from "../state/trade-route/trade-choices";
+import { chooseTradeConnection, type TradeConnectionChoice } from "../state/trade-route/trade-connection";
+import { useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
 import type { Connection, LinkGroup } from "../state/types";
-import { loadTradeChoices, rememberedTradeChoice, saveTradeChoice, type TradeChoices } from "./trade-choices";
 
 interface PanelConnection {
   choice: TradeConnectionChoice;

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useEvent } from "../state/window-events";
 import { toast } from "../ui";
-import { isSubmitting, OrderRunsStore } from "./order-runs";
+import { isSubmitting, OrderRunsStore } from "./metatrader/order-runs";
 import { registerQuickTradeReceiver } from "./quick-trade-receivers";
 
 /** A held menu shortcut repeats, at first after up to a second. */

@@ -1,9 +1,9 @@
 import type { BrowserWindow } from "electron";
 import type { PushChannel } from "../page-api/channels";
-import type { BridgeLog } from "./bridge-log";
-import { WiederholDrossel } from "./log-quiet";
-import * as logger from "./logger";
-import { messageOf } from "./message-of";
+import type { BridgeLog } from "./log/bridge-log";
+import { WiederholDrossel } from "./log/log-quiet";
+import * as logger from "./log/logger";
+import { messageOf } from "./log/message-of";
 
 export type Broadcast = (channel: PushChannel, payload: unknown) => void;
 

@@ -1,11 +1,11 @@
 import { mkdirSync } from "node:fs";
 import { resolve } from "node:path";
 import { app } from "electron";
-import { launchedFromAutostart } from "./autostart";
-import { error, init, log } from "./logger";
-import { messageOf } from "./message-of";
-import { applySessionHardening } from "./security";
-import { create, letClose, showOrFocus } from "./window";
+import { launchedFromAutostart } from "./desktop/autostart";
+import { applySessionHardening } from "./desktop/security";
+import { create, letClose, showOrFocus } from "./desktop/window";
+import { error, init, log } from "./log/logger";
+import { messageOf } from "./log/message-of";
 import { holdQuit, startServices, stopServices, stopStreams } from "./wiring";
 
 installCrashNet();

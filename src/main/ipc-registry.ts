@@ -1,10 +1,10 @@
 import type { IpcMain, IpcMainInvokeEvent } from "electron";
 import { INVOKE_CHANNEL_NAMES, type InvokeChannel } from "../page-api/channels";
 import type { BridgeCallResult } from "../page-api/types";
-import { ergebnisKurz } from "./log-quiet";
-import { log, warn } from "./logger";
-import { messageOf } from "./message-of";
-import { redactText } from "./redact";
+import { ergebnisKurz } from "./log/log-quiet";
+import { log, warn } from "./log/logger";
+import { messageOf } from "./log/message-of";
+import { redactText } from "./log/redact";
 
 type Params = Record<string, unknown>;
 export type CallBridge = (method: string, params?: Params) => Promise<unknown>;

@@ -1,26 +1,26 @@
 import { app, type BrowserWindow, type IpcMain, type IpcMainInvokeEvent, ipcMain, safeStorage } from "electron";
 import { isOwnPage } from "../page-api/own-page";
 import type { ApiFetchRequest, AuthStatus, BridgeKeyStatus, LifecycleResult } from "../page-api/types";
-import { apiFetch } from "./api-bridge";
-import type { LoginWindowResult, LogoutResult } from "./auth-window";
-import * as autostart from "./autostart";
-import type { BridgeSubprocessManager } from "./bridge-subprocess";
-import { bridgeUpdater } from "./bridge-updater";
+import type { BridgeSubprocessManager } from "./bridge/bridge-subprocess";
 import { PAGE_URL } from "./config";
-import { isExternalLink } from "./external-link";
+import * as autostart from "./desktop/autostart";
+import { isExternalLink } from "./desktop/external-link";
+import type { Translate } from "./desktop/menu";
+import { openOutside } from "./desktop/open-outside";
+import { capture } from "./desktop/screenshot";
+import { toggleMaximize } from "./desktop/window";
 import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
-import { tail } from "./logger";
-import type { Translate } from "./menu";
-import { messageOf } from "./message-of";
-import { openOutside } from "./open-outside";
-import type { PositionsStroeme } from "./positions-strom";
-import { capture } from "./screenshot";
+import { tail } from "./log/logger";
+import { messageOf } from "./log/message-of";
 import { pruefeLokal } from "./selftest-local";
-import { statusPoller } from "./status-poller";
-import { terminalUpdater } from "./updater";
-import { whaleFetch } from "./whale-http";
-import * as whaleStore from "./whale-store";
-import { toggleMaximize } from "./window";
+import { apiFetch } from "./server/api-bridge";
+import type { LoginWindowResult, LogoutResult } from "./server/auth-window";
+import type { PositionsStroeme } from "./server/positions-strom";
+import { statusPoller } from "./server/status-poller";
+import { bridgeUpdater } from "./updates/bridge-updater";
+import { terminalUpdater } from "./updates/updater";
+import { whaleFetch } from "./whale/whale-http";
+import * as whaleStore from "./whale/whale-store";
 
 /** What the start-up hands over. A handler also answers when its service is missing. */
 export interface IpcServices {

@@ -1,7 +1,7 @@
 import { HOSTS } from "../page-api/hosts";
 import type { LocalSelfTestReport, LocalSelfTestRow, SelfTestStatus, ServerBridgeStatus } from "../page-api/types";
 import { ALLOWED_API_HOSTS, APP_URL, UPDATES_URLS } from "./config";
-import { exchange, headerOf } from "./http-exchange";
+import { exchange, headerOf } from "./server/http-exchange";
 import { within } from "./within";
 
 const TIMEOUT_MS = 4_000;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { rolldown } from "rolldown";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { BridgeSubprocessManager } from "../../src/main/bridge-subprocess";
+import { BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess";
 import type { BridgeLifecycleState, Tick } from "../../src/page-api/types";
 import { createClock } from "../clock";
 import { createMarket } from "../market";

@@ -1,6 +1,6 @@
-import type { DrawingTool } from "../../state/chart-tools-store";
-import { isRecord } from "../../state/create-store";
+import { isRecord } from "../../state/storage/create-store";
 import type { LinkGroup } from "../../state/types";
+import type { DrawingTool } from "../../state/workspace/chart-tools-store";
 
 export type DrawingType = DrawingTool;
 

@@ -1,4 +1,4 @@
-import { createPersistedStore, isRecord } from "../../state/create-store";
+import { createPersistedStore, isRecord } from "../../state/storage/create-store";
 import { listCopy } from "../../state/sync/list-copy";
 import { registerServerCopy } from "../../state/sync/registry";
 import { type Drawing, isValidDrawing } from "./drawing";

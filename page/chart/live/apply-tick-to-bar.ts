@@ -1,4 +1,4 @@
-import { barBucket } from "../../state/timeframes";
+import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 export interface AppliedTick {

@@ -1,8 +1,8 @@
 import type { Tick } from "../../../src/page-api/types";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
-import { fetchHistoryPage } from "../../state/broker-reads-history";
-import { addTickListener, requestTickSubscription } from "../../state/ticks";
-import { timeframeSeconds } from "../../state/timeframes";
+import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
+import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
+import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";

@@ -1,4 +1,4 @@
-import { currentBarStart, timeframeSeconds } from "../../state/timeframes";
+import { currentBarStart, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 const MINUTE = 60;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
+import { timeframeSeconds } from "../../state/prices/timeframes";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
-import { timeframeSeconds } from "../../state/timeframes";
 import type { Candle } from "../../state/types";
 import type { PriceChart } from "../panel/price-chart";
 import { applyTickToBar } from "./apply-tick-to-bar";

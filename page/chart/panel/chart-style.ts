@@ -1,5 +1,5 @@
 import { type ChartOptions, ColorType, type DeepPartial, type LineWidth } from "lightweight-charts";
-import type { ChartColours } from "../../state/theme-colors";
+import type { ChartColours } from "../../state/theme/theme-colors";
 import type { FullChartDesign } from "../chart-look";
 
 /** What a chart is painted with; a change never makes a new chart. */

@@ -1,5 +1,5 @@
 import { LineSeries } from "lightweight-charts";
-import { barBucket, futureTimePoints, timeframeSeconds } from "../../state/timeframes";
+import { barBucket, futureTimePoints, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { INVISIBLE } from "../chart-look";
 import { type ChartApi, kitTime, type LineSeries as Whitespace } from "../kit";

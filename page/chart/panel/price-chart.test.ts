@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { chartColours } from "../../state/theme-colors";
-import { DARK_THEME } from "../../state/theme-palettes";
+import { chartEma } from "../../indicators/maths/averages";
+import { chartColours } from "../../state/theme/theme-colors";
+import { DARK_THEME } from "../../state/theme/theme-palettes";
 import type { Candle } from "../../state/types";
 import { fullDesign } from "../chart-look";
 import { toHeikinAshi } from "../heikin-ashi";
-import { chartEma } from "../maths/averages";
 import { PriceChart } from "./price-chart";
 import { letChartsRun } from "./test-kit";
 

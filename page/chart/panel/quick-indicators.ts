@@ -1,9 +1,9 @@
 import { HistogramSeries, type ISeriesApi, LineSeries, type LineWidth } from "lightweight-charts";
-import type { ChartColours } from "../../state/theme-colors";
+import { chartEma, nextEma } from "../../indicators/maths/averages";
+import type { ChartColours } from "../../state/theme/theme-colors";
 import type { Candle } from "../../state/types";
 import { QUICK_EMA_COLORS } from "../chart-look";
 import { type ChartApi, inOrder, kitTime, pointAt } from "../kit";
-import { chartEma, nextEma } from "../maths/averages";
 
 const UNMARKED = { priceLineVisible: false, lastValueVisible: false } as const;
 

@@ -1,11 +1,11 @@
 import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
-import { placeholderSymbol } from "../../state/broker-reads-symbols";
-import { BrokerStore } from "../../state/broker-store";
+import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
+import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, pushChannel } from "../../state/test-host";
 import type { Connection } from "../../state/types";
-import { SwingLevelsStore } from "../../trading/swing-levels-store";
+import { SwingLevelsStore } from "../../trading/metatrader/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { letChartsRun } from "./test-kit";

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { useEffectiveChartDesign } from "../../indicators/chart-design-store";
 import { SettingsStore } from "../../state/settings-store";
-import { chartColours } from "../../state/theme-colors";
+import { chartColours } from "../../state/theme/theme-colors";
 import { chartFontSize, fullDesign } from "../chart-look";
 import { useHaOverlay } from "../chart-prefs-store";
 import type { ChartStyle } from "./chart-style";

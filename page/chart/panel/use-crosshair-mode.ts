@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { ChartToolsStore } from "../../state/chart-tools-store";
 import { SettingsStore } from "../../state/settings-store";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { effectiveMagnetMode } from "../chart-look";
 import { holdScroll } from "../kit";
 import type { PanelRefs } from "./panel-refs";

@@ -4,8 +4,8 @@ import type { ChartMarketState, ChartSourceState } from "../../feeds/chart-data/
 import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
 import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
 import { useChartSource } from "../../feeds/chart-data/use-chart-source";
-import { BrokerStore, useConnections } from "../../state/broker-store";
-import { exchangeOfConnection, toExchangeSymbol } from "../../state/crypto-catalogue";
+import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
+import { exchangeOfConnection, toExchangeSymbol } from "../../state/accounts/crypto-catalogue";
 import type { Connection } from "../../state/types";
 import type { ChartCrypto } from "../contract";
 

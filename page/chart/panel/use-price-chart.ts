@@ -1,5 +1,5 @@
 import { useEffect, useReducer, useRef } from "react";
-import { ChartToolsStore } from "../../state/chart-tools-store";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { quietly } from "../kit";
 import { indicatorEngine } from "../overlay-slots";
 import type { ChartStyle } from "./chart-style";

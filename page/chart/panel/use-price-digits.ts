@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { Candle } from "../../state/types";
-import { symbolDigits } from "../../trading/symbol-maths";
+import { symbolDigits } from "../../trading/metatrader/symbol-maths";
 import { decimalsNeeded } from "../price-texts";
 import type { PanelRefs } from "./panel-refs";
 

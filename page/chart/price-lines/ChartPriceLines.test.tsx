@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
-import { setBridgeDataEnabled } from "../../state/bridge-data";
-import { BrokerStore } from "../../state/broker-store";
+import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
+import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { AlertsStore } from "../alerts-store";
 import type { ChartOverlayProps } from "../contract";

@@ -1,6 +1,6 @@
 import { Fragment, useCallback, useRef, useState } from "react";
-import { OrderDraftStore, orderDraftOf } from "../../trading/order-draft-store";
-import { pipSize, pipValuePerLot } from "../../trading/symbol-maths";
+import { OrderDraftStore, orderDraftOf } from "../../trading/metatrader/order-draft-store";
+import { pipSize, pipValuePerLot } from "../../trading/metatrader/symbol-maths";
 import type { ChartPanelModel } from "../contract";
 import { useAxisFollowsLines } from "../panel/use-axis-follows-lines";
 import { useLevelsInView } from "./levels-in-view";

@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
 import { useT } from "../../texts";
-import { type ChartMtPosition, estimateStopOutPrice } from "../../trading/chart-mt-position";
-import { useChartMtPositions } from "../../trading/use-chart-mt-positions";
-import { useConnectionAccountSummaries } from "../../trading/use-connection-account-summaries";
+import { type ChartMtPosition, estimateStopOutPrice } from "../../trading/metatrader/chart-mt-position";
+import { useChartMtPositions } from "../../trading/metatrader/use-chart-mt-positions";
+import { useConnectionAccountSummaries } from "../../trading/metatrader/use-connection-account-summaries";
 import type { PriceLine } from "../contract";
 import {
   ChartPositionsFilterStore,

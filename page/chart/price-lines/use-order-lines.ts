@@ -1,7 +1,7 @@
-import { useActiveBroker } from "../../state/broker-store";
+import { useActiveBroker } from "../../state/accounts/broker-store";
 import { SettingsStore } from "../../state/settings-store";
-import { OrderDraftStore, orderDraftOf, showsDraftLines } from "../../trading/order-draft-store";
-import { TradeLinesStore, tradeLinesOf } from "../../trading/trade-lines-store";
+import { OrderDraftStore, orderDraftOf, showsDraftLines } from "../../trading/metatrader/order-draft-store";
+import { TradeLinesStore, tradeLinesOf } from "../../trading/metatrader/trade-lines-store";
 import type { PriceLine } from "../contract";
 import { parsePositivePrice } from "../price-texts";
 import type { PriceLineChart, PriceLineSource } from "./sources";

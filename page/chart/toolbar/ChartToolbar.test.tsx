@@ -1,8 +1,8 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { ChartToolsStore } from "../../state/chart-tools-store";
 import { SettingsStore } from "../../state/settings-store";
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { registerChartOverlay } from "../overlay-slots";
 import { ChartToolbar } from "./ChartToolbar";
 

@@ -1,7 +1,4 @@
 import type { ReactNode } from "react";
-import { ChartToolsStore, QUICK_INDICATORS } from "../../state/chart-tools-store";
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
-import { TIMEFRAME_CODES } from "../../state/timeframes";
 import {
   ArrowDownIcon,
   ArrowUpIcon,
@@ -14,10 +11,13 @@ import {
   NewChartIcon,
   SymbolsIcon,
   ToolbarIconButton,
-} from "../../state/toolbar-icons";
-import { useFit } from "../../state/views/use-fit";
+} from "../../controls/toolbar-icons";
+import { useFit } from "../../controls/use-fit";
+import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
 import { sendEvent } from "../../state/window-events";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";

@@ -1,6 +1,4 @@
 import { useRef } from "react";
-import { ChartToolsStore, DRAWING_TOOLS, type DrawingTool } from "../../state/chart-tools-store";
-import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import {
   ArrowToolIcon,
   CrossIcon,
@@ -15,7 +13,9 @@ import {
   ToolbarIconButton,
   TrendlineIcon,
   VerticalLineIcon,
-} from "../../state/toolbar-icons";
+} from "../../controls/toolbar-icons";
+import { type MagnetMode, SettingsStore } from "../../state/settings-store";
+import { ChartToolsStore, DRAWING_TOOLS, type DrawingTool } from "../../state/workspace/chart-tools-store";
 import { useT } from "../../texts";
 import { Menu } from "../../ui";
 import { DrawingsStore } from "../drawings/drawings-store";

@@ -1,5 +1,5 @@
 import type { ButtonHTMLAttributes, ReactNode, Ref } from "react";
-import { ChevronDownIcon } from "../../state/toolbar-icons";
+import { ChevronDownIcon } from "../../controls/toolbar-icons";
 import styles from "./ChartToolbar.module.css";
 
 interface Props extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title"> {

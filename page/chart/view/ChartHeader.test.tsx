@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { placeholderSymbol } from "../../state/broker-reads-symbols";
-import { BrokerStore } from "../../state/broker-store";
+import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
+import { BrokerStore } from "../../state/accounts/broker-store";
 import { onEvent } from "../../state/window-events";
 import { t } from "../../texts";
 import type { ChartPanelModel } from "../contract";

@@ -1,19 +1,19 @@
 import { ArrowRightToLine, Magnet, PanelRightDashed } from "lucide-react";
-import { ChartMarketSelect } from "../../feeds/chart-data/ChartMarketSelect";
-import { ChartViewSourceSelect } from "../../feeds/chart-data/ChartViewSourceSelect";
-import { BrokerStore, useActiveBroker } from "../../state/broker-store";
+import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { PanelHelpButton } from "../../controls/PanelHelpButton";
+import { SymbolPicker } from "../../controls/SymbolPicker";
+import { BrokerStore, useActiveBroker } from "../../state/accounts/broker-store";
+import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
-import { TIMEFRAME_CODES } from "../../state/timeframes";
-import { useTradeTarget } from "../../state/trade-target";
-import { LinkGroupDot } from "../../state/views/LinkGroupDot";
-import { PanelHelpButton } from "../../state/views/PanelHelpButton";
-import { SymbolPicker } from "../../state/views/SymbolPicker";
+import { useTradeTarget } from "../../state/trade-route/trade-target";
 import { useT } from "../../texts";
 import { Badge, classes, IconButton, Select } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { CHART_SYMBOL_CHOICES } from "../source-labels";
 import styles from "./ChartHeader.module.css";
+import { ChartMarketSelect } from "./ChartMarketSelect";
+import { ChartViewSourceSelect } from "./ChartViewSourceSelect";
 import { HaOverlayControls } from "./HaOverlayControls";
 import { SourceStatus } from "./SourceStatus";
 

@@ -1,7 +1,7 @@
 import { Eye, EyeOff, X } from "lucide-react";
 import { findIndicatorDef } from "../../indicators/catalogue";
 import { type IndicatorInstance, IndicatorStore, useIndicators } from "../../indicators/indicator-store";
-import { ChartToolsStore, QUICK_INDICATORS } from "../../state/chart-tools-store";
+import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
 import { useT } from "../../texts";
 import { classes, IconButton } from "../../ui";
 import { indicatorEngine } from "../overlay-slots";

@@ -1,4 +1,4 @@
-import { ChartToolsStore } from "../../state/chart-tools-store";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import styles from "../ChartPanel.module.css";
 import { chartOverlay } from "../overlay-slots";
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
-import { useBrokerSymbols } from "../../state/broker-store";
-import { symbolRoot } from "../../state/symbol-root";
-import { PriceFreshnessBadge } from "../../state/views/PriceFreshness";
+import { PriceFreshnessBadge } from "../../controls/PriceFreshness";
+import { useBrokerSymbols } from "../../state/accounts/broker-store";
+import { symbolRoot } from "../../state/accounts/symbol-root";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import type { ChartPanelModel } from "../contract";

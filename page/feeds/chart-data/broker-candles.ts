@@ -1,8 +1,8 @@
-import { barsCacheKey, getCachedBars } from "../../state/bars-cache";
-import { loadHistoryPaged } from "../../state/broker-reads-history";
-import { cutAtLastGap } from "../../state/candles";
-import { uploadServerHistory } from "../../state/history-upload";
-import { timeframeSeconds } from "../../state/timeframes";
+import { barsCacheKey, getCachedBars } from "../../state/prices/bars-cache";
+import { loadHistoryPaged } from "../../state/prices/broker-reads-history";
+import { cutAtLastGap } from "../../state/prices/candles";
+import { timeframeSeconds } from "../../state/prices/timeframes";
+import { uploadServerHistory } from "../../state/server/history-upload";
 import type { Candle } from "../../state/types";
 import { backOffMs } from "./candle-recovery";
 import { clearBars, ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";

@@ -1,5 +1,5 @@
-import { loadSymbols } from "../../state/broker-reads-symbols";
-import { createStore } from "../../state/create-store";
+import { loadSymbols } from "../../state/accounts/broker-reads-symbols";
+import { createStore } from "../../state/storage/create-store";
 import type { Connection } from "../../state/types";
 import type { BrokerSymbolList } from "./broker-symbols";
 

@@ -1,4 +1,4 @@
-import { barBucket } from "../../state/timeframes";
+import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 /** A chart's newest bars are kept whole; what lies further back is left as it was loaded. */

@@ -1,5 +1,5 @@
-import { mergeSortedBars } from "../../state/candles";
-import { barBucket } from "../../state/timeframes";
+import { mergeSortedBars } from "../../state/prices/candles";
+import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 export const MAX_CHART_BARS = 50_000;

@@ -1,4 +1,4 @@
-import { barBucket } from "../../state/timeframes";
+import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { CANDLE_RETRY_MS, type CandleFetchResult } from "../rest/bitget-strict-candles";
 import { hasCandleGap, recoveryFetchCount } from "./candle-gaps";

@@ -1,4 +1,4 @@
-import { barsCacheKey, putCachedBars } from "../../state/bars-cache";
+import { barsCacheKey, putCachedBars } from "../../state/prices/bars-cache";
 import type { Candle } from "../../state/types";
 import type { ChartCandlesOptions } from "./types";
 

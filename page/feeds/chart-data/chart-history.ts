@@ -1,5 +1,5 @@
-import { fetchHistoryPage } from "../../state/broker-reads-history";
-import { cutAtLastGap, mergeBarsByTime } from "../../state/candles";
+import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
+import { cutAtLastGap, mergeBarsByTime } from "../../state/prices/candles";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/crypto-catalogue";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/crypto-catalogue";
 import type { Connection } from "../../state/types";
 import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
 import type { BrokerSymbolList } from "./broker-symbols";

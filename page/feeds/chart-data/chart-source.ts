@@ -1,6 +1,6 @@
-import { resolveSymbolRoute, type SymbolRoute } from "../../state/symbol-route";
-import { isTradeableOn } from "../../state/trade-connection";
-import { connectionTradeTarget } from "../../state/trade-target";
+import { resolveSymbolRoute, type SymbolRoute } from "../../state/trade-route/symbol-route";
+import { isTradeableOn } from "../../state/trade-route/trade-connection";
+import { connectionTradeTarget } from "../../state/trade-route/trade-target";
 import type { Connection, SymbolBinding } from "../../state/types";
 import { type BrokerSymbolList, brokerSymbolStatus, findBrokerSymbolMatch, matchBrokerSymbol } from "./broker-symbols";
 import type { ChartSourceState } from "./types";

@@ -1,5 +1,5 @@
-import { createStore } from "../../state/create-store";
-import type { CryptoMarket } from "../../state/crypto-catalogue";
+import type { CryptoMarket } from "../../state/accounts/crypto-catalogue";
+import { createStore } from "../../state/storage/create-store";
 import type { LinkGroup } from "../../state/types";
 
 /** The market that a crypto trade panel trades on; charts of the same connection follow it. */

@@ -1,5 +1,5 @@
 import type { RefObject } from "react";
-import type { SymbolRoute } from "../../state/symbol-route";
+import type { SymbolRoute } from "../../state/trade-route/symbol-route";
 import type { Candle, SymbolBinding, TradeTarget } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 

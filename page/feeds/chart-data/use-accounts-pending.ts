@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { TerminalApi } from "../../../src/page-api/terminal";
-import { BrokerStore } from "../../state/broker-store";
-import { useHostValue } from "../../state/views/use-host-value";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { useHostValue } from "../../state/use-host-value";
 import { BrokerSymbolListsStore, SYMBOL_LIST_MAX_ATTEMPTS } from "./broker-symbol-lists-store";
 
 /** Of the bridge, and of accounts on this computer, that will be there in a moment. */

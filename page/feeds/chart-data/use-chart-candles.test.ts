@@ -1,7 +1,7 @@
 import { act, cleanup, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { clearBarsCache } from "../../state/bars-cache";
-import { BrokerStore } from "../../state/broker-store";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { clearBarsCache } from "../../state/prices/bars-cache";
 import type { Candle } from "../../state/types";
 import type { ChartCandlesOptions, LogicalRange } from "./types";
 import { useChartCandles } from "./use-chart-candles";

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef } from "react";
-import { BrokerStore } from "../../state/broker-store";
+import { BrokerStore } from "../../state/accounts/broker-store";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { loadBrokerCandles } from "./broker-candles";

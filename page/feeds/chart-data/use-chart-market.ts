@@ -1,7 +1,7 @@
 import { useCallback, useMemo, useState } from "react";
-import { AuthStore } from "../../state/auth-store";
-import { isCryptoConnectionId } from "../../state/crypto-catalogue";
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { isCryptoConnectionId } from "../../state/accounts/crypto-catalogue";
+import { AuthStore } from "../../state/server/auth-store";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { isBitgetExchange } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
 import { resolveChartMarket } from "./chart-market";

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from "react";
-import { BrokerStore } from "../../state/broker-store";
-import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../state/trade-source-store";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../state/trade-route/trade-source-store";
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./broker-symbol-lists-store";
 import { resolveChartSource } from "./chart-source";
 import type { ChartSourceState } from "./types";

@@ -1,5 +1,5 @@
-import { isRecord } from "../../state/create-store";
-import type { CryptoMarket } from "../../state/crypto-catalogue";
+import type { CryptoMarket } from "../../state/accounts/crypto-catalogue";
+import { isRecord } from "../../state/storage/create-store";
 import { bitgetSymbolOf, entryIn } from "../catalogue";
 import { BITGET_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";

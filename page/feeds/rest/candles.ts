@@ -1,5 +1,5 @@
-import { apiClient } from "../../state/api-client";
-import { sortUniqueBars } from "../../state/candles";
+import { sortUniqueBars } from "../../state/prices/candles";
+import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";

@@ -1,6 +1,6 @@
-import { apiClient } from "../../state/api-client";
-import { isRecord } from "../../state/create-store";
-import { type CryptoMarket, toExchangeSymbol } from "../../state/crypto-catalogue";
+import { type CryptoMarket, toExchangeSymbol } from "../../state/accounts/crypto-catalogue";
+import { apiClient } from "../../state/server/api-client";
+import { isRecord } from "../../state/storage/create-store";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isPositive, isValidSourceTime, numberOf } from "../numbers";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/create-store";
+import { isRecord } from "../../state/storage/create-store";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
 import { isPositive, isValidSourceTime, numberOf } from "../numbers";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/create-store";
+import { isRecord } from "../../state/storage/create-store";
 import { OKX_INSTRUMENTS_URL } from "../endpoints";
 import { isPositive, numberOf } from "../numbers";
 import { fetchWithTimeout } from "../rest/fetch-with-timeout";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/create-store";
+import { isRecord } from "../../state/storage/create-store";
 import { BITGET_PUBLIC_WS, OKX_PUBLIC_WS } from "../endpoints";
 
 export const STREAM_RECONNECT_ATTEMPTS = 3;

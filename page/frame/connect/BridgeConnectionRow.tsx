@@ -1,7 +1,7 @@
 import { Pencil } from "lucide-react";
 import { useState } from "react";
 import type { BridgeConnection } from "../../../src/page-api/types";
-import { BrokerNamesStore, connectionDisplayName, useBrokerNames } from "../../state/broker-names-store";
+import { BrokerNamesStore, connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useT } from "../../texts";
 import { Badge, Button, Dot, IconButton, TextField, type Tone } from "../../ui";
 import { connectionStateText } from "./bridge-rules";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { subscribeBridgeData } from "../../state/bridge-data";
-import { type BridgeData, idOfBridgeData } from "../../state/endpoints-bridge";
+import { subscribeBridgeData } from "../../state/accounts/bridge-data";
+import { type BridgeData, idOfBridgeData } from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
 import { Badge, Button, Notice, Section } from "../../ui";
 import { BridgePanel } from "./BridgePanel";

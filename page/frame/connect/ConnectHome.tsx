@@ -1,6 +1,6 @@
 import { Monitor } from "lucide-react";
 import { useState } from "react";
-import { useConnections } from "../../state/broker-store";
+import { useConnections } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
 import { Badge, Button, classes, Disclosure, Dot, Section, TextField } from "../../ui";

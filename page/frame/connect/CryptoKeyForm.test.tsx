@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import { cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { t } from "../../texts";
 import { CryptoKeyForm } from "./CryptoKeyForm";
 import { FEATURED_EXCHANGES, INITIAL_CLOUD_STATE } from "./exchanges";

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from "react";
-import type { ApiError } from "../../state/api-client";
-import { cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import type { ApiError } from "../../state/server/api-client";
+import { cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
 import { Button, Notice, SecretField, TextField } from "../../ui";
 import styles from "./connect.module.css";

@@ -1,6 +1,11 @@
 import { useEffect, useState } from "react";
-import type { ApiError } from "../../state/api-client";
-import { type BridgeData, type BridgeDataConnection, bridgeApi, idOfBridgeData } from "../../state/endpoints-bridge";
+import type { ApiError } from "../../state/server/api-client";
+import {
+  type BridgeData,
+  type BridgeDataConnection,
+  bridgeApi,
+  idOfBridgeData,
+} from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
 import { Button, classes, Dot, EmptyState, Notice, Spinner } from "../../ui";
 import styles from "./connect.module.css";

@@ -1,5 +1,5 @@
-import type { ApiError } from "../../state/api-client";
-import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import type { ApiError } from "../../state/server/api-client";
+import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
 
 /** The exchange that the key form is for. */
 export interface ExchangeTarget {

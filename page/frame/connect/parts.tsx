@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
-import type { ApiError } from "../../state/api-client";
-import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/endpoints-crypto";
+import type { ApiError } from "../../state/server/api-client";
+import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
 import { Badge, Button, Dot, Notice } from "../../ui";
 import styles from "./connect.module.css";

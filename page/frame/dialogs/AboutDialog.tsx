@@ -1,5 +1,5 @@
 import { HOSTS } from "../../../src/page-api/hosts";
-import { useAppVersion } from "../../state/views/use-host-value";
+import { useAppVersion } from "../../state/use-host-value";
 import { useT } from "../../texts";
 import { Button, Dialog } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";

@@ -1,6 +1,6 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { currentLanguage, useT } from "../../texts";
 import {
   Button,

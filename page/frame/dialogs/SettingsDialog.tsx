@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
-import { setLeverageAcknowledged } from "../../state/risk-acknowledgements";
 import { DEFAULT_FORMATIONS_COLOUR, type PositionLabelFields, SettingsStore } from "../../state/settings-store";
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, useT } from "../../texts";
+import { setLeverageAcknowledged } from "../../trading/crypto/risk-acknowledgements";
 import { Button, Checkbox, ColorField, FormRow, MovableDialog, RadioGroup, Section, Segmented, Select } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
 import styles from "./SettingsDialog.module.css";

@@ -1,8 +1,8 @@
 import { Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { SettingsStore } from "../../state/settings-store";
-import { expandShortHex, HEX_COLOR_PATTERN } from "../../state/theme-colors";
-import { THEME_EDITOR_FIELDS } from "../../state/theme-palettes";
+import { expandShortHex, HEX_COLOR_PATTERN } from "../../state/theme/theme-colors";
+import { THEME_EDITOR_FIELDS } from "../../state/theme/theme-palettes";
 import { useT } from "../../texts";
 import { Button, ColorField, ConfirmDialog, IconButton, Notice, Segmented, TextField } from "../../ui";
 import styles from "./ThemeEditor.module.css";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { DARK_THEME } from "../../state/theme-palettes";
+import { DARK_THEME } from "../../state/theme/theme-palettes";
 import { readThemeFile, THEME_FILE_MAX_BYTES } from "./theme-file";
 
 const file = (content: unknown) =>

@@ -1,6 +1,6 @@
-import { isRecord } from "../../state/create-store";
-import { isValidThemeValue } from "../../state/theme-colors";
-import type { ThemePalette } from "../../state/theme-palettes";
+import { isRecord } from "../../state/storage/create-store";
+import { isValidThemeValue } from "../../state/theme/theme-colors";
+import type { ThemePalette } from "../../state/theme/theme-palettes";
 import { offerDownload } from "../offer-download";
 
 export const THEME_FILE_MAX_BYTES = 65_536;

@@ -1,10 +1,10 @@
 import { type DockviewApi, DockviewReact, type DockviewReadyEvent, type IDockviewPanelProps } from "dockview-react";
 import "dockview-react/dist/styles/dockview.css";
 import { type FunctionComponent, useCallback, useLayoutEffect, useRef } from "react";
-import { isRecord } from "../../state/create-store";
-import { scheduleLayoutAutosave } from "../../state/sync/layout-autosave";
+import { isRecord } from "../../state/storage/create-store";
 import { useEvent } from "../../state/window-events";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { isPanelId } from "../panel-ids";
 import styles from "./DockWorkspace.module.css";
 import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { FloatWorkspace } from "./FloatWorkspace";
 
 afterEach(cleanup);

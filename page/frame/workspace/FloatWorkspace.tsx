@@ -1,8 +1,8 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
-import { scheduleLayoutAutosave } from "../../state/sync/layout-autosave";
 import { useEvent } from "../../state/window-events";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { isPanelId } from "../panel-ids";
 import { FloatingWindow } from "./FloatingWindow";
 import styles from "./FloatWorkspace.module.css";

@@ -1,4 +1,4 @@
-import { WorkspaceStore } from "../../state/workspace-store";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { DockWorkspace } from "./DockWorkspace";
 import { FloatWorkspace } from "./FloatWorkspace";
 import { WorkspaceGeneration } from "./live-layout";

@@ -1,6 +1,6 @@
-import { LINK_GROUP_ORDER, LINK_GROUPS, SymbolGroupStore } from "../../state/symbol-groups-store";
 import type { ColourGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
+import { LINK_GROUP_ORDER, LINK_GROUPS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { SavedLayoutsStore } from "./saved-layouts-store";
 
 /** Symbols, timeframes and groups come back in either mode, the arrangement only in the dock. */

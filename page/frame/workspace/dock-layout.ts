@@ -1,7 +1,7 @@
 import { createDockview, type DockviewApi, type SerializedDockview } from "dockview-react";
-import { type LayoutBuildStep, presetOf } from "../../state/layout-presets";
-import { SymbolGroupStore } from "../../state/symbol-groups-store";
 import type { LinkGroup } from "../../state/types";
+import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { legacyTitleReplacement, NEW_PANELS, type NewPanelKind, nextPanelNumber, panelTitle } from "./panel-records";
 
 /** How many panels a layout would show, found out away from the screen; null for a damaged one. */

@@ -1,5 +1,5 @@
-import { isRecord } from "../../state/create-store";
-import { type LayoutBuildStep, presetOf } from "../../state/layout-presets";
+import { isRecord } from "../../state/storage/create-store";
+import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { isPanelId } from "../panel-ids";
 import { PANELS } from "../panels";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord, panelTitle } from "./panel-records";

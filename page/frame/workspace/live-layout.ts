@@ -1,6 +1,6 @@
-import { createStore } from "../../state/create-store";
-import type { PanelMode } from "../../state/layout-presets";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { createStore } from "../../state/storage/create-store";
+import type { PanelMode } from "../../state/workspace/layout-presets";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 
 interface LiveLayout {
   mode: PanelMode;

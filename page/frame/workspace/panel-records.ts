@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/create-store";
+import { isRecord } from "../../state/storage/create-store";
 import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS } from "../panels";
 

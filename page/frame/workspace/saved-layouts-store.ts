@@ -1,4 +1,4 @@
-import { createPersistedStore, isRecord } from "../../state/create-store";
+import { createPersistedStore, isRecord } from "../../state/storage/create-store";
 import type { LinkGroup } from "../../state/types";
 
 export interface SymbolSnapshot {

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useEvent } from "../../state/window-events";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 
 /** Builds every preset that is chosen while the workspace is shown; what it starts with is its own affair. */
 export function useChosenPreset(build: (layoutName: string) => void): void {

@@ -1,6 +1,6 @@
-import { isRecord } from "../../state/create-store";
-import type { WorkspaceConfig } from "../../state/layout-presets";
-import { WorkspaceStore } from "../../state/workspace-store";
+import { isRecord } from "../../state/storage/create-store";
+import type { WorkspaceConfig } from "../../state/workspace/layout-presets";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { offerDownload } from "../offer-download";
 import { dockPanelCount } from "./dock-layout";
 import { repairFloatModel } from "./float-layout";

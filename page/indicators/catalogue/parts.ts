@@ -1,4 +1,4 @@
-import { PRICE_SOURCES, VWAP_ANCHORS } from "../../state/indicator-options";
+import { PRICE_SOURCES, VWAP_ANCHORS } from "../indicator-options";
 import type { BooleanParam, ChoiceParam, IndicatorSlot, IndicatorThreshold, NumberParam } from "./definition";
 
 /** Short forms for the tables of the catalogue. */

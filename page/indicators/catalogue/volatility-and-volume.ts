@@ -1,4 +1,4 @@
-import { INDICATOR_COLOURS, INDICATOR_PALETTE } from "../../state/indicator-options";
+import { INDICATOR_COLOURS, INDICATOR_PALETTE } from "../indicator-options";
 import type { IndicatorDefinition } from "./definition";
 import { flag, LEVEL_COLOURS, level, number, period, priceSource, slot, vwapAnchor } from "./parts";
 

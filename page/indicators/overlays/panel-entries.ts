@@ -1,5 +1,5 @@
 import type { StoreApi } from "zustand";
-import { createPersistedStore, isRecord, type PersistedStore, repairEntries } from "../../state/create-store";
+import { createPersistedStore, isRecord, type PersistedStore, repairEntries } from "../../state/storage/create-store";
 
 interface Entries<T> {
   byPanel: Record<string, T>;

@@ -1,4 +1,4 @@
-import type { PersistedStore } from "../create-store";
+import type { PersistedStore } from "../storage/create-store";
 import type { ServerCopy } from "./registry";
 
 interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" | "delayMs"> {

@@ -1,4 +1,4 @@
-import type { PersistedStore } from "../create-store";
+import type { PersistedStore } from "../storage/create-store";
 
 /**
  * Something of the user's that the server keeps a copy of. The sync knows no store by name: a store describes its copy

@@ -1,8 +1,8 @@
-import { bodyBytes, MAX_BODY_BYTES } from "../api-client";
-import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../broker-choice";
-import { isRecord } from "../create-store";
-import { onWrite, readText, storedKeys, writeText } from "../local-storage";
-import { STORE_KEY, storageOwner } from "../user-storage";
+import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../accounts/broker-choice";
+import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
+import { isRecord } from "../storage/create-store";
+import { onWrite, readText, storedKeys, writeText } from "../storage/local-storage";
+import { STORE_KEY, storageOwner } from "../storage/user-storage";
 import { type ServerCopy, settingsStores } from "./registry";
 
 export const SETTINGS_WORKSPACE = "__einstellungen";

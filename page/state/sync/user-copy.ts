@@ -1,7 +1,7 @@
-import { isRecord } from "../create-store";
-import { workspacesApi } from "../endpoints";
-import { readJson, writeText } from "../local-storage";
-import { USER_MARK_PREFIX } from "../user-storage";
+import { workspacesApi } from "../server/user-and-market-routes";
+import { isRecord } from "../storage/create-store";
+import { readJson, writeText } from "../storage/local-storage";
+import { USER_MARK_PREFIX } from "../storage/user-storage";
 import type { ServerCopy } from "./registry";
 
 const UPLOAD_DELAY_MS = 3_000;

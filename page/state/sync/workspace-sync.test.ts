@@ -48,12 +48,12 @@ const authStatus = async () => ({
 /** A page life: every store is made anew from the local storage. */
 async function startPage() {
   vi.resetModules();
-  const { AuthStore } = await import("../auth-store");
+  const { AuthStore } = await import("../server/auth-store");
   const { startWorkspaceSync } = await import("./workspace-sync");
-  const { FavoritesStore } = await import("../favorites-store");
+  const { FavoritesStore } = await import("../workspace/favorites-store");
   const { SettingsStore } = await import("../settings-store");
-  const { WorkspaceStore } = await import("../workspace-store");
-  const { scheduleLayoutAutosave } = await import("./layout-autosave");
+  const { WorkspaceStore } = await import("../workspace/workspace-store");
+  const { scheduleLayoutAutosave } = await import("../workspace/layout-autosave");
   const signIn = async (user: string) => {
     server.signedIn = user;
     await AuthStore.getState().login();
@@ -164,7 +164,7 @@ test.each([
 test("no later start takes back what was changed after the last upload, in whichever store", async () => {
   const first = await startPage();
   await first.signIn("anna");
-  const { TradeSourceStore } = await import("../trade-source-store");
+  const { TradeSourceStore } = await import("../trade-route/trade-source-store");
   TradeSourceStore.getState().setViewSourceOverride("chart-main", "mt5-1");
   first.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -175,7 +175,7 @@ test("no later start takes back what was changed after the last upload, in which
     await next.signIn("anna");
     await vi.advanceTimersByTimeAsync(10_000);
   }
-  const { TradeSourceStore: last } = await import("../trade-source-store");
+  const { TradeSourceStore: last } = await import("../trade-route/trade-source-store");
   expect(last.getState().viewSourceOverride).toEqual({ "chart-main": "mt5-2" });
 });
 
@@ -375,7 +375,7 @@ test("too many settings for one request: the largest stay behind, the others arr
 test("a list with a route of its own that is first needed later follows the same rules", async () => {
   const page = await startPage();
   await page.signIn("anna");
-  const { createPersistedStore } = await import("../create-store");
+  const { createPersistedStore } = await import("../storage/create-store");
   const { listCopy } = await import("./list-copy");
   const { registerServerCopy } = await import("./registry");
   const AlertsStore = createPersistedStore({ key: "brantel-alerts-v1" }, () => ({ alerts: ["old"], counter: 0 }));

@@ -1,9 +1,9 @@
-import { AuthStore } from "../auth-store";
-import { isRecord } from "../create-store";
-import { workspacesApi } from "../endpoints";
-import { handStorageTo, storageOwner } from "../user-storage";
+import { AuthStore } from "../server/auth-store";
+import { workspacesApi } from "../server/user-and-market-routes";
+import { isRecord } from "../storage/create-store";
+import { handStorageTo, storageOwner } from "../storage/user-storage";
+import { closeLayouts, openLayouts, restoreLayouts } from "../workspace/layout-autosave";
 import { keepAsking } from "./keep-asking";
-import { closeLayouts, openLayouts, restoreLayouts } from "./layout-autosave";
 import { copies, registerServerCopy } from "./registry";
 import { settingsCopy } from "./settings-bag";
 import { keepUserCopy, type UserCopy } from "./user-copy";

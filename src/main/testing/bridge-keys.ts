@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ApiFetchResult, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
-import { createBridgeKeys } from "../bridge-key";
-import { createKeyStatusReporter } from "../bridge-key-status";
+import { createBridgeKeys } from "../bridge-key/bridge-key";
+import { createKeyStatusReporter } from "../bridge-key/bridge-key-status";
 
 export class FakeManager {
   state: BridgeLifecycleState = "idle";

@@ -3,8 +3,8 @@ import type { RequestListener } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import { BridgeUpdater } from "../bridge-updater";
-import { BridgeVersions } from "../bridge-versions";
+import { BridgeUpdater } from "../updates/bridge-updater";
+import { BridgeVersions } from "../updates/bridge-versions";
 import { loopbackNet } from "./loopback-net";
 
 export function tempFolder(): string {

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type RequestListener, request } fro
 import type { AddressInfo } from "node:net";
 import type { ClientRequestConstructorOptions } from "electron";
 import { onTestFinished } from "vitest";
-import type { SendRequest } from "../http-exchange";
+import type { SendRequest } from "../server/http-exchange";
 
 /** The shell's HTTP client for tests: every host's answers come from `handler`, over a real socket. */
 export async function loopbackNet(handler: RequestListener): Promise<SendRequest> {

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { ClientRequestConstructorOptions } from "electron";
 import { vi } from "vitest";
-import type { SendRequest } from "../http-exchange";
+import type { SendRequest } from "../server/http-exchange";
 
 /** The shell's HTTP client for tests with set time: the test itself answers each request, piece by piece. */
 export function scriptedNet() {

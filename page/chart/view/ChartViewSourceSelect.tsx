@@ -1,0 +1,53 @@
+import { useBrokerSymbolLists } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { brokerSymbolStatus } from "../../feeds/chart-data/broker-symbols";
+import type { ChartSourceState } from "../../feeds/chart-data/types";
+import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import { useT } from "../../texts";
+import { Checkbox, Select } from "../../ui";
+import styles from "./ChartSourceControls.module.css";
+
+type SourceFields = "viewConnectionId" | "hasOverride" | "tradeHere" | "viewSourceTradeable";
+
+interface Props extends Pick<ChartSourceState, SourceFields> {
+  panelId: string;
+  symbol: string;
+}
+
+/** From which connection a chart takes its prices, and whether its orders go there. */
+export function ChartViewSourceSelect(props: Props) {
+  const { panelId, symbol, viewConnectionId, hasOverride, tradeHere, viewSourceTradeable } = props;
+  const t = useT();
+  const lists = useBrokerSymbolLists();
+  const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
+  const sources = useConnections().filter(
+    (connection) => brokerSymbolStatus(connection, symbol, lists, symbolsByConnection).status === "ja",
+  );
+  if (sources.length === 0) return null;
+  const { setViewSourceOverride, setTradeHere } = TradeSourceStore.getState();
+  return (
+    <div className={styles.controls}>
+      <Select
+        layout="inline"
+        label={t("chartSource.viewFrom")}
+        title={t("chartSource.viewFromTitle")}
+        value={hasOverride ? viewConnectionId : ""}
+        onChange={(id) => setViewSourceOverride(panelId, id || null)}
+        options={[
+          { value: "", label: t("chartSource.auto") },
+          ...sources.map(({ id, broker, enabled }) => ({
+            value: id,
+            label: enabled === false ? `${broker} · ${t("chartSource.viewOnly")}` : broker,
+          })),
+        ]}
+      />
+      <Checkbox
+        label={t("chartSource.tradeHere")}
+        title={t(viewSourceTradeable ? "chartSource.tradeHereTitle" : "chartSource.viewOnlyTooltip")}
+        checked={tradeHere && viewSourceTradeable}
+        disabled={!viewSourceTradeable}
+        onChange={(here) => setTradeHere(panelId, here)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
+import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
+import { useChartSource } from "../../feeds/chart-data/use-chart-source";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { AuthStore } from "../../state/server/auth-store";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import type { Connection } from "../../state/types";
+import { ChartMarketSelect } from "./ChartMarketSelect";
+import { ChartViewSourceSelect } from "./ChartViewSourceSelect";
+
+const account = (id: string): Connection => ({
+  id,
+  platform: "mt5",
+  label: id,
+  broker: `${id} Ltd`,
+  state: "connected",
+  enabled: true,
+  local: true,
+});
+
+beforeEach(() => {
+  const listed: Record<string, string[]> = { Alpha: ["XAUUSD", "EURUSD"], Beta: ["XAUUSD"] };
+  vi.stubGlobal("terminal", {
+    bridge: {
+      symbols: async ({ connection_id }: { connection_id: string }) => ({
+        ok: true,
+        result: { symbols: listed[connection_id]?.map((name) => ({ name })) },
+      }),
+    },
+  });
+  const broker = BrokerStore.getState();
+  broker.setConnections([account("Alpha"), account("Beta")]);
+  for (const [id, names] of Object.entries(listed)) broker.setConnectionSymbols(id, names);
+});
+afterEach(() => {
+  cleanup();
+  BrokerStore.getState().resetBrokerAuswahl();
+  BrokerSymbolListsStore.getState().load([]);
+});
+
+function SourceHeader({ symbol }: { symbol: string }) {
+  const source = useChartSource("chart-2", symbol);
+  return (
+    <>
+      <ChartViewSourceSelect panelId="chart-2" symbol={symbol} {...source} />
+      <output>{source.tradeTarget?.connectionId ?? "none"}</output>
+    </>
+  );
+}
+
+test("the user sends a chart to an account, and a symbol that it lacks takes the choice back", async () => {
+  const { rerender } = render(<SourceHeader symbol="XAUUSD" />);
+  const select = await screen.findByRole("combobox");
+  fireEvent.change(select, { target: { value: "2" } });
+  fireEvent.click(screen.getByRole("checkbox"));
+  expect(screen.getByRole("status").textContent).toBe("Beta");
+  rerender(<SourceHeader symbol="EURUSD" />);
+  expect(screen.getByRole("status").textContent).toBe("none");
+  expect(TradeSourceStore.getState()).toMatchObject({ viewSourceOverride: {}, tradeHere: { "chart-2": false } });
+});
+
+function MarketHeader({ connectionId }: { connectionId: string }) {
+  const { override, resolution, setOverride } = useChartMarket("chart-2", connectionId, true);
+  return <ChartMarketSelect override={override} resolution={resolution} onChange={setOverride} />;
+}
+
+test("a Bitget chart follows the trade panels until the user chooses, for this connection only", () => {
+  AuthStore.setState({ authenticated: true, userId: "u" });
+  const { rerender } = render(<MarketHeader connectionId="crypto-bitget" />);
+  const status = () => screen.getByRole("status").textContent;
+  expect(status()).toBe("USDT Futures · LAST · Standard");
+  const entry = {
+    panelId: "trade",
+    userId: "u",
+    connectionId: "crypto-bitget",
+    group: "none",
+    market: "spot",
+  } as const;
+  let leave = () => {};
+  act(() => {
+    leave = useTradePanelMarketRegistry.getState().register(entry);
+  });
+  expect(status()).toBe("Spot · LAST");
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "2" } });
+  expect(status()).toBe("USDT Futures · LAST");
+  rerender(<MarketHeader connectionId="crypto-bitget-demo" />);
+  expect(status()).toBe("USDT Futures · LAST · Standard");
+  act(leave);
+});

@@ -1,0 +1,49 @@
+import { computePriceFreshness, type PriceFreshness } from "../state/price-freshness/price-freshness";
+import { useFreshnessClock } from "../state/price-freshness/price-freshness-clock";
+import { ageText, freshnessTexts, readsEnglish } from "../state/price-freshness/price-freshness-texts";
+import { currentLanguage, useT } from "../texts";
+import { classes } from "../ui";
+import styles from "./PriceFreshness.module.css";
+
+export interface FreshnessTextProps {
+  anzeige: PriceFreshness;
+  englisch: boolean;
+}
+
+export function FreshnessText({ anzeige, englisch }: FreshnessTextProps) {
+  const { kurz, detail } = freshnessTexts(anzeige, englisch);
+  const age = ageText(anzeige.alterS);
+  return (
+    <span className={classes(styles.text, styles[anzeige.zustand])} data-tooltip={detail}>
+      {age ? `${kurz} · ${age}` : kurz}
+    </span>
+  );
+}
+
+export interface PriceFreshnessBadgeProps {
+  connectionId: string;
+  symbol: string;
+  /** The chart's own price stream. */
+  streamStatus?: "live" | "stale" | "dead";
+}
+
+/** What a chart says of its prices: fresh only when the server's check and the chart's own stream agree. */
+export function PriceFreshnessBadge({ connectionId, symbol, streamStatus = "live" }: PriceFreshnessBadgeProps) {
+  const { snapshot, jetzt, offline } = useFreshnessClock();
+  const freshness = computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline);
+  const doubted = freshness.zustand === "frisch" && streamStatus !== "live";
+  return <FreshnessText anzeige={doubted ? UNCONFIRMED_STREAM : freshness} englisch={useReadsEnglish()} />;
+}
+
+const UNCONFIRMED_STREAM: PriceFreshness = {
+  zustand: "unbekannt",
+  alterS: null,
+  grund: "chart_stream_unbestaetigt",
+  standS: null,
+};
+
+/** Renders the view again when the language changes. */
+export function useReadsEnglish(): boolean {
+  useT();
+  return readsEnglish(currentLanguage());
+}

@@ -1,0 +1,103 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult } from "../../src/page-api/types";
+import { placeholderSymbol } from "../state/accounts/broker-reads-symbols";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { resetConnectionMemory } from "../state/accounts/connections";
+import { installHost, later } from "../state/test-host";
+import { SymbolPicker, type SymbolPickerProps } from "./SymbolPicker";
+
+const answers = new Map<string, () => Promise<BridgeCallResult>>();
+const asked = vi.fn();
+const listOf = (...names: string[]): BridgeCallResult => ({
+  ok: true,
+  result: { symbols: names.map(placeholderSymbol), truncated: false },
+});
+
+beforeEach(() => {
+  resetConnectionMemory();
+  asked.mockClear();
+  answers.clear();
+  const account = (id: string) => ({ id, platform: "mt5", label: id, state: "connected", enabled: true });
+  installHost({
+    bridge: {
+      getStatus: async () => ({ connections: [account("First"), account("Second")] }) as never,
+      symbols: async (params) => {
+        const connection_id = String(params.connection_id);
+        asked(connection_id);
+        return (await answers.get(connection_id)?.()) ?? { ok: false, error: "none" };
+      },
+    },
+  });
+});
+afterEach(() => {
+  cleanup();
+  BrokerStore.getState().resetBrokerAuswahl();
+});
+
+const settle = () => act(async () => void (await new Promise((resolve) => setTimeout(resolve))));
+const show = (props: Partial<SymbolPickerProps> = {}) =>
+  render(<SymbolPicker value="XAUUSD" onSelect={() => {}} {...props} />);
+const toggle = async () => {
+  fireEvent.click(screen.getByRole("button", { name: "XAUUSD" }));
+  await settle();
+};
+const type = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
+const enter = () => fireEvent.keyDown(screen.getByRole("textbox"), { key: "Enter" });
+
+test("an answer that comes after closing is not kept, and the list is asked for again", async () => {
+  const first = later<BridgeCallResult>();
+  answers.set("First", () => first.promise);
+  show();
+  await toggle();
+  await toggle();
+  first.settle(listOf("EURUSD"));
+  await settle();
+  expect(BrokerStore.getState().symbolsByConnection).toEqual({});
+  expect(asked.mock.calls).toEqual([["First"]]);
+
+  answers.set("First", async () => listOf("EURUSD"));
+  await toggle();
+  expect(screen.getByText("EURUSD")).toBeTruthy();
+  await toggle();
+  await toggle();
+  // The list that came is kept; the one that failed is asked for at every opening.
+  expect(asked.mock.calls.flat()).toEqual(["First", "First", "Second", "Second"]);
+});
+
+test("takes only listed names where free text is not allowed, from the first account that has them", async () => {
+  answers.set("First", async () => listOf("GBPUSD"));
+  answers.set("Second", async () => listOf("EURUSD"));
+  const onSelect = vi.fn();
+  show({ onSelect, allowFreeText: false });
+  await toggle();
+  type("nothing");
+  enter();
+  expect(onSelect).not.toHaveBeenCalled();
+  type(" eurusd");
+  enter();
+  expect(onSelect).toHaveBeenCalledWith({
+    connectionId: "Second",
+    broker: "Second",
+    platform: "mt5",
+    symbol: "EURUSD",
+  });
+  expect(screen.queryByRole("textbox")).toBeNull();
+});
+
+test("hands over what was typed where it is allowed", async () => {
+  const onSelectFree = vi.fn();
+  show({ onSelectFree });
+  await toggle();
+  type("xau");
+  enter();
+  expect(onSelectFree).toHaveBeenCalledWith("XAU");
+});
+
+test("shows the first 60 of many", async () => {
+  answers.set("First", async () => listOf(...Array.from({ length: 250 }, (_, i) => `SYM${i}`)));
+  show();
+  await toggle();
+  expect(screen.getAllByText(/^SYM\d+$/)).toHaveLength(60);
+  expect(screen.getByText("Weiter eingrenzen für mehr Treffer …")).toBeTruthy();
+});

@@ -1,0 +1,18 @@
+import { useEffect } from "react";
+import { keepBrokerChoice, startBrokerContext, useResetBrokerOnUserChange } from "../state/accounts/broker-context";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { AuthStore } from "../state/server/auth-store";
+
+/** Draws nothing: while it is mounted, the accounts, the active broker and his symbols are kept current. */
+export function BrokerContextController(): null {
+  const authenticated = AuthStore((state) => state.authenticated);
+  const userId = AuthStore((state) => state.userId);
+  const reset = BrokerStore((state) => state.resetBrokerAuswahl);
+  // The order counts: at a change of user the writer stops before the reset, and the next choice is read after it.
+  useEffect(() => {
+    if (authenticated && userId) return keepBrokerChoice(userId);
+  }, [authenticated, userId]);
+  useResetBrokerOnUserChange(authenticated, userId, reset);
+  useEffect(startBrokerContext, []);
+  return null;
+}

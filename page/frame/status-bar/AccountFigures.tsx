@@ -1,0 +1,63 @@
+import { useRef } from "react";
+import { useAccountSummary } from "../../state/accounts/account-summaries";
+import { useActiveBroker } from "../../state/accounts/broker-store";
+import { formatMoney } from "../../state/price-freshness/status-bar-rules";
+import { useT } from "../../texts";
+import { classes } from "../../ui";
+import styles from "./StatusBar.module.css";
+
+/** The active account's money. Figures that the bar has no room for stand in the tooltip of the others. */
+export function AccountFigures() {
+  // Another account starts with its own widths.
+  return <Figures key={useActiveBroker()?.id ?? ""} />;
+}
+
+function Figures() {
+  const t = useT();
+  const summary = useAccountSummary();
+  if (!summary) return null;
+  const { profit } = summary;
+  const figures = (["balance", "equity", "margin", "freeMargin"] as const).map((name) => ({
+    name,
+    label: t(`account.${name}`),
+    value: formatMoney(summary[name]),
+  }));
+  const all = figures.map(({ label, value }) => `${label} ${value}`).join(" · ");
+  return (
+    <span className={styles.figures} data-tooltip={all}>
+      {figures.map(({ name, label, value }) => (
+        <AccountFigure key={name} label={label} value={value} className={styles[name]} />
+      ))}
+      {Number.isFinite(profit) && (
+        <AccountFigure
+          label={t("account.pl")}
+          value={`${(profit as number) >= 0 ? "+" : ""}${formatMoney(profit)}`}
+          className={(profit as number) >= 0 ? styles.gain : styles.loss}
+          roomFor="+0'000.00"
+        />
+      )}
+    </span>
+  );
+}
+
+interface AccountFigureProps {
+  label: string;
+  value: string;
+  className?: string | undefined;
+  /** Keeps at least the width of this text. */
+  roomFor?: string;
+}
+
+export function AccountFigure({ label, value, className, roomFor = "" }: AccountFigureProps) {
+  // The width only grows: what stands to the right must not move with every price.
+  const widest = useRef(roomFor);
+  if (value.length > widest.current.length) widest.current = value.replace(/\d/g, "0");
+  return (
+    <span className={classes(styles.figure, className)}>
+      {label}{" "}
+      <span className={classes(styles.value, styles.steady)} data-widest={widest.current}>
+        {value}
+      </span>
+    </span>
+  );
+}

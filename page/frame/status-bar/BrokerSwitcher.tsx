@@ -1,0 +1,61 @@
+import { ChevronDown } from "lucide-react";
+import { connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
+import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
+import { availabilityKey } from "../../state/price-freshness/status-bar-rules";
+import type { Connection } from "../../state/types";
+import { type Lookup, useT } from "../../texts";
+import { classes, Dot, Menu } from "../../ui";
+import styles from "./StatusBar.module.css";
+
+/** Names the account that orders and figures refer to, and changes it. */
+export function BrokerSwitcher() {
+  const t = useT();
+  const names = useBrokerNames();
+  const connections = useConnections();
+  const active = useActiveBroker();
+  if (connections.length === 0) return null;
+
+  const label = active
+    ? `${connectionDisplayName(names, active.id, active.broker)} ${active.platform.toUpperCase()}${suffix(t, active)}`
+    : t("status.noBroker");
+  const content = (
+    <>
+      <Dot tone={active?.state === "connected" ? "success" : "neutral"} />
+      <span className={styles.brokerName}>{label}</span>
+    </>
+  );
+  if (connections.length === 1)
+    return (
+      <span className={styles.broker} data-tooltip={label}>
+        {content}
+      </span>
+    );
+  return (
+    <Menu
+      side="top"
+      align="end"
+      trigger={
+        <button type="button" className={classes(styles.broker, styles.press)} data-tooltip={t("status.switchBroker")}>
+          {content}
+          <ChevronDown />
+        </button>
+      }
+      items={connections.map((connection) => ({
+        label: (
+          <span className={connection.state === "connected" ? undefined : styles.away}>
+            {connectionDisplayName(names, connection.id, connection.label || connection.broker)} ·{" "}
+            {connection.platform.toUpperCase()}
+            {suffix(t, connection)}
+          </span>
+        ),
+        checked: connection.id === active?.id,
+        onSelect: () => BrokerStore.getState().setActiveBroker(connection),
+      }))}
+    />
+  );
+}
+
+function suffix(t: Lookup, connection: Connection): string {
+  const key = availabilityKey(connection);
+  return key ? ` · ${t(key)}` : "";
+}

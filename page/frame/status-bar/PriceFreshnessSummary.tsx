@@ -1,0 +1,67 @@
+import { FreshnessText, useReadsEnglish } from "../../controls/PriceFreshness";
+import styles from "../../controls/PriceFreshness.module.css";
+import { useFreshnessClock } from "../../state/price-freshness/price-freshness-clock";
+import { FRESHNESS_STATES, type FreshnessState } from "../../state/price-freshness/price-freshness-server";
+import { freshnessTexts } from "../../state/price-freshness/price-freshness-texts";
+import { summarizeFreshness } from "../../state/price-freshness/status-bar-rules";
+import { idOfBridgeData } from "../../state/server/bridge-routes";
+import { classes, Popover } from "../../ui";
+import bar from "./StatusBar.module.css";
+
+const TEXTS = {
+  german: {
+    line: "Kurse",
+    hint: "Kursprüfung, getrennt vom Verbindungsstatus",
+    proof: "Eine Verbindung allein beweist noch keine laufenden Kurse.",
+    nameless: "Unbekannte Verbindung",
+  },
+  english: {
+    line: "Prices",
+    hint: "Price checks, separate from connection status",
+    proof: "A connection alone does not prove that prices are updating.",
+    nameless: "Unknown connection",
+  },
+};
+
+/** One word on the prices of all MetaTrader accounts; a click tells them apart. */
+export function PriceFreshnessSummary() {
+  const summary = summarizeFreshness(useFreshnessClock());
+  const english = useReadsEnglish();
+  if (!summary) return null;
+  const { zustand, accounts } = summary;
+  const texts = english ? TEXTS.english : TEXTS.german;
+  const short = (state: FreshnessState) =>
+    freshnessTexts({ zustand: state, alterS: null, grund: "", standS: null }, english).kurz;
+  const widest = FRESHNESS_STATES.map(short).reduce((a, b) => (b.length > a.length ? b : a));
+  return (
+    <Popover
+      label={texts.hint}
+      side="top"
+      trigger={
+        <button
+          type="button"
+          className={classes(styles.summary, styles[zustand])}
+          aria-label={`${texts.line}: ${short(zustand)} (${accounts.length})`}
+          data-tooltip={texts.hint}
+        >
+          <span className={bar.steady} data-widest={`${texts.line}: ${widest} (${accounts.length})`}>
+            {`${texts.line}: ${short(zustand)} (${accounts.length})`}
+          </span>
+        </button>
+      }
+    >
+      <div className={styles.panel}>
+        <p>{texts.proof}</p>
+        {accounts.map(({ entry, freshness }, index) => (
+          <div key={index} className={styles.account}>
+            <div className={styles.name}>
+              {entry.accountLabel || entry.broker || idOfBridgeData(entry) || texts.nameless}
+            </div>
+            <FreshnessText anzeige={freshness} englisch={english} />
+            <p className={styles.detail}>{freshnessTexts(freshness, english).detail}</p>
+          </div>
+        ))}
+      </div>
+    </Popover>
+  );
+}

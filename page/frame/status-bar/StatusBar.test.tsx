@@ -1,0 +1,112 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeKeyStatus, ServerBridgeStatus } from "../../../src/page-api/types";
+import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { formatMoney } from "../../state/price-freshness/status-bar-rules";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { StatusBar } from "./StatusBar";
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse("2026-03-04T12:00:00Z") });
+  AuthStore.setState({ authenticated: true });
+});
+afterEach(() => {
+  cleanup();
+  setBridgeDataEnabled(false);
+  BrokerStore.getState().resetBrokerAuswahl();
+  vi.useRealTimers();
+});
+
+const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const status = (state: ServerBridgeStatus["state"]) => ({ state, connections: [] }) as unknown as ServerBridgeStatus;
+
+test("shows the newest word of the server, and the key's problem only while nothing is connected", async () => {
+  const asked = later<ServerBridgeStatus>();
+  const updates = pushChannel<ServerBridgeStatus>();
+  const key = { ok: false, reason: "auth_required", handlungNoetig: true } as BridgeKeyStatus;
+  installHost({
+    status: { get: () => asked.promise, onUpdate: updates.on },
+    bridge: { keyStatus: async () => key },
+    app: { getVersion: async () => "1.2.3" },
+  });
+  const { unmount } = render(<StatusBar />);
+  expect(screen.getByText("Verbindung wird geprüft …")).toBeTruthy();
+  act(() => updates.send(status("waiting")));
+  asked.settle(status("connected"));
+  await settle();
+  expect(screen.getByText("Verbindung wird hergestellt …")).toBeTruthy();
+  expect(screen.getByText(/Verbindungsschlüssel: Anmeldung fehlt/)).toBeTruthy();
+  act(() => updates.send(status("connected")));
+  expect(screen.queryByText(/Verbindungsschlüssel/)).toBeNull();
+  expect(screen.getByText("v1.2.3")).toBeTruthy();
+  unmount();
+  expect(updates.listeners).toBe(0);
+});
+
+test("calls prices fresh only as long as the checks come, and keeps the account's figures", async () => {
+  const symbole = [{ symbol: "EURUSD", klasse: "terminal", zustand: "frisch", markt: "offen", alterS: 1 }];
+  const now = new Date().toISOString();
+  const kursfrischeServer = {
+    version: 1,
+    quelle: "bridge:frische",
+    zustand: "frisch",
+    alterS: 1,
+    berechnetAt: now,
+    rosterAt: now,
+    grund: null,
+    symbole,
+  };
+  const account = { balance: 1000, equity: 1000 };
+  const entry = { connectionId: "a", platform: "mt5", status: "connected", account, kursfrischeServer };
+  let fails = false;
+  const data = () => {
+    if (fails) throw 500;
+    return { connections: [entry] };
+  };
+  installHost({ api: serverOf({ "/api/bridge/data": data }) });
+  render(<StatusBar />);
+  act(() => setBridgeDataEnabled(true));
+  await settle();
+  expect(screen.getByText("Kurse: Kurse werden aktualisiert (1)")).toBeTruthy();
+  expect(screen.getByText("+0.00")).toBeTruthy();
+  fails = true;
+  await settle(2000);
+  expect(screen.getByText("Kurse: Kursfrische noch unbestätigt (1)")).toBeTruthy();
+  expect(screen.getAllByText("1'000.00")).toHaveLength(2);
+  // The sign-in screen shows nobody's money.
+  act(() => AuthStore.setState({ authenticated: false }));
+  expect(screen.queryByText("1'000.00")).toBeNull();
+});
+
+test("names the active account and says why it can't be used", async () => {
+  const connection: Connection = {
+    id: "a",
+    platform: "mt5",
+    label: "Far",
+    broker: "Far",
+    state: "unavailable",
+    enabled: true,
+    local: false,
+    verfuegbarkeitGrund: "nicht_in_liste",
+  };
+  installHost({});
+  render(<StatusBar />);
+  expect(screen.queryByText("Kein Broker aktiv")).toBeNull();
+  act(() => BrokerStore.getState().setConnections([connection]));
+  expect(screen.getByText("Kein Broker aktiv")).toBeTruthy();
+  act(() => BrokerStore.getState().setActiveBroker(connection));
+  expect(screen.getByText("Far MT5 · nicht mehr in aktueller Liste")).toBeTruthy();
+  expect(screen.queryByRole("button")).toBeNull();
+});
+
+test.each([
+  [1234567.891, "1'234'567.89"],
+  [-1234.5, "-1'234.50"],
+  [-0.5, "-0.50"],
+  [999.999, "1'000.00"],
+  [null, "—"],
+  [Number.NaN, "—"],
+])("%s reads %s", (value, text) => expect(formatMoney(value)).toBe(text));

@@ -1,0 +1,112 @@
+import { LayoutGrid } from "lucide-react";
+import type { TerminalApi } from "../../../src/page-api/terminal";
+import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } from "../../../src/page-api/types";
+import { useFit } from "../../controls/use-fit";
+import { connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
+import { statusTone } from "../../state/price-freshness/status-bar-rules";
+import { AuthStore } from "../../state/server/auth-store";
+import { useAppVersion, useHostValue } from "../../state/use-host-value";
+import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { useT } from "../../texts";
+import { classes, Dot } from "../../ui";
+import { AccountFigures } from "./AccountFigures";
+import { BrokerSwitcher } from "./BrokerSwitcher";
+import { PriceFreshnessSummary } from "./PriceFreshnessSummary";
+import styles from "./StatusBar.module.css";
+
+const MAX_CONNECTIONS = 6;
+
+/** What a narrow window does without, the least missed first; a tooltip beside it still tells it. */
+const FIT_STEPS = ["connections", "layout", "workspace", "margin", "version", "freeMargin", "balance", "message"];
+
+const server = {
+  ask: (terminal: TerminalApi) => terminal.status?.get(),
+  push: (terminal: TerminalApi) => terminal.status?.onUpdate,
+};
+const key = {
+  ask: (terminal: TerminalApi) => terminal.bridge?.keyStatus?.(),
+  push: (terminal: TerminalApi) => terminal.bridge?.onKeyStatus,
+};
+const update = {
+  ask: (terminal: TerminalApi) => terminal.updater?.get(),
+  push: (terminal: TerminalApi) => terminal.updater?.onStatus,
+};
+
+export function StatusBar() {
+  const t = useT();
+  const status = useHostValue(server.ask, server.push);
+  const keyStatus = useHostValue(key.ask, key.push);
+  const updateStatus = useHostValue(update.ask, update.push);
+  const version = useAppVersion();
+  const authenticated = AuthStore((store) => store.authenticated);
+  const state = status?.state ?? "unknown";
+  return (
+    <footer ref={useFit(FIT_STEPS)} className={styles.bar}>
+      <span className={styles.state}>
+        <Dot tone={statusTone(state)} />
+        {t(`status.${state}`)}
+      </span>
+      {state !== "connected" && <KeyProblem status={keyStatus} />}
+      <ServerConnections connections={status?.connections} />
+      <PriceFreshnessSummary />
+      {/* The bridge may still, or already, push its accounts while nobody is signed in. */}
+      {authenticated && <AccountFigures />}
+      <span className={styles.space} />
+      <BrokerSwitcher />
+      <WorkspaceName />
+      <UpdateState status={updateStatus} />
+      <span className={styles.version}>v{version || "—"}</span>
+    </footer>
+  );
+}
+
+function KeyProblem({ status }: { status: BridgeKeyStatus | null }) {
+  const t = useT();
+  if (!status || status.ok || !status.reason) return null;
+  const text = t(`status.key.${status.reason}`);
+  return (
+    <span className={classes(styles.message, status.handlungNoetig && styles.urgent)} data-tooltip={text}>
+      {` · ${text}`}
+    </span>
+  );
+}
+
+function ServerConnections({ connections }: { connections: ServerBridgeConnection[] | undefined }) {
+  const names = useBrokerNames();
+  if (!connections?.length) return null;
+  return (
+    <span className={styles.connections}>
+      {connections.slice(0, MAX_CONNECTIONS).map(({ id, label, broker, status }) => {
+        const name = connectionDisplayName(names, id, label || broker);
+        return (
+          <span key={id} className={styles.connection} data-tooltip={name}>
+            <Dot tone={status === "connected" ? "success" : "danger"} />
+            <span className={styles.connectionName}>{name}</span>
+          </span>
+        );
+      })}
+    </span>
+  );
+}
+
+function WorkspaceName() {
+  const name = WorkspaceStore((state) => state.currentName);
+  const layout = WorkspaceStore((state) => state.currentConfig.layoutName);
+  return (
+    <span className={styles.workspace} data-tooltip={`${name} (${layout})`}>
+      <LayoutGrid />
+      <span className={styles.workspaceName}>{name}</span> <span className={styles.layout}>({layout})</span>
+    </span>
+  );
+}
+
+function UpdateState({ status }: { status: TerminalUpdateStatus | null }) {
+  if (status?.state === "available") return <span className={styles.update}>Update {status.version}</span>;
+  if (status?.state === "ready") return <span className={styles.update}>Update bereit</span>;
+  if (status?.state !== "downloading") return null;
+  return (
+    <span className={classes(styles.update, styles.steady)} data-widest="↓ 100%">
+      {`↓ ${Math.round(status.percent ?? 0)}%`}
+    </span>
+  );
+}

@@ -1,0 +1,88 @@
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult } from "../../../src/page-api/types";
+import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { installHost, later } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { SymbolManagerDialog } from "./SymbolManagerDialog";
+
+const account = (id: string): Connection => ({
+  id,
+  platform: "mt5",
+  label: id,
+  broker: id,
+  state: "connected",
+  enabled: true,
+  local: true,
+});
+const [near, far] = [account("Near"), account("Far")];
+const many = Array.from({ length: 5000 }, (_, i) => ({ ...placeholderSymbol(`SYM${i}`), path: "Forex\\Majors" }));
+
+beforeEach(() => {
+  // Without a layout the list would have no height, and no rows.
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(480);
+  vi.spyOn(HTMLElement.prototype, "clientWidth", "get").mockReturnValue(600);
+  const store = BrokerStore.getState();
+  store.setConnections([near, far]);
+  store.setActiveBroker(near);
+  store.setSymbols(many);
+});
+afterEach(() => {
+  cleanup();
+  BrokerStore.getState().resetBrokerAuswahl();
+});
+
+const settle = () => act(async () => void (await new Promise((resolve) => setTimeout(resolve))));
+// The tabs react to the press, not to the click.
+const choose = (name: RegExp) => fireEvent.mouseDown(screen.getByRole("tab", { name }));
+const search = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
+
+test("finds one of thousands while typing, and opens it where it was found", () => {
+  const onClose = vi.fn();
+  render(<SymbolManagerDialog open onClose={onClose} />);
+  expect(screen.getByRole("tab", { selected: true }).textContent).toBe("Near (5000)");
+  search("sym");
+  expect(screen.getAllByText(/^SYM\d+$/).length).toBeLessThan(120);
+  search(" sym4711 ");
+  fireEvent.click(screen.getByRole("button", { name: "Öffnen" }));
+  expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("SYM4711");
+  expect(BrokerStore.getState().bindings).toEqual({
+    SYM4711: { connectionId: "Near", broker: "Near", platform: "mt5" },
+  });
+  expect(onClose).toHaveBeenCalled();
+});
+
+test("a symbol of the market list is traded on no account in particular", () => {
+  BrokerStore.getState().setBinding("USOIL", { connectionId: "Near", broker: "", platform: "" });
+  render(<SymbolManagerDialog open onClose={() => {}} />);
+  choose(/Marktdaten/);
+  search("öl");
+  const names = ["USOIL", "UKOIL"].map((name) => screen.getByText(name));
+  fireEvent.doubleClick(names[0] as HTMLElement);
+  expect(BrokerStore.getState().bindings).toEqual({});
+});
+
+test("another account's list is loaded with its tab, again after a failure, and dropped with the dialog", async () => {
+  const answers = [later<BridgeCallResult>(), later<BridgeCallResult>(), later<BridgeCallResult>()];
+  const symbols = vi.fn(() => answers[symbols.mock.calls.length - 1]?.promise as Promise<BridgeCallResult>);
+  installHost({ bridge: { symbols } });
+  const dialog = (open: boolean) => <SymbolManagerDialog open={open} onClose={() => {}} />;
+  const { rerender } = render(dialog(true));
+  choose(/Far/);
+  expect(screen.getByText("Broker-Symbole werden geladen …")).toBeTruthy();
+  answers[0]?.settle({ ok: false, error: "timeout" });
+  await settle();
+  expect(
+    within(screen.getByRole("dialog")).getByText(/Symbole konnten nicht geladen werden \(no_symbols\)/),
+  ).toBeTruthy();
+  choose(/Marktdaten/);
+  choose(/Far/);
+  expect(symbols).toHaveBeenCalledTimes(2);
+  rerender(dialog(false));
+  rerender(dialog(true));
+  answers[1]?.settle({ ok: true, result: { symbols: many } });
+  await settle();
+  expect(screen.getByRole("tab", { name: /Far/ }).textContent).toBe("Far");
+});

@@ -1,0 +1,142 @@
+import { Search } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { bindingForConnection } from "../../state/accounts/broker-context-rules";
+import { connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
+import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
+import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
+import type { Connection } from "../../state/types";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { type Lookup, useT } from "../../texts";
+import { Dialog, EmptyState, Spinner, Tabs, TextField } from "../../ui";
+import styles from "./SymbolManager.module.css";
+import { SymbolRowList } from "./SymbolRowList";
+import {
+  catalogueEntryFromBridgeSymbol,
+  connectionTabs,
+  MARKET_TAB_ID,
+  symbolLoadErrorText,
+  symbolRows,
+} from "./symbol-manager";
+import { type TabSymbols, useTabSymbols } from "./use-tab-symbols";
+
+export interface SymbolManagerDialogProps {
+  open: boolean;
+  onClose: () => void;
+}
+
+/** Browses the symbols of each connection or of the fixed catalogue, marks favourites and opens a symbol. */
+export function SymbolManagerDialog({ open, onClose }: SymbolManagerDialogProps) {
+  const t = useT();
+  const [search, setSearch] = useState("");
+  const [openCategories, setOpenCategories] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (category: string) => {
+    const next = new Set(openCategories);
+    if (!next.delete(category)) next.add(category);
+    setOpenCategories(next);
+  };
+  return (
+    <Dialog
+      open={open}
+      onClose={onClose}
+      title={t("symbolManager.title")}
+      closeLabel={t("symbolManager.close")}
+      dismiss="anywhere"
+      size="large"
+      className={styles.dialog}
+    >
+      <Browser {...{ search, setSearch, openCategories, toggle, onClose }} />
+    </Dialog>
+  );
+}
+
+interface BrowserProps {
+  search: string;
+  setSearch: (search: string) => void;
+  openCategories: ReadonlySet<string>;
+  toggle: (category: string) => void;
+  onClose: () => void;
+}
+
+/** Mounted while the dialog is open, so that the lists loaded for it go with it. */
+function Browser({ search, setSearch, openCategories, toggle, onClose }: BrowserProps) {
+  const t = useT();
+  const names = useBrokerNames();
+  const active = useActiveBroker();
+  const tabs = connectionTabs(useConnections(), active);
+  const [chosen, choose] = useState<string>(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID);
+  // Only a change of the active broker moves the choice.
+  useEffect(() => choose(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID), [active]);
+
+  const connection = tabs.find(({ id }) => id === chosen);
+  const symbolsOf = useTabSymbols(connection?.id ?? null);
+  const list = connection ? symbolsOf(connection.id) : null;
+  const brokerSymbols = list?.symbols;
+  const symbols = useMemo(
+    () => brokerSymbols?.map(catalogueEntryFromBridgeSymbol) ?? SYMBOL_CATALOGUE,
+    [brokerSymbols],
+  );
+  const rows = useMemo(() => symbolRows(symbols, search, openCategories), [symbols, search, openCategories]);
+
+  const label = ({ id, broker }: Connection) => {
+    const count = symbolsOf(id).symbols.length;
+    return connectionDisplayName(names, id, broker) + (count > 0 ? ` (${count})` : "");
+  };
+  return (
+    <div className={styles.browser}>
+      {tabs.length > 0 && (
+        <Tabs
+          label={t("symbolManager.title")}
+          value={connection?.id ?? MARKET_TAB_ID}
+          onChange={choose}
+          tabs={[
+            ...tabs.map((tab) => ({ value: tab.id, label: label(tab) })),
+            { value: MARKET_TAB_ID, label: t("symbolManager.marketTab") },
+          ]}
+        />
+      )}
+      <TextField
+        label={t("symbolManager.searchPlaceholder")}
+        hideLabel
+        placeholder={t("symbolManager.searchPlaceholder")}
+        hint={t("symbolManager.hint")}
+        prefix={<Search />}
+        value={search}
+        onChange={setSearch}
+        autoFocus
+      />
+      {list && list.symbols.length === 0 ? (
+        <NoSymbols t={t} list={list} />
+      ) : rows.length === 0 ? (
+        <EmptyState title={t("symbolManager.noMatch")} />
+      ) : (
+        <SymbolRowList
+          listId={`${connection?.id}\n${search}`}
+          rows={rows}
+          onToggle={toggle}
+          onOpen={(name) => {
+            openSymbol(name, connection);
+            onClose();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+function NoSymbols({ t, list }: { t: Lookup; list: TabSymbols }) {
+  if (list.loading) return <EmptyState icon={<Spinner />} title={t("symbolManager.brokerLoading")} />;
+  return (
+    <EmptyState
+      title={t("symbolManager.brokerEmpty")}
+      hint={list.error ? symbolLoadErrorText(t, list.error) : undefined}
+    />
+  );
+}
+
+/** Always in the blue group, which the main chart follows; traded where it was found. */
+function openSymbol(name: string, connection: Connection | undefined): void {
+  SymbolGroupStore.getState().setGroupSymbol("blue", name);
+  const { setBinding, clearBinding } = BrokerStore.getState();
+  if (connection) setBinding(name, bindingForConnection(connection));
+  else clearBinding(name);
+}

@@ -1,0 +1,132 @@
+import { useState } from "react";
+import { isLocalOrCrypto } from "../../state/accounts/broker-choice";
+import { useConnections } from "../../state/accounts/broker-store";
+import { useT } from "../../texts";
+import { isVolumeOutdated, PositionLocksStore } from "../../trading/metatrader/position-locks";
+import { Button, NumberField } from "../../ui";
+import { type MtPosition, ticketKey } from "./mt-position";
+import styles from "./PositionActions.module.css";
+import type { PositionDesk } from "./position-desk";
+import { halfOf } from "./position-rules";
+
+interface PositionActionsProps {
+  row: MtPosition;
+  desk: PositionDesk;
+  /** The row has just slid under the pointer. */
+  hasMoved: boolean;
+  /** Marks in place of words. */
+  isCompact: boolean;
+}
+
+/** The buttons of one position. A command on its way locks them in every panel. */
+export function PositionActions({ row, desk, hasMoved, isCompact }: PositionActionsProps) {
+  const t = useT();
+  const { ticket, connectionId, volume, openPrice, currentPrice } = row;
+  const key = ticketKey(connectionId, ticket ?? "");
+  const running = PositionLocksStore((state) => state.running.get(key));
+  const isOutdated = PositionLocksStore((state) => isVolumeOutdated(state, key, volume));
+  const isEditing = desk.state(({ editing }) => editing === key);
+  const connections = useConnections();
+  if (isEditing)
+    return <PartialClose row={row} desk={desk} isRunning={running !== undefined} isLocked={hasMoved || isOutdated} />;
+
+  const isRelayed = !isLocalOrCrypto(connections.find(({ id }) => id === connectionId));
+  const cloud = isRelayed ? "☁ " : "";
+  const isLocked = ticket === null || running !== undefined || hasMoved;
+  const hasPrices = openPrice !== null && currentPrice !== null;
+  const modifyTip = (tip: string) => t(isRelayed ? "positions.modifyViaServerHint" : tip);
+  /** A double click is one press. */
+  const onPress = (action: () => unknown) => (event: { detail: number }) => {
+    if (event.detail < 2) void action();
+  };
+  return (
+    <span className={styles.actions}>
+      <Button
+        size="small"
+        title={modifyTip("positions.tipPartial")}
+        disabled={isLocked || isOutdated || !volume || volume <= 0}
+        onClick={onPress(() => desk.edit(key))}
+      >
+        {cloud}½
+      </Button>
+      <Button
+        size="small"
+        title={modifyTip("positions.tipBreakeven")}
+        disabled={isLocked || !hasPrices}
+        onClick={onPress(() => desk.breakEven(row))}
+      >
+        BE
+      </Button>
+      <Button
+        size="small"
+        title={modifyTip("positions.tipSlPlus")}
+        disabled={isLocked || !hasPrices}
+        onClick={onPress(() => desk.secureProfit(row))}
+      >
+        SL+
+      </Button>
+      <Button
+        size="small"
+        variant="danger"
+        title={t(isRelayed ? "positions.closeViaServerHint" : "positions.tipClose")}
+        aria-label={t("positions.close")}
+        disabled={isLocked}
+        onClick={onPress(() => desk.close(row))}
+      >
+        {running === "close" ? "…" : isCompact ? "✕" : `${cloud}${t("positions.close")}`}
+      </Button>
+    </span>
+  );
+}
+
+interface PartialCloseProps {
+  row: MtPosition;
+  desk: PositionDesk;
+  isRunning: boolean;
+  isLocked: boolean;
+}
+
+function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
+  const t = useT();
+  const [lot, setLot] = useState(() => halfOf(row.volume));
+  const run = () => void desk.closePart(row, Number(lot));
+  return (
+    <span className={styles.actions}>
+      {/* The field stands where the button that closes everything comes back: an impatient press must not meet that. */}
+      <Button
+        size="small"
+        variant="danger"
+        title={t("positions.tipPartialConfirm")}
+        aria-label={t("positions.tipPartialConfirm")}
+        disabled={isRunning || isLocked || !(Number(lot) > 0)}
+        onClick={({ detail }) => detail < 2 && run()}
+      >
+        {isRunning ? "…" : "✓"}
+      </Button>
+      <Button
+        size="small"
+        title={t("positions.tipCancel")}
+        aria-label={t("positions.tipCancel")}
+        disabled={isRunning}
+        onClick={() => desk.edit(null)}
+      >
+        ✕
+      </Button>
+      <NumberField
+        hideLabel
+        label={t("positions.partialLot")}
+        className={styles.lot}
+        value={lot}
+        onChange={(_, text) => setLot(text)}
+        step={0.01}
+        min={0}
+        disabled={isRunning}
+        autoFocus
+        onKeyDown={(event) => {
+          if (event.key === "Enter" && !event.repeat) run();
+          if (event.key === "Escape") desk.edit(null);
+        }}
+      />
+    </span>
+  );
+}

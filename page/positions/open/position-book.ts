@@ -1,0 +1,111 @@
+import type { BridgePositionsEvent, Tick } from "../../../src/page-api/types";
+import type { BidAsk } from "../../state/prices/ticks-normalize";
+import type { BridgeData } from "../../state/server/bridge-routes";
+import { type MtPosition, positionsOfBridgeData, quoteKey, ticketKey, withPushedPositions } from "./mt-position";
+
+/** What two snapshots of a position told: how much its profit changes for each unit of price. */
+interface Learned {
+  /** NaN until known. */
+  factor: number;
+  price: number;
+  profit: number;
+  volume: number | null;
+}
+
+/**
+ * The server's word is late by a moment, so a quote stands above it for this long. Then the quote is the older one: the
+ * computer slept through the last prices before the weekend, or the account's prices don't come through.
+ */
+const QUOTE_LEADS_MS = 10_000;
+
+/** The open positions from all sources, priced by the newest ticks. Ticks only write into a map. */
+export class PositionBook {
+  rows: readonly MtPosition[] = [];
+  private readonly _quotes = new Map<string, BidAsk & { at: number }>();
+  /** When the account's rows were last told, by connection. */
+  private readonly _toldAt = new Map<string, number>();
+  private readonly _learned = new Map<string, Learned>();
+  /** Keeps every row in its place: sources list the accounts in changing order, and buttons must not wander. */
+  private readonly _places = new Map<string, number>();
+  private _nextPlace = 0;
+  private _shown = new Map<string, MtPosition>();
+  private _held: ReadonlySet<string> = new Set();
+
+  takeData(data: BridgeData, at = Date.now()): void {
+    this.rows = positionsOfBridgeData(data);
+    for (const { connectionId } of this.rows) this._toldAt.set(connectionId, at);
+    const seen = this._learn();
+    for (const key of this._learned.keys()) if (!seen.has(key)) this._learned.delete(key);
+  }
+
+  takePush(event: BridgePositionsEvent): void {
+    this.rows = withPushedPositions(this.rows, event);
+    this._toldAt.set(event.connection_id, Date.now());
+    this._learn();
+  }
+
+  /** Answers whether a position in the list is worth another amount now. */
+  takeTick({ connection_id, symbol, bid, ask }: Tick): boolean {
+    if (!(bid > 0 && ask > 0)) return false;
+    const key = quoteKey(connection_id, symbol);
+    this._quotes.set(key, { bid, ask, at: Date.now() });
+    return this._held.has(key);
+  }
+
+  /** The rows as they stand now. A row that shows the same as before is the same record. */
+  priced(): MtPosition[] {
+    const last = this._shown;
+    this._shown = new Map();
+    return this.rows
+      .map((row, at) => {
+        const key = row.ticket === null ? `${row.connectionId}#${at}` : ticketKey(row.connectionId, row.ticket);
+        const next = this._priced(row, key);
+        const before = last.get(key);
+        const shown = before && isSameRow(before, next) ? before : next;
+        this._shown.set(key, shown);
+        return { shown, place: this._places.get(key) ?? Number.POSITIVE_INFINITY };
+      })
+      .sort((a, b) => (a.place === b.place ? 0 : a.place - b.place))
+      .map(({ shown }) => shown);
+  }
+
+  private _priced(row: MtPosition, key: string): MtPosition {
+    const quote = row.symbol && this._quotes.get(quoteKey(row.connectionId, row.symbol));
+    if (!quote || row.ticket === null || row.currentPrice === null) return row;
+    if ((this._toldAt.get(row.connectionId) ?? 0) - quote.at > QUOTE_LEADS_MS) return row;
+    const currentPrice = row.type?.toLowerCase() === "sell" ? quote.ask : quote.bid;
+    const factor = this._learned.get(key)?.factor ?? Number.NaN;
+    const isKnown = Number.isFinite(factor) && row.profit !== null;
+    const profit = isKnown ? (row.profit as number) + factor * (currentPrice - row.currentPrice) : row.profit;
+    return { ...row, currentPrice, profit };
+  }
+
+  /** Answers the keys of all positions in the list. */
+  private _learn(): Set<string> {
+    const seen = new Set<string>();
+    this._held = new Set(this.rows.map(({ connectionId, symbol }) => quoteKey(connectionId, symbol ?? "")));
+    for (const { connectionId, ticket, openPrice, currentPrice, profit, volume } of this.rows) {
+      if (ticket === null) continue;
+      const key = ticketKey(connectionId, ticket);
+      seen.add(key);
+      if (!this._places.has(key)) this._places.set(key, this._nextPlace++);
+      if (openPrice === null || currentPrice === null || profit === null) continue;
+      const last = this._learned.get(key);
+      const factor = last ? learnedFactor(last, currentPrice, profit, volume) : Number.NaN;
+      this._learned.set(key, { factor, price: currentPrice, profit, volume });
+    }
+    return seen;
+  }
+}
+
+function learnedFactor(last: Learned, price: number, profit: number, volume: number | null): number {
+  // After a partial close the profit fell without any move of the price.
+  if (last.volume !== volume) return Number.NaN;
+  const move = price - last.price;
+  if (Math.abs(move) <= Math.max(1e-9, Math.abs(price) * 1e-6)) return last.factor;
+  const factor = (profit - last.profit) / move;
+  return Number.isFinite(factor) ? factor : last.factor;
+}
+
+const isSameRow = (a: MtPosition, b: MtPosition) =>
+  (Object.keys(a) as (keyof MtPosition)[]).every((field) => a[field] === b[field]);

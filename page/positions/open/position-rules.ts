@@ -1,0 +1,57 @@
+import { isNearer, positiveOrNull, roundToDigits } from "../../state/numbers";
+import type { SymbolTerms } from "../../trading/metatrader/symbol-records";
+import type { MtPosition } from "./mt-position";
+
+/** A text key, with what its text names. */
+export interface Fault {
+  fault: string;
+  values?: { min: number };
+}
+
+type Stop = { sl: number } | Fault;
+
+/** A position that can be measured against its entry: 1 for a buy, -1 for a sell; null for any other. */
+export function signOf({ type }: Pick<MtPosition, "type">): 1 | -1 | null {
+  const side = type?.toLowerCase();
+  return side === "buy" ? 1 : side === "sell" ? -1 : null;
+}
+
+/** The stop at the entry. */
+export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
+  const sl = roundToDigits(openPrice, terms.digits);
+  if ((current - sl) * sign <= 0) return { fault: "positions.beInLoss" };
+  if (isNearer(current, sl, terms.stopDistance)) return { fault: "positions.beTooClose" };
+  return { sl };
+}
+
+/** The stop half way between entry and price, or as near to the price as the broker allows. */
+export function profitStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
+  const half = openPrice + 0.5 * (current - openPrice);
+  const nearest = current - sign * terms.stopDistance;
+  const sl = roundToDigits(isNearer(current, half, terms.stopDistance) ? nearest : half, terms.digits);
+  return (sl - openPrice) * sign > 0 ? { sl } : { fault: "positions.slProfitTooClose" };
+}
+
+export function partialLot(
+  typed: number,
+  volume: number | null,
+  { volumeStep, volumeMin }: Pick<SymbolTerms, "volumeStep" | "volumeMin">,
+): { lot: number } | Fault {
+  const lot = roundToVolumeStep(typed, volumeStep);
+  if (!(lot > 0)) return { fault: "positions.partialInvalid" };
+  if (volume !== null && lot >= volume) return { fault: "positions.partialTooLarge" };
+  if (volumeMin > 0 && lot < volumeMin) return { fault: "positions.partialBelowMin", values: { min: volumeMin } };
+  return { lot };
+}
+
+export const roundToVolumeStep = (lot: number, step: number): number =>
+  step > 0 ? Number((Math.round(lot / step) * step).toFixed(8)) : lot;
+
+/** Half the position, as the partial close first offers it. */
+export function halfOf(volume: number | null): string {
+  const known = positiveOrNull(volume);
+  return (known === null ? 0.01 : Math.max(0.01, Math.round(known * 50) / 100)).toFixed(2);
+}
+
+export const formatPositionNumber = (value: number, decimals = 2): string =>
+  value.toLocaleString("en-US", { minimumFractionDigits: decimals, maximumFractionDigits: decimals });

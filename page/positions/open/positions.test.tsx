@@ -1,0 +1,298 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type {
+  ApiFetchRequest,
+  BridgeCallResult,
+  BridgePositionsEvent,
+  MtTradeCommand,
+  Tick,
+} from "../../../src/page-api/types";
+import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
+import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
+import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { installHost, later, pushChannel } from "../../state/test-host";
+import { PositionLocksStore } from "../../trading/metatrader/position-locks";
+import { toast } from "../../ui";
+import { PositionsPanel } from "./PositionsPanel";
+import { PositionBook } from "./position-book";
+import { breakEvenStop, halfOf, partialLot, profitStop, roundToVolumeStep } from "./position-rules";
+
+const position = (ticket: string, more: object = {}) => ({
+  ticket,
+  symbol: "EURUSD",
+  type: "buy",
+  volume: 1,
+  openPrice: 1.1,
+  currentPrice: 1.101,
+  profit: 100,
+  ...more,
+});
+const dataOf = (connections: Record<string, object[]>) => ({
+  connected: true,
+  connections: Object.entries(connections).map(([connectionId, positions]) => ({
+    connectionId,
+    broker: `Broker ${connectionId}`,
+    positions: positions as Record<string, unknown>[],
+  })),
+});
+
+test("prices rows by the side that closes them, with the profit learned from two snapshots", () => {
+  const book = new PositionBook();
+  const tick = (bid: number, ask: number) =>
+    book.takeTick({ connection_id: "A", symbol: "EURUSD", bid, ask, time: 1 } satisfies Tick);
+  const shown = () => book.priced().map(({ currentPrice, profit }) => [currentPrice, profit && Math.round(profit)]);
+  const sale = position("2", { type: "sell", profit: -100 });
+  book.takeData(dataOf({ A: [position("1"), sale] }));
+  expect(tick(0, 1.2)).toBe(false);
+  expect(tick(1.102, 1.1022)).toBe(true);
+  // One snapshot tells a profit, not yet what it moves with.
+  expect(shown()).toEqual([
+    [1.102, 100],
+    [1.1022, -100],
+  ]);
+  const moved = [position("1", { currentPrice: 1.102, profit: 200 }), { ...sale, currentPrice: 1.102, profit: -200 }];
+  book.takeData(dataOf({ A: moved }));
+  tick(1.103, 1.103);
+  expect(shown()).toEqual([
+    [1.103, 300],
+    [1.103, -300],
+  ]);
+  // Half closed: the profit fell without a move, and says nothing about the price.
+  book.takeData(dataOf({ A: [position("1", { volume: 0.5, currentPrice: 1.10203, profit: 101 })] }));
+  expect(shown()).toEqual([[1.103, 101]]);
+});
+
+test("a quote from before the computer slept doesn't price a position that was told after it", () => {
+  vi.setSystemTime(0);
+  const book = new PositionBook();
+  const price = () => book.priced()[0]?.currentPrice;
+  book.takeData(dataOf({ A: [position("1")] }));
+  book.takeTick({ connection_id: "A", symbol: "EURUSD", bid: 1.102, ask: 1.102, time: 1 });
+  vi.setSystemTime(9000);
+  book.takeData(dataOf({ A: [position("1")] }));
+  expect(price()).toBe(1.102);
+  vi.setSystemTime(7_200_000);
+  book.takeData(dataOf({ A: [position("1", { currentPrice: 1.109, profit: 900 })] }));
+  expect(price()).toBe(1.109);
+});
+
+test("a push replaces its own account's rows, and no row wanders from its place", () => {
+  const book = new PositionBook();
+  const push = (connection_id: string, ...positions: object[]) =>
+    book.takePush({ connection_id, positions } as BridgePositionsEvent);
+  book.takeData(dataOf({ A: [position("1")], B: [position("2")] }));
+  push("A", position("1", { volume: 2 }), position("3"));
+  expect(book.rows.map(({ ticket }) => ticket)).toEqual(["2", "1", "3"]);
+  expect(book.priced().map(({ ticket, volume, broker }) => [ticket, volume, broker])).toEqual([
+    ["1", 2, "Broker A"],
+    ["2", 1, "Broker B"],
+    ["3", 1, "Broker A"],
+  ]);
+  const [first] = book.priced();
+  push("B");
+  expect(book.priced()[0]).toBe(first);
+});
+
+const TERMS = { digits: 5, stopDistance: 0.0008, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 };
+
+test("moves a stop to the entry or into the profit, as near as the broker lets it", () => {
+  expect(breakEvenStop(1, 1.1, 1.101, TERMS)).toEqual({ sl: 1.1 });
+  expect(breakEvenStop(-1, 1.1, 1.099, TERMS)).toEqual({ sl: 1.1 });
+  expect(breakEvenStop(1, 1.1, 1.1, TERMS)).toEqual({ fault: "positions.beInLoss" });
+  expect(breakEvenStop(1, 1.1, 1.1005, TERMS)).toEqual({ fault: "positions.beTooClose" });
+  expect(profitStop(1, 1.1, 1.101, TERMS)).toEqual({ sl: 1.1002 });
+  expect(profitStop(-1, 1.1, 1.09, TERMS)).toEqual({ sl: 1.095 });
+  expect(profitStop(1, 1.1, 1.101, { ...TERMS, stopDistance: 0.0012 })).toEqual({
+    fault: "positions.slProfitTooClose",
+  });
+});
+
+test("a partial close keeps to the broker's steps and leaves something over", () => {
+  expect([0.03, 0.01, 1, null].map(halfOf)).toEqual(["0.02", "0.01", "0.50", "0.01"]);
+  expect([roundToVolumeStep(0.123, 0.01), roundToVolumeStep(0.3, 0.1), roundToVolumeStep(0.123, 0)]).toEqual([
+    0.12, 0.3, 0.123,
+  ]);
+  expect(partialLot(0.123, 1, TERMS)).toEqual({ lot: 0.12 });
+  expect(partialLot(1, 1, TERMS)).toEqual({ fault: "positions.partialTooLarge" });
+  expect(partialLot(0.004, 1, TERMS)).toEqual({ fault: "positions.partialInvalid" });
+  expect(partialLot(0.5, 3, { volumeStep: 0.1, volumeMin: 1 })).toEqual({
+    fault: "positions.partialBelowMin",
+    values: { min: 1 },
+  });
+});
+
+const commands: MtTradeCommand[] = [];
+let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
+let held: object[];
+let symbolsAnswer: BridgeCallResult;
+let answered: Promise<unknown>;
+const subscribed: (readonly string[])[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  commands.length = 0;
+  subscribed.length = 0;
+  answered = Promise.resolve();
+  answer = () => ({ ok: true, result: { success: true, message: "" } });
+  held = [position("1"), position("2", { symbol: "AUDUSD" })];
+  symbolsAnswer = { ok: true, result: { symbols: [{ ...placeholderSymbol("EURUSD"), digits: 5, volume_step: 0.01 }] } };
+  installHost({
+    api: {
+      fetch: async (_: ApiFetchRequest) => {
+        await answered;
+        return { status: 200, ok: true, data: dataOf({ A: held }) };
+      },
+    },
+    bridge: {
+      onTick: pushChannel<Tick>().on,
+      subscribeTicks: async ({ symbols }) => {
+        subscribed.push(symbols);
+        return { ok: true, result: {} };
+      },
+      symbols: async () => symbolsAnswer,
+      trade: async (command) => {
+        commands.push(command);
+        return answer();
+      },
+    },
+  });
+  setBridgeDataEnabled(true);
+  const local = { id: "A", platform: "mt5", label: "A", broker: "A", state: "connected", enabled: true, local: true };
+  BrokerStore.getState().setConnections([local]);
+});
+afterEach(() => {
+  cleanup();
+  setBridgeDataEnabled(false);
+  BrokerStore.getState().resetBrokerAuswahl();
+  PositionLocksStore.setState({ running: new Map(), partClosed: new Map() });
+  ChartPositionsFilterStore.getState().alleSichtbarGruppe("blue");
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const settle = (ms = 600) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = (name: string, row = 0, detail = 1) =>
+  fireEvent.click(screen.getAllByRole("button", { name })[row] as HTMLElement, { detail });
+
+test("closes half, then the rest; the row that moves up takes no press meant for the one above", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.50");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands).toMatchObject([{ action: "close", ticket: "1", volume: 0.5 }]);
+  press("Schliessen");
+  held = [held[1] as object];
+  await settle(1);
+  expect(screen.queryByText("EURUSD")).toBeNull();
+  press("Schliessen");
+  press("Schliessen", 0, 2);
+  await settle();
+  press("Schliessen", 0, 2);
+  expect(commands.slice(1)).toEqual([expect.objectContaining({ action: "close", ticket: "1" })]);
+  expect(commands[1]).not.toHaveProperty("volume");
+});
+
+test("half of a position isn't closed twice while the list still shows it whole", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  const half = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0];
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle(3000);
+  expect(half()?.disabled).toBe(true);
+  held = [position("1", { volume: 0.5 })];
+  await settle(3000);
+  press("½");
+  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.25");
+  // Refused for certain: the next try needs no wait.
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
+});
+
+test("only the rows that slid to another's place take no press for a moment, and show it", async () => {
+  held = ["1", "2", "3", "4"].map((ticket) => position(ticket));
+  render(<PositionsPanel />);
+  await settle();
+  const locked = () =>
+    screen.getAllByRole<HTMLButtonElement>("button", { name: "Schliessen" }).map(({ disabled }) => disabled);
+  held = [position("1"), position("3"), position("4")];
+  await settle(2000 - 600);
+  expect(locked()).toEqual([false, true, true]);
+  await settle(500);
+  expect(locked()).toEqual([false, false, false]);
+});
+
+test("break-even on a cheap coin keeps the decimals that its price has", async () => {
+  held = [position("1", { symbol: "XRPUSD", type: "sell", openPrice: 0.5163, currentPrice: 0.4127 })];
+  symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("XRPUSD")] } };
+  render(<PositionsPanel />);
+  await settle();
+  press("BE");
+  await settle();
+  expect(commands).toMatchObject([{ action: "modify", sl: 0.5163 }]);
+});
+
+test("a second panel sends nothing into a running partial close, and a late failure is told after the panel has gone", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  const { unmount } = render(<PositionsPanel />);
+  await settle();
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  unmount();
+  render(<PositionsPanel panelId="positions-2" />);
+  await settle();
+  expect(screen.getAllByRole<HTMLButtonElement>("button", { name: "½" }).map(({ disabled }) => disabled)).toEqual([
+    true,
+    false,
+  ]);
+  slow.settle({ ok: false, error: "RPC timeout: method=trade" });
+  await settle();
+  expect(commands).toHaveLength(1);
+  expect(toast.list()).toMatchObject([{ text: "Timeout — keine Bestätigung, bitte Position prüfen" }]);
+});
+
+test("an answer that comes after the panel has gone subscribes to nothing", async () => {
+  const { unmount } = render(<PositionsPanel />);
+  await settle();
+  expect(subscribed).toEqual([["AUDUSD", "EURUSD"]]);
+  const slow = later<void>();
+  answered = slow.promise;
+  press("Schliessen");
+  await settle();
+  unmount();
+  slow.settle();
+  await settle();
+  expect(subscribed.at(-1)).toEqual([]);
+});
+
+test("without the account's symbol list a stop isn't guessed, and the list is asked for again", async () => {
+  const known = symbolsAnswer;
+  symbolsAnswer = { ok: false, error: "not_connected" };
+  render(<PositionsPanel />);
+  await settle();
+  press("BE");
+  await settle();
+  expect(screen.getByText(/Symbol-Infos nicht verfügbar/)).toBeTruthy();
+  symbolsAnswer = known;
+  press("BE");
+  await settle();
+  expect(commands).toMatchObject([{ action: "modify", ticket: "1", sl: 1.1 }]);
+});
+
+test("tells of hidden accounts and shows them again", async () => {
+  ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "A", false);
+  render(<PositionsPanel />);
+  await settle();
+  expect(screen.getByText("1 Konto/Konten sind hier ausgeblendet (Blau)")).toBeTruthy();
+  press("alle einblenden");
+  expect(screen.getByText("EURUSD")).toBeTruthy();
+});

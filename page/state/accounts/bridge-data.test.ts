@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installHost } from "../test-host";
+
+const fetch = vi.fn();
+let online = true;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.resetModules();
+  fetch.mockReset().mockResolvedValue({ status: 200, ok: true, data: { connections: [] } });
+  installHost({ api: { fetch } });
+  online = true;
+  vi.spyOn(navigator, "onLine", "get").mockImplementation(() => online);
+});
+afterEach(async () => {
+  // The next test loads the module anew; this one would go on hearing the window's events.
+  (await import("./bridge-data")).setBridgeDataEnabled(false);
+  vi.useRealTimers();
+});
+
+const polls = () => fetch.mock.calls.length;
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test("failures keep the last data, count up and make the polls rarer; a success mends it", async () => {
+  const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
+  setBridgeDataEnabled(true);
+  const listener = vi.fn();
+  subscribeBridgeData(listener);
+  await pass(0);
+  const good = bridgeDataSnapshot();
+  expect(good).toMatchObject({ data: { connections: [] }, errorStreak: 0 });
+  fetch.mockResolvedValue({ status: 500, ok: false });
+  for (const [wait, streak] of [
+    [2000, 1],
+    [4000, 2],
+    [8000, 3],
+    [15_000, 4],
+    [15_000, 5],
+  ] as const) {
+    const before = polls();
+    await pass(wait - 1);
+    expect(polls()).toBe(before);
+    await pass(1);
+    expect(bridgeDataSnapshot()).toEqual({ ...good, errorStreak: streak });
+  }
+  fetch.mockResolvedValue({ status: 200, ok: true, data: {} });
+  await pass(15_000);
+  expect(bridgeDataSnapshot()).toMatchObject({ data: {}, errorStreak: 0 });
+  expect(listener).toHaveBeenCalledTimes(7);
+});
+
+test("one answer that never comes holds up neither prices and positions nor the list of accounts", async () => {
+  const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
+  const { loadConnections } = await import("./connections");
+  fetch.mockReturnValue(new Promise(() => {}));
+  setBridgeDataEnabled(true);
+  subscribeBridgeData(() => {});
+  const list = loadConnections();
+  await pass(15_000);
+  expect(bridgeDataSnapshot().errorStreak).toBe(1);
+  expect(await list).toEqual([]);
+  fetch.mockResolvedValue({ status: 200, ok: true, data: { connected: true } });
+  await pass(4000);
+  expect(bridgeDataSnapshot().data).toEqual({ connected: true });
+});
+
+test("an answer from before a sign-out never reaches the next user", async () => {
+  const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
+  const answers: ((answer: unknown) => void)[] = [];
+  fetch.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+  const seen = vi.fn();
+  subscribeBridgeData(({ data }) => seen(data));
+  setBridgeDataEnabled(true);
+  setBridgeDataEnabled(false);
+  setBridgeDataEnabled(true);
+  expect(polls()).toBe(1);
+  answers[0]?.({ status: 200, ok: true, data: { connections: ["the first user's"] } });
+  await pass(0);
+  expect(bridgeDataSnapshot().data).toBeNull();
+  expect(polls()).toBe(2);
+  answers[1]?.({ status: 200, ok: true, data: { connections: ["the second user's"] } });
+  await pass(0);
+  expect(seen.mock.calls).toEqual([[null], [{ connections: ["the second user's"] }]]);
+});
+
+test("polls only while somebody listens and the machine is online", async () => {
+  const { setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
+  setBridgeDataEnabled(true);
+  await pass(60_000);
+  expect(polls()).toBe(0);
+  online = false;
+  const leave = subscribeBridgeData(() => {
+    throw new Error("a broken view");
+  });
+  await pass(60_000);
+  expect(polls()).toBe(0);
+  online = true;
+  window.dispatchEvent(new Event("online"));
+  await pass(2000);
+  expect(polls()).toBe(2);
+  leave();
+  await pass(60_000);
+  expect(polls()).toBe(2);
+});

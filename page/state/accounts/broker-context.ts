@@ -1,0 +1,106 @@
+import { useEffect } from "react";
+import type { Connection } from "../types";
+import { applyBrokerChoice, writeBrokerChoice } from "./broker-choice";
+import { matchLinkGroups } from "./broker-context-groups";
+import { readBrokerChoice, readResolvedBrokers } from "./broker-context-memory";
+import { chooseActiveBroker } from "./broker-context-rules";
+import { SymbolLists } from "./broker-context-symbols";
+import { BrokerStore } from "./broker-store";
+import {
+  connectionMemoryGeneration,
+  loadConnections,
+  resetConnectionMemory,
+  sessionKey,
+  setPreferredConnectionId,
+} from "./connections";
+
+const POLL_MS = 5000;
+const BRIDGE_CHANGE_MS = 150;
+
+/** Clears what is known of the former user's accounts when the user changes, and when the view goes. */
+export function useResetBrokerOnUserChange(authenticated: boolean, userId: string | null, reset: () => void): void {
+  const key = sessionKey(authenticated, userId);
+  useEffect(
+    () => () => {
+      resetConnectionMemory();
+      reset();
+    },
+    [key, reset],
+  );
+}
+
+/** Brings the user's remembered choice back and writes every later one. Answers the function that stops the writing. */
+export function keepBrokerChoice(userId: string): () => void {
+  const remembered = readBrokerChoice(userId);
+  if (remembered) BrokerStore.setState(remembered);
+  return BrokerStore.subscribe(({ preferredBrokerId, bindings }, before) => {
+    if (preferredBrokerId !== before.preferredBrokerId || bindings !== before.bindings)
+      writeBrokerChoice(userId, { preferredBrokerId, bindings });
+  });
+}
+
+/** Answers the function that ends it. */
+export function startBrokerContext(): () => void {
+  let live = true;
+  const lists = new SymbolLists();
+  const resolved = readResolvedBrokers();
+  let lastConnections: Connection[] | null = null;
+  let lastStates = "";
+  let lastActive: Connection | null = null;
+
+  // Setting the store calls this again from within: every step reads the store anew and remembers before it acts.
+  const follow = () => {
+    const { connections } = BrokerStore.getState();
+    if (connections !== lastConnections) {
+      lastConnections = connections;
+      const states = connections.map(({ id, state }) => JSON.stringify([id, state === "connected"])).sort();
+      if (states.join() !== lastStates) {
+        lastStates = states.join();
+        lists.followConnections(connections);
+      }
+    }
+    const { activeBroker } = BrokerStore.getState();
+    if (activeBroker !== lastActive) {
+      lastActive = activeBroker;
+      lists.followActive(activeBroker);
+    }
+    const now = BrokerStore.getState();
+    const active = now.activeBroker;
+    if (active && now.activeBrokerGrund === "wahl" && now.symbols.length > 0)
+      if (lists.owner === active.id && !resolved.has(active.id)) matchLinkGroups(active, resolved);
+  };
+
+  const poll = async () => {
+    const generation = connectionMemoryGeneration();
+    setPreferredConnectionId(BrokerStore.getState().preferredBrokerId);
+    const list = await loadConnections();
+    if (!live || generation !== connectionMemoryGeneration()) return;
+    BrokerStore.getState().setConnections(list);
+    const state = BrokerStore.getState();
+    const { activeBroker: cur, preferredBrokerId: preferredId, activeBrokerGrund: grund } = state;
+    applyBrokerChoice(chooseActiveBroker({ list, cur, preferredId, grund }), state);
+  };
+
+  const unsubscribe = BrokerStore.subscribe(follow);
+  follow();
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let soon: ReturnType<typeof setTimeout> | undefined;
+  let unfollowBridge: (() => void) | undefined;
+  if (window.terminal) {
+    timer = setInterval(poll, POLL_MS);
+    void poll();
+    // An account that the bridge has just connected should not wait for the next round; several come in one go.
+    unfollowBridge = window.terminal.bridge.onStatus(() => {
+      clearTimeout(soon);
+      soon = setTimeout(poll, BRIDGE_CHANGE_MS);
+    });
+  }
+  return () => {
+    live = false;
+    clearInterval(timer);
+    clearTimeout(soon);
+    unfollowBridge?.();
+    unsubscribe();
+    lists.stop();
+  };
+}

@@ -1,0 +1,39 @@
+import { createPersistedStore } from "../storage/create-store";
+
+interface BrokerNamesState {
+  /** The user's own names for connections, by connection id. They stay on this machine. */
+  names: Record<string, string>;
+  /** A blank name removes the entry. */
+  setName(connectionId: string, text: string): void;
+  clearName(connectionId: string): void;
+}
+
+export const BrokerNamesStore = createPersistedStore<BrokerNamesState>({ key: "brantel-broker-names-v1" }, (set) => ({
+  names: {},
+  setName: (connectionId, text) =>
+    set((state) => {
+      const name = text.trim();
+      if (!name) return withoutName(state, connectionId);
+      return state.names[connectionId] === name ? state : { names: { ...state.names, [connectionId]: name } };
+    }),
+  clearName: (connectionId) => set((state) => withoutName(state, connectionId)),
+}));
+
+export const useBrokerNames = () => BrokerNamesStore((state) => state.names);
+
+export function connectionDisplayName(
+  names: Record<string, string>,
+  connectionId: string | null | undefined,
+  fallback: string,
+): string {
+  return (connectionId && Object.hasOwn(names, connectionId) && names[connectionId]) || fallback;
+}
+
+function withoutName(
+  state: BrokerNamesState,
+  connectionId: string,
+): BrokerNamesState | Pick<BrokerNamesState, "names"> {
+  if (!Object.hasOwn(state.names, connectionId)) return state;
+  const { [connectionId]: _, ...names } = state.names;
+  return { names };
+}

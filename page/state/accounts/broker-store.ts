@@ -1,0 +1,122 @@
+import { createStore } from "../storage/create-store";
+import type { BrokerSymbol, Connection, SymbolBinding } from "../types";
+
+/** Why the active broker is set: the user's choice, an automatic fallback, or the trade panel's own choice. */
+export type BrokerReason = "wahl" | "notnagel" | "chart";
+
+interface BrokerData {
+  connections: Connection[];
+  activeBroker: Connection | null;
+  /** The connection the user chose last. */
+  preferredBrokerId: string | null;
+  activeBrokerGrund: BrokerReason;
+  symbols: BrokerSymbol[];
+  /** The upper-case names of `symbols`. */
+  symbolNameSet: ReadonlySet<string>;
+  symbolsLoading: boolean;
+  symbolsTruncated: boolean;
+  symbolsError: string | null;
+  /** By symbol name as it was given, without case folding. */
+  bindings: Record<string, SymbolBinding>;
+  /** Upper-case symbol names by connection id. */
+  symbolsByConnection: Record<string, ReadonlySet<string>>;
+}
+
+interface BrokerState extends BrokerData {
+  setConnections(list: Connection[]): void;
+  setConnectionSymbols(connectionId: string, names: string[]): void;
+  /** The user's choice, which is remembered. */
+  setActiveBroker(connection: Connection | null): void;
+  setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
+  resetBrokerAuswahl(): void;
+  setSymbols(symbols: BrokerSymbol[], truncated?: boolean): void;
+  setSymbolsLoading(loading: boolean): void;
+  setSymbolsError(code: string | null): void;
+  setBinding(symbol: string, binding: SymbolBinding): void;
+  clearBinding(symbol: string): void;
+}
+
+export const EMPTY_SYMBOL_NAMES: ReadonlySet<string> = new Set();
+
+const INITIAL: BrokerData = {
+  connections: [],
+  activeBroker: null,
+  preferredBrokerId: null,
+  activeBrokerGrund: "wahl",
+  symbols: [],
+  symbolNameSet: EMPTY_SYMBOL_NAMES,
+  symbolsLoading: false,
+  symbolsTruncated: false,
+  symbolsError: null,
+  bindings: {},
+  symbolsByConnection: {},
+};
+
+export const BrokerStore = createStore<BrokerState>((set) => ({
+  ...INITIAL,
+  setConnections: (list) => set((state) => withConnections(state, list)),
+  setConnectionSymbols: (connectionId, names) =>
+    set((state) => ({ symbolsByConnection: { ...state.symbolsByConnection, [connectionId]: upperCaseSet(names) } })),
+  setActiveBroker: (connection) =>
+    set({ activeBroker: connection, preferredBrokerId: connection?.id ?? null, activeBrokerGrund: "wahl" }),
+  setActiveBrokerAuto: (connection, grund = "notnagel") => set({ activeBroker: connection, activeBrokerGrund: grund }),
+  resetBrokerAuswahl: () => set(INITIAL),
+  setSymbols: (symbols, truncated = false) =>
+    set((state) => ({
+      symbols,
+      symbolNameSet: upperCaseSet(symbols.map((symbol) => symbol.name)),
+      symbolsTruncated: truncated,
+      symbolsError: symbols.length > 0 ? null : state.symbolsError,
+    })),
+  setSymbolsLoading: (symbolsLoading) => set({ symbolsLoading }),
+  setSymbolsError: (symbolsError) => set({ symbolsError }),
+  setBinding: (symbol, binding) => set((state) => ({ bindings: { ...state.bindings, [symbol]: binding } })),
+  clearBinding: (symbol) =>
+    set((state) => {
+      if (!Object.hasOwn(state.bindings, symbol)) return state;
+      const { [symbol]: _, ...bindings } = state.bindings;
+      return { bindings };
+    }),
+}));
+
+export const useActiveBroker = () => BrokerStore((state) => state.activeBroker);
+export const useConnections = () => BrokerStore((state) => state.connections);
+export const useBrokerSymbols = () => BrokerStore((state) => state.symbols);
+export const useBrokerSymbolsLoading = () => BrokerStore((state) => state.symbolsLoading);
+export const useBrokerSymbolsError = () => BrokerStore((state) => state.symbolsError);
+
+/** Comes every 5 s: an unchanged poll keeps every identity, so that no view is drawn again. */
+function withConnections(state: BrokerState, list: Connection[]): BrokerState | Partial<BrokerData> {
+  const sameList = sameConnectionList(state.connections, list);
+  const active = state.activeBroker;
+  const listed = active && list.find((connection) => connection.id === active.id);
+  const sameActive = !active || !listed || sameConnection(active, listed);
+  if (sameList && sameActive) return state;
+  const connections = sameList ? state.connections : list;
+  if (sameActive) return { connections };
+  return { connections, activeBroker: connections.find((connection) => connection.id === listed.id) ?? listed };
+}
+
+const COMPARED = [
+  "id",
+  "platform",
+  "label",
+  "broker",
+  "state",
+  "enabled",
+  "local",
+  "tier",
+  "verfuegbarkeitGrund",
+] as const;
+
+export function sameConnection(a: Connection, b: Connection): boolean {
+  return COMPARED.every((field) => a[field] === b[field]);
+}
+
+export function sameConnectionList(a: Connection[], b: Connection[]): boolean {
+  return a.length === b.length && a.every((connection, at) => sameConnection(connection, b[at] as Connection));
+}
+
+function upperCaseSet(names: string[]): ReadonlySet<string> {
+  return new Set(names.map((name) => name.toUpperCase()));
+}

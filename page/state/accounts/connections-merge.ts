@@ -1,0 +1,145 @@
+import type { BridgeConnection } from "../../../src/page-api/types";
+import { type BridgeData, idOfBridgeData } from "../server/bridge-routes";
+import type { CryptoConnectionInfo } from "../server/crypto-routes";
+import type { AvailabilityReason, Connection } from "../types";
+
+/** How many answers in a row may lack a server entry before it is dropped. */
+export const AVAILABILITY_MISSES_MAX = 24;
+
+/** What a server source answered. */
+export type ConnectionListOutcome =
+  | { art: "erfolg"; connections: Connection[] }
+  | { art: "gueltig_leer" }
+  | { art: "fehler"; grund: "malformed" | "auth" | "transient" };
+
+export interface RememberedConnection {
+  conn: Connection;
+  fehltSeit: number;
+}
+
+/**
+ * One list without doubles: an account that the local bridge and the server both know is the local one, known by its
+ * id or by platform and label.
+ */
+export function mergeConnectionLists(local: readonly Connection[], server: readonly Connection[]): Connection[] {
+  const byId = new Map<string, Connection>();
+  for (const connection of server) byId.set(connection.id, connection);
+  for (const connection of local) byId.set(connection.id, connection);
+
+  const merged: Connection[] = [];
+  const placeOfKey = new Map<string, number>();
+  for (const connection of byId.values()) {
+    const key = labelKey(connection);
+    const place = key === null ? undefined : placeOfKey.get(key);
+    if (place === undefined) {
+      if (key !== null) placeOfKey.set(key, merged.length);
+      merged.push(connection);
+    } else if (connection.local && !merged[place]?.local) {
+      merged[place] = connection;
+    }
+  }
+  return merged;
+}
+
+/** Null where the label says nothing about the account: such entries are never taken for the same. */
+function labelKey({ id, platform, label }: Connection): string | null {
+  const name = String(label).trim().toLowerCase();
+  const kind = String(platform).toLowerCase();
+  return name === "" || name === id.toLowerCase() || name === kind ? null : `${kind}::${name}`;
+}
+
+/**
+ * What a server source now offers, and what is to be remembered of it. A failed request empties nothing: its entries
+ * stay, marked as unavailable.
+ */
+export function applyAvailabilityMemory(
+  remembered: readonly RememberedConnection[],
+  outcome: ConnectionListOutcome,
+  keptId: string | null,
+): RememberedConnection[] {
+  if (outcome.art === "fehler") {
+    const reason = outcome.grund === "transient" ? "poll_fehler" : outcome.grund;
+    return remembered.map(({ conn, fehltSeit }) => ({ conn: unavailable(conn, reason), fehltSeit }));
+  }
+  const answered = new Map<string, Connection>();
+  for (const connection of outcome.art === "erfolg" ? outcome.connections : [])
+    if (!answered.has(connection.id)) answered.set(connection.id, { ...connection, verfuegbarkeitGrund: "frisch" });
+
+  const next: RememberedConnection[] = [];
+  for (const { conn, fehltSeit } of remembered) {
+    const found = answered.get(conn.id);
+    const misses = fehltSeit + 1;
+    if (found) next.push({ conn: found, fehltSeit: 0 });
+    else if (conn.id === keptId || misses <= AVAILABILITY_MISSES_MAX)
+      next.push({ conn: unavailable(conn, "nicht_in_liste"), fehltSeit: misses });
+    answered.delete(conn.id);
+  }
+  for (const conn of answered.values()) next.push({ conn, fehltSeit: 0 });
+  return next;
+}
+
+const unavailable = (conn: Connection, reason: AvailabilityReason): Connection => ({
+  ...conn,
+  state: "unavailable",
+  verfuegbarkeitGrund: reason,
+});
+
+const NOT_OFFERED = new Set(["not_found", "disabled", "stopped"]);
+
+export function localBridgeConnections(connections: readonly BridgeConnection[] | null | undefined): Connection[] {
+  return (connections ?? [])
+    .filter((entry) => entry.enabled !== false && !NOT_OFFERED.has(entry.state))
+    .map(({ id, platform, label, state }) => ({
+      id,
+      platform,
+      label: label || id,
+      broker: label || platform.toUpperCase(),
+      state,
+      enabled: true,
+      local: true,
+    }));
+}
+
+export function bridgeDataConnections(body: BridgeData | null | undefined): ConnectionListOutcome {
+  const entries = Array.isArray(body?.connections) ? body.connections : [];
+  const connections = entries.flatMap((entry): Connection[] => {
+    const id = entry && idOfBridgeData(entry);
+    if (!id) return [];
+    const platform = entry.platform || "mt5";
+    const broker = entry.broker || entry.accountLabel || platform.toUpperCase();
+    const connected = entry.status ? entry.status === "connected" : body?.connected !== false;
+    const state = connected ? "connected" : "connecting";
+    return [{ id, platform, label: entry.accountLabel || broker, broker, state, enabled: true, local: false }];
+  });
+  return connections.length > 0 ? { art: "erfolg", connections } : { art: "gueltig_leer" };
+}
+
+/** One bad entry spoils the answer: half a list would look as if the other exchanges were gone. */
+export function parseCryptoConnections(body: unknown): ConnectionListOutcome {
+  const { ok, connections: entries } = (body ?? {}) as { ok?: unknown; connections?: unknown };
+  const malformed: ConnectionListOutcome = { art: "fehler", grund: "malformed" };
+  if (ok !== true || !Array.isArray(entries) || !entries.every(isCryptoEntry)) return malformed;
+  if (new Set(entries.map((entry) => entry.exchange)).size !== entries.length) return malformed;
+  if (entries.length === 0) return { art: "gueltig_leer" };
+  return { art: "erfolg", connections: entries.map(cryptoConnection) };
+}
+
+function isCryptoEntry(entry: unknown): entry is CryptoConnectionInfo {
+  const { exchange, exchangeName, status } = (entry ?? {}) as Partial<Record<keyof CryptoConnectionInfo, unknown>>;
+  return (
+    typeof exchange === "string" && exchange !== "" && typeof exchangeName === "string" && typeof status === "string"
+  );
+}
+
+function cryptoConnection({ exchange, exchangeName, status, label, tier }: CryptoConnectionInfo): Connection {
+  return {
+    id: `crypto-${exchange}`,
+    platform: "crypto",
+    label: (typeof label === "string" && label) || exchangeName,
+    broker: exchangeName,
+    state: status === "connected" ? "connected" : "connecting",
+    enabled: true,
+    local: true,
+    ...(tier === "verified" || tier === "community" ? { tier } : {}),
+  };
+}

@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { BridgeConnection } from "../../../src/page-api/types";
+import { installHost, later, serverOf } from "../test-host";
+import type { Connection } from "../types";
+import {
+  applyAvailabilityMemory,
+  type ConnectionListOutcome,
+  mergeConnectionLists,
+  parseCryptoConnections,
+  type RememberedConnection,
+} from "./connections-merge";
+
+const account = (id: string, label: string, fields: Partial<Connection> = {}): Connection => ({
+  id,
+  platform: "mt5",
+  label,
+  broker: label,
+  state: "connected",
+  enabled: true,
+  local: false,
+  ...fields,
+});
+const local = { local: true };
+
+test.each([
+  ["the same id", [account("a", "X", local)], [account("a", "Y"), account("b", "Z")], ["a:local", "b"]],
+  ["the same label", [account("l", "Demo 1", local)], [account("s", " demo 1 ")], ["l:local"]],
+  ["two of the server with one label", [], [account("s1", "Demo"), account("s2", "demo")], ["s1"]],
+  [
+    "the same label on another platform",
+    [account("l", "Demo", local)],
+    [account("s", "Demo", { platform: "mt4" })],
+    ["s", "l:local"],
+  ],
+  [
+    "labels that name nobody",
+    [account("l", "mt5", local)],
+    [account("s", "MT5"), account("t", "T"), account("u", "")],
+    ["s", "t", "u", "l:local"],
+  ],
+] as [string, Connection[], Connection[], string[]][])("an account is listed once: %s", (_, here, there, expected) => {
+  const merged = mergeConnectionLists(here, there).map(({ id, local }) => (local ? `${id}:local` : id));
+  expect(merged).toEqual(expected);
+});
+
+test("a server account outlives failures and 24 answers without it; the user's own choice outlives all", () => {
+  let memory: RememberedConnection[] = [];
+  const answer = (outcome: ConnectionListOutcome) => {
+    memory = applyAvailabilityMemory(memory, outcome, "kept");
+    return memory.map(({ conn }) => `${conn.id} ${conn.state} ${conn.verfuegbarkeitGrund}`);
+  };
+  answer({ art: "erfolg", connections: [account("a", "A"), account("kept", "K")] });
+  for (let i = 0; i < 50; i++) answer({ art: "fehler", grund: "transient" });
+  expect(answer({ art: "fehler", grund: "auth" })).toEqual(["a unavailable auth", "kept unavailable auth"]);
+  for (let i = 0; i < 23; i++) answer({ art: "gueltig_leer" });
+  expect(answer({ art: "gueltig_leer" })).toContain("a unavailable nicht_in_liste");
+  expect(answer({ art: "gueltig_leer" })).toEqual(["kept unavailable nicht_in_liste"]);
+  expect(answer({ art: "erfolg", connections: [account("b", "B"), account("kept", "K")] })).toEqual([
+    "kept connected frisch",
+    "b connected frisch",
+  ]);
+});
+
+test("one bad exchange entry makes the whole answer unusable", () => {
+  const good = { exchange: "okx", exchangeName: "OKX", status: "connected", tier: "odd" };
+  expect(parseCryptoConnections({ ok: true, connections: [good] })).toMatchObject({
+    connections: [{ id: "crypto-okx", label: "OKX", state: "connected", local: true }],
+  });
+  for (const connections of [[good, { exchange: "x", exchangeName: "X" }], [good, good], [good, null], undefined])
+    expect(parseCryptoConnections({ ok: true, connections })).toEqual({ art: "fehler", grund: "malformed" });
+});
+
+const bridgeAccount: BridgeConnection = {
+  id: "here",
+  label: "Here",
+  state: "connected",
+  enabled: true,
+  platform: "mt5",
+};
+beforeEach(() => vi.resetModules());
+
+test("a slow answer for the former user is dropped, and so is one that a newer call overtook", async () => {
+  const slow = [later<unknown>(), later<unknown>(), later<unknown>()];
+  let call = 0;
+  const server = serverOf({
+    "/api/bridge/data": () => slow[call++]?.promise,
+    "/api/crypto/connections": () => ({ ok: true, connections: [] }),
+  });
+  installHost({ api: server, bridge: { getStatus: async () => ({ connections: [bridgeAccount] }) } });
+  const { loadConnections, resetConnectionMemory } = await import("./connections");
+  const former = loadConnections();
+  await vi.waitFor(() => expect(call).toBe(1));
+  resetConnectionMemory();
+  slow[0]?.settle({ connections: [{ id: "former-user", status: "connected" }] });
+  expect(await former).toEqual([]);
+
+  const older = loadConnections();
+  await vi.waitFor(() => expect(call).toBe(2));
+  const newer = loadConnections();
+  await vi.waitFor(() => expect(call).toBe(3));
+  slow[2]?.settle({ connections: [{ id: "new", status: "connected" }] });
+  const list = await newer;
+  expect(list.map(({ id }) => id)).toEqual(["new", "here"]);
+  slow[1]?.settle({ connections: [] });
+  expect(await older).toBe(list);
+});
+
+test("an account of the server stays listed with the reason when the request is refused", async () => {
+  let refused = false;
+  const server = serverOf({
+    "/api/bridge/data": () => {
+      if (refused) throw 401;
+      return { connected: false, connections: [{ connectionId: "far", accountLabel: "Far" }, { broker: "no id" }] };
+    },
+    "/api/crypto/connections": () => ({ ok: true, connections: [] }),
+  });
+  installHost({ api: server });
+  const { loadConnections } = await import("./connections");
+  expect(await loadConnections()).toMatchObject([{ id: "far", state: "connecting", verfuegbarkeitGrund: "frisch" }]);
+  refused = true;
+  expect(await loadConnections()).toMatchObject([{ id: "far", state: "unavailable", verfuegbarkeitGrund: "auth" }]);
+});

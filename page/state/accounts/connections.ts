@@ -1,0 +1,97 @@
+import { setRelayedTickConnections } from "../prices/bridge-pushes";
+import { statusOf } from "../server/api-client";
+import { bridgeApi } from "../server/bridge-routes";
+import { cryptoConnectionsApi } from "../server/crypto-routes";
+import type { Connection } from "../types";
+import { cancelAllSymbolLoads } from "./broker-reads-symbols";
+import {
+  applyAvailabilityMemory,
+  bridgeDataConnections,
+  type ConnectionListOutcome,
+  localBridgeConnections,
+  mergeConnectionLists,
+  parseCryptoConnections,
+  type RememberedConnection,
+} from "./connections-merge";
+import { clearCryptoCatalogue } from "./crypto-catalogue";
+
+/** What each server source offered last, so that an entry does not vanish with one bad answer. */
+let mtMemory: RememberedConnection[] = [];
+let cryptoMemory: RememberedConnection[] = [];
+let generation = 0;
+let calls = 0;
+let appliedCall = 0;
+let lastMerged: Connection[] = [];
+let keptId: string | null = null;
+
+/**
+ * Every account and exchange the user can trade on, from the local bridge, the server's bridge data and the server's
+ * exchange accounts. Never fails; a call that a newer one or a change of user overtook answers the last list.
+ */
+export async function loadConnections(): Promise<Connection[]> {
+  const started = generation;
+  const call = ++calls;
+  const overtaken = () => started !== generation || call < appliedCall;
+
+  const local = await localConnections();
+  if (overtaken()) return lastMerged;
+  let server: Connection[] = [];
+  if (window.terminal?.api) {
+    const [mt, crypto] = await Promise.all([
+      outcomeOf(() => bridgeApi.data().then(bridgeDataConnections)),
+      outcomeOf(() => cryptoConnectionsApi.connections().then(parseCryptoConnections)),
+    ]);
+    if (overtaken()) return lastMerged;
+    mtMemory = applyAvailabilityMemory(mtMemory, mt, keptId);
+    cryptoMemory = applyAvailabilityMemory(cryptoMemory, crypto, keptId);
+    server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);
+  }
+
+  appliedCall = call;
+  lastMerged = mergeConnectionLists(local, server);
+  const localIds = new Set(local.map((connection) => connection.id));
+  // Also an account that a local one replaced by its label stays here: its id is known to the server only.
+  const relayed = server.filter(({ id, platform }) => platform !== "crypto" && !localIds.has(id));
+  setRelayedTickConnections(relayed.map((connection) => connection.id));
+  return lastMerged;
+}
+
+/** The user's own choice is never dropped from the list, however long it is missing. */
+export function setPreferredConnectionId(id: string | null): void {
+  keptId = id;
+}
+
+/** Differs before and after a load when the user changed meanwhile. */
+export const connectionMemoryGeneration = (): number => generation;
+
+/** For a change of user: nothing of the former one's accounts may reach the next. */
+export function resetConnectionMemory(): void {
+  mtMemory = [];
+  cryptoMemory = [];
+  generation++;
+  keptId = null;
+  lastMerged = [];
+  cancelAllSymbolLoads();
+  clearCryptoCatalogue();
+}
+
+export const sessionKey = (authenticated: boolean, userId: string | null | undefined): string =>
+  `${authenticated ? 1 : 0}:${userId ?? ""}`;
+
+async function localConnections(): Promise<Connection[]> {
+  try {
+    const status = await window.terminal?.bridge?.getStatus();
+    return localBridgeConnections(status?.connections);
+  } catch {
+    return [];
+  }
+}
+
+async function outcomeOf(load: () => Promise<ConnectionListOutcome>): Promise<ConnectionListOutcome> {
+  try {
+    return await load();
+  } catch (error) {
+    const status = statusOf(error);
+    return { art: "fehler", grund: status === 401 || status === 403 ? "auth" : "transient" };
+  }
+}

@@ -1,0 +1,99 @@
+import { expect, test } from "vitest";
+import type { BridgeDataSnapshot } from "../accounts/bridge-data";
+import { computePriceFreshness } from "./price-freshness";
+import { freshnessTexts } from "./price-freshness-texts";
+
+const NOW = Date.parse("2026-03-04T12:00:00Z");
+const ago = (seconds: number) => new Date(NOW - seconds * 1000).toISOString();
+
+const open = { symbol: "EURUSD", klasse: "terminal", zustand: "frisch", markt: "offen", alterS: 1 };
+const still = { ...open, symbol: "XAUUSD", zustand: "still", alterS: 500 };
+const closed = { ...open, symbol: "DAX40", zustand: "markt_zu", markt: "geschlossen", alterS: null };
+const check = {
+  version: 1,
+  quelle: "bridge:frische",
+  zustand: "frisch",
+  alterS: 1,
+  berechnetAt: ago(2),
+  rosterAt: ago(30),
+  grund: null,
+  symbole: [open],
+};
+const entry = { connectionId: "c1", platform: "MT5", status: "connected" };
+
+interface Case {
+  check?: object;
+  entry?: object;
+  others?: object[];
+  snapshot?: Partial<BridgeDataSnapshot>;
+  symbol?: string;
+  offline?: boolean;
+}
+
+function judge({ check: changes, entry: fields, others = [], snapshot, symbol, offline }: Case) {
+  const connection = { ...entry, kursfrischeServer: { ...check, ...changes }, ...fields };
+  const data = { connections: [connection, ...others] } as BridgeDataSnapshot["data"];
+  const polled = { data, updatedAt: NOW - 1000, errorStreak: 0, ...snapshot };
+  const { zustand, alterS, grund } = computePriceFreshness(polled, "c1", symbol, NOW, offline);
+  return [zustand, alterS, grund];
+}
+
+const unconfirmed = (grund: string) => ["unbekannt", null, grund];
+
+test.each<[string, Case, unknown[]]>([
+  ["confirmed, its age counted on", { check: { alterS: 100 } }, ["frisch", 102, ""]],
+  ["fresh at the check, too old by now", { check: { alterS: 119 } }, unconfirmed("neue_pruefung_noetig")],
+  ["the poll is old", { snapshot: { updatedAt: NOW - 16_000 } }, unconfirmed("alter_stand")],
+  ["the last poll failed", { snapshot: { errorStreak: 1 } }, unconfirmed("alter_stand")],
+  ["nothing polled yet", { snapshot: { updatedAt: 0, data: null } }, unconfirmed("alter_stand")],
+  ["the machine is offline", { offline: true }, unconfirmed("alter_stand")],
+  ["the check is old", { check: { berechnetAt: ago(16) } }, unconfirmed("alter_stand")],
+  [
+    "the check's time is no UTC time",
+    { check: { berechnetAt: "2026-03-04T12:59:58+01:00" } },
+    unconfirmed("alter_stand"),
+  ],
+  ["the check lies ahead", { check: { berechnetAt: ago(-5) } }, unconfirmed("alter_stand")],
+  ["the roster is old", { check: { rosterAt: ago(121) } }, unconfirmed("roster_unbekannt")],
+  ["the roster was cut", { check: { grund: "roster_gekuerzt" } }, unconfirmed("roster_unbekannt")],
+  ["a reason nobody knows", { check: { grund: "neu" } }, unconfirmed("server_unbestaetigt")],
+  ["an unknown version", { check: { version: 2 } }, unconfirmed("kein_nachweis")],
+  ["no check at all", { entry: { kursfrischeServer: undefined } }, unconfirmed("kein_nachweis")],
+  ["listed twice", { others: [{ ...entry, connectionId: undefined, id: "c1" }] }, unconfirmed("verbindung_unbekannt")],
+  ["two ids that differ", { entry: { id: "c2" } }, unconfirmed("verbindung_unbekannt")],
+  ["not connected", { entry: { status: "connecting" } }, unconfirmed("verbindung_unbekannt")],
+  ["an exchange", { entry: { platform: "crypto" } }, unconfirmed("verbindung_unbekannt")],
+  ["fresh, though a symbol stands still", { check: { symbole: [open, still] } }, unconfirmed("ungueltig")],
+  [
+    "a symbol that stands still",
+    { check: { zustand: "still", alterS: 500, symbole: [open, still] } },
+    ["still", 502, ""],
+  ],
+  [
+    "one moving symbol among them",
+    { check: { zustand: "still", alterS: 500, symbole: [open, still] }, symbol: "EURUSD" },
+    ["frisch", 3, ""],
+  ],
+  ["a symbol that is not checked", { symbol: "GBPUSD" }, unconfirmed("symbol_unbekannt")],
+  ["the market is closed", { check: { zustand: "markt_zu", alterS: null, symbole: [closed] } }, ["markt_zu", null, ""]],
+  [
+    "only symbols that decide nothing",
+    { check: { symbole: [{ ...open, klasse: "default" }] } },
+    unconfirmed("ungueltig"),
+  ],
+  ["a symbol listed twice", { check: { symbole: [open, open] } }, unconfirmed("ungueltig")],
+  ["fresh without an age", { check: { alterS: null } }, unconfirmed("ungueltig")],
+  [
+    "the server doubts what its list says",
+    { check: { zustand: "unbekannt", alterS: null } },
+    unconfirmed("server_unbestaetigt"),
+  ],
+])("%s", (_, given, expected) => {
+  expect(judge(given)).toEqual(expected);
+});
+
+test("an out-of-date check never reads as a word on the prices", () => {
+  const old = { zustand: "unbekannt", alterS: null, grund: "alter_stand", standS: 16 } as const;
+  expect(freshnessTexts(old, false).kurz).toBe("Kursprüfung nicht aktuell");
+  expect(freshnessTexts({ ...old, zustand: "still", alterS: 130.9, grund: "" }, true).detail).toMatch(/for 130 s,/);
+});

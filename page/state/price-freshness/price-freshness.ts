@@ -1,0 +1,104 @@
+import type { BridgeDataSnapshot } from "../accounts/bridge-data";
+import type { BridgeDataConnection } from "../server/bridge-routes";
+import {
+  type FreshnessState,
+  readServerFreshness,
+  type ServerFreshnessReading,
+  STILL_AFTER_S,
+  SYMBOL_RULE,
+} from "./price-freshness-server";
+
+export const FRESHNESS_MAX_AGE_MS = 15_000;
+const ROSTER_MAX_AGE_MS = 120_000;
+
+/** Whether the prices of an account are confirmed to be moving. */
+export interface PriceFreshness {
+  zustand: FreshnessState;
+  /** Seconds since the last confirmed progress of the price time. */
+  alterS: number | null;
+  /** Why it is not confirmed; "" when it is. */
+  grund: string;
+  /** Age of the server's check in seconds. */
+  standS: number | null;
+}
+
+/**
+ * A connection and incoming messages prove nothing: only the server's own check may call prices fresh, and every doubt
+ * gives "unbekannt". Without a symbol the answer is about the connection as a whole.
+ */
+export function computePriceFreshness(
+  snapshot: BridgeDataSnapshot,
+  connectionId: string,
+  symbol?: string,
+  now: number = Date.now(),
+  offline = false,
+): PriceFreshness {
+  if (!Number.isFinite(now) || !connectionId || (symbol !== undefined && !SYMBOL_RULE.test(symbol)))
+    return unconfirmed("ungueltig");
+
+  const polled = snapshot.updatedAt > 0;
+  const pollAge = now - snapshot.updatedAt;
+  if (offline || snapshot.errorStreak > 0 || !polled || pollAge < 0 || pollAge > FRESHNESS_MAX_AGE_MS)
+    return unconfirmed("alter_stand", polled && pollAge >= 0 ? pollAge / 1000 : null);
+
+  const connections = snapshot.data?.connections;
+  if (!Array.isArray(connections)) return unconfirmed("kein_nachweis");
+  const entry = onlyEntryOf(connections, connectionId);
+  if (!entry) return unconfirmed("verbindung_unbekannt");
+
+  const reading = cachedReading(entry);
+  if (!reading) return unconfirmed("kein_nachweis");
+  const checkAge = ageOf(reading.checkedAt, now);
+  if (checkAge === null || checkAge > FRESHNESS_MAX_AGE_MS)
+    return unconfirmed("alter_stand", checkAge === null ? null : checkAge / 1000);
+  const standS = checkAge / 1000;
+  const rosterAge = ageOf(reading.rosterAt, now);
+  if (rosterAge === null || rosterAge > ROSTER_MAX_AGE_MS) return unconfirmed("roster_unbekannt", standS);
+  if (reading.fault) return unconfirmed(reading.fault, standS);
+
+  const judged = symbol === undefined ? reading : reading.symbols.get(symbol);
+  if (!judged) return unconfirmed("symbol_unbekannt", standS);
+  const { zustand, alterS } = judged;
+  const ageNow = alterS === null ? null : alterS + standS;
+  if (zustand === "frisch" && (ageNow ?? 0) >= STILL_AFTER_S) return unconfirmed("neue_pruefung_noetig", standS);
+  return { zustand, alterS: ageNow, grund: zustand === "unbekannt" ? "kein_nachweis" : "", standS };
+}
+
+const unconfirmed = (grund: string, standS: number | null = null): PriceFreshness => ({
+  zustand: "unbekannt",
+  alterS: null,
+  grund,
+  standS,
+});
+
+/** Nothing unless the account is listed exactly once, is a MetaTrader account and connected. */
+function onlyEntryOf(connections: readonly BridgeDataConnection[], id: string): BridgeDataConnection | null {
+  let found: BridgeDataConnection | null = null;
+  for (const entry of connections) {
+    if (!entry || (entry.id !== id && entry.connectionId !== id)) continue;
+    if (found) return null;
+    found = entry;
+  }
+  if (!found || (found.id && found.connectionId && found.id !== found.connectionId)) return null;
+  return isMetaTrader(found) && found.status === "connected" ? found : null;
+}
+
+export function isMetaTrader(entry: BridgeDataConnection | null | undefined): boolean {
+  const platform = String(entry?.platform).toLowerCase();
+  return platform === "mt4" || platform === "mt5";
+}
+
+const readings = new WeakMap<BridgeDataConnection, ServerFreshnessReading | null>();
+
+/** An entry never changes: its roster of up to 300 symbols is checked once, for all badges and until the next poll. */
+function cachedReading(entry: BridgeDataConnection): ServerFreshnessReading | null {
+  let reading = readings.get(entry);
+  if (reading === undefined) {
+    reading = readServerFreshness(entry.kursfrischeServer);
+    readings.set(entry, reading);
+  }
+  return reading;
+}
+
+/** None for a time that lies ahead: a clock is wrong then, and with it every age. */
+const ageOf = (time: number | null, now: number): number | null => (time === null || time > now ? null : now - time);

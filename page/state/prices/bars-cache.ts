@@ -1,0 +1,32 @@
+import type { Candle } from "../types";
+
+export const BARS_CACHE_MAX = 20;
+export const BARS_CACHE_TTL_MS = 60_000;
+
+/** The bars that a chart showed last, so that going back to a symbol shows something at once. Oldest use first. */
+const cache = new Map<string, { bars: Candle[]; timestamp: number }>();
+
+export const barsCacheKey = (connectionId: string, symbol: string, timeframe: string) =>
+  `${connectionId}:${symbol}:${timeframe}`;
+
+export function getCachedBars(key: string): Candle[] | null {
+  const entry = cache.get(key);
+  if (!entry || Date.now() - entry.timestamp > BARS_CACHE_TTL_MS) return null;
+  cache.delete(key);
+  cache.set(key, entry);
+  return entry.bars;
+}
+
+export function putCachedBars(key: string, bars: Candle[]): void {
+  if (bars.length === 0) return;
+  cache.delete(key);
+  cache.set(key, { bars, timestamp: Date.now() });
+  for (const oldest of cache.keys()) {
+    if (cache.size <= BARS_CACHE_MAX) break;
+    cache.delete(oldest);
+  }
+}
+
+export function clearBarsCache(): void {
+  cache.clear();
+}

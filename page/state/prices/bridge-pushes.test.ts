@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeLifecycleState, Tick, TickSubscription } from "../../../src/page-api/types";
+import { installHost, pushChannel, serverOf } from "../test-host";
+import { normalizeTicks } from "./ticks-normalize";
+
+const tick: Tick = { connection_id: "c1", symbol: "EURUSD", bid: 1.1, ask: 1.2, time: 5 };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.resetModules();
+});
+afterEach(() => vi.useRealTimers());
+
+test("all views share one subscription at the host, and a broken one stops nobody", async () => {
+  const ticks = pushChannel<Tick>();
+  const onTick = vi.fn(ticks.on);
+  installHost({ bridge: { onTick } });
+  const { addTickListener } = await import("./bridge-pushes");
+  const seen: string[] = [];
+  const leave = [
+    addTickListener(() => {
+      throw new Error("a broken view");
+    }),
+    addTickListener(() => {
+      seen.push("a");
+      leave[1]?.();
+    }),
+    addTickListener((value) => {
+      seen.push("b");
+      expect(value).toBe(tick);
+    }),
+  ];
+  ticks.send(tick);
+  ticks.send(tick);
+  expect(seen).toEqual(["a", "b", "b"]);
+  expect(onTick).toHaveBeenCalledTimes(1);
+  for (const end of leave) end();
+  expect(ticks.listeners).toBe(0);
+  addTickListener(() => {});
+  expect(ticks.listeners).toBe(1);
+});
+
+test("a bridge that starts again is told what every view needs", async () => {
+  const state = pushChannel<BridgeLifecycleState>();
+  const subscribeTicks = vi.fn(async (_: TickSubscription) => ({ ok: false as const, error: "bridge not running" }));
+  installHost({ bridge: { subscribeTicks, onState: state.on } });
+  const { requestTickSubscription } = await import("./bridge-pushes");
+  await requestTickSubscription("c1", ["EURUSD"], "active", "chart-main");
+  await requestTickSubscription("c1", ["EURUSD", "XAUUSD"], "watch", "watchlist");
+  await requestTickSubscription("c1", ["US30"], "active", "chart-main");
+  await requestTickSubscription("c2", ["BTCUSD"], "active", "chart-2");
+  await requestTickSubscription("c2", [], "active", "chart-2");
+  subscribeTicks.mockClear();
+  state.send("crashed");
+  expect(subscribeTicks).not.toHaveBeenCalled();
+  state.send("running");
+  expect(subscribeTicks.mock.calls.map(([{ subscriber, symbols }]) => [subscriber, symbols])).toEqual([
+    ["chart-main", ["US30"]],
+    ["watchlist", ["EURUSD", "XAUUSD"]],
+  ]);
+});
+
+test("prices of accounts that only the server sees are relayed, while there are both accounts and listeners", async () => {
+  const connections = [
+    { connectionId: "far", ticks: { EURUSD: { bid: 1, ask: 2 }, DEAD: { bid: 0, ask: 2 } } },
+    { id: "local", ticks: [{ symbol: "EURUSD", bid: 3, ask: 4 }] },
+  ];
+  const server = serverOf({ "/api/bridge/data": () => ({ connections }) });
+  installHost({ api: server });
+  const { addTickListener, setRelayedTickConnections } = await import("./bridge-pushes");
+  const seen = vi.fn();
+  const leave = addTickListener(seen);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(server.asked).toHaveLength(0);
+  setRelayedTickConnections(["far"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(server.asked).toHaveLength(2);
+  expect(seen.mock.calls).toEqual(
+    Array(2).fill([{ connection_id: "far", symbol: "EURUSD", bid: 1, ask: 2, time: null }]),
+  );
+  leave();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(server.asked).toHaveLength(2);
+});
+
+test("only usable prices count, whatever form the server sends", () => {
+  const list = [{ symbol: "EURUSD", bid: 1.1, ask: 1.2 }, null, { symbol: "", bid: 1, ask: 1 }];
+  expect([...normalizeTicks([...list, { symbol: "X", bid: 0, ask: 1 }])]).toEqual([["EURUSD", { bid: 1.1, ask: 1.2 }]]);
+  expect(normalizeTicks({ EURUSD: { bid: 1, ask: Number.NaN } }).size).toBe(0);
+  expect(normalizeTicks(null).size).toBe(0);
+});

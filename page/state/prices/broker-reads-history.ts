@@ -1,0 +1,99 @@
+import type { Candle } from "../types";
+import { errorText } from "./broker-reads";
+import { candleFromArray, cutSortedAtLastGap, mergeSortedBars, sortUniqueBars } from "./candles";
+
+export const HISTORY_MAX_COUNT = 5000;
+export const HISTORY_MIN_COUNT = 250;
+export const HISTORY_MAX_TOTAL = 100_000;
+
+export interface HistoryPage {
+  bars: Candle[];
+  /** "no_bridge", "history_failed" or the bridge's own text. */
+  error: string | null;
+  /** The count that was asked for in the end. */
+  requested: number;
+}
+
+/** One page of bars, counted back from the newest (position 0). A request too large for the bridge is halved. */
+export async function fetchHistoryPage(
+  connectionId: string,
+  symbol: string,
+  timeframe: string,
+  fromPos: number,
+  count: number,
+): Promise<HistoryPage> {
+  const bridge = window.terminal?.bridge;
+  if (!bridge?.history) return { bars: [], error: "no_bridge", requested: count };
+  let requested = clampCount(count);
+  for (;;) {
+    let error: string;
+    try {
+      const answer = await bridge.history({
+        connection_id: connectionId,
+        symbol,
+        timeframe,
+        count: requested,
+        from_pos: Math.max(0, fromPos),
+      });
+      if (answer.ok === true) {
+        const { bars } = answer.result as { bars?: number[][] | null };
+        return { bars: (bars ?? []).map(candleFromArray), error: null, requested };
+      }
+      error = answer.error || "history_failed";
+    } catch (thrown) {
+      error = errorText(thrown);
+    }
+    if (!/too large/i.test(error) || requested <= HISTORY_MIN_COUNT) return { bars: [], error, requested };
+    requested = Math.max(HISTORY_MIN_COUNT, Math.floor(requested / 2));
+  }
+}
+
+export interface HistoryProgress {
+  /** From 1. */
+  page: number;
+  done: boolean;
+  /** Bars received so far, before repeated and cut ones were dropped. */
+  rawTotal: number;
+}
+
+export interface PagedHistoryOptions {
+  firstPage?: number;
+  pageSize?: number;
+  maxTotal?: number;
+}
+
+/** Reads back from the newest bar, page after page; the first, small one shows something at once. */
+export async function loadHistoryPaged(
+  connectionId: string,
+  symbol: string,
+  timeframe: string,
+  onProgress: (bars: Candle[], progress: HistoryProgress) => void,
+  cancelled: () => boolean = () => false,
+  options: PagedHistoryOptions = {},
+): Promise<Candle[]> {
+  if (!window.terminal?.bridge) return [];
+  const firstPage = clampCount(options.firstPage ?? 500);
+  const pageSize = clampCount(options.pageSize ?? HISTORY_MAX_COUNT);
+  const maxTotal = Math.max(firstPage, Math.min(options.maxTotal ?? HISTORY_MAX_TOTAL, HISTORY_MAX_TOTAL));
+  let collected: Candle[] = [];
+  let rawTotal = 0;
+  try {
+    for (let page = 1; collected.length < maxTotal && !cancelled(); page++) {
+      const wanted = Math.min(page === 1 ? firstPage : pageSize, maxTotal - collected.length);
+      const { bars, requested } = await fetchHistoryPage(connectionId, symbol, timeframe, rawTotal, wanted);
+      if (cancelled() || bars.length === 0) break;
+      const short = bars.length < requested;
+      rawTotal += bars.length;
+      const merged = mergeSortedBars(collected, sortUniqueBars(bars));
+      collected = cutSortedAtLastGap(merged, timeframe);
+      const done = short || collected.length < merged.length || collected.length >= maxTotal;
+      onProgress([...collected], { page, done, rawTotal });
+      if (done) break;
+    }
+  } catch {
+    // What has come so far is shown.
+  }
+  return collected;
+}
+
+const clampCount = (count: number) => Math.min(HISTORY_MAX_COUNT, Math.max(1, count));

@@ -1,0 +1,125 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult } from "../../../src/page-api/types";
+import { cancelSymbolLoad, loadSymbols } from "../accounts/broker-reads-symbols";
+import { hasCryptoCatalogue, isCryptoCatalogueComplete } from "../accounts/crypto-catalogue";
+import { installHost, later, serverOf } from "../test-host";
+import { fetchTick, loadHistoryDeals } from "./broker-reads";
+import { fetchHistoryPage, loadHistoryPaged } from "./broker-reads-history";
+import { cutAtLastGap, isPlausibleGap } from "./candles";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const at = (text: string) => Date.parse(`${text}Z`) / 1000;
+
+test.each([
+  ["M5", "2026-03-06T21:55", "2026-03-08T22:00", true, "a weekend"],
+  ["H1", "2026-03-03T10:00", "2026-03-03T13:00", true, "hours without a trade"],
+  ["H1", "2026-03-03T23:00", "2026-03-04T01:30", true, "the change of day"],
+  ["H1", "2026-03-03T10:00", "2026-03-04T14:30", false, "a day and a half within the week"],
+  ["H1", "2026-03-03T10:00", "2026-03-03T10:30", false, "less than a bar"],
+  ["D1", "2026-03-06T00:00", "2026-03-09T00:00", true, "Friday to Monday"],
+  ["d1", "2026-03-03T00:00", "2026-03-05T00:00", false, "a missing day"],
+  ["D1", "2025-12-24T00:00", "2025-12-26T00:00", true, "Christmas"],
+  ["W1", "2026-03-02T00:00", "2026-03-16T00:00", false, "a missing week"],
+  ["MN", "2026-02-01T00:00", "2026-03-01T00:00", true, "a short month"],
+])("%s from %s to %s: plausible %s (%s)", (timeframe, from, to, plausible) => {
+  expect(isPlausibleGap(at(from), at(to), timeframe)).toBe(plausible);
+  const bars = [from, to].map((time) => ({ time: at(time), open: 1, high: 1, low: 1, close: 1 }));
+  expect(cutAtLastGap(bars, timeframe)).toHaveLength(plausible ? 2 : 1);
+});
+
+/** A bridge with `total` minute bars up to a fixed hour that refuses more than `most` bars at once. */
+function installHistory(total: number, most: number) {
+  const counts: number[] = [];
+  const newest = at("2026-03-04T12:00");
+  const history = async ({ count, from_pos }: Record<string, unknown>): Promise<BridgeCallResult> => {
+    counts.push(count as number);
+    if ((count as number) > most) return { ok: false, error: "RPC error: Response TOO LARGE" };
+    const size = Math.min(count as number, total - (from_pos as number));
+    const oldest = (from_pos as number) + size - 1;
+    const bars = Array.from({ length: size }, (_, i) => [newest - 60 * (oldest - i), 1, 2, 0, 1, 9]);
+    return { ok: true, result: { bars } };
+  };
+  installHost({ bridge: { history } });
+  return counts;
+}
+
+test("a request that is too large for the bridge is halved, down to 250 bars", async () => {
+  const counts = installHistory(1000, 100);
+  const page = await fetchHistoryPage("c", "EURUSD", "M1", 0, 99_999);
+  expect(counts).toEqual([5000, 2500, 1250, 625, 312, 250]);
+  expect(page).toEqual({ bars: [], error: "RPC error: Response TOO LARGE", requested: 250 });
+  expect((await fetchHistoryPage("c", "EURUSD", "M1", 0, 101)).requested).toBe(101);
+});
+
+test("pages join into one history without gaps or repeats, also when the bridge shortens them", async () => {
+  const counts = installHistory(1100, 400);
+  const progress = vi.fn();
+  const bars = await loadHistoryPaged("c", "EURUSD", "M1", (list, state) => progress(list.length, state), undefined, {
+    firstPage: 100,
+    pageSize: 800,
+  });
+  expect(counts).toEqual([100, 800, 400, 800, 400, 800, 400]);
+  expect(bars).toHaveLength(1100);
+  expect(bars.every((bar, i) => i === 0 || bar.time - (bars[i - 1]?.time ?? 0) === 60)).toBe(true);
+  expect(progress.mock.lastCall).toEqual([1100, { page: 4, done: true, rawTotal: 1100 }]);
+  let asked = 0;
+  expect(
+    await loadHistoryPaged(
+      "c",
+      "EURUSD",
+      "M1",
+      () => {},
+      () => ++asked > 2,
+      { firstPage: 100 },
+    ),
+  ).toHaveLength(100);
+});
+
+test("reads never fail: what goes wrong is in the result", async () => {
+  installHost({});
+  expect(await loadHistoryDeals("c", 7)).toEqual({ deals: [], truncated: false, error: "no_bridge" });
+  const historyDeals = vi.fn().mockRejectedValue(new Error("gone"));
+  const tick = vi.fn().mockResolvedValue({ ok: true, result: { bid: 0, ask: 1 } });
+  installHost({ bridge: { historyDeals, tick } });
+  expect(await loadHistoryDeals("c")).toMatchObject({ error: "gone" });
+  expect(historyDeals).toHaveBeenCalledWith({ connection_id: "c" });
+  expect(await fetchTick("c", "EURUSD")).toBeNull();
+});
+
+test("an account without a bridge here lists the symbols that the server has prices of", async () => {
+  const connections = [{ id: "c", ticks: { EURUSD: { bid: 1, ask: 1 }, XAUUSD: { bid: 1, ask: 1 } } }];
+  const symbols = async () => ({ ok: true as const, result: { symbols: [] } });
+  installHost({ api: serverOf({ "/api/bridge/data": () => ({ connections }) }), bridge: { symbols } });
+  expect(await loadSymbols("c")).toMatchObject({ symbols: [{ name: "EURUSD" }, { name: "XAUUSD" }], truncated: true });
+  expect(await loadSymbols("other")).toEqual({ symbols: [], truncated: false, error: "no_symbols" });
+});
+
+test("two callers share one exchange load; after a cancel or time-out the late answer changes nothing", async () => {
+  const answers = [later<unknown>(), later<unknown>(), later<unknown>()];
+  let call = 0;
+  const server = serverOf({ "/api/crypto/trade/symbols": () => answers[call++]?.promise });
+  installHost({ api: server });
+  const catalogue = { spot: ["BTCUSDT"], futures: [] };
+
+  const shared = [loadSymbols("crypto-okx"), loadSymbols("crypto-okx")];
+  expect(server.asked).toEqual(["GET /api/crypto/trade/symbols?exchange=okx"]);
+  expect(cancelSymbolLoad("crypto-okx")).toBe(true);
+  for (const result of shared) expect(await result).toMatchObject({ symbols: [], error: "veraltet" });
+  answers[0]?.settle(catalogue);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(hasCryptoCatalogue("okx")).toBe(false);
+
+  const slow = loadSymbols("crypto-okx");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await slow).toMatchObject({ error: "no_symbols", truncated: true });
+  answers[1]?.settle(catalogue);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isCryptoCatalogueComplete("okx")).toBe(false);
+
+  const good = loadSymbols("crypto-okx");
+  answers[2]?.settle(catalogue);
+  expect(await good).toMatchObject({ symbols: [{ name: "BTCUSD" }], truncated: false, error: null });
+  expect(isCryptoCatalogueComplete("okx")).toBe(true);
+});

@@ -1,0 +1,23 @@
+import type { ServerTicks } from "../server/bridge-routes";
+
+export interface BidAsk {
+  bid: number;
+  ask: number;
+}
+
+/** The usable prices by symbol, in the order they came; the server sends a list or a map. */
+export function normalizeTicks(ticks: ServerTicks | null | undefined): Map<string, BidAsk> {
+  const prices = new Map<string, BidAsk>();
+  if (!ticks || typeof ticks !== "object") return prices;
+  const entries: Iterable<[unknown, Partial<BidAsk> | null]> = Array.isArray(ticks)
+    ? ticks.map((tick) => [tick?.symbol, tick])
+    : Object.entries(ticks);
+  for (const [symbol, tick] of entries) {
+    if (typeof symbol !== "string" || symbol === "" || !tick) continue;
+    const { bid, ask } = tick;
+    if (isPrice(bid) && isPrice(ask)) prices.set(symbol, { bid, ask });
+  }
+  return prices;
+}
+
+const isPrice = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;

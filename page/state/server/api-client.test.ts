@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installHost, later, serverOf } from "../test-host";
+import { apiClient } from "./api-client";
+import { waitForCommandResult } from "./bridge-routes";
+import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
+import { marketHistoryApi } from "./user-and-market-routes";
+
+const fetch = vi.fn();
+beforeEach(() => installHost({ api: { fetch } }));
+afterEach(() => {
+  vi.useRealTimers();
+  fetch.mockReset();
+});
+
+test.each([
+  [{ error: "host not allowed" }, { message: "host not allowed" }],
+  [
+    { status: 0, ok: false, error: "timeout" },
+    { status: 0, message: "timeout" },
+  ],
+  [
+    { status: 409, ok: false, data: { error: "x" } },
+    { status: 409, message: "HTTP 409", data: { error: "x" } },
+  ],
+  [
+    { status: 500, ok: false, text: "down", data: null },
+    { status: 500, message: "down" },
+  ],
+])("a failed answer %j is thrown as a record", async (answer, error) => {
+  fetch.mockResolvedValue(answer);
+  await expect(apiClient.get("/api/alerts")).rejects.toEqual(error);
+});
+
+test("an abort ends the call at once; the late answer changes nothing", async () => {
+  const answer = later<unknown>();
+  fetch.mockReturnValue(answer.promise);
+  const abort = new AbortController();
+  const call = apiClient.get("/api/alerts", abort.signal);
+  abort.abort();
+  await expect(call).rejects.toEqual({ status: 0, message: "aborted" });
+  answer.settle({ ok: true, data: {} });
+  await expect(apiClient.get("/api/alerts", abort.signal)).rejects.toMatchObject({ status: 0 });
+  expect(fetch).toHaveBeenCalledTimes(1);
+});
+
+test("no change at an exchange is sent without naming the exchange", async () => {
+  const order = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "market", quoteSize: "10" } as const;
+  const calls = [
+    () => cryptoTradeApi.placeOrder({ ...order, exchange: "  " }, "key"),
+    () => cryptoTradeApi.placePlanOrder({ exchange: "" } as never, "key"),
+    () => cryptoTradeApi.cancelOrder("spot", "BTCUSDT", "1", undefined as never),
+    () => cryptoTradeApi.cancelPlanOrder("BTCUSDT", "1", ""),
+    () => cryptoTradeApi.setLeverage({ symbol: "BTCUSDT", leverage: 5, exchange: "" }),
+    () => cryptoTradeApi.nachzieherStart({ exchange: "" }),
+  ];
+  for (const call of calls) await expect(call()).rejects.toMatchObject({ status: 400, message: "boerse_fehlt" });
+  expect(fetch).not.toHaveBeenCalled();
+});
+
+test("the routes carry their queries as the server reads them", async () => {
+  const server = serverOf({});
+  installHost({ api: server });
+  await cryptoTradeApi.orders();
+  await cryptoTradeApi.orders({ symbol: "BTCUSDT", exchange: "okx" });
+  await cryptoTradeApi.meta("BTC/USDT", "spot", "bit get");
+  await marketHistoryApi.trades("BTCUSD", "alle-futures", 1.9, 5.2, 0.5);
+  await cryptoConnectionsApi.disconnect();
+  expect(server.asked).toEqual([
+    "GET /api/crypto/trade/orders",
+    "GET /api/crypto/trade/orders?exchange=okx&symbol=BTCUSDT",
+    "GET /api/crypto/trade/meta?symbol=BTC%2FUSDT&market=spot&exchange=bit%20get",
+    "GET /api/market/history/trades?symbol=BTCUSD&source=alle-futures&from=1&to=5&limit=1",
+    "DELETE /api/crypto/connect",
+  ]);
+});
+
+test("an order's result is waited for through failed polls, and is unknown in the end", async () => {
+  vi.useFakeTimers();
+  const results = { status: 200, ok: true, data: { results: [{ commandId: "a", success: true }] } };
+  fetch.mockResolvedValueOnce({ status: 502, ok: false }).mockResolvedValue(results);
+  const found = waitForCommandResult("a");
+  const unknown = waitForCommandResult("b");
+  const abort = new AbortController();
+  const given = waitForCommandResult("b", 10_000, 500, abort.signal);
+  await vi.advanceTimersByTimeAsync(700);
+  await expect(found).resolves.toMatchObject({ success: true });
+  abort.abort();
+  await expect(given).resolves.toBeNull();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await expect(unknown).resolves.toBeNull();
+  fetch.mockReturnValue(new Promise(() => {}));
+  const unanswered = waitForCommandResult("b");
+  await vi.advanceTimersByTimeAsync(10_500);
+  await expect(unanswered).resolves.toBeNull();
+});

@@ -1,0 +1,98 @@
+import { DEFAULT_SERVER_ORIGIN } from "../../../src/page-api/hosts";
+import type { ApiFetchResult } from "../../../src/page-api/types";
+
+/** Where relative paths lead; fixed for the life of the page. */
+export const SERVER_ORIGIN: string = originOfHost();
+
+/** The host refuses a larger request body (UTF-8, as JSON). */
+export const MAX_BODY_BYTES = 256 * 1024;
+export const bodyBytes = (body: unknown): number => new TextEncoder().encode(JSON.stringify(body)).length;
+
+/** What every failed call is rejected with: a plain record. */
+export interface ApiError {
+  /** 0 for an aborted call and a transport failure; absent when the host refused to send the request. */
+  status?: number;
+  message: string;
+  data?: Record<string, unknown>;
+}
+
+export interface ApiRequestOptions {
+  method?: string;
+  body?: unknown;
+  headers?: Record<string, string>;
+  signal?: AbortSignal | undefined;
+}
+
+/** The page's only road to the server. Sends once: no retry, no time limit and no cache of its own. */
+export async function apiRequest<T = unknown>(path: string, options: ApiRequestOptions = {}): Promise<T> {
+  const { method = "GET", body, headers, signal } = options;
+  if (signal?.aborted) throw aborted();
+  const url = path.startsWith("http") ? path : SERVER_ORIGIN + path;
+  const api = globalThis.window?.terminal?.api;
+  if (!api) throw { message: "page API missing" } satisfies ApiError;
+  const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
+  const answer = await untilAborted(api.fetch(request).catch(asFailedAnswer), signal);
+  if (answer?.ok !== true) throw errorOf(answer);
+  return (answer.data ?? null) as T;
+}
+
+export const apiClient = {
+  get: <T = unknown>(path: string, signal?: AbortSignal) => apiRequest<T>(path, { signal }),
+  post: <T = unknown>(path: string, body?: unknown, headers?: Record<string, string>, signal?: AbortSignal) =>
+    apiRequest<T>(path, { method: "POST", body, ...(headers ? { headers } : {}), signal }),
+  put: <T = unknown>(path: string, body?: unknown) => apiRequest<T>(path, { method: "PUT", body }),
+  patch: <T = unknown>(path: string, body?: unknown) => apiRequest<T>(path, { method: "PATCH", body }),
+  del: <T = unknown>(path: string) => apiRequest<T>(path, { method: "DELETE" }),
+};
+
+/** Above it, what was asked is no news any more. */
+const POLL_LIMIT_MS = 15_000;
+
+/**
+ * For what is asked again and again: the host waits for two minutes, and so long one answer that never comes would hold
+ * up all that follow.
+ */
+export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const limit = setTimeout(() => reject({ status: 0, message: "timeout" } satisfies ApiError), limitMs);
+    answer.then(resolve, reject).finally(() => clearTimeout(limit));
+  });
+}
+
+/** The status of whatever a call was rejected with. */
+export function statusOf(error: unknown): number | undefined {
+  const status = (error as ApiError | null | undefined)?.status;
+  return typeof status === "number" ? status : undefined;
+}
+
+function originOfHost(): string {
+  const origin: unknown = globalThis.window?.terminal?.app?.appUrl;
+  return typeof origin === "string" && origin !== "" ? origin : DEFAULT_SERVER_ORIGIN;
+}
+
+const aborted = (): ApiError => ({ status: 0, message: "aborted" });
+
+const asFailedAnswer = (error: unknown): ApiFetchResult => ({
+  status: 0,
+  ok: false,
+  error: error instanceof Error ? error.message : String(error),
+});
+
+function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
+  const { status, error, text, data } = answer ?? {};
+  return {
+    ...(status === undefined ? {} : { status }),
+    message: error || text || `HTTP ${status}`,
+    ...(data === null || data === undefined ? {} : { data: data as Record<string, unknown> }),
+  };
+}
+
+/** The host's request runs on after an abort; its late answer is dropped here. */
+function untilAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+  if (!signal) return answer;
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(aborted());
+    signal.addEventListener("abort", onAbort, { once: true });
+    answer.then(resolve, reject).finally(() => signal.removeEventListener("abort", onAbort));
+  });
+}

@@ -1,0 +1,127 @@
+import { KEY_REQUEST_MARKER } from "../../../src/page-api/hosts";
+import { apiClient, soonOrFailed } from "./api-client";
+
+export interface AccountFigures {
+  balance?: number | null;
+  equity?: number | null;
+  margin?: number | null;
+  freeMargin?: number | null;
+  profit?: number | null;
+  currency?: string | null;
+}
+
+export type ServerTicks =
+  | readonly ({ symbol: string; bid: number; ask: number } | null)[]
+  | Readonly<Record<string, { bid: number; ask: number } | null>>;
+
+/** One MetaTrader account as the server sees it. The records come from outside: any field may be missing. */
+export interface BridgeDataConnection {
+  connectionId?: string;
+  id?: string;
+  platform?: string;
+  broker?: string;
+  accountLabel?: string;
+  currency?: string;
+  status?: string;
+  account?: AccountFigures | null;
+  positions?: Record<string, unknown>[];
+  orders?: Record<string, unknown>[];
+  ticks?: ServerTicks | null;
+  kursfrischeServer?: unknown;
+}
+
+/** The body of GET /api/bridge/data, passed on as it arrives. */
+export interface BridgeData {
+  connected?: boolean;
+  state?: string;
+  connections?: BridgeDataConnection[];
+}
+
+/** The id of an account in the server's bridge data. */
+export const idOfBridgeData = (entry: BridgeDataConnection): string | undefined => entry.connectionId || entry.id;
+
+export const bridgeApi = {
+  data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data")),
+  status: () => apiClient.get("/api/bridge/status"),
+  /** The host refuses this route to the page: the key must never reach it. */
+  issueKey: (label?: string) =>
+    apiClient.post("/api/bridge/keys/issue", label ? { label } : {}, { "X-Requested-With": KEY_REQUEST_MARKER }),
+};
+
+export interface RelayedOrder {
+  connectionId: string;
+  symbol: string;
+  side: "buy" | "sell";
+  volume: number;
+  sl?: number;
+  tp?: number;
+}
+
+export interface RelayedClose {
+  connectionId: string;
+  ticket: string | number;
+  volume?: number;
+}
+
+export interface RelayedModify {
+  connectionId: string;
+  ticket: string | number;
+  sl?: number;
+  tp?: number;
+}
+
+export interface BridgeCommandResult {
+  commandId: string;
+  success: boolean;
+  message?: string;
+}
+
+const command =
+  <B>(path: string) =>
+  (body: B, key?: string) =>
+    apiClient.post<{ commandId: string }>(path, body, key ? { "x-idempotency-key": key } : undefined);
+
+/** MetaTrader commands for a bridge on another machine. The key is the command id: the server runs it once. */
+export const bridgeCommandsApi = {
+  order: command<RelayedOrder>("/api/bridge/order"),
+  closePosition: command<RelayedClose>("/api/bridge/close-position"),
+  modify: command<RelayedModify>("/api/bridge/modify"),
+  results: () => apiClient.get<{ results: BridgeCommandResult[] }>("/api/bridge/results"),
+};
+
+/** Null means that the outcome is unknown, not that the command failed. */
+export async function waitForCommandResult(
+  commandId: string,
+  timeoutMs = 10_000,
+  intervalMs = 500,
+  signal?: AbortSignal,
+): Promise<BridgeCommandResult | null> {
+  // The computer's clock may be set while an order is on its way.
+  const end = performance.now() + timeoutMs;
+  while (performance.now() < end) {
+    if (signal?.aborted) return null;
+    try {
+      const { results } = await soonOrFailed(bridgeCommandsApi.results(), end - performance.now());
+      if (signal?.aborted) return null;
+      const found = results.find((result) => result.commandId === commandId);
+      if (found) return found;
+    } catch {
+      // The next poll asks again.
+    }
+    await pause(intervalMs, signal);
+  }
+  return null;
+}
+
+function pause(ms: number, signal?: AbortSignal): Promise<void> {
+  if (signal?.aborted) return Promise.resolve();
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", end);
+      resolve();
+    };
+    const timer = setTimeout(end, ms);
+    signal?.addEventListener("abort", end, { once: true });
+  });
+}

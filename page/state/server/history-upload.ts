@@ -1,0 +1,37 @@
+import type { Candle } from "../types";
+import { apiClient, bodyBytes, MAX_BODY_BYTES } from "./api-client";
+
+const TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
+const MAX_BARS = 5000;
+const PAUSE_MS = 300_000;
+
+const lastUploads = new Map<string, number>();
+
+/** Lends the broker's bars to the server, which shows them on charts of accounts that only it can see. */
+export function uploadServerHistory(
+  broker: string,
+  platform: string,
+  symbol: string,
+  timeframe: string,
+  bars: readonly Candle[],
+): void {
+  if (!TIMEFRAMES.has(timeframe) || bars.length < 2) return;
+  const key = JSON.stringify([broker, symbol, timeframe]);
+  const last = lastUploads.get(key);
+  if (last !== undefined && Date.now() - last < PAUSE_MS) return;
+  lastUploads.set(key, Date.now());
+  // The last bar is still forming.
+  const closed = bars.slice(-MAX_BARS, -1);
+  const head = { broker, platform, symbol, tf: timeframe };
+  const room = MAX_BODY_BYTES - bodyBytes({ ...head, bars: [] });
+  apiClient.post("/api/market/history", { ...head, bars: newestThatFit(closed, room) }).catch(() => {});
+}
+
+function newestThatFit(bars: readonly Candle[], room: number): readonly Candle[] {
+  let used = 0;
+  for (let at = bars.length - 1; at >= 0; at--) {
+    used += bodyBytes(bars[at]) + 1;
+    if (used > room) return bars.slice(at + 1);
+  }
+  return bars;
+}

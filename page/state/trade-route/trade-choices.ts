@@ -1,0 +1,46 @@
+import { isRecord } from "../storage/create-store";
+import { readJson, writeText } from "../storage/local-storage";
+
+export const TRADE_WAHL_KEY = "brantel-trade-wahl-v1";
+
+/** Symbol -> connection id. */
+export type TradeChoices = Readonly<Record<string, string>>;
+
+/** The answers to "which account?", by panel id. A fresh record each time, for the caller to change. */
+export function readTradeChoices(): Record<string, Record<string, string>> {
+  const stored = readJson(TRADE_WAHL_KEY);
+  if (!isRecord(stored)) return {};
+  return Object.fromEntries(
+    Object.entries(stored)
+      .filter((entry): entry is [string, Record<string, unknown>] => isRecord(entry[1]))
+      .map(([panelId, choices]) => [
+        panelId,
+        Object.fromEntries(
+          Object.entries(choices).filter((choice): choice is [string, string] => typeof choice[1] === "string"),
+        ),
+      ]),
+  );
+}
+
+export const loadTradeChoices = (panelId: string): TradeChoices =>
+  new Map(Object.entries(readTradeChoices())).get(panelId) ?? {};
+
+/** Null forgets the answer. */
+export function saveTradeChoice(panelId: string, symbol: string, connectionId: string | null): void {
+  const choices = new Map(Object.entries(readTradeChoices()));
+  const ofPanel = new Map(Object.entries(choices.get(panelId) ?? {}));
+  if (connectionId === null) ofPanel.delete(symbol);
+  else ofPanel.set(symbol, connectionId);
+  choices.set(panelId, Object.fromEntries(ofPanel));
+  writeText(TRADE_WAHL_KEY, JSON.stringify(Object.fromEntries(choices)));
+}
+
+/** Counts only while the account can still trade the symbol. */
+export function rememberedTradeChoice(
+  choices: TradeChoices,
+  symbol: string,
+  candidates: readonly { connectionId: string }[],
+): string | null {
+  const remembered = Object.hasOwn(choices, symbol) ? choices[symbol] : undefined;
+  return candidates.find(({ connectionId }) => connectionId === remembered)?.connectionId ?? null;
+}

@@ -1,0 +1,79 @@
+import { createPersistedStore, isRecord } from "../storage/create-store";
+
+interface TradeSourceState {
+  /** Panel id -> the connection whose prices the panel shows in place of the automatic source. */
+  viewSourceOverride: Record<string, string>;
+  /** Panel id -> orders started from the chart and the quick-trade commands go to this panel's connection. */
+  tradeHere: Record<string, boolean>;
+  /** The "trade here" panel used last. */
+  activeTradePanelId: string | null;
+  setViewSourceOverride(panelId: string, connectionId: string | null): void;
+  setTradeHere(panelId: string, here: boolean): void;
+  markActiveTradePanel(panelId: string): void;
+  /** Forgets a panel that was closed. */
+  clearPanel(panelId: string): void;
+}
+
+export const TradeSourceStore = createPersistedStore<TradeSourceState>(
+  {
+    key: "brantel-trade-source-v1",
+    merge: (stored, initial) => {
+      const { viewSourceOverride, tradeHere, activeTradePanelId } = isRecord(stored) ? stored : {};
+      return {
+        ...initial,
+        viewSourceOverride: entriesWhere(viewSourceOverride, isName),
+        tradeHere: entriesWhere(tradeHere, (value) => typeof value === "boolean"),
+        activeTradePanelId: isName(activeTradePanelId) ? activeTradePanelId : null,
+      };
+    },
+  },
+  (set) => ({
+    viewSourceOverride: {},
+    tradeHere: {},
+    activeTradePanelId: null,
+    setViewSourceOverride: (panelId, connectionId) =>
+      set((state) => {
+        if ((state.viewSourceOverride[panelId] ?? null) === (connectionId || null)) return state;
+        const others = without(state.viewSourceOverride, panelId);
+        return { viewSourceOverride: connectionId ? { ...others, [panelId]: connectionId } : others };
+      }),
+    setTradeHere: (panelId, here) =>
+      set(({ tradeHere }) => ({
+        tradeHere: { ...tradeHere, [panelId]: here },
+        ...(here ? { activeTradePanelId: panelId } : {}),
+      })),
+    markActiveTradePanel: (panelId) =>
+      set((state) => (state.activeTradePanelId === panelId ? state : { activeTradePanelId: panelId })),
+    clearPanel: (panelId) =>
+      set((state) => {
+        const { viewSourceOverride, tradeHere, activeTradePanelId } = state;
+        const isActive = activeTradePanelId === panelId;
+        if (!isActive && !(panelId in viewSourceOverride) && !(panelId in tradeHere)) return state;
+        return {
+          viewSourceOverride: without(viewSourceOverride, panelId),
+          tradeHere: without(tradeHere, panelId),
+          activeTradePanelId: isActive ? null : activeTradePanelId,
+        };
+      }),
+  }),
+);
+
+export const useViewSourceOverride = (panelId: string): string | undefined =>
+  TradeSourceStore((state) => state.viewSourceOverride[panelId]);
+
+export const useTradeHere = (panelId: string): boolean =>
+  TradeSourceStore((state) => state.tradeHere[panelId] ?? false);
+
+function isName(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function entriesWhere<V>(value: unknown, isKept: (entry: unknown) => entry is V): Record<string, V> {
+  const entries = isRecord(value) ? Object.entries(value) : [];
+  return Object.fromEntries(entries.filter((entry): entry is [string, V] => isKept(entry[1])));
+}
+
+function without<V>(record: Record<string, V>, key: string): Record<string, V> {
+  const { [key]: _, ...others } = record;
+  return others;
+}

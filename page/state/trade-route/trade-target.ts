@@ -1,0 +1,152 @@
+import { useSyncExternalStore } from "react";
+import { BrokerStore } from "../accounts/broker-store";
+import type { Connection, LinkGroup, TradeTarget } from "../types";
+import { SymbolGroupStore } from "../workspace/symbol-groups-store";
+import { resolveSymbolRoute } from "./symbol-route";
+import { isTradeableOn } from "./trade-connection";
+import { TradeSourceStore } from "./trade-source-store";
+
+/** Blocked: the panel is marked "trade here" and can't be traded from now. No order goes out, to no account. */
+export interface PanelTradeTarget {
+  target: TradeTarget | null;
+  blocked: boolean;
+}
+
+const NONE: PanelTradeTarget = { target: null, blocked: false };
+const BLOCKED: PanelTradeTarget = { target: null, blocked: true };
+
+/** Where an order goes that names no panel: the "trade here" panel used last decides. */
+export function resolveTradeTarget(): PanelTradeTarget {
+  const { activeTradePanelId } = TradeSourceStore.getState();
+  const panels = tradeHerePanels();
+  if (activeTradePanelId !== null && panels.includes(activeTradePanelId))
+    return resolvePanelTradeTarget(activeTradePanelId);
+  return resolveAll(panels);
+}
+
+/** The same over the panels of one link group, without the trade panels themselves. */
+export function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
+  if (group === "none") return NONE;
+  const { panelGroups } = SymbolGroupStore.getState();
+  return resolveAll(tradeHerePanels().filter((id) => panelGroups[id] === group && !id.startsWith("trade")));
+}
+
+export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
+  const { tradeHere, viewSourceOverride } = TradeSourceStore.getState();
+  if (!tradeHere[panelId]) return NONE;
+  const { panelGroups, groupSymbols } = SymbolGroupStore.getState();
+  const group = panelGroups[panelId] ?? "none";
+  const symbol = group === "none" ? "" : groupSymbols[group];
+  if (!symbol) return BLOCKED;
+  const { connections } = BrokerStore.getState();
+  const override = viewSourceOverride[panelId];
+  const connectionId = override ? tradeableId(override, symbol) : routedId(symbol);
+  const target = connectionTradeTarget(true, connectionId, connections);
+  return target ? { target, blocked: false } : BLOCKED;
+}
+
+export function isConnectedEnabled(connection: Connection | null | undefined): connection is Connection {
+  return connection?.state === "connected" && connection.enabled !== false;
+}
+
+export function tradeTargetOf(connection: Connection | null | undefined): TradeTarget | null {
+  if (!isConnectedEnabled(connection)) return null;
+  const { id, broker, platform, local } = connection;
+  return { connectionId: id, broker, platform, local: local === true };
+}
+
+export function connectionTradeTarget(
+  enabled: boolean,
+  connectionId: string | null | undefined,
+  connections: readonly Connection[],
+): TradeTarget | null {
+  return enabled && connectionId ? tradeTargetOf(connections.find(({ id }) => id === connectionId)) : null;
+}
+
+export const useTradeTarget = (): TradeTarget | null => useSyncExternalStore(subscribeInputs, currentTarget);
+
+export const useGroupTradeTarget = (group: LinkGroup): TradeTarget | null =>
+  useSyncExternalStore(subscribeInputs, currentGroupTargets[group]);
+
+function tradeHerePanels(): string[] {
+  const { tradeHere } = TradeSourceStore.getState();
+  return Object.keys(tradeHere)
+    .filter((id) => tradeHere[id])
+    .sort();
+}
+
+function resolveAll(panels: readonly string[]): PanelTradeTarget {
+  const results = panels.map(resolvePanelTradeTarget);
+  return results.find((result) => result.blocked) ?? results[0] ?? NONE;
+}
+
+/** The connection when it lists the symbol for certain. */
+function tradeableId(connectionId: string, symbol: string): string | null {
+  const { connections, symbolsByConnection } = BrokerStore.getState();
+  const connection = connections.find(({ id }) => id === connectionId);
+  return connection && isTradeableOn(connection, symbol, symbolsByConnection) === "ja" ? connectionId : null;
+}
+
+function routedId(symbol: string): string | null {
+  const { bindings, activeBroker, symbolNameSet, connections } = BrokerStore.getState();
+  const binding = Object.hasOwn(bindings, symbol) ? bindings[symbol] : null;
+  // A bound symbol is never traded elsewhere because its own account is away.
+  if (binding && !tradeableId(binding.connectionId, symbol)) return null;
+  const listed = symbolNameSet.has(symbol.toUpperCase());
+  return resolveSymbolRoute(symbol, binding, activeBroker, listed, connections).connectionId;
+}
+
+/** Everything in the stores that a target depends on. */
+function inputs(): readonly unknown[] {
+  const { connections, activeBroker, bindings, symbolNameSet, symbolsByConnection } = BrokerStore.getState();
+  const { tradeHere, viewSourceOverride, activeTradePanelId } = TradeSourceStore.getState();
+  const { panelGroups, groupSymbols } = SymbolGroupStore.getState();
+  return [
+    connections,
+    activeBroker,
+    bindings,
+    symbolNameSet,
+    symbolsByConnection,
+    tradeHere,
+    viewSourceOverride,
+    activeTradePanelId,
+    panelGroups,
+    groupSymbols,
+  ];
+}
+
+function subscribeInputs(listener: () => void): () => void {
+  const endings = [BrokerStore, TradeSourceStore, SymbolGroupStore].map((store) => store.subscribe(listener));
+  return () => {
+    for (const end of endings) end();
+  };
+}
+
+/** Views ask at every change of three stores: nothing is resolved anew until an input is another one. */
+function remembered(resolve: () => PanelTradeTarget): () => TradeTarget | null {
+  let seen: readonly unknown[] = [];
+  let target: TradeTarget | null = null;
+  return () => {
+    const now = inputs();
+    if (now.length === seen.length && now.every((input, at) => input === seen[at])) return target;
+    seen = now;
+    const next = resolve().target;
+    if (!sameTarget(next, target)) target = next;
+    return target;
+  };
+}
+
+function sameTarget(a: TradeTarget | null, b: TradeTarget | null): boolean {
+  if (!a || !b) return a === b;
+  return a.connectionId === b.connectionId && a.broker === b.broker && a.platform === b.platform && a.local === b.local;
+}
+
+const currentTarget = remembered(resolveTradeTarget);
+const ofGroup = (group: LinkGroup) => remembered(() => resolveGroupTradeTarget(group));
+const currentGroupTargets: Readonly<Record<LinkGroup, () => TradeTarget | null>> = {
+  blue: ofGroup("blue"),
+  green: ofGroup("green"),
+  red: ofGroup("red"),
+  yellow: ofGroup("yellow"),
+  none: () => null,
+};

@@ -1,0 +1,69 @@
+import { createPersistedStore, layOver } from "../storage/create-store";
+import { listCopy } from "../sync/list-copy";
+import { registerServerCopy } from "../sync/registry";
+
+export const FAVORITES_WORKSPACE = "__favorites";
+export const FAVORITE_SYMBOL_PATTERN = /^[A-Za-z0-9._/-]{1,32}$/;
+export const DEFAULT_FAVORITES: readonly string[] = ["XAUUSD", "EURUSD", "BTCUSD", "US30", "USOIL"];
+
+interface FavoritesState {
+  /** In the order and letter case they were added; no two equal without regard to case. */
+  symbols: string[];
+  add(name: string): void;
+  remove(name: string): void;
+  toggle(name: string): void;
+}
+
+export const FavoritesStore = createPersistedStore<FavoritesState>(
+  {
+    key: "brantel-favorites-v1",
+    stored: ({ symbols }) => ({ symbols }),
+    merge: (stored, initial) => {
+      const state = layOver(stored, initial);
+      return { ...state, symbols: state.symbols.filter((name) => typeof name === "string") };
+    },
+  },
+  (set) => ({
+    symbols: [...DEFAULT_FAVORITES],
+    add: (name) =>
+      set((state) => {
+        const symbol = usable(name);
+        return symbol && !state.symbols.some(sameAs(symbol)) ? { symbols: [...state.symbols, symbol] } : state;
+      }),
+    remove: (name) => set(({ symbols }) => ({ symbols: without(symbols, name) })),
+    toggle: (name) =>
+      set((state) => {
+        const symbol = usable(name);
+        if (!symbol) return state;
+        const others = without(state.symbols, symbol);
+        return { symbols: others.length < state.symbols.length ? others : [...others, symbol] };
+      }),
+  }),
+);
+
+registerServerCopy(
+  listCopy({
+    name: FAVORITES_WORKSPACE,
+    store: FavoritesStore,
+    read: (state) => state.symbols,
+    replace: (symbols) => FavoritesStore.setState({ symbols }),
+    isValid: (name): name is string => typeof name === "string" && FAVORITE_SYMBOL_PATTERN.test(name),
+    idOf: (name) => name.toUpperCase(),
+    maxEntries: 100,
+  }),
+);
+
+function usable(name: string): string | null {
+  const symbol = name.trim();
+  return FAVORITE_SYMBOL_PATTERN.test(symbol) ? symbol : null;
+}
+
+function sameAs(name: string): (other: string) => boolean {
+  const upper = name.toUpperCase();
+  return (other) => other.toUpperCase() === upper;
+}
+
+function without(symbols: string[], name: string): string[] {
+  const same = sameAs(name);
+  return symbols.filter((symbol) => !same(symbol));
+}

@@ -1,0 +1,99 @@
+import { AuthStore } from "../server/auth-store";
+import { workspacesApi } from "../server/user-and-market-routes";
+import { isRecord } from "../storage/create-store";
+import { readText, writeText } from "../storage/local-storage";
+import { USER_MARK_PREFIX } from "../storage/user-storage";
+import { sendEvent } from "../window-events";
+import type { PanelMode } from "./layout-presets";
+import { WorkspaceStore } from "./workspace-store";
+
+const AUTOSAVE_DELAY_MS = 5_000;
+
+const KINDS = {
+  dock: { workspace: "__autosave", mark: `${USER_MARK_PREFIX}built-dock`, field: "dockModel" },
+  float: { workspace: "__autosave_float", mark: `${USER_MARK_PREFIX}built-float`, field: "floatModel" },
+} as const;
+
+const timers = new Map<PanelMode, ReturnType<typeof setTimeout>>();
+/** Layouts that were due while the user's server copies had not been read yet. */
+const heldBack = new Set<PanelMode>();
+let copiesRead = false;
+
+/** Stores the layout some seconds after its last change, and sends it to the server once its copies were read. */
+export function scheduleLayoutAutosave(kind: PanelMode, getModel: () => object | null | undefined): void {
+  clearTimeout(timers.get(kind));
+  const { userId } = AuthStore.getState();
+  timers.set(
+    kind,
+    setTimeout(() => {
+      // A workspace that reports its last change while it goes must not write into the next user's store.
+      if (AuthStore.getState().userId === userId) storeLayout(kind, getModel);
+    }, AUTOSAVE_DELAY_MS),
+  );
+}
+
+function storeLayout(kind: PanelMode, getModel: () => object | null | undefined): void {
+  // A workspace that has left the screen stored its arrangement itself; what it would answer now is void.
+  const isShown = WorkspaceStore.getState().currentConfig.panelMode === kind;
+  const model = isShown ? attempt(getModel) : modelOf(kind);
+  if (!model || Object.keys(model).length === 0) return;
+  if (isShown) setModel(kind, model);
+  if (copiesRead) void upload(kind, model);
+  else heldBack.add(kind);
+}
+
+/**
+ * A user has signed in, his server copies are still to be read. What a workspace without a stored layout builds from now
+ * on is not his work: it must not win over the server's copy, not even after a restart.
+ */
+export function openLayouts(): void {
+  for (const kind of ["dock", "float"] as const) if (!modelOf(kind)) writeText(KINDS[kind].mark, "1");
+}
+
+export function restoreLayouts(copies: ReadonlyMap<string, unknown>): void {
+  copiesRead = true;
+  for (const kind of ["dock", "float"] as const) {
+    const { workspace, mark } = KINDS[kind];
+    const copy = copies.get(workspace);
+    const own = readText(mark) === null ? modelOf(kind) : undefined;
+    writeText(mark, null);
+    if (!own && isRecord(copy)) {
+      setModel(kind, copy);
+      if (kind === "dock") sendEvent("brantel:load-layout", { dockModel: copy });
+    } else if (heldBack.has(kind)) void upload(kind, modelOf(kind));
+  }
+  heldBack.clear();
+}
+
+/** The user has gone: nothing of his may be written or sent any more. */
+export function closeLayouts(): void {
+  copiesRead = false;
+  heldBack.clear();
+  for (const timer of timers.values()) clearTimeout(timer);
+}
+
+function modelOf(kind: PanelMode): object | undefined {
+  return WorkspaceStore.getState().currentConfig[KINDS[kind].field];
+}
+
+function setModel(kind: PanelMode, model: object): void {
+  const { setDockModel, setFloatModel } = WorkspaceStore.getState();
+  if (kind === "float") setFloatModel(model);
+  else setDockModel(model);
+}
+
+async function upload(kind: PanelMode, model: object | undefined): Promise<void> {
+  try {
+    if (model) await workspacesApi.save(KINDS[kind].workspace, model);
+  } catch {
+    // The next change sends the next layout.
+  }
+}
+
+function attempt<T>(read: () => T): T | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,51 @@
+import { useCallback, useState } from "react";
+import type { LinkGroup } from "../types";
+import { SymbolGroupStore } from "./symbol-groups-store";
+
+const useGroup = (panelId: string): LinkGroup => SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
+
+/** The symbol a panel shows: its group's, or its own when it is in none. */
+export function useLinkedSymbol(
+  panelId: string,
+  fallback: string,
+): { symbol: string; setSymbol: (symbol: string) => void; group: LinkGroup } {
+  const group = useGroup(panelId);
+  const [own, setOwn] = useState(fallback);
+  const shared = SymbolGroupStore((state) => (group === "none" ? null : state.groupSymbols[group]));
+  const setSymbol = useCallback(
+    (symbol: string) => (group === "none" ? setOwn(symbol) : SymbolGroupStore.getState().setGroupSymbol(group, symbol)),
+    [group],
+  );
+  return { symbol: group === "none" ? own : shared || fallback, setSymbol, group };
+}
+
+interface LinkedTimeframe {
+  timeframe: string;
+  /** Detaches the panel from its group; the group's own timeframe stays. */
+  setTimeframe: (timeframe: string) => void;
+  group: LinkGroup;
+  folgeGruppe: () => void;
+  eigenstaendig: boolean;
+}
+
+export function useLinkedTimeframe(panelId: string, fallback: string): LinkedTimeframe {
+  const group = useGroup(panelId);
+  const [own, setOwn] = useState(fallback);
+  const ofPanel = SymbolGroupStore((state) => state.panelTimeframes[panelId]);
+  const ofGroup = SymbolGroupStore((state) => (group === "none" ? own : state.groupTimeframes[group]));
+  const setTimeframe = useCallback(
+    (timeframe: string) => {
+      if (group === "none") setOwn(timeframe);
+      SymbolGroupStore.getState().setPanelTimeframe(panelId, timeframe);
+    },
+    [group, panelId],
+  );
+  const folgeGruppe = useCallback(() => SymbolGroupStore.getState().panelTimeframeLoesen(panelId), [panelId]);
+  return {
+    timeframe: ofPanel || ofGroup || fallback,
+    setTimeframe,
+    group,
+    folgeGruppe,
+    eigenstaendig: Boolean(ofPanel),
+  };
+}

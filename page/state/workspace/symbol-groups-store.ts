@@ -1,0 +1,119 @@
+import { createPersistedStore, layOver } from "../storage/create-store";
+import { registerSettingsStore } from "../sync/registry";
+import type { ColourGroup, LinkGroup } from "../types";
+
+/** The groups that share a symbol. */
+export const LINK_GROUPS: readonly ColourGroup[] = ["blue", "green", "red", "yellow"];
+
+/** The order in which a panel's group is cycled. */
+export const LINK_GROUP_ORDER: readonly LinkGroup[] = [...LINK_GROUPS, "none"];
+
+export const LINK_GROUP_COLOURS: Readonly<Record<LinkGroup, string>> = {
+  blue: "#3b82f6",
+  green: "#22c55e",
+  red: "#ef4444",
+  yellow: "#eab308",
+  none: "#6b7280",
+};
+
+export const LINK_GROUP_LABELS: Readonly<Record<LinkGroup, string>> = {
+  blue: "Blau",
+  green: "Grün",
+  red: "Rot",
+  yellow: "Gelb",
+  none: "Ungekoppelt",
+};
+
+export const DEFAULT_PANEL_GROUPS: Readonly<Record<string, LinkGroup>> = {
+  "chart-main": "blue",
+  watchlist: "blue",
+  trade: "blue",
+  positions: "blue",
+  history: "blue",
+  ai: "blue",
+  account: "blue",
+  pending: "blue",
+  "chart-2": "green",
+  coach: "none",
+  calendar: "none",
+};
+
+interface SymbolGroupState {
+  groupSymbols: Record<ColourGroup, string>;
+  groupTimeframes: Record<ColourGroup, string>;
+  /** By panel id; a missing panel counts as "none". */
+  panelGroups: Record<string, LinkGroup>;
+  /** A panel's own timeframe, which wins over its group's. */
+  panelTimeframes: Record<string, string>;
+  setGroupSymbol(group: LinkGroup, symbol: string): void;
+  setGroupTimeframe(group: LinkGroup, timeframe: string): void;
+  setPanelTimeframe(panelId: string, timeframe: string): void;
+  /** The panel follows its group again. */
+  panelTimeframeLoesen(panelId: string): void;
+  setPanelGroup(panelId: string, group: LinkGroup): void;
+  cyclePanelGroup(panelId: string): LinkGroup;
+  /** Gives a panel a group only when it has none yet. */
+  registerPanel(panelId: string, group?: LinkGroup): void;
+}
+
+export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
+  {
+    key: "brantel-symbol-groups-v1",
+    merge: (stored, initial) => {
+      const state = layOver(stored, initial);
+      return {
+        ...state,
+        panelGroups: { ...initial.panelGroups, ...state.panelGroups },
+        groupSymbols: { ...initial.groupSymbols, ...state.groupSymbols },
+        groupTimeframes: { ...initial.groupTimeframes, ...state.groupTimeframes },
+      };
+    },
+  },
+  (set, get) => ({
+    groupSymbols: { blue: "XAUUSD", green: "BTCUSD", red: "EURUSD", yellow: "NAS100" },
+    groupTimeframes: { blue: "H1", green: "M15", red: "H1", yellow: "M5" },
+    panelGroups: { ...DEFAULT_PANEL_GROUPS },
+    panelTimeframes: {},
+    setGroupSymbol: (group, symbol) =>
+      set((state) =>
+        group === "none" || state.groupSymbols[group] === symbol
+          ? state
+          : { groupSymbols: { ...state.groupSymbols, [group]: symbol } },
+      ),
+    setGroupTimeframe: (group, timeframe) =>
+      set((state) =>
+        group === "none" || state.groupTimeframes[group] === timeframe
+          ? state
+          : { groupTimeframes: { ...state.groupTimeframes, [group]: timeframe } },
+      ),
+    setPanelTimeframe: (panelId, timeframe) =>
+      set((state) =>
+        !panelId || !timeframe || typeof timeframe !== "string" || state.panelTimeframes[panelId] === timeframe
+          ? state
+          : { panelTimeframes: { ...state.panelTimeframes, [panelId]: timeframe } },
+      ),
+    panelTimeframeLoesen: (panelId) =>
+      set((state) => {
+        if (!Object.hasOwn(state.panelTimeframes, panelId)) return state;
+        const { [panelId]: _, ...panelTimeframes } = state.panelTimeframes;
+        return { panelTimeframes };
+      }),
+    setPanelGroup: (panelId, group) =>
+      set((state) =>
+        state.panelGroups[panelId] === group ? state : { panelGroups: { ...state.panelGroups, [panelId]: group } },
+      ),
+    cyclePanelGroup: (panelId) => {
+      const { panelGroups, setPanelGroup } = get();
+      const at = LINK_GROUP_ORDER.indexOf(panelGroups[panelId] ?? "none");
+      const next = LINK_GROUP_ORDER[(at + 1) % LINK_GROUP_ORDER.length] ?? "blue";
+      setPanelGroup(panelId, next);
+      return next;
+    },
+    registerPanel: (panelId, group = "blue") => {
+      const { panelGroups, setPanelGroup } = get();
+      if (!Object.hasOwn(panelGroups, panelId)) setPanelGroup(panelId, group);
+    },
+  }),
+);
+
+registerSettingsStore(SymbolGroupStore);

@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AuthStore } from "../server/auth-store";
+import { workspacesApi } from "../server/user-and-market-routes";
+import { LAYOUT_PRESETS, normalizeWorkspaceConfig } from "./layout-presets";
+import { WorkspaceStore } from "./workspace-store";
+
+const store = () => WorkspaceStore.getState();
+const INITIAL = { layoutName: "beginner", panelMode: "dock", schemaVersion: 2 };
+
+beforeEach(() => {
+  localStorage.clear();
+  WorkspaceStore.rehydrate();
+});
+afterEach(() => AuthStore.setState({ userId: null }));
+
+test.each([
+  [undefined, INITIAL],
+  [{ panelMode: "Float", schemaVersion: 1, more: 5 }, INITIAL],
+  [{ layoutName: {}, dockModel: "x", floatModel: [], panelState: null }, INITIAL],
+  [
+    { panelMode: "float", dockModel: { a: 1 } },
+    { ...INITIAL, panelMode: "float", dockModel: { a: 1 } },
+  ],
+])("config %j", (value, expected) => expect(normalizeWorkspaceConfig(value)).toEqual(expected));
+
+test.each([
+  ["__drawings", "drawings"],
+  [" __favorites", "favorites"],
+  ["____", "Standard"],
+  ["  ", "Standard"],
+  [null, "Standard"],
+  ["_mine", "_mine"],
+])("a workspace named %j can't take the place of a server copy", async (name, saved) => {
+  const save = vi.spyOn(workspacesApi, "save").mockResolvedValue(null);
+  vi.spyOn(workspacesApi, "list").mockResolvedValue({ workspaces: [] });
+  store().setCurrent(name as string, {});
+  await store().saveToServer();
+  await store().saveToServer(name as string);
+  expect(save.mock.calls.map(([sent]) => sent)).toEqual([saved, saved]);
+  expect(store()).toMatchObject({ currentName: saved, syncStatus: "synced" });
+});
+
+test("a preset keeps the panel mode and drops both arrangements", () => {
+  store().setPanelMode("float");
+  store().setDockModel({ a: 1 });
+  store().applyDefaultLayout("scalper");
+  expect(store()).toMatchObject({ currentName: "Scalper", resetCounter: 1 });
+  expect(store().currentConfig).toEqual({
+    ...INITIAL,
+    layoutName: "scalper",
+    panelMode: "float",
+    panelState: { "chart-main": { symbol: "NAS100", timeframe: "M5" } },
+  });
+  const before = store();
+  store().setPanelMode("float");
+  store().applyDefaultLayout("constructor");
+  expect(store()).toBe(before);
+});
+
+test("every step of a preset stands beside one that was built before it", () => {
+  for (const { buildSteps, panelState, panelGroups = {} } of LAYOUT_PRESETS.values()) {
+    const built = new Set<string>();
+    for (const { id, position } of buildSteps) {
+      expect(position ? built.has(position.referenceId) : built.size === 0, id).toBe(true);
+      expect(built.has(id)).toBe(false);
+      built.add(id);
+    }
+    for (const id of [...Object.keys(panelState), ...Object.keys(panelGroups)]) expect(built).toContain(id);
+  }
+});
+
+test("a failed save and a failed list are told, not thrown", async () => {
+  vi.spyOn(workspacesApi, "save").mockRejectedValue({ status: 0, message: "timeout" });
+  await store().saveToServer();
+  expect(store()).toMatchObject({ syncStatus: "error", remoteError: "timeout" });
+  vi.spyOn(workspacesApi, "list").mockResolvedValue(null as never);
+  await store().loadRemoteList();
+  expect(store()).toMatchObject({ remoteLoading: false, remoteError: expect.any(String) });
+});
+
+test("the list shows the user's own workspaces, and a former user's late answer not at all", async () => {
+  const workspaces = [
+    { name: "__autosave", config: {} },
+    { name: "Mine", config: {} },
+  ];
+  const list = vi.spyOn(workspacesApi, "list").mockResolvedValue({ workspaces });
+  await store().loadRemoteList();
+  expect(store().remoteList).toEqual([{ name: "Mine", config: {} }]);
+  list.mockImplementation(async () => {
+    AuthStore.setState({ userId: "bert" });
+    return { workspaces: [{ name: "Anna's", config: {} }] };
+  });
+  await store().loadRemoteList();
+  expect(store().remoteList).toEqual([{ name: "Mine", config: {} }]);
+});

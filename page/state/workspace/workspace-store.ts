@@ -1,0 +1,131 @@
+import type { ApiError } from "../server/api-client";
+import { AuthStore } from "../server/auth-store";
+import { type RemoteWorkspace, workspacesApi } from "../server/user-and-market-routes";
+import { createPersistedStore, isRecord, layOver } from "../storage/create-store";
+import {
+  INITIAL_WORKSPACE_CONFIG,
+  LAYOUT_PRESETS,
+  normalizeWorkspaceConfig,
+  type PanelMode,
+  WORKSPACE_SCHEMA_VERSION,
+  type WorkspaceConfig,
+} from "./layout-presets";
+
+interface WorkspaceState {
+  currentName: string;
+  currentConfig: WorkspaceConfig;
+  /** Raised for every preset applied: the workspaces then build it anew. */
+  resetCounter: number;
+  /** The user's workspaces on the server, without the program's own. */
+  remoteList: RemoteWorkspace[];
+  remoteLoading: boolean;
+  remoteError: string | null;
+  syncStatus: "idle" | "syncing" | "synced" | "error";
+  setCurrent(name: string, config: unknown): void;
+  applyDefaultLayout(preset: string): void;
+  setPanelMode(mode: PanelMode): void;
+  setDockModel(model: object): void;
+  setFloatModel(model: object): void;
+  loadRemoteList(): Promise<void>;
+  saveToServer(name?: string): Promise<void>;
+}
+
+const STANDARD_NAME = "Standard";
+
+/** Persisted whole at every change: layouts are written some seconds after the last move, never during it. */
+export const WorkspaceStore = createPersistedStore<WorkspaceState>(
+  {
+    key: "brantel-terminal-workspace-v1",
+    version: WORKSPACE_SCHEMA_VERSION,
+    merge: (stored, initial) => {
+      const state = layOver(stored, initial);
+      return {
+        ...state,
+        currentName: workspaceName(state.currentName),
+        currentConfig: normalizeWorkspaceConfig(state.currentConfig),
+        remoteList: state.remoteList.filter(isUsersOwn),
+      };
+    },
+  },
+  (set, get) => ({
+    currentName: STANDARD_NAME,
+    currentConfig: INITIAL_WORKSPACE_CONFIG,
+    resetCounter: 0,
+    remoteList: [],
+    remoteLoading: false,
+    remoteError: null,
+    syncStatus: "idle",
+    setCurrent: (name, config) =>
+      set({
+        currentName: workspaceName(name),
+        currentConfig: normalizeWorkspaceConfig(config),
+        syncStatus: "idle",
+      }),
+    applyDefaultLayout: (key) =>
+      set((state) => {
+        const preset = LAYOUT_PRESETS.get(key);
+        if (!preset) return state;
+        const { panelMode, schemaVersion } = state.currentConfig;
+        return {
+          currentName: preset.displayName,
+          currentConfig: { layoutName: key, panelMode, panelState: preset.panelState, schemaVersion },
+          resetCounter: state.resetCounter + 1,
+          syncStatus: "idle",
+        };
+      }),
+    setPanelMode: (panelMode) =>
+      set((state) =>
+        state.currentConfig.panelMode === panelMode ? state : { currentConfig: { ...state.currentConfig, panelMode } },
+      ),
+    setDockModel: (dockModel) => set((state) => ({ currentConfig: { ...state.currentConfig, dockModel } })),
+    setFloatModel: (floatModel) => set((state) => ({ currentConfig: { ...state.currentConfig, floatModel } })),
+    loadRemoteList: async () => {
+      const isSameUser = userWatch();
+      set({ remoteLoading: true, remoteError: null });
+      try {
+        const { workspaces } = await workspacesApi.list();
+        if (isSameUser()) set({ remoteList: workspaces.filter(isUsersOwn), remoteLoading: false });
+      } catch (error) {
+        if (isSameUser()) set({ remoteError: messageOf(error, "load_failed"), remoteLoading: false });
+      }
+    },
+    saveToServer: async (given) => {
+      const isSameUser = userWatch();
+      const name = workspaceName(given ?? get().currentName);
+      set({ syncStatus: "syncing" });
+      try {
+        await workspacesApi.save(name, get().currentConfig);
+      } catch (error) {
+        if (isSameUser()) set({ syncStatus: "error", remoteError: messageOf(error, "save_failed") });
+        return;
+      }
+      if (!isSameUser()) return;
+      set({ currentName: name, syncStatus: "synced" });
+      await get().loadRemoteList();
+    },
+  }),
+);
+
+/**
+ * Under names that begin with "__" the server keeps the copies of drawings, favourites and settings: a workspace saved
+ * under one would take their place.
+ */
+function workspaceName(name: unknown): string {
+  const text = typeof name === "string" ? name : "";
+  const usable = text.trim().startsWith("__") ? text.replace(/^[\s_]+/, "") : text;
+  return usable.trim() ? usable : STANDARD_NAME;
+}
+
+function isUsersOwn(workspace: unknown): workspace is RemoteWorkspace {
+  return isRecord(workspace) && typeof workspace.name === "string" && !workspace.name.startsWith("__");
+}
+
+/** Answers of a former user's request must not reach the next one's store. */
+function userWatch(): () => boolean {
+  const { userId } = AuthStore.getState();
+  return () => AuthStore.getState().userId === userId;
+}
+
+function messageOf(error: unknown, fallback: string): string {
+  return (error as ApiError | undefined)?.message || fallback;
+}

@@ -1,0 +1,88 @@
+import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { registerSettingsStore } from "../../state/sync/registry";
+
+/** A limit order some price steps behind the price that is trailed until the market takes it. */
+export interface MakerEntrySettings {
+  /** Used when opening. */
+  aktiv: boolean;
+  /** Used when closing or reducing. */
+  aktivSchliessen: boolean;
+  /** How long the order is trailed; 0 is without limit. */
+  geduldSek: number;
+  geduldSekSchliessen: number;
+  /** Give up when the price has run this far from the start; null is off. */
+  maxAbstandProzent: number | null;
+  nachAblauf: "liegenlassen" | "abbrechen";
+  abstandTicks: number;
+  /** Least time between two moves of the order. */
+  minAbstandMs: number;
+}
+
+export const MAKER_ENTRY_LIMITS = {
+  geduldSekMax: 3_600,
+  maxAbstandProzentMax: 50,
+  abstandTicksMax: 100,
+  minAbstandMsMin: 500,
+  minAbstandMsMax: 30_000,
+} as const;
+
+export const MAKER_ENTRY_DEFAULTS: Readonly<MakerEntrySettings> = {
+  aktiv: false,
+  aktivSchliessen: false,
+  geduldSek: 60,
+  geduldSekSchliessen: 60,
+  maxAbstandProzent: null,
+  nachAblauf: "liegenlassen",
+  abstandTicks: 1,
+  minAbstandMs: 1_500,
+};
+
+interface MakerEntryState {
+  e: MakerEntrySettings;
+  setze(patch: { [Field in keyof MakerEntrySettings]?: unknown }): void;
+  zurueck(): void;
+}
+
+export const MakerEntryStore = createPersistedStore<MakerEntryState>(
+  {
+    key: "kestrova-maker-einstieg-v1",
+    merge: (stored, initial) => ({
+      ...initial,
+      e: normalizeMakerEntrySettings(isRecord(stored) ? stored.e : undefined),
+    }),
+  },
+  (set) => ({
+    e: { ...MAKER_ENTRY_DEFAULTS },
+    setze: (patch) => set(({ e }) => ({ e: normalizeMakerEntrySettings({ ...e, ...patch }) })),
+    zurueck: () => set({ e: { ...MAKER_ENTRY_DEFAULTS } }),
+  }),
+);
+
+registerSettingsStore(MakerEntryStore);
+
+export function normalizeMakerEntrySettings(value: unknown): MakerEntrySettings {
+  const record = isRecord(value) ? value : {};
+  const { geduldSekMax, maxAbstandProzentMax, abstandTicksMax, minAbstandMsMin, minAbstandMsMax } = MAKER_ENTRY_LIMITS;
+  const geduldSek = wholeWithin(record.geduldSek, 0, geduldSekMax, MAKER_ENTRY_DEFAULTS.geduldSek);
+  const distance = numberOf(record.maxAbstandProzent);
+  return {
+    aktiv: record.aktiv === true,
+    aktivSchliessen: record.aktivSchliessen === true,
+    geduldSek,
+    geduldSekSchliessen: wholeWithin(record.geduldSekSchliessen, 0, geduldSekMax, geduldSek),
+    maxAbstandProzent: distance > 0 ? Math.min(maxAbstandProzentMax, distance) : null,
+    nachAblauf: record.nachAblauf === "abbrechen" ? "abbrechen" : "liegenlassen",
+    abstandTicks: wholeWithin(record.abstandTicks, 1, abstandTicksMax, MAKER_ENTRY_DEFAULTS.abstandTicks),
+    minAbstandMs: wholeWithin(record.minAbstandMs, minAbstandMsMin, minAbstandMsMax, MAKER_ENTRY_DEFAULTS.minAbstandMs),
+  };
+}
+
+function wholeWithin(value: unknown, min: number, max: number, fallback: number): number {
+  const number = numberOf(value);
+  return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.round(number))) : fallback;
+}
+
+function numberOf(value: unknown): number {
+  const number = value === null || ["number", "string"].includes(typeof value) ? Number(value) : Number.NaN;
+  return Number.isFinite(number) ? number : Number.NaN;
+}

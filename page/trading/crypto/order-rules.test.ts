@@ -1,0 +1,106 @@
+import { describe, expect, test } from "vitest";
+import { plainNumber } from "../../ui/decimal";
+import { floorToStep, formatDecimal } from "./decimal-text";
+import { parseLeverage, validateFuturesOrder, validateSpotOrder } from "./order-rules";
+import { tradeErrorKey, tradeErrorKeyOf } from "./trade-errors";
+
+const rule = { quantityPrecision: 3, pricePrecision: 1, minTradeAmount: 0.001, minTradeUsdt: 10 };
+
+describe("decimal texts", () => {
+  test.each([
+    [1e-8, "0.00000001"],
+    [-1.25e-7, "-0.000000125"],
+    [1.5e21, "1500000000000000000000"],
+    [12.5, "12.5"],
+  ])("%d without exponent", (value, text) => expect(plainNumber(value)).toBe(text));
+
+  test.each([
+    ["1,239", 2, "floor", "1.23"],
+    ["1,239", 2, "round", "1.24"],
+    [0.000000015, 8, "floor", "0.00000001"],
+    // In binary fractions 4.35 * 100 is 434.99… and 123456.789 has a tail: both would change the order.
+    [4.35, 2, "floor", "4.35"],
+    [123456.789, 12, "floor", "123456.789"],
+    [100, 0, "floor", "100"],
+    ["2.50", 2, "floor", "2.5"],
+    [0.0004, 3, "floor", null],
+    ["0", 2, "floor", null],
+    [-1, 2, "round", null],
+    ["abc", 2, "floor", null],
+    ["", 2, "floor", null],
+    [undefined, 2, "floor", null],
+  ] as const)("%s with %i decimals, %s: %s", (value, decimals, mode, text) => {
+    expect(formatDecimal(value, decimals, mode)).toBe(text);
+  });
+
+  test("a step is never overstepped", () => {
+    expect(floorToStep(0.3, 0.1)).toBe(0.3);
+    expect(floorToStep(0.7999, 0.25)).toBe(0.75);
+    expect(floorToStep(5, 0)).toBe(5);
+  });
+});
+
+describe("spot", () => {
+  const order = { symbol: "BTCUSDT", side: "buy", orderType: "limit", size: "0.5", price: "100.04", rule } as const;
+  test.each([
+    ["limit", {}, { size: "0.5", price: "100" }],
+    ["market sell below the smallest value", { side: "sell", orderType: "market", size: 0.01 }, { size: "0.01" }],
+    ["market buy", { orderType: "market", quoteSize: "25.999" }, { quoteSize: "25.99" }],
+    ["market buy that is too small once cut", { orderType: "market", quoteSize: 9.999 }, "tooSmall"],
+    ["limit below the smallest value", { size: 0.09 }, "tooSmall"],
+    ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
+    ["no size", { size: "" }, "amountInvalid"],
+    ["no price", { price: undefined }, "priceInvalid"],
+  ] as const)("%s", (_, change, expected) => {
+    const check = validateSpotOrder({ ...order, ...change });
+    if (typeof expected === "string") return expect(check).toEqual({ ok: false, errorKey: expected });
+    const { symbol, side, orderType } = { ...order, ...change };
+    expect(check).toEqual({ ok: true, body: { market: "spot", symbol, side, orderType, ...expected } });
+  });
+});
+
+describe("futures", () => {
+  const order = {
+    symbol: "BTCUSDT",
+    side: "long",
+    action: "open",
+    orderType: "market",
+    size: "0.0157",
+    leverageAcknowledged: true,
+    rule: { ...rule, sizeStep: "0.002" },
+  } as const;
+  test.each([
+    ["cut to the step", {}, { size: "0.014" }],
+    ["limit", { orderType: "limit", price: "99.96" }, { size: "0.014", price: "100" }],
+    ["the risk comes first", { leverageAcknowledged: false, size: "x" }, "leverageAck"],
+    ["less than one step", { size: 0.0019 }, "amountInvalid"],
+    ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
+    ["limit without a price", { orderType: "limit" }, "priceInvalid"],
+  ] as const)("%s", (_, change, expected) => {
+    const check = validateFuturesOrder({ ...order, ...change });
+    if (typeof expected === "string") return expect(check).toEqual({ ok: false, errorKey: expected });
+    expect(check).toMatchObject({ ok: true, body: { market: "futures", leverage_acknowledged: true, ...expected } });
+  });
+});
+
+test.each([
+  [409, undefined, "notConnected"],
+  [409, "execution_in_progress", "inProgress"],
+  [409, "insufficient_balance", "notConnected"],
+  [403, "insufficient_balance", "forbidden"],
+  [400, "exchange_unreachable", "exchangeUnreachable"],
+  [503, undefined, "idempotencyUnavailable"],
+  [undefined, "size_step", "precision"],
+  [500, undefined, "unknown"],
+])("status %s with code %s reads %s", (status, code, key) => {
+  expect(tradeErrorKey(status, code)).toBe(key);
+  expect(tradeErrorKeyOf({ status, message: "", data: { error: code } })).toBe(key);
+});
+
+test.each([
+  ["007", 7],
+  [" 100 ", 100],
+  ["0", null],
+  ["101", null],
+  ["5x", null],
+])("leverage %s", (text, leverage) => expect(parseLeverage(text)).toBe(leverage));

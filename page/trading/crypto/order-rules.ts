@@ -1,0 +1,97 @@
+import type {
+  CryptoFuturesOrderRequest,
+  CryptoSpotOrderRequest,
+  CryptoSymbolRule,
+} from "../../state/server/crypto-types";
+import { floorToPrecisionAndStep, formatDecimal } from "./decimal-text";
+
+type Rule = Pick<
+  CryptoSymbolRule,
+  "quantityPrecision" | "pricePrecision" | "minTradeAmount" | "minTradeUsdt" | "sizeStep"
+>;
+
+/** Shown as "cryptoTrade.err.<errorKey>". */
+export type OrderErrorKey = "leverageAck" | "amountInvalid" | "priceInvalid" | "tooSmall";
+
+export type OrderCheck<Body> = { ok: true; body: Body } | { ok: false; errorKey: OrderErrorKey };
+
+interface OrderInput {
+  symbol: string;
+  orderType: "market" | "limit";
+  size?: string | number | undefined;
+  price?: string | number | undefined;
+  rule: Rule;
+}
+
+export interface SpotOrderInput extends OrderInput {
+  side: "buy" | "sell";
+  /** USDT to spend: what a market buy has in place of a size. */
+  quoteSize?: string | number | undefined;
+}
+
+export interface FuturesOrderInput extends OrderInput {
+  side: "long" | "short";
+  action: "open" | "close";
+  leverageAcknowledged: boolean;
+}
+
+const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
+
+/** A market sell need only reach the smallest size; a limit order must reach the smallest value too. */
+export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotOrderRequest> {
+  const { symbol, side, orderType, rule } = input;
+  const body: CryptoSpotOrderRequest = { market: "spot", symbol, side, orderType };
+  if (orderType === "market" && side === "buy") {
+    const quoteSize = formatDecimal(input.quoteSize, 2);
+    if (quoteSize === null) return refused("amountInvalid");
+    if (Number(quoteSize) < rule.minTradeUsdt) return refused("tooSmall");
+    return { ok: true, body: { ...body, quoteSize } };
+  }
+  const size = formatDecimal(input.size, rule.quantityPrecision);
+  if (size === null) return refused("amountInvalid");
+  if (Number(size) < rule.minTradeAmount) return refused("tooSmall");
+  if (orderType !== "limit") return { ok: true, body: { ...body, size } };
+  const price = formatDecimal(input.price, rule.pricePrecision, "round");
+  if (price === null) return refused("priceInvalid");
+  if (Number(size) * Number(price) < rule.minTradeUsdt) return refused("tooSmall");
+  return { ok: true, body: { ...body, size, price } };
+}
+
+export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<CryptoFuturesOrderRequest> {
+  const { symbol, side, action, orderType, rule } = input;
+  if (!input.leverageAcknowledged) return refused("leverageAck");
+  const stepped = floorToPrecisionAndStep(Number(input.size), rule.quantityPrecision, rule.sizeStep);
+  const size = formatDecimal(stepped, rule.quantityPrecision);
+  if (size === null) return refused("amountInvalid");
+  if (Number(size) < rule.minTradeAmount) return refused("tooSmall");
+  const body: CryptoFuturesOrderRequest = {
+    market: "futures",
+    symbol,
+    side,
+    action,
+    orderType,
+    size,
+    leverage_acknowledged: true,
+  };
+  if (orderType !== "limit") return { ok: true, body };
+  const price = formatDecimal(input.price, rule.pricePrecision, "round");
+  return price === null ? refused("priceInvalid") : { ok: true, body: { ...body, price } };
+}
+
+export function profitLoss(price: number, entry: number, quantity: number, side: string): number | null {
+  if (![price, entry, quantity].every(isPositive)) return null;
+  const gain = (price - entry) * quantity;
+  return side === "long" ? gain : -gain;
+}
+
+/** How far a is from b, in percent of b. */
+export function distancePercent(a: number, b: number): number | null {
+  return isPositive(a) && isPositive(b) ? (Math.abs(b - a) / b) * 100 : null;
+}
+
+export function parseLeverage(text: string): number | null {
+  const leverage = /^\d{1,3}$/.test(text.trim()) ? Number(text) : 0;
+  return leverage >= 1 && leverage <= 100 ? leverage : null;
+}
+
+const isPositive = (value: number) => Number.isFinite(value) && value > 0;

@@ -1,0 +1,59 @@
+import { createPersistedStore } from "../../state/storage/create-store";
+import { registerSettingsStore } from "../../state/sync/registry";
+import { type TrancheState, updateTranchen } from "./tranchen";
+
+/** How the chart shows the additions to a position. */
+export interface TranchenView {
+  /** One dotted line per addition. */
+  linien: boolean;
+  /** An arrow at the candle of each. */
+  marken: boolean;
+  /** The size in line and marker. */
+  groesse: boolean;
+  liste: boolean;
+}
+
+export const TRANCHEN_VIEW_DEFAULTS: Readonly<TranchenView> = {
+  linien: true,
+  marken: true,
+  groesse: true,
+  liste: false,
+};
+
+interface TranchenStoreState {
+  aktiv: boolean;
+  ansicht: TranchenView;
+  /** By position key. */
+  staende: Record<string, TrancheState>;
+  setzeAktiv(value: unknown): void;
+  setzeAnsicht(patch: Partial<TranchenView>): void;
+  melde(positionKey: string, size: number, price: number): void;
+  zuruecksetzen(positionKey: string, size: number): void;
+}
+
+export const TranchenStore = createPersistedStore<TranchenStoreState>({ key: "kestrova-tranchen-v1" }, (set) => ({
+  aktiv: false,
+  ansicht: { ...TRANCHEN_VIEW_DEFAULTS },
+  staende: {},
+  setzeAktiv: (value) => set({ aktiv: value === true }),
+  setzeAnsicht: (patch) => set(({ ansicht }) => ({ ansicht: { ...TRANCHEN_VIEW_DEFAULTS, ...ansicht, ...patch } })),
+  melde: (key, size, price) =>
+    set((state) => {
+      if (!state.aktiv || !key) return state;
+      const former = state.staende[key] ?? { tranchen: [], letzteMenge: 0 };
+      const next = updateTranchen(former, size, price, Date.now(), newTrancheId);
+      return next === former ? state : { staende: { ...state.staende, [key]: next } };
+    }),
+  zuruecksetzen: (key, size) =>
+    set(({ staende }) => ({
+      staende: { ...staende, [key]: { tranchen: [], letzteMenge: Number.isFinite(size) && size > 0 ? size : 0 } },
+    })),
+}));
+
+registerSettingsStore(TranchenStore);
+
+let trancheCount = 0;
+
+function newTrancheId(): string {
+  return `${Date.now().toString(36)}-${(trancheCount++).toString(36)}`;
+}

@@ -1,0 +1,48 @@
+import { useT } from "../../texts";
+import { LotField } from "./LotField";
+import styles from "./MtTradePanel.module.css";
+import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
+import { classicLot, type TicketForm } from "./order-ticket";
+import { SlTpEditor } from "./SlTpEditor";
+import { SwingLevelsStore, swingLevelsOf } from "./swing-levels-store";
+import { type TicketSource, ticketOf } from "./use-ticket";
+
+interface ClassicFormProps {
+  source: TicketSource;
+  onChange: (patch: Partial<TicketForm>) => void;
+}
+
+/** An order by hand: the lot, and a stop-loss and take-profit when wanted. */
+export function ClassicForm({ source, onChange }: ClassicFormProps) {
+  const t = useT();
+  const { symbol, form, record, prices } = source;
+  const draft = OrderDraftStore((state) => orderDraftOf(state, symbol));
+  const levels = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
+  // Renders when the prices turn out to have more decimals.
+  prices((state) => state.decimals);
+  const { terms } = ticketOf(source);
+  const { setSl, setTp } = OrderDraftStore.getState();
+  return (
+    <>
+      <div className={styles.row}>
+        <span className={styles.label}>{t("trade.lot")}</span>
+        <LotField label={t("trade.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+      </div>
+      <SlTpEditor
+        key={symbol}
+        symbol={symbol}
+        prices={prices}
+        digits={terms.digits}
+        brokerDigits={record?.digits || null}
+        direction={form.direction}
+        volume={classicLot(form.lot)}
+        slPrice={draft.sl}
+        tpPrice={draft.tp}
+        onSlChange={(text) => setSl(symbol, text)}
+        onTpChange={(text) => setTp(symbol, text)}
+        allowSlCurrency
+        levels={levels}
+      />
+    </>
+  );
+}

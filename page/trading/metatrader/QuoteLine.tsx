@@ -1,0 +1,23 @@
+import { useT } from "../../texts";
+import { midOf } from "./order-ticket";
+import styles from "./QuoteLine.module.css";
+import { type TicketSource, useTicket } from "./use-ticket";
+
+/** The price that an order would meet now, and the spread. */
+export function QuoteLine({ source }: { source: TicketSource }) {
+  const t = useT();
+  const { prices, terms } = useTicket(source);
+  const { quote } = prices;
+  const spread = quote && Math.max(0, quote.ask - quote.bid);
+  const status = source.connection ? (quote ? "trade.priceLive" : "trade.priceWaiting") : "trade.priceDemo";
+  return (
+    <div className={styles.line}>
+      <span>
+        {t("trade.priceLabel")} <b>{quote ? midOf(quote).toFixed(terms.digits) : "—"}</b> {t(status)}
+      </span>
+      <span>
+        {t("trade.spread")} <b>{spread === null ? "—" : spread.toFixed(spread < 0.01 ? 5 : 2)}</b>
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { KEY_REQUEST_MARKER } from "../../page-api/hosts";
+import type { ApiFetchRequest, ApiFetchResult, LifecycleResult } from "../../page-api/types";
+import { APP_URL } from "../config";
+import { messageOf } from "../log/message-of";
+import { isValidBridgeKey } from "./bridge-key-file";
+
+export type IssuedKey = { ok: true; key: string; serverUrl: string | null };
+export type IssueFailure = LifecycleResult & { ok: false; reason: string };
+
+/** Each request makes a new key, and the server revokes all but the newest three. */
+export async function issueBridgeKey(
+  internalApiFetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>,
+): Promise<IssuedKey | IssueFailure> {
+  let answer: ApiFetchResult;
+  try {
+    answer = await internalApiFetch({
+      url: `${APP_URL}/api/bridge/keys/issue`,
+      method: "POST",
+      headers: { "X-Requested-With": KEY_REQUEST_MARKER },
+      body: { label: `Terminal-${process.platform}` },
+    });
+  } catch (error) {
+    return { ok: false, reason: "fetch_failed", error: messageOf(error) };
+  }
+  if (!answer.ok) return failureOf(answer);
+  const body = (answer.data ?? {}) as { key?: unknown; bridgeKey?: unknown; serverUrl?: unknown };
+  const key = body.key ?? body.bridgeKey;
+  if (!isValidBridgeKey(key)) return { ok: false, reason: "no_key_from_server" };
+  return { ok: true, key, serverUrl: typeof body.serverUrl === "string" ? body.serverUrl : null };
+}
+
+function failureOf({ status = 0, error }: ApiFetchResult): IssueFailure {
+  if (status === 0) return { ok: false, reason: "fetch_failed", error };
+  if (status === 401) return { ok: false, reason: "auth_required" };
+  if (status === 403) return { ok: false, reason: "csrf_blocked" };
+  if (status === 429) return { ok: false, reason: "rate_limit" };
+  return { ok: false, reason: status >= 500 ? "server_error" : "http_error", status };
+}

@@ -1,0 +1,166 @@
+import type { LifecycleResult } from "../../page-api/types";
+import type { BridgeLog } from "../log/bridge-log";
+import { messageOf } from "../log/message-of";
+import { type BridgeKey, type BridgeKeyFile, isValidBridgeKey } from "./bridge-key-file";
+import type { IssuedKey, IssueFailure } from "./bridge-key-issue";
+import { BRIDGE_SERVER_URLS, type BridgeServerChoice, type BridgeServerWahl } from "./bridge-server-wahl";
+
+const ISSUE_THROTTLE_MS = 30_000;
+
+export interface PushTarget {
+  isRunning(): boolean;
+  call(method: string, params: Record<string, unknown>): Promise<unknown>;
+}
+
+export interface KeyPushOptions {
+  getManager: () => PushTarget | null;
+  file: BridgeKeyFile;
+  issueKey: () => Promise<IssuedKey | IssueFailure>;
+  serverWahl: BridgeServerWahl;
+  log: Pick<BridgeLog, "log" | "warn">;
+}
+
+export interface PushOptions {
+  /** Never asks the server for a key. */
+  reuseOnly?: boolean;
+  /** Asks the server even though a key is known. */
+  forceFresh?: boolean;
+}
+
+export interface KeyPush {
+  pushBridgeKey(options?: PushOptions): Promise<LifecycleResult>;
+  /** Whether memory holds a key, and not one of another user. */
+  hasKey(): boolean;
+  noteUser(userId: string | null): void;
+  /** Completes when no push is in flight. */
+  settled(): Promise<void>;
+  forgetKey(): void;
+}
+
+/** Finds the key (in memory, in the file, at last at the server) and hands it to the bridge. */
+export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: KeyPushOptions): KeyPush {
+  let cached: BridgeKey | null = null;
+  let lastKeyFetch = 0;
+  let inflight: { push: Promise<LifecycleResult>; userId: string | null } | null = null;
+  /** Who is signed in, as far as the server named the user. */
+  let userId: string | null = null;
+
+  const info = (text: string) => log.log("lifecycle", text);
+  const warn = (text: string) => log.warn("lifecycle", text);
+  const isForeign = (owner: string | null) => owner !== null && userId !== null && owner !== userId;
+
+  /** At most one push at a time: whoever asks meanwhile shares its result, unless it serves another user. */
+  async function pushBridgeKey(options: PushOptions = {}): Promise<LifecycleResult> {
+    const manager = getManager();
+    if (!manager) return { ok: false, reason: "no_bridge" };
+    if (!manager.isRunning()) return { ok: false, reason: "bridge_not_running" };
+    if (inflight) {
+      const { push, userId: pushedFor } = inflight;
+      const result = await push;
+      const servedAnother = isForeign(pushedFor) || isForeign(cached?.userId ?? null);
+      return servedAnother ? pushBridgeKey(options) : result;
+    }
+    const push = pushBridgeKeyOnce(options).finally(() => {
+      inflight = null;
+    });
+    inflight = { push, userId };
+    return push;
+  }
+
+  async function pushBridgeKeyOnce({ reuseOnly, forceFresh }: PushOptions): Promise<LifecycleResult> {
+    const source = cached ? "cache" : "userData";
+    const known = forceFresh ? null : ownKey();
+    if (known) {
+      const pushed = await pushKeyToBridge(known);
+      if (!pushed.ok) {
+        // It says nothing about the key: the next attempt pushes the same one.
+        warn(`pushBridgeKey: Wiederverwendung fehlgeschlagen (${pushed.reason})`);
+        return pushed;
+      }
+      cached = known;
+      info(`pushBridgeKey: bestehenden Key wiederverwendet (${source})`);
+      return { ok: true, reused: true };
+    }
+    if (reuseOnly) return { ok: false, reason: "no_reusable_key" };
+
+    const since = Date.now();
+    if (since - lastKeyFetch < ISSUE_THROTTLE_MS) {
+      if (!cached) return { ok: false, reason: "throttled", throttled: true };
+      const pushed = await pushKeyToBridge(cached);
+      return pushed.ok ? { ok: true, throttled: true } : pushed;
+    }
+    const owner = userId;
+    const issued = await issueKey();
+    if (!issued.ok) return issued;
+    lastKeyFetch = since;
+    // Kept before the push: should that fail, the next attempt must not have another key issued.
+    const fresh = { key: issued.key, serverUrl: issued.serverUrl, userId: owner };
+    cached = fresh;
+    file.save(fresh);
+    return pushKeyToBridge(fresh);
+  }
+
+  /** A session can end without a sign-out. The next user's trades must not run on the former one's key. */
+  function ownKey(): BridgeKey | null {
+    const known = cached ?? file.load();
+    if (!known) return null;
+    if (isForeign(known.userId)) {
+      info("pushBridgeKey: anderer Benutzer angemeldet, Key verworfen");
+      forgetKey();
+      return null;
+    }
+    if (known.userId !== null || userId === null) return known;
+    const owned = { ...known, userId };
+    file.save(owned);
+    return owned;
+  }
+
+  async function pushKeyToBridge({ key, serverUrl }: BridgeKey): Promise<LifecycleResult> {
+    const manager = getManager();
+    if (!manager) return { ok: false, reason: "no_bridge" };
+    if (!manager.isRunning()) return { ok: false, reason: "bridge_not_running" };
+    if (!isValidBridgeKey(key)) return { ok: false, reason: "invalid_key_format" };
+    const server = await chooseServer(serverUrl);
+    try {
+      await manager.call("set_bridge_key", { bridge_key: key, server_url: server });
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, reason: "rpc_failed", error: messageOf(error) };
+    }
+  }
+
+  async function chooseServer(suggestion: string | null): Promise<string> {
+    let choice: BridgeServerChoice;
+    try {
+      choice = await serverWahl.waehleBridgeServerUrl(suggestion);
+    } catch (error) {
+      warn(`bridge-server-wahl fehlgeschlagen: ${messageOf(error)}`);
+      choice = { url: BRIDGE_SERVER_URLS[0] as string, ausweich: false, geprueft: [], quelle: "fehler" };
+    }
+    const { url, ausweich, geprueft, quelle } = choice;
+    if (quelle !== "merker") {
+      const detour = ausweich ? " (AUSWEICH, Haupt-Host nicht erreichbar)" : "";
+      const probed = geprueft.length > 0 ? ` geprueft=${geprueft.join(",")}` : "";
+      info(`bridge-server-wahl: ${quelle} → ${url}${detour}${probed}`);
+    }
+    return url;
+  }
+
+  function forgetKey(): void {
+    cached = null;
+    lastKeyFetch = 0;
+    file.delete();
+  }
+
+  return {
+    pushBridgeKey,
+    hasKey: () => cached !== null && !isForeign(cached.userId),
+    noteUser(id) {
+      userId = id;
+    },
+    async settled() {
+      while (inflight) await inflight.push;
+    },
+    forgetKey,
+  };
+}

@@ -1,0 +1,98 @@
+import type { BridgeKeyStatus, LifecycleResult } from "../../page-api/types";
+import type { BridgeLog } from "../log/bridge-log";
+import * as logger from "../log/logger";
+import { messageOf } from "../log/message-of";
+
+export type KeyQuelle = BridgeKeyStatus["quelle"];
+
+/** The reasons that the page has a text for. */
+export const GRUENDE: ReadonlySet<string> = new Set([
+  "fetch_failed",
+  "auth_required",
+  "csrf_blocked",
+  "rate_limit",
+  "server_error",
+  "http_error",
+  "no_key_from_server",
+  "bridge_not_running",
+  "no_bridge",
+  "no_reusable_key",
+  "key_push_failed",
+]);
+/** The reasons that only the user can end. */
+export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
+  "auth_required",
+  "csrf_blocked",
+  "no_key_from_server",
+  "no_reusable_key",
+]);
+
+export function normiereGrund(reason: unknown): string {
+  if (reason === "not_authenticated") return "auth_required";
+  return typeof reason === "string" && GRUENDE.has(reason) ? reason : "key_push_failed";
+}
+
+/** Takes reason and status only, so that neither the key nor a text of the server can reach the page. */
+export function baueKeyStatus(
+  result: LifecycleResult | null | undefined,
+  quelle: KeyQuelle = "start",
+  now = Date.now(),
+): BridgeKeyStatus {
+  if (result?.ok) {
+    return { ok: true, reason: null, status: null, quelle, at: now, handlungNoetig: false, wiederholung: false };
+  }
+  const reason = normiereGrund(result?.reason);
+  const status = Number.isInteger(result?.status) ? (result?.status ?? null) : null;
+  const handlungNoetig = HANDLUNG_NOETIG.has(reason);
+  return { ok: false, reason, status, quelle, at: now, handlungNoetig, wiederholung: !handlungNoetig };
+}
+
+export type MeldeKeyStatus = (result: LifecycleResult | null | undefined, quelle: KeyQuelle) => void;
+
+/** Reports a push; its caller sees exactly what it would have seen without the report. */
+export async function begleiteKeyPush(
+  push: Promise<LifecycleResult>,
+  melde: MeldeKeyStatus,
+  quelle: KeyQuelle,
+): Promise<LifecycleResult> {
+  const report = (result: LifecycleResult) => {
+    try {
+      melde(result, quelle);
+    } catch {
+      // The push counts, not its report.
+    }
+  };
+  try {
+    const result = await push;
+    report(result);
+    return result;
+  } catch (error) {
+    report({ ok: false, reason: "threw" });
+    throw error;
+  }
+}
+
+export interface KeyStatusReporter {
+  meldeKeyStatus: MeldeKeyStatus;
+  /** The last record, or null before the first push. */
+  getKeyStatus(): BridgeKeyStatus | null;
+}
+
+/** `send` pushes "terminal:bridge:key-status". */
+export function createKeyStatusReporter(
+  send: (status: BridgeKeyStatus) => void,
+  log: Pick<BridgeLog, "warn"> = logger,
+): KeyStatusReporter {
+  let last: BridgeKeyStatus | null = null;
+  return {
+    meldeKeyStatus(result, quelle) {
+      try {
+        last = baueKeyStatus(result, quelle);
+        send(last);
+      } catch (error) {
+        log.warn("lifecycle", `meldeKeyStatus fehlgeschlagen: ${messageOf(error)}`);
+      }
+    },
+    getKeyStatus: () => last,
+  };
+}

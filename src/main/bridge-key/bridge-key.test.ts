@@ -1,0 +1,218 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createKeyFixture } from "../testing/bridge-keys";
+import type { BridgeKeys } from "./bridge-key";
+
+let fixture: ReturnType<typeof createKeyFixture>;
+let keys: BridgeKeys;
+
+/** As the host wires the manager's states. */
+function wire(): void {
+  keys = fixture.createKeys();
+  fixture.manager.onState = (state) => {
+    keys.noteState(state);
+    if (state === "running") keys.repushAfterStart();
+  };
+}
+const signIn = (userId: string | null) => keys.noteAuthStatus({ authenticated: true, userId });
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  fixture = createKeyFixture();
+  wire();
+  fixture.manager.enter("running");
+});
+afterEach(() => {
+  vi.useRealTimers();
+  fixture.dispose();
+});
+
+test("a key is issued once and then reused, also by the next run", async () => {
+  signIn("anna");
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true, reused: true });
+  wire();
+  signIn("anna");
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true, reused: true });
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-1", "key key-1"]);
+  expect(fixture.files()).toEqual(["bridge-key.enc"]);
+});
+
+test("another user never gets the former one's key, in this run or the next", async () => {
+  signIn("anna");
+  await keys.pushBridgeKey();
+  // Anna's session ran out: nobody signed out.
+  signIn("ben");
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  wire();
+  signIn("anna");
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-2", "key key-3"]);
+});
+
+test("a user who signs in during another's push gets a push of his own", async () => {
+  signIn("anna");
+  await keys.pushBridgeKey();
+  const former = keys.pushBridgeKey();
+  signIn("ben");
+  const own = keys.pushBridgeKey();
+  expect([await former, await own]).toEqual([{ ok: true, reused: true }, { ok: true }]);
+  expect(fixture.manager.log.at(-1)).toBe("key key-2");
+});
+
+test("a key without a known user is reused, and from then on belongs to the user who is known", async () => {
+  signIn(null);
+  await keys.pushBridgeKey();
+  signIn("anna");
+  expect(await keys.pushBridgeKey()).toMatchObject({ reused: true });
+  wire();
+  signIn("ben");
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+});
+
+test("pushes that meet share one request to the bridge", async () => {
+  const results = await Promise.all([keys.pushBridgeKey(), keys.pushBridgeKey({ reuseOnly: true })]);
+  expect(results).toEqual([{ ok: true }, { ok: true }]);
+  expect(fixture.manager.log).toEqual(["key key-1"]);
+});
+
+test("a push that fails keeps the issued key, and the retry hands over the same one", async () => {
+  fixture.manager.calling = async () => {
+    throw new Error("RPC timeout: method=set_bridge_key");
+  };
+  expect(await keys.pushBridgeKey()).toMatchObject({ ok: false, reason: "rpc_failed" });
+  keys.scheduleKeyRetry("rpc_failed");
+  fixture.manager.calling = async () => ({});
+  await wait(44_999);
+  expect(fixture.manager.log).toHaveLength(1);
+  await wait(1);
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-1"]);
+  expect(fixture.reports).toEqual(["retry ok"]);
+  await wait(3_600_000);
+  expect(fixture.server.issued).toBe(1);
+});
+
+test("the retry waits longer each time and ends when only a sign-in helps", async () => {
+  fixture.server.answer = { status: 500, ok: false };
+  keys.scheduleKeyRetry("server_error");
+  for (const [delay, count] of [
+    [45_000, 1],
+    [90_000, 2],
+    [180_000, 3],
+    [300_000, 4],
+    [300_000, 5],
+  ] as const) {
+    await wait(delay - 1);
+    expect(fixture.server.issued).toBe(count - 1);
+    await wait(1);
+    expect(fixture.server.issued).toBe(count);
+  }
+  fixture.server.answer = { status: 401, ok: false };
+  await wait(3_600_000);
+  expect(fixture.server.issued).toBe(6);
+});
+
+test("a cancelled retry stays cancelled even while its push runs", async () => {
+  fixture.server.answer = { status: 500, ok: false };
+  let release = () => {};
+  fixture.server.hold = () =>
+    new Promise((resolve) => {
+      release = resolve;
+    });
+  keys.scheduleKeyRetry("server_error");
+  await wait(45_000);
+  keys.cancelKeyRetry();
+  release();
+  await wait(3_600_000);
+  expect(fixture.server.issued).toBe(1);
+});
+
+test.each([
+  [
+    { status: 0, ok: false, error: "net::ERR" },
+    { reason: "fetch_failed", error: "net::ERR" },
+  ],
+  [{ status: 403, ok: false }, { reason: "csrf_blocked" }],
+  [{ status: 429, ok: false }, { reason: "rate_limit" }],
+  [
+    { status: 503, ok: false },
+    { reason: "server_error", status: 503 },
+  ],
+  [
+    { status: 404, ok: false },
+    { reason: "http_error", status: 404 },
+  ],
+  [{ status: 200, ok: true, data: { key: "x".repeat(15) } }, { reason: "no_key_from_server" }],
+  [{ status: 200, ok: true, data: { key: `ü${"x".repeat(20)}` } }, { reason: "no_key_from_server" }],
+])("the server's answer %j", async (answer, expected) => {
+  fixture.server.answer = answer;
+  expect(await keys.pushBridgeKey()).toEqual({ ok: false, ...expected });
+  expect(fixture.manager.log).toEqual([]);
+});
+
+test("a restarted bridge gets the key again without a question to the server", async () => {
+  await keys.pushBridgeKey();
+  fixture.manager.enter("crashed");
+  fixture.manager.enter("running");
+  await wait(0);
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-1"]);
+  expect(fixture.reports).toEqual(["repush ok"]);
+  expect(fixture.server.issued).toBe(1);
+});
+
+test("a bridge that crashed before it had a key gets one when it is up again", async () => {
+  fixture.server.answer = { status: 500, ok: false };
+  await keys.pushBridgeKey();
+  keys.scheduleKeyRetry("server_error");
+  fixture.manager.enter("crashed");
+  fixture.server.answer = null;
+  fixture.manager.enter("running");
+  await wait(0);
+  expect(fixture.manager.log).toEqual(["key key-2"]);
+});
+
+test("a long loss of the bridge server leads to one push every five minutes", async () => {
+  await keys.pushBridgeKey();
+  const pushes = () => fixture.manager.log.filter((entry) => entry.startsWith("key")).length - 1;
+  const report = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 10) {
+      keys.noteStatus({ server: { state: "disconnected" } });
+      await wait(10_000);
+    }
+  };
+  await report(90);
+  expect(pushes()).toBe(0);
+  await report(10);
+  expect(pushes()).toBe(1);
+  await report(290);
+  expect(pushes()).toBe(1);
+  await report(10);
+  expect(pushes()).toBe(2);
+  expect(fixture.manager.log).toContain("choose server again");
+  keys.noteStatus({ server: { state: "connected" } });
+  await wait(600_000);
+  await report(90);
+  expect(pushes()).toBe(2);
+  expect(fixture.server.issued).toBe(1);
+});
+
+test("without the system's encryption the key never touches the disk", async () => {
+  fixture.encryption.available = false;
+  await keys.pushBridgeKey();
+  expect(fixture.files()).toEqual([]);
+  expect(await keys.pushBridgeKey()).toMatchObject({ reused: true });
+});
+
+test("an unreadable key file counts as none, and a left-over temporary file goes", async () => {
+  writeFileSync(join(fixture.folder, "bridge-key.enc"), "damaged");
+  writeFileSync(join(fixture.folder, "bridge-key.enc.tmp"), "half");
+  expect(await keys.pushBridgeKey({ reuseOnly: true })).toEqual({ ok: false, reason: "no_reusable_key" });
+  expect(fixture.files()).toEqual(["bridge-key.enc"]);
+  expect(await keys.pushBridgeKey()).toEqual({ ok: true });
+  keys.forgetKey();
+  expect(fixture.files()).toEqual([]);
+});

@@ -1,0 +1,78 @@
+import { HOSTS } from "../../page-api/hosts";
+import { exchange, type SendRequest } from "../server/http-exchange";
+
+/** Both lead to the same service; some networks block one of them. No other address ever reaches the bridge. */
+export const BRIDGE_SERVER_URLS: readonly string[] = [HOSTS.productDomain, HOSTS.makerDomain].map(
+  (domain) => `wss://bridge.${domain}/ws`,
+);
+export const PROBE_TIMEOUT_MS = 5_000;
+export const MERK_MS = 10 * 60_000;
+
+export interface BridgeServerChoice {
+  url: string;
+  /** Another address than the first candidate. */
+  ausweich: boolean;
+  /** The addresses probed for this answer. */
+  geprueft: string[];
+  quelle: "merker" | "probe" | "notbehelf" | "fehler";
+}
+
+export interface BridgeServerWahl {
+  waehleBridgeServerUrl(suggestion?: string | null): Promise<BridgeServerChoice>;
+  vergissBridgeServerWahl(): void;
+}
+
+export function createBridgeServerWahl(
+  isReachable: (url: string) => Promise<boolean> = pruefeErreichbar,
+): BridgeServerWahl {
+  let merker: { url: string; ausweich: boolean; bis: number } | null = null;
+
+  return {
+    async waehleBridgeServerUrl(suggestion) {
+      const candidates = kandidatenFuer(suggestion);
+      if (merker && merker.bis > Date.now() && candidates.includes(merker.url)) {
+        return { url: merker.url, ausweich: merker.ausweich, geprueft: [], quelle: "merker" };
+      }
+      const geprueft: string[] = [];
+      for (const url of candidates) {
+        geprueft.push(url);
+        if (!(await isReachable(url).catch(() => false))) continue;
+        const ausweich = url !== candidates[0];
+        merker = { url, ausweich, bis: Date.now() + MERK_MS };
+        return { url, ausweich, geprueft, quelle: "probe" };
+      }
+      // Offline: the bridge keeps trying by itself, and the next push probes again.
+      return { url: candidates[0] as string, ausweich: false, geprueft, quelle: "notbehelf" };
+    },
+    vergissBridgeServerWahl() {
+      merker = null;
+    },
+  };
+}
+
+/** A suggestion can only change the order. */
+export function kandidatenFuer(suggestion?: string | null): string[] {
+  const first = normalisiere(suggestion);
+  return first ? [first, ...BRIDGE_SERVER_URLS.filter((url) => url !== first)] : [...BRIDGE_SERVER_URLS];
+}
+
+/** The whole address counts: an allowed host with another port, path or query is refused. */
+function normalisiere(address: unknown): string | undefined {
+  const url = typeof address === "string" ? URL.parse(address) : null;
+  return BRIDGE_SERVER_URLS.find((known) => known === url?.href);
+}
+
+/** Any HTTP answer will do: without a key the server refuses, but it is there. */
+export async function pruefeErreichbar(
+  address: string,
+  quietMs = PROBE_TIMEOUT_MS,
+  send?: SendRequest,
+): Promise<boolean> {
+  const url = `https://${new URL(address).hostname}/`;
+  const headers = { "User-Agent": "BrantelTerminal-Probe" };
+  const answer = await exchange(
+    { url, headers, cache: "no-store", timeoutMs: quietMs, maxBytes: 0, redirects: "report", only200: true },
+    send,
+  );
+  return answer.status > 0;
+}

@@ -1,0 +1,69 @@
+import type { BridgeLog } from "../log/bridge-log";
+import { ergebnisKurz } from "../log/log-quiet";
+import { redactText } from "../log/redact";
+import { type BridgeResponse, encodeRequest } from "./bridge-protocol";
+
+const RPC_CALL_TIMEOUT_MS = 15_000;
+const MAX_LOGGED_TEXT = 2_000;
+
+interface Call {
+  method: string;
+  since: number;
+  timer: NodeJS.Timeout;
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+}
+
+/** The requests that wait for the bridge's answer. Ids are never used twice, so that a late answer meets nobody. */
+export class BridgeCalls {
+  private readonly _open = new Map<string, Call>();
+  private _nextId = 1;
+
+  constructor(private readonly _log: Pick<BridgeLog, "log" | "warn">) {}
+
+  send(
+    method: string,
+    params: Record<string, unknown>,
+    write: (text: string, failed: (error: Error) => void) => void,
+  ): Promise<unknown> {
+    const id = String(this._nextId++);
+    return new Promise((resolve, reject) => {
+      const fail = (error: Error) => this._take(id)?.reject(error);
+      const timer = setTimeout(() => fail(new Error(`RPC timeout: method=${method}`)), RPC_CALL_TIMEOUT_MS);
+      this._open.set(id, { method, since: Date.now(), timer, resolve, reject });
+      this._log.log("bridge.rpc", `→ call id=${id} method=${method}`, params);
+      try {
+        write(encodeRequest(id, method, params), fail);
+      } catch (error) {
+        fail(error as Error);
+      }
+    });
+  }
+
+  /** An answer that nobody waits for is dropped: a late one, the probe's, the shutdown's. */
+  settle({ id, result, error }: BridgeResponse): void {
+    const call = this._take(String(id));
+    if (!call) return;
+    const about = `id=${id} method=${call.method} ms=${Date.now() - call.since}`;
+    if (error) {
+      const message = typeof error.message === "string" ? error.message : "";
+      this._log.warn("bridge.rpc", `← error ${about}`, { ...error, message: redactText(message) });
+      call.reject(Object.assign(new Error(message || "rpc error"), { code: error.code, rpc: true }));
+    } else {
+      const shown = typeof result === "string" ? redactText(result.slice(0, MAX_LOGGED_TEXT)) : ergebnisKurz(result);
+      this._log.log("bridge.rpc", `← result ${about}`, shown);
+      call.resolve(result);
+    }
+  }
+
+  failAll(message: string): void {
+    for (const id of [...this._open.keys()]) this._take(id)?.reject(new Error(message));
+  }
+
+  private _take(id: string): Call | undefined {
+    const call = this._open.get(id);
+    clearTimeout(call?.timer);
+    this._open.delete(id);
+    return call;
+  }
+}

@@ -1,0 +1,146 @@
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { BridgeLog } from "../log/bridge-log";
+import * as logger from "../log/logger";
+import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions";
+import { cmpVersion, NO_VERSION } from "../updates/version-text";
+
+export interface SpawnChoice {
+  /** Null when no bridge program was found. */
+  command: string | null;
+  args: string[];
+  env: Record<string, string>;
+  version: string | null;
+}
+
+/** Where a bridge program may lie. */
+export interface ProgramPlaces {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  resourcesPath: string | undefined;
+  appFolder: string;
+  versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedVersion">;
+}
+
+const TERMINAL_MODE = "--terminal-mode";
+
+/** An override for development comes first, then the newest verified download, the shipped program, and its source. */
+export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
+  const {
+    platform = process.platform,
+    env = process.env,
+    resourcesPath = process.resourcesPath,
+    // The host's scripts lie two levels below the application folder.
+    appFolder = join(import.meta.dirname, "..", ".."),
+    versions = bridgeVersions,
+  } = places;
+  const windows = platform === "win32";
+  const program = (command: string, version: string | null = null): SpawnChoice => {
+    return { command, args: [TERMINAL_MODE], env: {}, version };
+  };
+
+  const override = env.BRANTEL_BRIDGE_PATH;
+  if (override && existsSync(override)) return program(override);
+
+  const managed = attempt(() => versions.resolveManagedBinary());
+  if (managed && existsSync(managed.path)) return program(managed.path, managed.version);
+
+  if (resourcesPath) {
+    const names = windows ? IMAGE_NAMES : ["Brantel-Bridge", "brantel-bridge"];
+    const seed = names.map((name) => join(resourcesPath, "bridge", name)).find((path) => existsSync(path));
+    const version = seed && attempt(() => versions.seedVersion());
+    if (seed) return program(seed, version && version !== NO_VERSION ? version : null);
+  }
+
+  const source = join(appFolder, "..", "bridge-client");
+  if (existsSync(join(source, "brantel_bridge", "__main__.py"))) {
+    return {
+      command: env.BRANTEL_PYTHON || (windows ? "python.exe" : "python3"),
+      args: ["-m", "brantel_bridge", TERMINAL_MODE],
+      env: { PYTHONPATH: env.PYTHONPATH ? `${source}${windows ? ";" : ":"}${env.PYTHONPATH}` : source },
+      version: null,
+    };
+  }
+  return { command: null, args: [], env: {}, version: null };
+}
+
+/** Tells in the log which version runs, and loudly when it is older than one that ran before. */
+export function logSpawnChoice(
+  command: string,
+  log: Pick<BridgeLog, "log" | "error">,
+  versions: Pick<BridgeVersions, "getActiveVersion" | "seedVersion" | "readHighwater"> = bridgeVersions,
+): void {
+  const known = (version: string) => (version === NO_VERSION ? "?" : version);
+  try {
+    const active = known(versions.getActiveVersion());
+    const highwater = versions.readHighwater();
+    const seed = known(versions.seedVersion());
+    log.log("bridge", `spawn-choice: version=${active} seed=${seed} highwater=${highwater} cmd=${command}`);
+    if (highwater === NO_VERSION || active === "?" || cmpVersion(active, highwater) >= 0) return;
+    const downgrade = `gestartete Bridge v${active} ist AELTER als die letzte funktionierende v${highwater}`;
+    log.error("bridge", `DOWNGRADE: ${downgrade}`);
+  } catch {
+    // It only explains the choice.
+  }
+}
+
+const IMAGE_NAMES = ["Brantel-Bridge.exe", "brantel-bridge.exe"];
+const RUN_LIMIT_MS = 5_000;
+const LIST_COMMAND =
+  `Get-CimInstance Win32_Process | Where-Object { ($_.Name -eq '${IMAGE_NAMES.join("' -or $_.Name -eq '")}')` +
+  ` -and $_.CommandLine -like '*${TERMINAL_MODE}*' } | ForEach-Object { $_.ProcessId }`;
+
+export interface CleanUpOptions {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  /** Answers the standard output; throws when the command fails or takes too long. */
+  run: (command: string, args: string[]) => string;
+  log: Pick<BridgeLog, "log" | "warn">;
+}
+
+/**
+ * Ends bridges that an earlier run left behind on Windows. One of them would keep the local port on which MetaTrader 4
+ * looks for the bridge. Call it only while the host has no bridge of its own.
+ */
+export function killStaleBridgeProcesses(options: Partial<CleanUpOptions> = {}): void {
+  const { platform = process.platform, env = process.env, run = runHidden, log = logger } = options;
+  if (platform !== "win32") return;
+  if (env.BRANTEL_USERDATA) {
+    log.log("bridge", "stale-reap uebersprungen (Smoke-Test-Profil aktiv)");
+    return;
+  }
+  const kill = (...which: string[]) => attempt(() => run("taskkill", ["/F", "/T", ...which])) !== null;
+
+  const list = attempt(() =>
+    run("powershell.exe", ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", LIST_COMMAND]),
+  );
+  if (list === null) {
+    log.warn("bridge", "stale-reap: Prozessliste via PowerShell nicht lesbar — Image-Fallback");
+    for (const image of IMAGE_NAMES)
+      if (kill("/IM", image)) log.log("bridge", `stale-reap (Image-Fallback): ${image} beendet`);
+    return;
+  }
+  const ids = list.split("\n").map((line) => Number.parseInt(line.trim(), 10));
+  for (const id of new Set(ids.filter((id) => id > 0)))
+    if (kill("/PID", String(id)))
+      log.log("bridge", `stale-reap: verwaiste Terminal-Bridge PID=${id} beendet (vor Spawn)`);
+}
+
+function runHidden(command: string, args: string[]): string {
+  return execFileSync(command, args, {
+    timeout: RUN_LIMIT_MS,
+    windowsHide: true,
+    stdio: ["ignore", "pipe", "ignore"],
+    encoding: "utf8",
+  });
+}
+
+/** Null when it throws: whatever fails here only rules out one source. */
+function attempt<T>(run: () => T): T | null {
+  try {
+    return run();
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,99 @@
+import type { BridgeLogEntry, BridgeStatusSnapshot } from "../../page-api/types";
+import type { BridgeLog } from "../log/bridge-log";
+import { LeiseZaehler, leiseMethode } from "../log/log-quiet";
+import { redactText } from "../log/redact";
+import type { BridgeCalls } from "./bridge-calls";
+import {
+  type BridgeMessage,
+  type BridgeNotification,
+  isNotification,
+  isOversized,
+  parseMessage,
+  READY_TEXT,
+} from "./bridge-protocol";
+
+const MAX_LOGGED_LINE = 500;
+
+/** The notifications that come many times a second and go on unread. */
+const PUSHES = new Map<string, "tick" | "positions" | "account">([
+  ["event.tick", "tick"],
+  ["event.positions", "positions"],
+  ["event.account", "account"],
+]);
+
+export interface ReaderSinks {
+  log: BridgeLog;
+  calls: BridgeCalls;
+  /** Called for each sign of life; only the first of a start counts. */
+  markReady: (via: "stderr-log" | "stdout-msg") => void;
+  onStatus: (snapshot: BridgeStatusSnapshot) => void;
+  raise: (event: "tick" | "positions" | "account" | "event", payload: unknown) => void;
+  raiseLog: (level: BridgeLogEntry["level"], message: string) => void;
+}
+
+/** Makes answers and events of the bridge's lines. A bad line is logged, and the next one read. */
+export class BridgeReader {
+  private readonly _leise: LeiseZaehler;
+
+  constructor(private readonly _sinks: ReaderSinks) {
+    this._leise = new LeiseZaehler((line) => _sinks.log.log("bridge.stdout", line));
+  }
+
+  /** Writes the count of the quiet events, so that it stands before what is logged next. */
+  flush(): void {
+    this._leise.flush();
+  }
+
+  stderr(line: string): void {
+    const text = redactText(line);
+    this._sinks.raiseLog("info", text);
+    this._sinks.log.log("bridge.stderr", text);
+    if (line.includes(READY_TEXT)) this._sinks.markReady("stderr-log");
+  }
+
+  stdout(line: string): void {
+    const { log, raiseLog } = this._sinks;
+    if (isOversized(line)) {
+      raiseLog("warn", "oversized stdout line dropped");
+      log.warn("bridge.stdout", `oversized line dropped (${line.length} chars)`);
+      return;
+    }
+    const quiet = leiseMethode(line);
+    if (quiet) this._leise.merke(quiet);
+    else log.log("bridge.stdout", excerpt(line, MAX_LOGGED_LINE) + (line.length > MAX_LOGGED_LINE ? "…" : ""));
+    this._dispatchLine(line);
+  }
+
+  private _dispatchLine(line: string): void {
+    let message: BridgeMessage | null;
+    try {
+      message = parseMessage(line);
+    } catch {
+      this._sinks.raiseLog("warn", `invalid JSON from bridge: ${excerpt(line, 200)}`);
+      return;
+    }
+    if (!message) {
+      this._sinks.raiseLog("warn", "non-2.0 message from bridge");
+      return;
+    }
+    this._sinks.markReady("stdout-msg");
+    if (isNotification(message)) this._onNotification(message);
+    else this._sinks.calls.settle(message);
+  }
+
+  private _onNotification(message: BridgeNotification): void {
+    const { method, params } = message;
+    const push = PUSHES.get(method);
+    if (push && params) this._sinks.raise(push, params);
+    else if (method === "event.status_changed" && params) {
+      this._sinks.log.log("bridge.event", "status_changed", params);
+      this._sinks.onStatus(params as BridgeStatusSnapshot);
+    } else {
+      this._sinks.log.log("bridge.event", method);
+      this._sinks.raise("event", message);
+    }
+  }
+}
+
+/** The end is cut first: a secret's name then still stands before its value. */
+const excerpt = (line: string, length: number) => redactText(line.slice(0, length));

@@ -1,0 +1,335 @@
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import type {
+  BridgeAccountEvent,
+  BridgeLifecycleState,
+  BridgeLogEntry,
+  BridgePositionsEvent,
+  BridgeStatusSnapshot,
+  Tick,
+} from "../../page-api/types";
+import type { BridgeLog } from "../log/bridge-log";
+import * as logger from "../log/logger";
+import { messageOf } from "../log/message-of";
+import { redactText } from "../log/redact";
+import { BridgeCalls } from "./bridge-calls";
+import { BridgeChild } from "./bridge-child";
+import { killStaleBridgeProcesses, logSpawnChoice, resolveSpawn } from "./bridge-program";
+import { type BridgeNotification, READY_PROBE } from "./bridge-protocol";
+import { BridgeReader } from "./bridge-reader";
+
+export { resolveSpawn };
+
+const MAX_RESTARTS = 3;
+const RESTART_WINDOW_MS = 60_000;
+const READY_TIMEOUT_MS = 10_000;
+const FIRST_PROBE_MS = 400;
+const PROBE_INTERVAL_MS = 1_500;
+
+const NOT_FOUND = "Bridge executable not found (no bundled bridge.exe, no python3).";
+
+export interface BridgeEvents {
+  state: [BridgeLifecycleState];
+  status: [BridgeStatusSnapshot];
+  tick: [Tick];
+  positions: [BridgePositionsEvent];
+  account: [BridgeAccountEvent];
+  log: [BridgeLogEntry];
+  /** Every other notification. */
+  event: [BridgeNotification];
+}
+
+export interface BridgeManagerOptions {
+  resolveSpawn: typeof resolveSpawn;
+  killStaleBridgeProcesses: () => void;
+  spawn: (command: string, args: string[], options: { env: NodeJS.ProcessEnv }) => ChildProcessWithoutNullStreams;
+  log: BridgeLog;
+}
+
+interface Start {
+  promise: Promise<void>;
+  resolve: () => void;
+  reject: (error: Error) => void;
+}
+
+/**
+ * Owns the one bridge program that the host runs: starts it, speaks with it, restarts it after a crash and stops it.
+ * What a former child still does (a late line, its end) never touches its successor.
+ */
+export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
+  private readonly _options: BridgeManagerOptions;
+  private readonly _calls: BridgeCalls;
+  private readonly _reader: BridgeReader;
+  private _state: BridgeLifecycleState = "idle";
+  private _child: BridgeChild | null = null;
+  /** Children that were told to end and still live. */
+  private readonly _dying = new Set<BridgeChild>();
+  private _start: Start | null = null;
+  private _readyTimer: NodeJS.Timeout | undefined;
+  private _probeTimers: NodeJS.Timeout[] = [];
+  private _restartTimer: NodeJS.Timeout | undefined;
+  private _restartTimestamps: number[] = [];
+  private _intentionalStop = false;
+  private _lastStatus: BridgeStatusSnapshot | null = null;
+  private _spawnedVersion: string | null = null;
+
+  constructor(options: Partial<BridgeManagerOptions> = {}) {
+    super();
+    this._options = { resolveSpawn, killStaleBridgeProcesses, spawn, log: logger, ...options };
+    this._calls = new BridgeCalls(this._log);
+    this._reader = new BridgeReader({
+      log: this._log,
+      calls: this._calls,
+      markReady: (via) => this._markReady(via),
+      onStatus: (snapshot) => {
+        this._lastStatus = snapshot;
+        this._raise("status", snapshot);
+      },
+      raise: (event, payload) => this._raise(event, payload),
+      raiseLog: (level, message) => this._raiseLog(level, message),
+    });
+  }
+
+  getState(): BridgeLifecycleState {
+    return this._state;
+  }
+
+  /** Survives stop, exit and restart. */
+  getLastStatus(): BridgeStatusSnapshot | null {
+    return this._lastStatus;
+  }
+
+  isRunning(): boolean {
+    return this._state === "running";
+  }
+
+  /** Null for a program without a known version. */
+  getSpawnedVersion(): string | null {
+    return this._spawnedVersion;
+  }
+
+  /** Completes once the bridge is ready; callers that come meanwhile share the start. */
+  start(): Promise<void> {
+    if (this._state === "running") return Promise.resolve();
+    if (this._state === "starting") return this._start?.promise ?? Promise.resolve();
+    this._intentionalStop = false;
+    // This start replaces a crash restart that still waits. Fired later, that one could revive a stopped bridge.
+    clearTimeout(this._restartTimer);
+    // A start that was stopped stays open until its child's end, which from here on concerns nobody.
+    this._endStart(new Error(beforeReady(null, null)));
+    const start = openStart();
+    this._start = start;
+    this._child = null;
+    this._setState("starting");
+    // Two bridges at once would fight for the accounts and the local port.
+    if (this._dying.size === 0) this._launch();
+    else void this._allGone().then(() => this._start === start && this._launch());
+    return start.promise;
+  }
+
+  /** Completes with the bridge's `result`; an error that the bridge answered carries its `code`, and `rpc`. */
+  call(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
+    const child = this._child;
+    if (!child || !this.isRunning()) return Promise.reject(new Error(`bridge not running (state=${this._state})`));
+    return this._calls.send(method, params, (text, failed) => child.write(text, failed));
+  }
+
+  /** Completes once the child has ended. Called again meanwhile, it completes at once. */
+  async stop(): Promise<void> {
+    this._intentionalStop = true;
+    this._stopReadyProbe();
+    this._reader.flush();
+    this._log.log("bridge", `stop() requested (state=${this._state})`);
+    clearTimeout(this._restartTimer);
+    const child = this._child;
+    if (child && this._state === "idle") return;
+    this._setState("idle");
+    if (child) {
+      this._calls.failAll("bridge stopping");
+      this._dying.add(child);
+      child.shutDown();
+    } else {
+      // Open only when the start still waited for a former child's end.
+      this._endStart(new Error(beforeReady(null, null)));
+    }
+    await this._allGone();
+  }
+
+  private get _log() {
+    return this._options.log;
+  }
+
+  private async _allGone(): Promise<void> {
+    await Promise.all([...this._dying].map((child) => child.gone));
+  }
+
+  private _launch(): void {
+    const { command, args, env, version } = this._options.resolveSpawn();
+    this._spawnedVersion = version;
+    if (command === null) {
+      this._setState("error");
+      this._raiseLog("error", NOT_FOUND);
+      this._log.error("bridge", "resolveSpawn: NO command found — bridge cannot start");
+      this._endStart(new Error(NOT_FOUND));
+      return;
+    }
+    this._log.log("bridge", "resolveSpawn →", { command, args, envKeys: Object.keys(env) });
+    logSpawnChoice(command, this._log);
+    this._options.killStaleBridgeProcesses();
+    try {
+      this._child = this._spawn(command, args, env);
+    } catch (error) {
+      this._setState("error");
+      this._log.error("bridge", "spawn threw:", messageOf(error));
+      this._endStart(error as Error);
+      return;
+    }
+    this._log.log("bridge", `spawned PID=${this._child.pid}`);
+    this._startReadyProbe(this._child);
+    this._readyTimer = setTimeout(() => this._onReadyDeadline(), READY_TIMEOUT_MS);
+  }
+
+  private _spawn(command: string, args: string[], env: Record<string, string>): BridgeChild {
+    const whileOwn =
+      <T>(handle: (value: T) => void) =>
+      (value: T) => {
+        if (this._child === child) handle(value);
+      };
+    // No `windowsHide`: for MetaTrader 5 the bridge needs a console, whose window it hides itself.
+    const process_ = this._options.spawn(command, args, {
+      env: { ...process.env, ...env, PYTHONUNBUFFERED: "1", PYTHONIOENCODING: "utf-8" },
+    });
+    const child: BridgeChild = new BridgeChild(process_, {
+      stdout: whileOwn((line) => this._reader.stdout(line)),
+      stderr: whileOwn((line) => this._reader.stderr(line)),
+      stdinError: whileOwn((error) => {
+        if (!this._intentionalStop) this._raiseLog("warn", `stdin error: ${error.message}`);
+      }),
+      error: (error) => this._raiseLog("error", `spawn error: ${error.message}`),
+      exit: (code, signal) => this._onChildExit(child, code, signal),
+    });
+    return child;
+  }
+
+  private _startReadyProbe(child: BridgeChild): void {
+    const probe = () => {
+      try {
+        child.write(READY_PROBE);
+        this._log.log("bridge", "ready-probe sent (version)");
+      } catch (error) {
+        this._log.warn("bridge", "ready-probe write failed:", messageOf(error));
+      }
+    };
+    this._probeTimers = [setTimeout(probe, FIRST_PROBE_MS), setInterval(probe, PROBE_INTERVAL_MS)];
+  }
+
+  private _stopReadyProbe(): void {
+    for (const timer of this._probeTimers) clearInterval(timer);
+  }
+
+  private _markReady(via: "stderr-log" | "stdout-msg"): void {
+    if (this._state !== "starting") return;
+    this._log.log("bridge", `READY (via ${via}) → running`);
+    this._setState("running");
+    this._stopReadyProbe();
+    this._endStart();
+  }
+
+  private _onReadyDeadline(): void {
+    const child = this._child;
+    if (!child || !this._start) return;
+    const { stdout, stderr } = child.unfinished();
+    const tail = (text: string) => JSON.stringify(redactText(text).slice(-800));
+    this._log.error(
+      "bridge",
+      `READY TIMEOUT (${READY_TIMEOUT_MS}ms) — keine ready-Erkennung. stderr-tail=${tail(stderr)} stdout-tail=${tail(stdout)}`,
+    );
+    this._stopReadyProbe();
+    this._intentionalStop = true;
+    // First the state, so that a late sign of readiness no longer counts.
+    this._setState("error");
+    this._endStart(new Error(`Bridge ready timeout (${READY_TIMEOUT_MS}ms)`));
+    this._dying.add(child);
+    child.terminate();
+  }
+
+  /** Ends the open start, if there is one, and with it the deadline. */
+  private _endStart(error?: Error): void {
+    clearTimeout(this._readyTimer);
+    const start = this._start;
+    this._start = null;
+    if (error) start?.reject(error);
+    else start?.resolve();
+  }
+
+  private _onChildExit(child: BridgeChild, code: number | null, signal: string | null): void {
+    this._dying.delete(child);
+    if (child !== this._child) {
+      this._log.log("bridge", `former child exit PID=${child.pid} code=${code} signal=${signal}`);
+      return;
+    }
+    this._reader.flush();
+    this._log.log("bridge", `child exit code=${code} signal=${signal} intentional=${this._intentionalStop}`);
+    this._stopReadyProbe();
+    this._child = null;
+    this._calls.failAll(`bridge exited (code=${code}, signal=${signal})`);
+    this._endStart(new Error(beforeReady(code, signal)));
+    if (this._intentionalStop) {
+      this._setState("idle");
+      return;
+    }
+    this._raiseLog("error", `bridge subprocess crashed (code=${code}, signal=${signal})`);
+    this._setState("crashed");
+    this._scheduleRestart();
+  }
+
+  private _scheduleRestart(): void {
+    const now = Date.now();
+    this._restartTimestamps = this._restartTimestamps.filter((time) => now - time < RESTART_WINDOW_MS);
+    const crashes = this._restartTimestamps.length;
+    if (crashes >= MAX_RESTARTS) {
+      this._raiseLog("error", `bridge crashed ${crashes} times in 60s — entering error state`);
+      this._setState("error");
+      return;
+    }
+    const attempt = this._restartTimestamps.push(now);
+    const delay = Math.min(1000 * 2 ** (attempt - 1) + 500, 8000);
+    this._raiseLog("warn", `bridge will restart in ${delay}ms (attempt ${attempt}/${MAX_RESTARTS})`);
+    this._restartTimer = setTimeout(() => {
+      this.start().catch((error: Error) => this._raiseLog("error", `restart failed: ${error.message}`));
+    }, delay);
+  }
+
+  private _setState(state: BridgeLifecycleState): void {
+    if (state === this._state) return;
+    this._log.log("bridge", `state: ${this._state} → ${state}`);
+    this._state = state;
+    this._raise("state", state);
+  }
+
+  private _raiseLog(level: BridgeLogEntry["level"], message: string): void {
+    this._raise("log", { level, message, timestamp: Date.now() });
+  }
+
+  /** A listener that throws must cost neither the lines after this one nor the step that raised the event. */
+  private _raise(event: keyof BridgeEvents, payload: unknown): void {
+    try {
+      (this as EventEmitter).emit(event, payload);
+    } catch (error) {
+      this._log.error("bridge", `${event} listener threw:`, messageOf(error));
+    }
+  }
+}
+
+function openStart(): Start {
+  let resolve!: () => void;
+  let reject!: (error: Error) => void;
+  const promise = new Promise<void>((fulfil, refuse) => {
+    resolve = fulfil;
+    reject = refuse;
+  });
+  return { promise, resolve, reject };
+}
+
+const beforeReady = (code: number | null, signal: string | null) =>
+  `bridge exited before ready (code=${code}, signal=${signal})`;

@@ -1,0 +1,71 @@
+import { app, type BrowserWindow, dialog, Menu } from "electron";
+import type { PushChannel } from "../../page-api/channels";
+import type { MenuCommand } from "../../page-api/types";
+import { ABOUT, APP_URL, SUPPORT_ADDRESS } from "../config";
+import { openLogDir } from "../log/logger";
+import { type MenuActions, menuTemplate } from "./menu-template";
+import { openOutside } from "./open-outside";
+
+export type Translate = (key: string) => string;
+type GetWindow = () => BrowserWindow | null;
+
+let adminVisible = false;
+let applied: { getWindow: GetWindow; t: Translate } | null = null;
+
+/** Without a translator every label is its own key, until the page sends its texts. */
+export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
+  applied = { getWindow, t };
+  Menu.setApplicationMenu(Menu.buildFromTemplate(menuTemplate(t, actionsFor(getWindow, t), adminVisible)));
+}
+
+/** Only hides the way to the admin page: the server checks the role itself. */
+export function setAdmin(value: unknown): void {
+  if (adminVisible === (value === true)) return;
+  adminVisible = value === true;
+  if (applied) apply(applied.getWindow, applied.t);
+}
+
+function actionsFor(getWindow: GetWindow, t: Translate): MenuActions {
+  const feedback = `${APP_URL}/feedback?quelle=terminal&version=${encodeURIComponent(app.getVersion())}`;
+  return {
+    command: (id) => void sendCommand(getWindow(), { id }),
+    openDocs: () => openOutside(`${APP_URL}/help`),
+    openLogs: () => openLogDir(),
+    openFeedback: () => openOutside(feedback),
+    openSupport: () => openOutside(`mailto:${SUPPORT_ADDRESS}`),
+    openAdmin: () => openOutside(`${APP_URL}/admin`),
+    showAbout: () => void showAbout(getWindow(), t("menu.helpAbout")),
+  };
+}
+
+async function sendCommand(window: BrowserWindow | null, command: MenuCommand): Promise<void> {
+  if (!window || window.isDestroyed()) return;
+  const channel: PushChannel = "terminal:menu:command";
+  try {
+    // A page may open a file chooser only after a press in it, and one in the menu is none.
+    if (command.id === "workspace.import") await window.webContents.executeJavaScript("0", true);
+    window.webContents.send(channel, command);
+  } catch {
+    // The page is on its way out.
+  }
+}
+
+async function showAbout(window: BrowserWindow | null, title: string): Promise<void> {
+  const options = {
+    type: "info" as const,
+    title,
+    message: "Kestrova Terminal",
+    detail: [`Version ${app.getVersion()}`, ABOUT.rights, "", ...ABOUT.chartKit, ABOUT.chartKitSite].join("\n"),
+    buttons: ["OK", ABOUT.chartKitSiteName],
+    defaultId: 0,
+    cancelId: 0,
+  };
+  try {
+    const { response } = await (window && !window.isDestroyed()
+      ? dialog.showMessageBox(window, options)
+      : dialog.showMessageBox(options));
+    if (response === 1) openOutside(ABOUT.chartKitSite);
+  } catch {
+    // The window was closed under the box.
+  }
+}

@@ -1,0 +1,31 @@
+import { pathToFileURL } from "node:url";
+import { expect, test } from "vitest";
+import { RENDERER_INDEX } from "../config";
+import { judgeNavigation, opensOutside } from "./security";
+
+const page = pathToFileURL(RENDERER_INDEX).href;
+
+test.each([
+  [page, "allow"],
+  [`${page}?a#b`, "allow"],
+  ["file:///etc/passwd", "refuse"],
+  [new URL("../elsewhere/index.html", page).href, "refuse"],
+  ["https://deep.sub.brantel.test/x", "allow"],
+  ["http://bridge.kestrova.test/", "allow"],
+  ["https://deep.kestrova.test/", "outside"],
+  ["https://accounts.google.com/o", "allow"],
+  ["https://notbrantel.test/", "outside"],
+  ["http://elsewhere.test/", "refuse"],
+  ["mailto:support@kestrova.test", "refuse"],
+  ["javascript:alert(1)", "refuse"],
+  ["nonsense", "refuse"],
+])("navigation to %s: %s", (address, verdict) => {
+  expect(judgeNavigation(address)).toBe(verdict);
+});
+
+test("a new window opens only other sites, and only in the system browser", () => {
+  const opened = ["https://elsewhere.test/", "http://elsewhere.test/", "https://app.brantel.test/", page].filter(
+    opensOutside,
+  );
+  expect(opened).toEqual(["https://elsewhere.test/"]);
+});

@@ -1,0 +1,67 @@
+import { type Session, session, type WebContents } from "electron";
+import { HOSTS } from "../../page-api/hosts";
+import { isInFolderOf } from "../../page-api/own-page";
+import {
+  ALLOWED_NAVIGATION_HOSTS,
+  AUTH_PROVIDER_HOSTS,
+  IS_DEV,
+  IS_PRODUCTION,
+  PAGE_URL,
+  RENDERER_DEV_URL,
+} from "../config";
+import { openOutside } from "./open-outside";
+
+const PERMISSIONS = new Set(["clipboard-sanitized-write", "notifications"]);
+
+/** Guards every way by which a window's content could leave what the program shows. */
+export function applyContentsHardening(contents: WebContents): void {
+  contents.on("will-navigate", (event) => {
+    const verdict = judgeNavigation(event.url);
+    if (verdict === "allow") return;
+    event.preventDefault();
+    if (verdict === "outside") openOutside(event.url);
+  });
+  contents.on("will-redirect", (event) => {
+    if (judgeNavigation(event.url) !== "allow") event.preventDefault();
+  });
+  contents.setWindowOpenHandler(({ url }) => {
+    if (opensOutside(url)) openOutside(url);
+    return { action: "deny" };
+  });
+  contents.on("will-attach-webview", (event) => event.preventDefault());
+  if (IS_PRODUCTION) contents.on("devtools-opened", () => contents.closeDevTools());
+}
+
+/** The main window and the sign-in window share this context. */
+export function applySessionHardening(
+  context: Pick<Session, "setPermissionRequestHandler" | "setPermissionCheckHandler"> = session.defaultSession,
+): void {
+  context.setPermissionRequestHandler((_contents, permission, answer) => answer(PERMISSIONS.has(permission)));
+  context.setPermissionCheckHandler((_contents, permission) => PERMISSIONS.has(permission));
+}
+
+export function isAllowedHost(host: string, subdomains = false): boolean {
+  return ALLOWED_NAVIGATION_HOSTS.includes(host) || (subdomains && host.endsWith(`.${HOSTS.makerDomain}`));
+}
+
+function isAuthProviderHost(host: string): boolean {
+  return AUTH_PROVIDER_HOSTS.includes(host);
+}
+
+/** "outside" is refused in the window and handed to the system browser. */
+export function judgeNavigation(address: string): "allow" | "refuse" | "outside" {
+  const url = URL.parse(address);
+  if (!url) return "refuse";
+  // A file from elsewhere, dropped on the window, must not take the page's place.
+  if (url.protocol === "file:") return isInFolderOf(address, PAGE_URL) ? "allow" : "refuse";
+  if (url.protocol !== "http:" && url.protocol !== "https:") return "refuse";
+  if (isAllowedHost(url.hostname, true) || isAuthProviderHost(url.hostname)) return "allow";
+  if (IS_DEV && isInFolderOf(address, RENDERER_DEV_URL)) return "allow";
+  return url.protocol === "https:" ? "outside" : "refuse";
+}
+
+/** Whether a request for a new window leads to the system browser; everything else opens nothing. */
+export function opensOutside(address: string): boolean {
+  const url = URL.parse(address);
+  return url?.protocol === "https:" && !isAllowedHost(url.hostname, true);
+}

@@ -1,0 +1,80 @@
+import { join } from "node:path";
+import { Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
+import type { BridgeStatusSnapshot, ServerBridgeStatus } from "../../page-api/types";
+import { ASSETS_FOLDER } from "../config";
+import { isEnabled, setEnabled } from "./autostart";
+import { plainLabel } from "./menu-label";
+import { computeColor, connectionLines, snapshotFromServer, tooltipFor } from "./tray-view";
+
+export interface TrayHandlers {
+  onShow: () => void;
+  onQuit: () => void;
+}
+
+const ICONS = { green: "tray-online.png", yellow: "tray-warning.png", red: "tray-offline.png" };
+
+let tray: Tray | null = null;
+let handlers: TrayHandlers;
+let last: BridgeStatusSnapshot | null = null;
+
+export function init(given: TrayHandlers): void {
+  handlers = { onShow: guarded(given.onShow), onQuit: guarded(given.onQuit) };
+  last = null;
+  build();
+  tray?.on("click", handlers.onShow);
+  tray?.on("double-click", handlers.onShow);
+}
+
+/** Before `init` and after `dispose` there is nothing to update. */
+export function update(snapshot: BridgeStatusSnapshot | null): void {
+  if (!tray) return;
+  last = snapshot;
+  build();
+}
+
+export function updateFromLegacyServerState(status: ServerBridgeStatus | null): void {
+  update(status && snapshotFromServer(status, last));
+}
+
+export function dispose(): void {
+  tray?.destroy();
+  tray = null;
+}
+
+function build(): void {
+  const icon = nativeImage.createFromPath(join(ASSETS_FOLDER, ICONS[computeColor(last)]));
+  if (tray) tray.setImage(icon);
+  else tray = new Tray(icon);
+  tray.setToolTip(tooltipFor(last));
+  tray.setContextMenu(Menu.buildFromTemplate(menuTemplate()));
+}
+
+function menuTemplate(): MenuItemConstructorOptions[] {
+  const connections = connectionLines(last).map((line) => ({ label: plainLabel(line), enabled: false }));
+  return [
+    { label: "Kestrova Terminal anzeigen", click: () => handlers.onShow() },
+    { type: "separator" },
+    ...(connections.length > 0
+      ? [{ label: "Verbindungen", enabled: false }, ...connections, { type: "separator" as const }]
+      : []),
+    {
+      label: "Mit Windows starten",
+      type: "checkbox",
+      checked: isEnabled(),
+      visible: process.platform === "win32" || process.platform === "darwin",
+      click: (item) => setEnabled(item.checked),
+    },
+    { type: "separator" },
+    { label: "Beenden", click: () => handlers.onQuit() },
+  ];
+}
+
+function guarded(handler: () => void): () => void {
+  return () => {
+    try {
+      handler();
+    } catch {
+      // The tray must stay usable: it is the way to the window and to the end of the program.
+    }
+  };
+}

@@ -1,0 +1,135 @@
+import { BrowserWindow, type Rectangle, screen } from "electron";
+import type { PushChannel } from "../../page-api/channels";
+import { PAGE_SWITCH } from "../../page-api/own-page";
+import type { WindowState } from "../../page-api/types";
+import { APP_URL, IS_DEV, PAGE_SCRIPT, PAGE_URL, WINDOW_ICON } from "../config";
+import { applyContentsHardening } from "./security";
+import { initialBounds } from "./window-bounds";
+
+let mainWindow: BrowserWindow | null = null;
+let mayClose = process.platform === "darwin";
+
+/** The main window, with all its guards and listeners; an existing one is brought to the front. */
+export function create({ startHidden = false } = {}): BrowserWindow {
+  const existing = live();
+  if (existing) {
+    existing.show();
+    existing.focus();
+    return existing;
+  }
+  const window = new BrowserWindow({
+    ...initialBounds(primaryWorkArea()),
+    title: "Kestrova Terminal",
+    icon: WINDOW_ICON,
+    backgroundColor: "#0b0e14",
+    darkTheme: true,
+    show: false,
+    autoHideMenuBar: false,
+    titleBarStyle: process.platform === "darwin" ? "hiddenInset" : "default",
+    webPreferences: {
+      preload: PAGE_SCRIPT,
+      additionalArguments: [`--brantel-app-url=${APP_URL}`, `${PAGE_SWITCH}${PAGE_URL}`],
+      nodeIntegration: false,
+      contextIsolation: true,
+      sandbox: true,
+      webSecurity: true,
+      allowRunningInsecureContent: false,
+      experimentalFeatures: false,
+      webviewTag: false,
+      // Prices and alarms go on while the window is covered or in the tray.
+      backgroundThrottling: false,
+      spellcheck: false,
+    },
+  });
+  mainWindow = window;
+  applyContentsHardening(window.webContents);
+
+  if (!startHidden) window.once("ready-to-show", () => window.show());
+  window.on("close", (event) => {
+    if (mayClose) return;
+    event.preventDefault();
+    window.hide();
+  });
+  window.on("closed", () => {
+    if (mainWindow === window) mainWindow = null;
+  });
+  window.on("maximize", () => pushState(window, { maximized: true }));
+  window.on("unmaximize", () => pushState(window, { maximized: false }));
+  window.on("move", updateMaxToWorkArea);
+  if (!IS_DEV) {
+    window.webContents.on("render-process-gone", (_event, details) =>
+      console.error("[window] renderer process gone:", details.reason),
+    );
+  }
+  // By the very address that the page is later known by: a path could be escaped differently on its way.
+  window.loadURL(PAGE_URL).catch(() => {});
+  return window;
+}
+
+export function get(): BrowserWindow | null {
+  return mainWindow;
+}
+
+export function showOrFocus(): void {
+  const window = live();
+  if (!window) {
+    create();
+    return;
+  }
+  if (window.isMinimized()) window.restore();
+  if (!window.isVisible()) window.show();
+  window.focus();
+}
+
+/** True when the window is now maximized. */
+export function toggleMaximize(): boolean {
+  const window = live();
+  if (!window) return false;
+  if (window.isMaximized()) {
+    window.unmaximize();
+    return false;
+  }
+  window.maximize();
+  return true;
+}
+
+/** The program quits: from now on closing the window no longer means hiding it in the tray. */
+export function letClose(): void {
+  mayClose = true;
+}
+
+const live = () => (mainWindow && !mainWindow.isDestroyed() ? mainWindow : null);
+
+/** A maximized window must never cover the taskbar, also after it was dragged to another display. */
+function updateMaxToWorkArea(): void {
+  const window = live();
+  // Some systems restore a maximized window when its maximum changes.
+  if (!window || window.isMaximized() || window.isFullScreen()) return;
+  const area = workAreaForWindow(window);
+  if (area) window.setMaximumSize(area.width, area.height);
+}
+
+function workAreaForWindow(window: BrowserWindow): Rectangle | null {
+  try {
+    return screen.getDisplayMatching(window.getBounds()).workArea;
+  } catch {
+    return primaryWorkArea();
+  }
+}
+
+function primaryWorkArea(): Rectangle | null {
+  try {
+    return screen.getPrimaryDisplay().workArea;
+  } catch {
+    return null;
+  }
+}
+
+function pushState(window: BrowserWindow, state: WindowState): void {
+  const channel: PushChannel = "terminal:window:state";
+  try {
+    window.webContents.send(channel, state);
+  } catch {
+    // The page is gone; the next one starts with the window as it is.
+  }
+}

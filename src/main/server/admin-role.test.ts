@@ -1,0 +1,18 @@
+import { expect, test, vi } from "vitest";
+import type { ApiFetchResult } from "../../page-api/types";
+import { createAdminRole } from "./admin-role";
+
+test.each([
+  [{ status: 200, ok: true, data: { admin: true } }, true],
+  [{ status: 200, ok: true, data: { admin: "true" } }, false],
+  [{ status: 401, ok: false, data: { admin: true } }, false],
+  [{ status: 0, ok: false, error: "timeout" }, false],
+  [new Error("refused"), false],
+])("the role from %o", async (answer: ApiFetchResult | Error, admin) => {
+  const show = vi.fn();
+  createAdminRole(async () => {
+    if (answer instanceof Error) throw answer;
+    return answer;
+  }, show).refresh();
+  await vi.waitFor(() => expect(show.mock.calls).toEqual([[admin]]));
+});

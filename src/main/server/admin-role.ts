@@ -1,0 +1,35 @@
+import type { ApiFetchRequest, ApiFetchResult } from "../../page-api/types";
+import { APP_URL } from "../config";
+
+const REFRESH_MS = 15 * 60_000;
+
+export interface AdminRole {
+  /** Asks once more, without waiting for the answer. */
+  refresh(): void;
+  /** Asks now and every 15 minutes. */
+  start(): void;
+  stop(): void;
+}
+
+/** Shows the menu's way to the admin page to those whom the server calls administrators. */
+export function createAdminRole(
+  fetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>,
+  show: (admin: boolean) => void,
+): AdminRole {
+  let timer: NodeJS.Timeout | undefined;
+
+  const refresh = () => {
+    fetch({ url: `${APP_URL}/api/konto/rolle` }).then(
+      ({ ok, data }) => show(ok === true && (data as { admin?: unknown } | null)?.admin === true),
+      () => show(false),
+    );
+  };
+  return {
+    refresh,
+    start() {
+      refresh();
+      timer = setInterval(refresh, REFRESH_MS);
+    },
+    stop: () => clearInterval(timer),
+  };
+}

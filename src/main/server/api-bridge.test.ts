@@ -1,0 +1,145 @@
+import type { RequestListener } from "node:http";
+import { expect, test } from "vitest";
+import type { ApiFetchRequest } from "../../page-api/types";
+import { APP_URL } from "../config";
+import { loopbackNet } from "../testing/loopback-net";
+import { apiFetch, checkAuthStatus, internalApiFetch } from "./api-bridge";
+
+const KEY_ROUTE = "/api/bridge/keys/issue";
+const url = (path: string) => APP_URL + path;
+const nothing: RequestListener = (_request, response) => response.end();
+const echo: RequestListener = async (request, response) => {
+  const body = (await request.toArray()).join("");
+  response.setHeader("Content-Type", "application/json; charset=utf-8");
+  response.end(JSON.stringify({ method: request.method, path: request.url, headers: request.headers, body }));
+};
+
+test.each([
+  [{ url: 42 }, "url required"],
+  [{ url: "kestrova" }, "invalid url"],
+  [{ url: url("/api/x").replace("https", "http") }, "https only"],
+  [{ url: "https://elsewhere.test/" }, "host not allowed: elsewhere.test"],
+  [{ url: url("/api/x"), method: "OPTIONS" }, "method not allowed"],
+  [{ url: url("/api/x"), method: "post", body: "x".repeat(262_145) }, "body too large"],
+  [{ url: url("/api/x"), method: "PUT", body: "€".repeat(100_000) }, "body too large"],
+  [{ url: `http://elsewhere.test${KEY_ROUTE}?a=1` }, `endpoint not exposed to renderer: ${KEY_ROUTE}`],
+])("refuses %j", async (request, message) => {
+  await expect(apiFetch(request as ApiFetchRequest)).rejects.toThrow(message);
+});
+
+test.each([
+  `${KEY_ROUTE}/`,
+  `/${KEY_ROUTE}`,
+  "/api/bridge/keys/%69ssue",
+  "/API/bridge//keys/issue",
+  "/api%2Fbridge/keys/issue",
+  "/api/x%2F..%2Fbridge/keys/issue",
+])("keeps the key route from the page when it is written %s", async (path) => {
+  await expect(apiFetch({ url: url(path) })).rejects.toThrow("endpoint not exposed to renderer");
+});
+
+test("the host itself may ask for a key", async () => {
+  const result = await internalApiFetch({ url: url(KEY_ROUTE) }, await loopbackNet(echo));
+  expect(result).toMatchObject({ status: 200, ok: true, data: { path: KEY_ROUTE }, text: null });
+});
+
+test.each([
+  ["to the key route", url(KEY_ROUTE)],
+  ["to another host", "https://elsewhere.test/"],
+  ["to plain http", url("/").replace("https", "http")],
+])("does not follow a redirect of a page request %s", async (_where, target) => {
+  const asked: string[] = [];
+  const send = await loopbackNet((request, response) => {
+    asked.push(request.url ?? "");
+    response.writeHead(302, { Location: target }).end();
+  });
+  const result = await apiFetch({ url: url("/api/alias") }, send);
+  expect(result).toEqual({ status: 302, ok: false, error: "redirect not allowed" });
+  expect(asked).toEqual(["/api/alias"]);
+});
+
+test("follows a redirect inside the server", async () => {
+  const send = await loopbackNet((request, response) => {
+    if (request.url === "/api/old") response.writeHead(307, { Location: "/api/new" }).end();
+    else echo(request, response);
+  });
+  expect(await apiFetch({ url: url("/api/old") }, send)).toMatchObject({ ok: true, data: { path: "/api/new" } });
+});
+
+test("lets only harmless headers of the page pass and adds its own", async () => {
+  const send = await loopbackNet(echo);
+  const headers = { Authorization: "x", Cookie: "x", "x-client-timeout-ms": "1", "X-Idempotency-Key": "7", accept: 3 };
+  const request = { url: url("/api/ai/coach/"), method: "post", body: { a: 1 }, headers: headers as never };
+  const { data } = await apiFetch(request, send);
+  expect(data).toMatchObject({ method: "POST", body: '{"a":1}' });
+  const sent = (data as { headers: Record<string, string> }).headers;
+  expect(sent).toMatchObject({
+    "content-type": "application/json",
+    accept: "application/json",
+    "x-client-timeout-ms": "390000",
+    "x-idempotency-key": "7",
+  });
+  expect(sent).not.toHaveProperty("authorization");
+  expect(sent).not.toHaveProperty("cookie");
+});
+
+test("an empty text body gets no content type", async () => {
+  const { data } = await apiFetch({ url: url("/api/x"), method: "POST", body: "" }, await loopbackNet(echo));
+  expect((data as { headers: object }).headers).not.toHaveProperty("content-type");
+});
+
+test.each([
+  ["/api/quote", 1024 * 1024, true],
+  ["/api/quote", 1024 * 1024 + 1, false],
+  ["/api/market/history", 1024 * 1024 + 1, false],
+  ["/api/market/history/orderbook", 20 * 1024 * 1024, true],
+  ["/api/personal-journal/screenshot", 2.5 * 1024 * 1024, true],
+])("%s may answer %d bytes: %s", async (path, bytes, fits) => {
+  const send = await loopbackNet((_request, response) => response.writeHead(201).end(Buffer.alloc(bytes, "a")));
+  const result = await apiFetch({ url: url(path) }, send);
+  if (fits) expect(result).toMatchObject({ ok: true, data: null });
+  else expect(result).toEqual({ status: 201, ok: false, error: "response too large" });
+});
+
+test.each([
+  ["application/json", "{broken", { data: null, text: "{broken" }],
+  ["text/plain", "über", { data: null, text: "über" }],
+  ["image/png; v=1", "PNG", { data: { bild: "UE5H", contentType: "image/png" }, text: null }],
+])("reads a %s answer", async (type, body, expected) => {
+  const send = await loopbackNet((_request, response) => response.writeHead(500, { "Content-Type": type }).end(body));
+  expect(await apiFetch({ url: url("/api/x") }, send)).toEqual({ status: 500, ok: false, ...expected });
+});
+
+test("a connection lost inside the body keeps the status", async () => {
+  const send = await loopbackNet((_request, response) => {
+    response.writeHead(200, { "Content-Length": 100 });
+    response.write("half", () => response.destroy());
+  });
+  expect(await apiFetch({ url: url("/api/x") }, send)).toMatchObject({
+    status: 200,
+    ok: false,
+    error: expect.any(String),
+  });
+});
+
+test("no connection is status 0", async () => {
+  const send = await loopbackNet((request) => request.socket.destroy());
+  expect(await apiFetch({ url: url("/api/x") }, send)).toMatchObject({
+    status: 0,
+    ok: false,
+    error: expect.any(String),
+  });
+});
+
+test.each([
+  ["signed in", 200, "u1", { authenticated: true, userId: "u1" }],
+  ["signed in with an unusable id", 200, "x".repeat(129), { authenticated: true, userId: null }],
+  ["signed out", 403, "u1", { authenticated: false }],
+  ["no answer to the question", 500, "u1", { authenticated: false, error: "status_500" }],
+])("%s", async (_case, status, id, expected) => {
+  const send = await loopbackNet((request, response) => {
+    if (request.url !== "/api/auth/session") return nothing(request, response.writeHead(status) as never);
+    response.setHeader("Content-Type", "application/json").end(JSON.stringify({ user: { id } }));
+  });
+  expect(await checkAuthStatus((request) => internalApiFetch(request, send))).toEqual(expected);
+});

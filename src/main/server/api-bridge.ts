@@ -1,0 +1,71 @@
+import type { ApiFetchRequest, ApiFetchResult, AuthStatus } from "../../page-api/types";
+import { APP_URL, BRIDGE_STATUS_PATH } from "../config";
+import { WiederholDrossel } from "../log/log-quiet";
+import { warn } from "../log/logger";
+import { checkRequest, mayFollow } from "./api-rules";
+import { type ExchangeAnswer, exchange, headerOf, type SendRequest } from "./http-exchange";
+
+const failures = new WiederholDrossel((line) => warn("api", line));
+
+/** A server request of the page, with the user's cookies. Throws what validation refuses; all else is a result. */
+export async function apiFetch(request: ApiFetchRequest, send?: SendRequest): Promise<ApiFetchResult> {
+  const result = await doFetch(request, true, send);
+  if (!result.ok) {
+    const path = URL.parse(request.url)?.pathname ?? "?";
+    const line = [String(request.method ?? "GET").toUpperCase(), path, "→", result.status ?? 0, result.error]
+      .filter((part) => part !== undefined)
+      .join(" ");
+    failures.melde(line, line);
+  }
+  return result;
+}
+
+/** The same for the host itself, which may also ask for a bridge key. */
+export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequest): Promise<ApiFetchResult> {
+  return doFetch(request, false, send);
+}
+
+/** The one sign-in test. Only 401 and 403 mean signed out; without an answer `error` says why. */
+export async function checkAuthStatus(fetch = internalApiFetch): Promise<AuthStatus> {
+  const status = await fetch({ url: APP_URL + BRIDGE_STATUS_PATH });
+  if (status.status === 401 || status.status === 403) return { authenticated: false };
+  if (!status.ok) return { authenticated: false, error: status.error ?? `status_${status.status}` };
+  const session = await fetch({ url: `${APP_URL}/api/auth/session` });
+  const id = session.ok ? (session.data as { user?: { id?: unknown } } | null)?.user?.id : null;
+  return { authenticated: true, userId: typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null };
+}
+
+async function doFetch(request: ApiFetchRequest, fromPage: boolean, send?: SendRequest): Promise<ApiFetchResult> {
+  const { url, ...checked } = checkRequest(request, fromPage);
+  const redirects = (target: string) => mayFollow(target, fromPage);
+  const answer = await exchange({ ...checked, url: url.href, redirects, cookies: true, cache: "no-cache" }, send);
+  if (!answer.failure) return resultOf(answer);
+  const errors = {
+    timeout: "timeout",
+    too_large: "response too large",
+    redirect: "redirect not allowed",
+    response: answer.message || "response_error",
+    network: answer.message || "network_error",
+    send: answer.message || "send_error",
+    create: answer.message || "send_error",
+  };
+  return { status: answer.status, ok: false, error: errors[answer.failure] };
+}
+
+function resultOf({ status, headers, body }: ExchangeAnswer): ApiFetchResult {
+  const type = headerOf(headers, "content-type").trim();
+  const data = type.startsWith("image/")
+    ? { bild: body.toString("base64"), contentType: type.split(";")[0]?.trim() }
+    : type.includes("application/json")
+      ? parseJson(body)
+      : null;
+  return { status, ok: status >= 200 && status <= 299, data, text: data === null ? body.toString("utf8") : null };
+}
+
+function parseJson(body: Buffer): unknown {
+  try {
+    return JSON.parse(body.toString("utf8"));
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,77 @@
+import { posix } from "node:path";
+import type { ApiFetchRequest } from "../../page-api/types";
+import { ALLOWED_API_HOSTS } from "../config";
+
+const METHODS = new Set(["GET", "POST", "PUT", "DELETE", "PATCH", "HEAD"]);
+const HEADERS = new Set(["content-type", "accept", "x-requested-with", "cache-control", "x-idempotency-key"]);
+const MAX_BODY_BYTES = 256 * 1024;
+/** Routes that answer a key in the clear. */
+const RENDERER_BLOCKED_PATHS: readonly string[] = ["/api/bridge/keys/issue"];
+
+export interface CheckedRequest {
+  url: URL;
+  method: string;
+  headers: Record<string, string>;
+  body: string | undefined;
+  timeoutMs: number;
+  maxBytes: number;
+}
+
+/** What of a request may go to the server. Throws an error whose message is for the caller. */
+export function checkRequest(request: ApiFetchRequest, fromPage: boolean): CheckedRequest {
+  const url = typeof request.url === "string" ? URL.parse(request.url) : null;
+  if (fromPage && url && isBlockedPath(url.pathname)) {
+    throw new Error(`endpoint not exposed to renderer: ${url.pathname}`);
+  }
+  if (typeof request.url !== "string") throw new Error("url required");
+  if (!url) throw new Error("invalid url");
+  if (url.protocol !== "https:") throw new Error("https only");
+  if (!ALLOWED_API_HOSTS.includes(url.hostname)) throw new Error(`host not allowed: ${url.hostname}`);
+  const method = String(request.method ?? "GET").toUpperCase();
+  if (!METHODS.has(method)) throw new Error("method not allowed");
+
+  const body = bodyText(request.body);
+  if (body !== undefined && Buffer.byteLength(body) > MAX_BODY_BYTES) throw new Error("body too large");
+  const timeoutMs = timeoutOf(url.pathname);
+  const headers = allowedHeaders(request.headers);
+  const names = new Set(Object.keys(headers).map((name) => name.toLowerCase()));
+  if (body && !names.has("content-type")) headers["Content-Type"] = "application/json";
+  if (!names.has("accept")) headers.Accept = "application/json";
+  // The server sizes its own budget by it.
+  headers["x-client-timeout-ms"] = String(timeoutMs);
+  return { url, method, headers, body, timeoutMs, maxBytes: capOf(url.pathname) };
+}
+
+/** A redirect must not lead where a request may not go. */
+export function mayFollow(target: string, fromPage: boolean): boolean {
+  const url = URL.parse(target);
+  if (url?.protocol !== "https:" || !ALLOWED_API_HOSTS.includes(url.hostname)) return false;
+  return !(fromPage && isBlockedPath(url.pathname));
+}
+
+/** Compares as a server may read the path: escapes, dots, doubled slashes and letter case don't hide a route. */
+function isBlockedPath(path: string): boolean {
+  const decoded = path.replace(/%([0-9a-f]{2})/gi, (_escape, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
+  return RENDERER_BLOCKED_PATHS.includes(posix.normalize(decoded).replace(/\/$/, "").toLowerCase());
+}
+
+function bodyText(body: unknown): string | undefined {
+  if (body === undefined || body === null) return undefined;
+  return typeof body === "string" ? body : JSON.stringify(body);
+}
+
+function allowedHeaders(headers: unknown): Record<string, string> {
+  if (typeof headers !== "object" || headers === null) return {};
+  return Object.fromEntries(
+    Object.entries(headers).filter(([name, value]) => typeof value === "string" && HEADERS.has(name.toLowerCase())),
+  );
+}
+
+function timeoutOf(path: string): number {
+  return path.replace(/\/+$/, "") === "/api/ai/coach" ? 390_000 : 120_000;
+}
+
+function capOf(path: string): number {
+  if (path.startsWith("/api/market/history/")) return 24 * 1024 * 1024;
+  return path === "/api/personal-journal/screenshot" ? 2.5 * 1024 * 1024 : 1024 * 1024;
+}

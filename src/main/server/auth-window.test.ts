@@ -1,0 +1,145 @@
+import { EventEmitter } from "node:events";
+import type { BrowserWindow, Cookie } from "electron";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { APP_URL } from "../config";
+import { isAuthPath, logout, openLoginModal } from "./auth-window";
+
+const SERVER = new URL(APP_URL).hostname;
+const sessionCookie = (value: string) => ({ name: "authjs.session-token", domain: SERVER, path: "/", value }) as Cookie;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+function open({ stored = [] as Cookie[], checkAuth = async () => ({ authenticated: true }) } = {}) {
+  const contents = Object.assign(new EventEmitter(), { getURL: () => `${APP_URL}/login` });
+  let destroyed = false;
+  const window = Object.assign(new EventEmitter(), {
+    webContents: contents,
+    loadURL: async () => {},
+    isDestroyed: () => destroyed,
+    destroy: vi.fn(() => window.emit("closed")),
+  });
+  window.on("closed", () => {
+    destroyed = true;
+  });
+  const ask = vi.fn(checkAuth);
+  const result = vi.fn();
+  const createWindow = () => window as unknown as BrowserWindow;
+  openLoginModal(null, { createWindow, checkAuth: ask, cookies: { get: async () => stored } }).then(result);
+  const visit = (path: string) => contents.emit("did-navigate", {}, APP_URL + path);
+  return { window, visit, ask, result };
+}
+
+test("a page behind the sign-in closes the window once the server confirms", async () => {
+  const { window, visit, ask, result } = open();
+  visit("/de/login");
+  expect(ask).not.toHaveBeenCalled();
+  visit("/");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(window.destroy).toHaveBeenCalledOnce();
+  expect(result).toHaveBeenCalledExactlyOnceWith({ closed: true, reason: "did-navigate" });
+});
+
+test("a cookie only makes the host ask, again and again", async () => {
+  let authenticated = false;
+  const stored = [sessionCookie("x".repeat(10))];
+  const { ask, result } = open({ stored, checkAuth: async () => ({ authenticated }) });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(ask).not.toHaveBeenCalled();
+  stored[0] = sessionCookie("x".repeat(11));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ask).toHaveBeenCalledTimes(2);
+  expect(result).not.toHaveBeenCalled();
+  authenticated = true;
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(result).toHaveBeenCalledExactlyOnceWith({ closed: true, reason: "cookie-detected" });
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(ask).toHaveBeenCalledTimes(3);
+});
+
+test("a confirmation that hangs is given up after 5 s and its late answer ignored", async () => {
+  const answers: ((status: { authenticated: boolean }) => void)[] = [];
+  const { visit, ask, result } = open({ checkAuth: () => new Promise((resolve) => answers.push(resolve)) });
+  visit("/");
+  visit("/app");
+  expect(ask).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(5000);
+  answers[0]?.({ authenticated: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(result).not.toHaveBeenCalled();
+  visit("/app");
+  answers[1]?.({ authenticated: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(result).toHaveBeenCalledOnce();
+});
+
+test("nothing happens any more after the user closed the window", async () => {
+  let confirm = (_status: { authenticated: boolean }) => {};
+  const checkAuth = () => new Promise<{ authenticated: boolean }>((resolve) => (confirm = resolve));
+  const { window, visit, result } = open({ checkAuth });
+  visit("/");
+  window.emit("closed");
+  confirm({ authenticated: true });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(result).toHaveBeenCalledExactlyOnceWith({ closed: true, reason: "user-closed" });
+  expect(window.destroy).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["/login", true],
+  ["/login/callback", true],
+  ["/de/register-neu", true],
+  ["/loginhilfe", false],
+  ["/deu/login", false],
+  ["/?next=/login", false],
+])("%s belongs to the sign-in: %s", (path, expected) => {
+  expect(isAuthPath(APP_URL + path)).toBe(expected);
+});
+
+function cookieStore() {
+  const cookies = [
+    sessionCookie("secret-session"),
+    { name: "theme", domain: `.${SERVER}`, path: "/app", value: "dark" },
+    { name: "other", domain: "github.com", path: "/", value: "1" },
+  ] as Cookie[];
+  const remove = vi.fn(async (url: string, name: string) => {
+    const { hostname, pathname } = new URL(url);
+    const index = cookies.findIndex((cookie) => {
+      return cookie.name === name && cookie.domain?.replace(".k", "k") === hostname && cookie.path === pathname;
+    });
+    cookies.splice(index, 1);
+  });
+  return { cookies, store: { get: async () => [...cookies], remove } };
+}
+
+test("sign-out ends the session at the server and deletes its cookies", async () => {
+  const { cookies, store } = cookieStore();
+  const fetch = vi.fn(async () => ({ ok: true, data: { csrfToken: "a&b" } }));
+  expect(await logout(fetch, store)).toEqual({ ok: true });
+  expect(fetch).toHaveBeenLastCalledWith(
+    expect.objectContaining({ url: `${APP_URL}/api/auth/signout`, method: "POST", body: "csrfToken=a%26b&json=true" }),
+  );
+  expect(cookies.map(({ name }) => name)).toEqual(["other"]);
+});
+
+test("without a token no session cookie stays behind either", async () => {
+  const { cookies, store } = cookieStore();
+  const fetch = vi.fn(async () => ({ status: 500, ok: false }));
+  expect(await logout(fetch, store)).toEqual({ ok: false, error: "no_csrf" });
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(cookies.map(({ name }) => name)).toEqual(["other"]);
+});
+
+test("a server that never answers keeps nobody signed in", async () => {
+  const { cookies, store } = cookieStore();
+  const token = { status: 200, ok: true, data: { csrfToken: "a" } };
+  const fetch = vi.fn(() => new Promise<never>(() => {})).mockResolvedValueOnce(token as never);
+  const result = logout(fetch, store);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await result).toEqual({ ok: true });
+  expect(cookies.map(({ name }) => name)).toEqual(["other"]);
+});

@@ -1,0 +1,127 @@
+import { BrowserWindow, type Cookies, session } from "electron";
+import { APP_URL, LOGIN_PATH, WINDOW_ICON } from "../config";
+import { applyContentsHardening } from "../desktop/security";
+import { within } from "../within";
+import { checkAuthStatus, internalApiFetch } from "./api-bridge";
+import { deleteServerCookies, isSessionCookie, serverCookies } from "./server-cookies";
+
+const COOKIE_POLL_MS = 1_500;
+/** A server that hangs must hold up neither the next try nor a sign-out. */
+const CONFIRM_LIMIT_MS = 5_000;
+const LOGOUT_LIMIT_MS = 10_000;
+/** Behind an optional language, as in /de/login. */
+const AUTH_PATH_RE = /^\/(?:[a-z]{2}\/)?(?:login|register|forgot-password|reset-password|verify-email)(?!\w)/;
+
+export interface LoginWindowResult {
+  closed: true;
+  reason: "did-navigate" | "cookie-detected" | "user-closed";
+}
+export type LogoutResult = { ok: true } | { ok: false; error: "no_csrf" };
+
+export interface LoginParts {
+  createWindow: (parent: BrowserWindow | null) => BrowserWindow;
+  checkAuth: () => Promise<{ authenticated: boolean }>;
+  cookies: Pick<Cookies, "get">;
+}
+
+/**
+ * Shows the server's own sign-in pages until the server confirms a session or the user closes the window.
+ * Neither a cookie nor an address proves a session, so both only make the host ask.
+ */
+export function openLoginModal(
+  parentWindow: BrowserWindow | null,
+  parts: Partial<LoginParts> = {},
+): Promise<LoginWindowResult> {
+  const { createWindow = createLoginWindow, checkAuth = checkAuthStatus } = parts;
+  const { cookies = session.defaultSession.cookies } = parts;
+  return new Promise((resolve) => {
+    const window = createWindow(parentWindow);
+    const contents = window.webContents;
+    let done = false;
+    let confirming = false;
+
+    const finish = (reason: LoginWindowResult["reason"]) => {
+      if (done) return;
+      done = true;
+      clearInterval(cookiePoll);
+      // A page may refuse to be closed; behind it the main window would stay locked.
+      if (!window.isDestroyed()) window.destroy();
+      resolve({ closed: true, reason });
+    };
+    const candidate = async (reason: LoginWindowResult["reason"]) => {
+      if (done || confirming) return;
+      confirming = true;
+      if (await isConfirmed(checkAuth)) finish(reason);
+      confirming = false;
+    };
+    const visited = (address: string) => {
+      if (address.startsWith("http") && !isAuthPath(address)) void candidate("did-navigate");
+    };
+
+    const cookiePoll = setInterval(async () => {
+      const found = await serverCookies(cookies).catch(() => []);
+      if (found.some(isSessionCookie)) void candidate("cookie-detected");
+    }, COOKIE_POLL_MS);
+    contents.on("did-navigate", (_event, address) => visited(address));
+    contents.on("did-navigate-in-page", (_event, address) => visited(address));
+    contents.on("did-frame-finish-load", () => visited(contents.getURL()));
+    window.on("closed", () => finish("user-closed"));
+    // A page that does not load leaves the window for the user to close.
+    window.loadURL(APP_URL + LOGIN_PATH).catch(() => {});
+  });
+}
+
+/** Ends the session at the server and here. Without a CSRF token only here, and the answer says so. */
+export async function logout(
+  fetch = internalApiFetch,
+  cookies: Pick<Cookies, "get" | "remove"> = session.defaultSession.cookies,
+): Promise<LogoutResult> {
+  const answer = await within(LOGOUT_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/csrf` }));
+  const token = answer?.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
+  if (token) {
+    const signOut = fetch({
+      url: `${APP_URL}/api/auth/signout`,
+      method: "POST",
+      headers: { "Content-Type": "application/x-www-form-urlencoded" },
+      body: `csrfToken=${encodeURIComponent(String(token))}&json=true`,
+    });
+    await within(LOGOUT_LIMIT_MS, signOut);
+  }
+  // Also without a token: the page shows "signed out", and the next start must not open the account again.
+  await deleteServerCookies(cookies);
+  return token ? { ok: true } : { ok: false, error: "no_csrf" };
+}
+
+/** Whether the window is still inside the sign-in pages. */
+export function isAuthPath(address: string): boolean {
+  const url = URL.parse(address);
+  return !url || AUTH_PATH_RE.test(url.pathname);
+}
+
+async function isConfirmed(checkAuth: LoginParts["checkAuth"]): Promise<boolean> {
+  const asked = checkAuth().then(
+    (status) => status.authenticated,
+    () => false,
+  );
+  return (await within(CONFIRM_LIMIT_MS, asked)) ?? false;
+}
+
+function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
+  const window = new BrowserWindow({
+    parent: parent ?? undefined,
+    modal: true,
+    width: 1080,
+    height: 800,
+    minWidth: 720,
+    minHeight: 560,
+    minimizable: false,
+    autoHideMenuBar: true,
+    title: "Kestrova — Anmelden",
+    backgroundColor: "#0b0e14",
+    icon: WINDOW_ICON,
+    webPreferences: { contextIsolation: true, sandbox: true, webSecurity: true, nodeIntegration: false },
+  });
+  window.setMenu(null);
+  applyContentsHardening(window.webContents);
+  return window;
+}

@@ -1,0 +1,30 @@
+import type { Cookie, Cookies } from "electron";
+import { APP_URL } from "../config";
+
+const SESSION_COOKIE_NAMES = new Set([
+  "__Secure-authjs.session-token",
+  "authjs.session-token",
+  "__Secure-next-auth.session-token",
+  "next-auth.session-token",
+]);
+
+/** Every cookie of the store that the server's host sets or receives. */
+export async function serverCookies(store: Pick<Cookies, "get">): Promise<Cookie[]> {
+  const host = new URL(APP_URL).hostname;
+  return (await store.get({})).filter((cookie) => {
+    const domain = domainOf(cookie);
+    return domain === host || host.endsWith(`.${domain}`) || domain.endsWith(`.${host}`);
+  });
+}
+
+export const isSessionCookie = ({ name, value }: Cookie) => SESSION_COOKIE_NAMES.has(name) && value.length > 10;
+
+/** Never fails: what can't be deleted is skipped. */
+export async function deleteServerCookies(store: Pick<Cookies, "get" | "remove">): Promise<void> {
+  const found = await serverCookies(store).catch(() => []);
+  await Promise.allSettled(
+    found.map((cookie) => store.remove(`https://${domainOf(cookie)}${cookie.path ?? "/"}`, cookie.name)),
+  );
+}
+
+const domainOf = (cookie: Cookie) => (cookie.domain ?? "").replace(/^\./, "");

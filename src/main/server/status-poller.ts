@@ -1,0 +1,107 @@
+import type { ServerBridgeConnection, ServerBridgeStatus } from "../../page-api/types";
+import { APP_URL, BRIDGE_STATUS_PATH, STATUSBAR_POLL_INTERVAL_MS } from "../config";
+import { exchange, type SendRequest } from "./http-exchange";
+
+type Listener = (status: ServerBridgeStatus) => void;
+
+/** Asks the server every few seconds how it sees the user's bridge. */
+export class StatusPoller {
+  private timer: NodeJS.Timeout | null = null;
+  private last: ServerBridgeStatus = record("unknown", null);
+  private readonly listeners = new Set<Listener>();
+
+  constructor(private readonly send?: SendRequest) {}
+
+  start(): void {
+    if (this.timer) return;
+    void this.refresh();
+    this.timer = setInterval(() => void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
+  }
+
+  stop(): void {
+    if (this.timer) clearInterval(this.timer);
+    this.timer = null;
+  }
+
+  async refresh(): Promise<ServerBridgeStatus> {
+    const status = await this.ask();
+    this.last = status;
+    for (const listener of [...this.listeners]) {
+      try {
+        listener(status);
+      } catch {
+        // The others are still to hear of it.
+      }
+    }
+    return status;
+  }
+
+  getLast(): ServerBridgeStatus {
+    return this.last;
+  }
+
+  /** Also calls back at once with what is known. */
+  onUpdate(listener: Listener): () => void {
+    this.listeners.add(listener);
+    listener(this.last);
+    return () => this.listeners.delete(listener);
+  }
+
+  private async ask(): Promise<ServerBridgeStatus> {
+    const url = APP_URL + BRIDGE_STATUS_PATH;
+    const bounds = { timeoutMs: 15_000, maxBytes: 1024 * 1024 };
+    const answer = await exchange({ url, cookies: true, cache: "no-cache", ...bounds }, this.send);
+    if (answer.failure) {
+      const message = answer.failure === "timeout" ? "timeout" : answer.message || "Netzwerk-Fehler";
+      return record("error", Date.now(), message);
+    }
+    if (answer.status === 401 || answer.status === 403) return record("logged_out", Date.now());
+    if (answer.status < 200 || answer.status > 299) return record("error", Date.now(), `HTTP ${answer.status}`);
+    return mapResponse(answer.body.toString("utf8"), Date.now());
+  }
+}
+
+export const statusPoller = new StatusPoller();
+
+export function mapResponse(body: string, fetchedAt: number): ServerBridgeStatus {
+  const answer = parseObject(body);
+  if (!answer) return record("unknown", fetchedAt);
+  const connections = Array.isArray(answer.connections) ? answer.connections.map(connectionOf) : [];
+  const state = typeof answer.status === "string" ? answer.status : connections.length === 0 ? "not_setup" : "offline";
+  return {
+    state: state as ServerBridgeStatus["state"],
+    online: state === "connected" || connections.some(({ status }) => status === "connected"),
+    connections,
+    fetchedAt,
+    message: typeof answer.message === "string" ? answer.message : null,
+  };
+}
+
+/** Only an absent field falls back: an empty label is a label. */
+function connectionOf(entry: Record<string, unknown> | null): ServerBridgeConnection {
+  const { id, connectionId, broker, brokerType, platform, accountLabel, label, status } = entry ?? {};
+  return {
+    id: String(id ?? connectionId ?? ""),
+    broker: String(broker ?? brokerType ?? ""),
+    platform: String(platform ?? ""),
+    label: String(accountLabel ?? label ?? broker ?? "Verbindung"),
+    status: String(status ?? "offline"),
+  };
+}
+
+function record(
+  state: ServerBridgeStatus["state"],
+  fetchedAt: number | null,
+  message: string | null = null,
+): ServerBridgeStatus {
+  return { state, online: false, connections: [], fetchedAt, message };
+}
+
+function parseObject(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : null;
+  } catch {
+    return null;
+  }
+}

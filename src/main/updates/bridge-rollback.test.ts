@@ -1,0 +1,58 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createFeed } from "../../../standins/feed";
+import { createBridgeLifecycle } from "../bridge/bridge-lifecycle";
+import { resolveSpawn } from "../bridge/bridge-program";
+import { BridgeSubprocessManager } from "../bridge/bridge-subprocess";
+import { createKeyFixture } from "../testing/bridge-keys";
+import { bridgeWorld, tempFolder } from "../testing/bridge-world";
+
+/** Gets ready at once, if at all, and ends with its input or on request. */
+const PROGRAM = `
+if (!process.env.KESTROVA_BRIDGE_NEVER_READY) console.error("JSON-RPC Server bereit");
+process.stdin.on("data", (line) => String(line).includes("shutdown") && process.exit()).on("end", () => process.exit());
+`;
+
+test("an update that never gets ready gives way to the version before", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
+  for (const method of ["log", "error"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  const program = join(tempFolder(), "program.cjs");
+  writeFileSync(program, PROGRAM);
+  const { folder, feed, versions, updater, update } = await bridgeWorld((options) =>
+    createFeed({ ...options, bridgeProgram: program }),
+  );
+  feed.placeBridge(folder, { version: "1.0.0" });
+
+  const keys = createKeyFixture();
+  const manager = new BridgeSubprocessManager({
+    resolveSpawn: () => resolveSpawn({ versions, env: {} }),
+    log: keys.silent,
+  });
+  onTestFinished(async () => {
+    updater.dispose();
+    await manager.stop();
+    keys.dispose();
+    vi.useRealTimers();
+  });
+  const { restartBridgeForUpdate } = createBridgeLifecycle({
+    getManager: () => manager,
+    keys: keys.createKeys(),
+    keyStatus: keys.status,
+    checkAuthStatus: async () => ({ authenticated: true, userId: null }),
+    refreshAdminRole: () => {},
+    updateTray: () => {},
+    triggerAfterLogin: () => {},
+    markBad: (version) => versions.markBad(version),
+    log: keys.silent,
+  });
+  updater.init({ getManager: () => manager, requestRestart: restartBridgeForUpdate });
+  await manager.start();
+
+  const cycle = update("1.1.0", { neverReady: true });
+  const isTrying = () => expect([manager.getState(), manager.getSpawnedVersion()]).toEqual(["starting", "1.1.0"]);
+  await vi.waitFor(isTrying, { timeout: 15_000 });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await cycle).toMatchObject({ phase: "error", message: "update_rolled_back", activeVersion: "1.0.0" });
+  expect([manager.getState(), manager.getSpawnedVersion()]).toEqual(["running", "1.0.0"]);
+});

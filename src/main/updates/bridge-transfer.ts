@@ -1,0 +1,115 @@
+import { createWriteStream, rmSync } from "node:fs";
+import type { Readable } from "node:stream";
+import { app, net } from "electron";
+import { exchange, headerOf, type SendRequest } from "../server/http-exchange";
+import { NO_VERSION } from "./version-text";
+
+const HTTP_TIMEOUT_MS = 20_000;
+const DOWNLOAD_STALL_MS = 60_000;
+export const DOWNLOAD_MAX_BYTES = 256 * 1024 * 1024;
+
+/** A small answer into memory. Throws an error whose message is a code; `code` holds the HTTP status if that was it. */
+export async function httpGetBuffer(url: string, maxBytes: number, send?: SendRequest): Promise<Buffer> {
+  const headers = { "User-Agent": userAgent() };
+  const answer = await exchange(
+    { url, headers, cache: "no-store", timeoutMs: HTTP_TIMEOUT_MS, maxBytes, only200: true },
+    send,
+  );
+  if (answer.failure) {
+    const codes: Record<string, string> = { timeout: "http_timeout", too_large: "response_too_large" };
+    throw new Error(codes[answer.failure] ?? (answer.message || "net_unavailable"));
+  }
+  if (answer.status === 200) return answer.body;
+  throw httpError(answer.status, answer.status === 404 ? "not_found" : undefined);
+}
+
+/** Streams a package to disk, however long that takes while it moves. No file is left of a failed download. */
+export function httpDownloadToFile(
+  url: string,
+  path: string,
+  expectedSize: number,
+  onPercent: (percent: number) => void,
+  send: SendRequest = net.request,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const request = send({ url, headers: { "User-Agent": userAgent() }, cache: "no-store" });
+    let file: ReturnType<typeof createWriteStream> | null = null;
+    let settled = false;
+    let received = 0;
+
+    const fail = (failure: Error) => {
+      if (settled) return;
+      settled = true;
+      stall.end();
+      request.abort();
+      // The file is deleted once it is closed: Windows keeps an open one.
+      const cleanUp = () => {
+        rmSync(path, { force: true });
+        reject(failure);
+      };
+      if (!file || file.closed) cleanUp();
+      else file.once("close", cleanUp).destroy();
+    };
+    const stall = restartable(DOWNLOAD_STALL_MS, () => fail(new Error("download_stalled")));
+
+    request.on("response", (response) => {
+      response.on("error", fail);
+      response.on("aborted", () => fail(new Error("download_aborted")));
+      if (settled) return;
+      if (response.statusCode !== 200) return fail(httpError(response.statusCode));
+      const announced = Number.parseInt(headerOf(response.headers, "content-length"), 10);
+      if (!Number.isNaN(announced) && announced !== expectedSize) return fail(new Error("content_length_mismatch"));
+
+      const output = createWriteStream(path);
+      file = output;
+      output.on("error", fail);
+      // The shell's response is a stream, though its types don't say so.
+      const body = response as unknown as Readable;
+      output.on("drain", () => body.resume());
+      response.on("data", (chunk) => {
+        if (settled) return;
+        stall.restart();
+        received += chunk.length;
+        if (received > DOWNLOAD_MAX_BYTES) return fail(new Error("download_too_large"));
+        onPercent(Math.min(100, Math.round((received / expectedSize) * 100)));
+        if (!output.write(chunk)) body.pause();
+      });
+      response.on("end", () => {
+        if (settled) return;
+        // A slow disk is no stalled download.
+        stall.end();
+        output.end();
+        output.once("close", () => {
+          if (settled) return;
+          settled = true;
+          resolve();
+        });
+      });
+    });
+    request.on("error", fail);
+    request.end();
+  });
+}
+
+function restartable(ms: number, callback: () => void) {
+  let timer = setTimeout(callback, ms);
+  return {
+    restart() {
+      clearTimeout(timer);
+      timer = setTimeout(callback, ms);
+    },
+    end: () => clearTimeout(timer),
+  };
+}
+
+const httpError = (status: number, message = `http_${status}`) => Object.assign(new Error(message), { code: status });
+
+const userAgent = () => `BrantelTerminal/${ownVersion()} (${process.platform}; bridge-updater)`;
+
+export function ownVersion(): string {
+  try {
+    return app.getVersion();
+  } catch {
+    return NO_VERSION;
+  }
+}

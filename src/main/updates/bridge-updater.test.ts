@@ -1,0 +1,115 @@
+import { spawn } from "node:child_process";
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createFeed } from "../../../standins/feed";
+import type { BridgeUpdateStatus } from "../../page-api/types";
+import { bridgeWorld, tempFolder } from "../testing/bridge-world";
+
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+
+const running = { getManager: () => ({ getState: () => "running" }) };
+
+test("installs a signed bridge that can be started", async () => {
+  const program = join(tempFolder(), "program.cjs");
+  writeFileSync(program, "console.log(process.argv[2], process.env.KESTROVA_BRIDGE_VERSION)");
+  const { update, versions } = await bridgeWorld((options) => createFeed({ ...options, bridgeProgram: program }));
+  expect(await update("1.2.0")).toEqual({ phase: "staged", version: "1.2.0", activeVersion: "1.2.0" });
+  const binary = versions.resolveManagedBinary();
+  const child = spawn(binary?.path ?? "", ["--terminal-mode"]);
+  expect((await child.stdout.toArray()).join("")).toBe("--terminal-mode 1.2.0\n");
+});
+
+test.each([
+  ["bridge-manifest", "manifest_signature_invalid"],
+  ["bridge-package", "sha256_mismatch"],
+] as const)("refuses one flipped byte in the %s", async (flipped, message) => {
+  const { update, feed, versions, root } = await bridgeWorld(createFeed);
+  await update("1.0.0");
+  feed.faults.flipped = flipped;
+  expect(await update("1.1.0")).toMatchObject({ phase: "error", message, activeVersion: "1.0.0" });
+  expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["1.0.0"]);
+  expect(readdirSync(join(root, ".staging"))).toEqual([]);
+});
+
+test("a lost download leaves nothing behind, and the next cycle succeeds", async () => {
+  const { update, feed, root } = await bridgeWorld(createFeed);
+  feed.faults.dropAfterBytes = 200_000;
+  expect(await update("1.0.0")).toMatchObject({ phase: "error", activeVersion: "0.0.0" });
+  expect(readdirSync(join(root, ".staging"))).toEqual([]);
+  feed.faults.dropAfterBytes = null;
+  expect(await update("1.0.0")).toMatchObject({ phase: "staged" });
+});
+
+test("a version that does not come up is rolled back and not started again", async () => {
+  const { update, updater, versions, root } = await bridgeWorld(createFeed);
+  await update("1.0.0");
+  const requestRestart = vi.fn(async (version: string) => {
+    versions.markBad(version);
+    return { ok: false, reason: "restart_failed" };
+  });
+  updater.init({ ...running, requestRestart });
+  const status = await update("1.1.0", { neverReady: true });
+  updater.dispose();
+  expect(status).toEqual({ phase: "error", version: "1.1.0", message: "update_rolled_back", activeVersion: "1.0.0" });
+  expect(requestRestart).toHaveBeenCalledWith("1.1.0");
+  expect(existsSync(join(root, "1.0.0"))).toBe(true);
+});
+
+test.each<[string, object, Partial<BridgeUpdateStatus>]>([
+  ["took it", { ok: true }, { phase: "updated" }],
+  ["is trading", { ok: false, reason: "busy_connections" }, { phase: "staged", reason: "busy_connections" }],
+  ["gives no reason", { ok: false }, { phase: "staged", reason: "busy" }],
+])("a running bridge that %s", async (_case, result, expected) => {
+  const { update, updater, runKey } = await bridgeWorld(createFeed);
+  updater.init({ ...running, requestRestart: async () => result as { ok: boolean } });
+  runKey.version.mockReturnValue("0.9.0");
+  expect(await update("1.0.0")).toMatchObject(expected);
+  expect(runKey.pointTo).toHaveBeenCalledTimes(expected.phase === "updated" ? 1 : 0);
+  updater.dispose();
+});
+
+test("a waiting terminal update keeps the running bridge alone", async () => {
+  const { update, updater } = await bridgeWorld(createFeed);
+  const requestRestart = vi.fn();
+  updater.init({ ...running, requestRestart, isTerminalUpdateReady: () => true });
+  expect(await update("1.0.0")).toMatchObject({ phase: "staged", reason: "deferred_terminal_update_ready" });
+  expect(requestRestart).not.toHaveBeenCalled();
+  updater.dispose();
+});
+
+test("tells each whole percent once", async () => {
+  const { update, updater } = await bridgeWorld(createFeed);
+  const heard: BridgeUpdateStatus[] = [];
+  updater.init({ broadcast: (status) => heard.push(status) });
+  await update("1.0.0");
+  updater.dispose();
+  const percents = heard.filter(({ phase }) => phase === "downloading").map(({ percent }) => percent);
+  expect(percents).toEqual([...new Set(percents)]);
+  expect([percents[0], percents.at(-1)]).toEqual([0, 100]);
+  expect(heard.map(({ phase }) => phase).filter((phase) => phase !== "downloading")).toEqual([
+    "checking",
+    "verifying",
+    "installing",
+    "staged",
+  ]);
+});
+
+test.each(["startup", "manual"] as const)(
+  "asks at most every half hour after %s, unless a person asks",
+  async (first) => {
+    const { updater } = await bridgeWorld(createFeed);
+    const heard = vi.fn();
+    updater.init({ broadcast: heard });
+    await updater.runCycle(first);
+    expect(heard).toHaveBeenLastCalledWith({ phase: "idle", note: "no_manifest" });
+    heard.mockClear();
+    await updater.runCycle("after-login");
+    expect(heard).not.toHaveBeenCalled();
+    await Promise.all([updater.runCycle("manual"), updater.runCycle("manual")]);
+    expect(heard).toHaveBeenCalledTimes(2);
+    updater.dispose();
+  },
+);

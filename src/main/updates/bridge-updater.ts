@@ -1,0 +1,160 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { BridgeUpdateStatus, LifecycleResult } from "../../page-api/types";
+import { log } from "../log/logger";
+import { messageOf } from "../log/message-of";
+import type { SendRequest } from "../server/http-exchange";
+import { aktiveBasis, artifactUrl, decideUpdate, fetchManifest } from "./bridge-manifest";
+import { checkPackage, install } from "./bridge-package";
+import { httpDownloadToFile } from "./bridge-transfer";
+import { type BridgeVersions, bridgeVersions } from "./bridge-versions";
+
+const CHECK_DELAY_MS = 30_000;
+const CHECK_INTERVAL_MS = 6 * 60 * 60 * 1000;
+const AFTER_START_DELAY_MS = 4_000;
+const MANIFEST_THROTTLE_MS = 30 * 60 * 1000;
+
+export interface BridgeUpdaterDependencies {
+  getManager: () => { getState(): string } | null;
+  isTerminalUpdateReady: () => boolean;
+  requestRestart: (version: string) => Promise<Pick<LifecycleResult, "ok" | "reason">>;
+  broadcast: (status: BridgeUpdateStatus) => void;
+}
+type CycleReason = "startup" | "interval" | "after-login" | "manual";
+
+/** Keeps the bridge current: fetches, checks and installs a new version beside the old ones, then has it started. */
+export class BridgeUpdater {
+  private dependencies: Partial<BridgeUpdaterDependencies> = {};
+  private status: BridgeUpdateStatus = { phase: "idle" };
+  private timers: NodeJS.Timeout[] = [];
+  private inFlight = false;
+  private lastFetchAt = 0;
+
+  constructor(
+    private readonly versions: BridgeVersions = bridgeVersions,
+    private readonly send?: SendRequest,
+    private readonly feed: () => string = aktiveBasis,
+  ) {}
+
+  init(dependencies: Partial<BridgeUpdaterDependencies>): void {
+    this.dependencies = dependencies;
+    this.versions.gc();
+    this.timers = [
+      setTimeout(() => void this.runCycle("startup"), CHECK_DELAY_MS),
+      setInterval(() => void this.runCycle("interval"), CHECK_INTERVAL_MS),
+    ];
+  }
+
+  /** A bridge has just started with its key: look for a newer one when it has settled. */
+  triggerAfterLogin(): void {
+    setTimeout(() => void this.runCycle("after-login"), AFTER_START_DELAY_MS);
+  }
+
+  checkNow(): BridgeUpdateStatus {
+    void this.runCycle("manual");
+    return this.getUpdateStatus();
+  }
+
+  getUpdateStatus(): BridgeUpdateStatus {
+    return { ...this.status, activeVersion: this.versions.getActiveVersion() };
+  }
+
+  dispose(): void {
+    for (const timer of this.timers) clearTimeout(timer);
+    this.timers = [];
+  }
+
+  /** One at a time; what comes meanwhile is dropped. */
+  async runCycle(reason: CycleReason): Promise<void> {
+    if (this.inFlight) return;
+    if (reason !== "manual" && Date.now() - this.lastFetchAt < MANIFEST_THROTTLE_MS) return;
+    // Set before the fetch: a feed that is down is not to be asked more often.
+    this.lastFetchAt = Date.now();
+    this.inFlight = true;
+    try {
+      this.setStatus({ phase: "checking", reason });
+      await this.update();
+    } catch (failure) {
+      console.error(`[bridge-updater] cycle failed (${reason}):`, messageOf(failure));
+      this.setStatus({ phase: "error", message: messageOf(failure) });
+    } finally {
+      this.inFlight = false;
+    }
+  }
+
+  private async update(): Promise<void> {
+    const { versions, send } = this;
+    const feed = this.feed();
+    const manifest = await fetchManifest(feed, send).catch((failure) => {
+      if (failure.code === 404) return null;
+      throw failure;
+    });
+    if (!manifest) return this.setStatus({ phase: "idle", note: "no_manifest" });
+    const decision = decideUpdate(manifest.payload, versions);
+    if (!decision.update) {
+      const offered = decision.reason === "uptodate" ? { version: decision.manifest } : {};
+      this.setStatus({ phase: "idle", note: decision.reason, ...offered });
+      versions.gc();
+      return;
+    }
+
+    const { version, artifact, protocol } = decision;
+    this.setStatus({ phase: "downloading", version, percent: 0 });
+    const staging = versions.stagingDir();
+    if (!staging) throw new Error("no_staging_dir");
+    mkdirSync(staging, { recursive: true });
+    const partFile = join(staging, `${version}.part`);
+    rmSync(partFile, { force: true });
+    try {
+      const url = artifactUrl(artifact.url, feed);
+      if (!url) throw new Error("artifact_url_invalid");
+      await httpDownloadToFile(url, partFile, artifact.size, (percent) => this.progress(version, percent), send);
+      this.setStatus({ phase: "verifying", version });
+      await checkPackage(partFile, artifact);
+      this.setStatus({ phase: "installing", version });
+      install({ version, partFile, artifact, protocol, outer: manifest.outer }, versions);
+    } finally {
+      rmSync(partFile, { force: true });
+    }
+    if (!(await this.activate(version))) return;
+    // Only now: until it is known to run, the version before must stay to go back to.
+    versions.syncRunKey(version);
+    versions.gc();
+  }
+
+  /** True when the new version runs. Otherwise the next start takes it, unless it was found broken. */
+  private async activate(version: string): Promise<boolean> {
+    const { getManager, isTerminalUpdateReady, requestRestart } = this.dependencies;
+    if (getManager?.()?.getState() !== "running" || !requestRestart) {
+      this.setStatus({ phase: "staged", version });
+      return false;
+    }
+    if (isTerminalUpdateReady?.()) {
+      // That one restarts everything anyway.
+      this.setStatus({ phase: "staged", version, reason: "deferred_terminal_update_ready" });
+      return false;
+    }
+    const { ok, reason } = await requestRestart(version).catch(() => ({ ok: false, reason: "restart_threw" }));
+    if (ok) this.setStatus({ phase: "updated", version });
+    else if (reason === "restart_failed") this.setStatus({ phase: "error", version, message: "update_rolled_back" });
+    else this.setStatus({ phase: "staged", version, reason: reason ?? "busy" });
+    return ok;
+  }
+
+  private progress(version: string, percent: number): void {
+    if (percent !== this.status.percent) this.setStatus({ phase: "downloading", version, percent });
+  }
+
+  private setStatus(status: BridgeUpdateStatus): void {
+    this.status = status;
+    const { phase, ...fields } = status;
+    log("updater", phase, fields);
+    try {
+      this.dependencies.broadcast?.(status);
+    } catch {
+      // A page that can't be reached asks for the status later.
+    }
+  }
+}
+
+export const bridgeUpdater = new BridgeUpdater();

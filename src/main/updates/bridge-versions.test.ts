@@ -1,0 +1,88 @@
+import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createFeed } from "../../../standins/feed";
+import { bridgeWorld } from "../testing/bridge-world";
+
+const DAY = 86_400_000;
+
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+
+async function installed(...names: string[]) {
+  const world = await bridgeWorld(createFeed);
+  for (const version of names) world.feed.placeBridge(world.folder, { version });
+  const folder = (version: string) => join(world.root, version);
+  const seed = (version: string) => {
+    mkdirSync(join(world.folder, "seed"));
+    writeFileSync(join(world.folder, "seed", "version.json"), JSON.stringify({ version }));
+  };
+  return { ...world, folder, seed };
+}
+
+test("a program changed on disk is not started; the version below takes its place", async () => {
+  const { versions, folder } = await installed("0.3.80", "0.3.81");
+  expect(versions.getActiveVersion()).toBe("0.3.81");
+  appendFileSync(join(folder("0.3.81"), versions.binaryName()), "x");
+  expect(versions.resolveManagedBinary()?.version).toBe("0.3.80");
+  expect(versions.getActiveVersion()).toBe("0.3.80");
+});
+
+test("what a start has checked is not read again for the log", async () => {
+  const { versions } = await installed("0.3.80");
+  const verify = vi.spyOn(versions, "verifyManaged");
+  versions.resolveManagedBinary();
+  expect(versions.getActiveVersion()).toBe("0.3.80");
+  expect(verify).toHaveBeenCalledOnce();
+  versions.resolveManagedBinary();
+  expect(verify).toHaveBeenCalledTimes(2);
+});
+
+test("a folder renamed to a higher version is not valid", async () => {
+  const { versions, folder } = await installed("0.3.7");
+  renameSync(folder("0.3.7"), folder("0.3.70"));
+  expect(versions.listManaged()).toEqual([]);
+  writeFileSync(join(folder("0.3.70"), "version.json"), '{"version":"0.3.70"}');
+  expect(versions.listManaged()).toHaveLength(1);
+  expect(versions.resolveManagedBinary()).toBeNull();
+});
+
+test("never runs a version that is not above the shipped one", async () => {
+  const { versions, seed } = await installed("0.3.79");
+  seed("0.3.80");
+  expect(versions.resolveManagedBinary()).toBeNull();
+  expect(versions.versionToStart()).toBe("0.3.80");
+});
+
+test.each([
+  [String(Date.now() - 6 * DAY), false],
+  [String(Date.now() - 8 * DAY), true],
+  ["letters", true],
+  ["", true],
+])("a bad marker holding %j lets the version run again: %s", async (marker, runs) => {
+  const { versions, folder } = await installed("1.0.0");
+  writeFileSync(join(folder("1.0.0"), ".bad"), marker);
+  expect(versions.versionToStart()).toBe(runs ? "1.0.0" : "0.0.0");
+  expect(existsSync(join(folder("1.0.0"), ".bad"))).toBe(!runs);
+});
+
+test("the clean-up keeps what runs, the one below and the autostart's target", async () => {
+  const { versions, runKey, root, lines, folder } = await installed("0.3.81");
+  for (const old of ["0.3.80", "0.3.79", "0.3.77"]) mkdirSync(folder(old));
+  runKey.version.mockReturnValue("0.3.77");
+  versions.gc();
+  expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["0.3.81", "0.3.80", "0.3.77"]);
+  expect(lines).toContain("gc: loesche v0.3.79 (keep=0.3.81,0.3.80, runkey=v0.3.77)");
+  expect(existsSync(join(root, ".staging"))).toBe(false);
+});
+
+test("the highwater only rises, while the autostart follows what runs", async () => {
+  const { versions, runKey, folder } = await installed("1.1.0", "1.2.0");
+  runKey.version.mockReturnValue("1.2.0");
+  versions.recordRunningVersion("1.2.0");
+  versions.recordRunningVersion("1.1.0");
+  versions.recordRunningVersion("no version");
+  expect(versions.readHighwater()).toBe("1.2.0");
+  expect(runKey.pointTo).toHaveBeenCalledExactlyOnceWith(join(folder("1.1.0"), versions.binaryName()));
+});

@@ -1,0 +1,289 @@
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { app } from "electron";
+import * as logger from "../log/logger";
+import { messageOf } from "../log/message-of";
+import { BridgeRunKey } from "./bridge-run-key";
+import { verifyManifestSignature } from "./manifest-verify";
+import { cmpVersion, isVersionText, NO_VERSION, platformKey } from "./version-text";
+
+const BAD_MARKER_TTL_MS = 7 * 24 * 60 * 60 * 1000;
+const MANIFEST_MAX_CHARACTERS = 65_536;
+const VERSION_JSON_MAX_CHARACTERS = 8_192;
+const SHA256_RE = /^[0-9a-f]{64}$/;
+
+export interface ManagedBridgeVersion {
+  version: string;
+  dir: string;
+  binary: string;
+}
+export interface BridgeVersionsOptions {
+  /** Holds one folder per version; null when the data folder is unknown. */
+  managedRoot: () => string | null;
+  /** The bridge that ships with the terminal; never written. */
+  seedDir: () => string | null;
+  platform: NodeJS.Platform;
+  runKey: Pick<BridgeRunKey, "version" | "pointTo">;
+  log: (line: string) => void;
+}
+
+/**
+ * The bridge programs on this machine: the shipped seed and the newer, verified ones in the data folder. Nothing here
+ * throws: what is unreadable or unsigned does not count, and the seed is always left.
+ */
+export class BridgeVersions {
+  private readonly options: BridgeVersionsOptions;
+  /** What the last check of a version's files said, for `getActiveVersion` alone. */
+  private readonly seen = new Map<string, { stamp: string; valid: boolean }>();
+
+  constructor(options: Partial<BridgeVersionsOptions> = {}) {
+    const { platform = process.platform } = options;
+    this.options = {
+      managedRoot: () => folderIn(() => app.getPath("userData")),
+      seedDir: () => folderIn(() => process.resourcesPath),
+      platform,
+      runKey: new BridgeRunKey({ platform }),
+      log: (line) => logger.log("bridge-updater", line),
+      ...options,
+    };
+  }
+
+  /** What a start takes from the managed versions: the newest one above the seed whose files check out. */
+  resolveManagedBinary(): { path: string; version: string } | null {
+    const entry = this.newestValid((candidate) => this.verifyAndNote(candidate));
+    return entry && { path: entry.binary, version: entry.version };
+  }
+
+  /** The version that a start would run now. */
+  versionToStart(): string {
+    return this.resolveManagedBinary()?.version ?? this.seedVersion();
+  }
+
+  /** The same for display and log: a program is hashed again only after its files changed. */
+  getActiveVersion(): string {
+    return this.newestValid((candidate) => this.verifiedBefore(candidate))?.version ?? this.seedVersion();
+  }
+
+  seedVersion(): string {
+    return this.readVersionJson(this.options.seedDir())?.version ?? NO_VERSION;
+  }
+
+  /** The path of the shipped program, if there is one. */
+  seedBinary(): string | null {
+    const dir = this.options.seedDir();
+    const path = dir && join(dir, this.binaryName());
+    return path && existsSync(path) ? path : null;
+  }
+
+  binaryName(): string {
+    return this.options.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
+  }
+
+  managedRoot(): string | null {
+    return this.options.managedRoot();
+  }
+
+  stagingDir(): string | null {
+    return this.inRoot(".staging");
+  }
+
+  /** The usable versions, newest first. */
+  listManaged(): ManagedBridgeVersion[] {
+    return this.listVersionDirs()
+      .filter(({ version, dir }) => !this.isBad(version, dir))
+      .map((entry) => ({ ...entry, binary: join(entry.dir, this.binaryName()) }))
+      .filter(({ version, dir, binary }) => existsSync(binary) && this.readVersionJson(dir)?.version === version);
+  }
+
+  /** Every version folder, usable or not, newest first. */
+  listVersionDirs(): { version: string; dir: string }[] {
+    const root = this.managedRoot();
+    if (!root) return [];
+    try {
+      return readdirSync(root, { withFileTypes: true })
+        .filter((entry) => entry.isDirectory() && isVersionText(entry.name))
+        .map(({ name }) => ({ version: name, dir: join(root, name) }))
+        .sort((a, b) => cmpVersion(b.version, a.version));
+    } catch {
+      return [];
+    }
+  }
+
+  readVersionJson(dir: string | null): { version: string; [more: string]: unknown } | null {
+    const record = dir && readJson(join(dir, "version.json"), VERSION_JSON_MAX_CHARACTERS);
+    return record && isVersionText(record.version) ? { ...record, version: record.version } : null;
+  }
+
+  /** Checks signature, version and program file. A folder placed by hand does not pass. */
+  verifyManaged({ version, dir, binary }: ManagedBridgeVersion): boolean {
+    try {
+      const expected = signedHash(dir, version, this.options.platform);
+      if (!expected) return false;
+      if (createHash("sha256").update(readFileSync(binary)).digest("hex") === expected) return true;
+      console.warn(`[bridge-updater] sha256 mismatch for managed v${version} — refusing to spawn`);
+    } catch (failure) {
+      console.warn(`[bridge-updater] verifyManaged(${version}) failed: ${messageOf(failure)}`);
+    }
+    return false;
+  }
+
+  /** The highest version that ever ran here. */
+  readHighwater(): string {
+    try {
+      const text = readFileSync(this.inRoot(".highwater") ?? "", "utf8").trim();
+      return isVersionText(text) ? text : NO_VERSION;
+    } catch {
+      return NO_VERSION;
+    }
+  }
+
+  /** Called whenever a bridge reached `running`, with the version that was started. */
+  recordRunningVersion(version: string): void {
+    if (!isVersionText(version)) return;
+    this.syncRunKey(version);
+    const before = this.readHighwater();
+    const root = this.managedRoot();
+    if (!root || cmpVersion(version, before) <= 0) return;
+    try {
+      mkdirSync(root, { recursive: true });
+      writeFileSync(join(root, ".highwater"), version);
+      this.options.log(`highwater set → v${version} (war v${before})`);
+    } catch (failure) {
+      console.warn(`[bridge-updater] recordRunningVersion failed: ${messageOf(failure)}`);
+    }
+  }
+
+  /** Keeps a version that did not come up from being started again for a week. */
+  markBad(version: string): void {
+    const dir = isVersionText(version) ? this.inRoot(version) : null;
+    if (!dir || !existsSync(dir)) return;
+    try {
+      writeFileSync(join(dir, ".bad"), String(Date.now()));
+    } catch {
+      // Then the next start tries it once more.
+    }
+  }
+
+  /** The standalone bridge's autostart follows the version that runs; it is never created here. */
+  syncRunKey(version: string): void {
+    const root = this.managedRoot();
+    if (!root || !isVersionText(version)) return;
+    const before = this.options.runKey.version(root);
+    const binary = join(root, version, this.binaryName());
+    if (!before || before === version || !existsSync(binary)) return;
+    try {
+      this.options.runKey.pointTo(binary);
+      this.options.log(`Run-Key nachgezogen: v${before} → v${version}`);
+    } catch (failure) {
+      this.options.log(`Run-Key-Nachzug fehlgeschlagen: ${messageOf(failure)}`);
+    }
+  }
+
+  /** Deletes old versions. What runs now, the one below it and the autostart's target stay. */
+  gc(): void {
+    const root = this.managedRoot();
+    if (!root) return;
+    const found = this.listVersionDirs();
+    if (found.length > 1) {
+      const active = this.versionToStart();
+      const fallback = found.find(({ version }) => cmpVersion(version, active) < 0)?.version;
+      const autostart = this.options.runKey.version(root);
+      const keep = [active, fallback].filter((version) => version !== undefined);
+      const kept = `keep=${keep.join(",")}${autostart ? `, runkey=v${autostart}` : ""}`;
+      for (const { version, dir } of found) {
+        if (keep.includes(version) || version === autostart) continue;
+        this.options.log(`gc: loesche v${version} (${kept})`);
+        remove(dir);
+        if (existsSync(dir)) this.options.log(`gc: v${version} NICHT vollstaendig entfernt (gelockt?)`);
+      }
+    }
+    remove(join(root, ".staging"));
+  }
+
+  private newestValid(isValid: (entry: ManagedBridgeVersion) => boolean): ManagedBridgeVersion | null {
+    const seed = this.seedVersion();
+    return this.listManaged().find((entry) => cmpVersion(entry.version, seed) > 0 && isValid(entry)) ?? null;
+  }
+
+  private verifiedBefore(entry: ManagedBridgeVersion): boolean {
+    const seen = this.seen.get(entry.dir);
+    return seen?.stamp === stampOf(entry) ? seen.valid : this.verifyAndNote(entry);
+  }
+
+  private verifyAndNote(entry: ManagedBridgeVersion): boolean {
+    const stamp = stampOf(entry);
+    const valid = this.verifyManaged(entry);
+    this.seen.set(entry.dir, { stamp, valid });
+    return valid;
+  }
+
+  /** An expired or damaged marker is deleted: it must not block a version for ever. */
+  private isBad(version: string, dir: string): boolean {
+    const marker = join(dir, ".bad");
+    if (!existsSync(marker)) return false;
+    if (Date.now() - markedAt(marker) <= BAD_MARKER_TTL_MS) return true;
+    if (!remove(marker)) return true;
+    this.options.log(`.bad-Marker v${version} abgelaufen — Version wieder zugelassen`);
+    return false;
+  }
+
+  private inRoot(name: string): string | null {
+    const root = this.managedRoot();
+    return root && join(root, name);
+  }
+}
+
+export const bridgeVersions = new BridgeVersions();
+
+/** The hash that the maker signed for this version's program, or null when anything about the manifest is wrong. */
+function signedHash(dir: string, version: string, platform: NodeJS.Platform): string | null {
+  const envelope = readJson(join(dir, "manifest.sig.json"), MANIFEST_MAX_CHARACTERS);
+  if (!envelope || (envelope.algorithm && envelope.algorithm !== "ed25519")) return null;
+  if (!verifyManifestSignature(envelope.payload, envelope.signature)) return null;
+  const payload = JSON.parse(envelope.payload as string);
+  const hash = payload.artifacts?.[platformKey(platform)]?.sha256;
+  return payload.version === version && SHA256_RE.test(String(hash)) ? hash : null;
+}
+
+function readJson(path: string, maxCharacters: number): Record<string, unknown> | null {
+  try {
+    const text = readFileSync(path, "utf8");
+    const value: unknown = text.length <= maxCharacters ? JSON.parse(text) : null;
+    return typeof value === "object" ? (value as Record<string, unknown> | null) : null;
+  } catch {
+    return null;
+  }
+}
+
+function markedAt(marker: string): number {
+  try {
+    return Number(readFileSync(marker, "utf8").trim()) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+/** Changes with the files that the check reads. */
+function stampOf({ dir, binary }: ManagedBridgeVersion): string {
+  const files = [binary, join(dir, "manifest.sig.json")].map((path) => statSync(path, { throwIfNoEntry: false }));
+  return files.map((stats) => stats && `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}`).join();
+}
+
+function remove(path: string): boolean {
+  try {
+    rmSync(path, { recursive: true, force: true });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function folderIn(parent: () => string | undefined): string | null {
+  try {
+    const folder = parent();
+    return folder ? join(folder, "bridge") : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,188 @@
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createFeed } from "../../../standins/feed";
+import { terminalInstaller } from "../../../standins/feed/programs";
+import { tempFolder } from "../testing/bridge-world";
+import { loopbackNet } from "../testing/loopback-net";
+import { sha512Base64File } from "./manifest-verify";
+import type { FrameworkEvents } from "./update-framework";
+import { TerminalUpdater, type UpdaterOptions } from "./updater";
+
+const log = { log: vi.fn(), warn: vi.fn(), error: vi.fn() };
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "setImmediate", "Date"] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** The updater with a framework that the test drives, and a feed that offers `version`. */
+async function start(version = "2.0.0", options: Partial<UpdaterOptions> = {}) {
+  const folder = tempFolder();
+  const feed = createFeed({ dataDir: folder });
+  vi.stubEnv("KESTROVA_LOCAL_UPDATE_KEY", feed.publicKey);
+  feed.publishTerminal({ version });
+  const feeds = feed.hosts.map((host) => `https://${host}/`);
+  const send = await loopbackNet((request, response) => void feed.request(request, response));
+  let on = {} as FrameworkEvents;
+  const framework = {
+    verifiesCodeSignature: true,
+    listen: (events: FrameworkEvents) => {
+      on = events;
+    },
+    setFeed: vi.fn(),
+    check: vi.fn(async () => {}),
+    setInstallAtQuit: vi.fn(),
+    quitAndInstall: vi.fn(),
+  };
+  const load = async () => framework;
+  const updater = new TerminalUpdater({ production: true, platform: "win32", feeds, load, send, log, ...options });
+  await updater.init();
+
+  /** The framework announces a finished download; waits for the verdict. */
+  const download = async (content = terminalInstaller(version), downloaded = version) => {
+    const downloadedFile = join(folder, "installer");
+    writeFileSync(downloadedFile, content);
+    on.downloaded({ version: downloaded, releaseNotes: "neu", downloadedFile });
+    await vi.waitFor(() => expect(updater.getStatus().state).not.toBe("verifying"));
+    return updater.getStatus();
+  };
+  return { updater, framework, feed, feeds, on: () => on, download };
+}
+
+test("a download that the signed manifest confirms may be installed, now or at quit", async () => {
+  const { updater, framework, download } = await start();
+  expect(await download()).toEqual({ state: "ready", version: "2.0.0", releaseNotes: "neu" });
+  expect(framework.setInstallAtQuit.mock.calls).toEqual([[false], [true]]);
+  expect(updater.install()).toEqual({ ok: true });
+  expect(framework.quitAndInstall).not.toHaveBeenCalled();
+  expect(updater.install()).toEqual({ ok: true, alreadyInProgress: true });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(framework.quitAndInstall).toHaveBeenCalledOnce();
+  expect(updater.isQuittingForUpdate()).toBe(true);
+  vi.advanceTimersByTime(120_000);
+  expect(updater.isQuittingForUpdate()).toBe(false);
+});
+
+test.each<[string, (world: Awaited<ReturnType<typeof start>>) => Promise<unknown>, string]>([
+  [
+    "one flipped byte in the manifest",
+    ({ feed, download }) => {
+      feed.faults.flipped = "terminal-manifest";
+      return download();
+    },
+    "manifest_signature_invalid",
+  ],
+  [
+    "one flipped byte in the installer",
+    ({ download }) => {
+      const content = terminalInstaller("2.0.0");
+      content.writeUInt8(content.readUInt8(99) ^ 1, 99);
+      return download(content);
+    },
+    "sha512_mismatch",
+  ],
+  [
+    "another version",
+    ({ download }) => download(undefined, "2.0.1"),
+    "manifest_version_mismatch (manifest=2.0.0, update=2.0.1)",
+  ],
+  [
+    "a feed without the manifest",
+    ({ feed, download }) => {
+      feed.faults.down.push(...feed.hosts);
+      return download();
+    },
+    "manifest_http_503",
+  ],
+])("refuses %s", async (_case, act, message) => {
+  const world = await start();
+  expect(await act(world)).toEqual({ state: "error", message: `Update-Verifikation fehlgeschlagen: ${message}` });
+  expect(world.framework.setInstallAtQuit).not.toHaveBeenCalledWith(true);
+  expect(world.updater.install()).toEqual({ ok: false, error: "not_ready (state=error)" });
+});
+
+test("a late pass of an earlier download does not clear the newer one", async () => {
+  const { updater, framework, feed, on, download } = await start();
+  const { request } = feed;
+  let answerFirst = async () => {};
+  feed.request = (asked, response) => {
+    feed.request = request;
+    answerFirst = async () => {
+      void request(asked, response);
+      await once(response, "close");
+    };
+  };
+  const checked = join(tempFolder(), "checked");
+  writeFileSync(checked, terminalInstaller("2.0.0"));
+  on().downloaded({ version: "2.0.0", downloadedFile: checked });
+  await vi.waitFor(() => expect(feed.request).toBe(request));
+  expect(await download(Buffer.from("forged"))).toMatchObject({ state: "error" });
+  await answerFirst();
+  // As long as the first check needs, and longer.
+  for (let time = 0; time < 10; time++) await sha512Base64File(checked);
+  expect(updater.getStatus().state).toBe("error");
+  expect(framework.setInstallAtQuit).not.toHaveBeenCalledWith(true);
+});
+
+test("stops the bridge first, but waits for it at most 12 s", async () => {
+  const { updater, framework, download } = await start();
+  updater.setBeforeInstall(() => new Promise(() => {}));
+  await download();
+  updater.install();
+  await vi.advanceTimersByTimeAsync(11_999);
+  expect(framework.quitAndInstall).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2);
+  expect(framework.quitAndInstall).toHaveBeenCalledOnce();
+});
+
+test("an installer that does not start may be tried again", async () => {
+  const { updater, framework, download } = await start();
+  framework.quitAndInstall.mockImplementationOnce(() => {
+    throw new Error("EACCES");
+  });
+  await download();
+  updater.install();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(updater.isQuittingForUpdate()).toBe(false);
+  expect(updater.install()).toEqual({ ok: true });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(framework.quitAndInstall).toHaveBeenCalledTimes(2);
+});
+
+test("changes to the other feed once, for everything that follows", async () => {
+  const { updater, framework, feeds, on } = await start();
+  const failure = new Error("unreachable");
+  framework.check.mockImplementation(async () => {
+    on().error(failure);
+    throw failure;
+  });
+  updater.checkNow();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(updater.getStatus()).toEqual({ state: "checking", message: "Ausweich-Update-Server" });
+  expect(framework.setFeed.mock.calls).toEqual([[feeds[0]], [feeds[1]]]);
+  expect(updater.aktiverFeed()).toBe(feeds[1]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(framework.check).toHaveBeenCalledTimes(2);
+  expect(updater.getStatus()).toEqual({ state: "error", message: "unreachable" });
+  expect(framework.setFeed).toHaveBeenCalledTimes(2);
+});
+
+test.each<[Partial<UpdaterOptions>, object]>([
+  [{ production: false }, { state: "disabled", message: "Updates deaktiviert (Development-Modus)." }],
+  [{ platform: "linux" }, { state: "disabled", message: "Auto-Update nur in AppImage (Linux)." }],
+  [
+    { load: async () => Promise.reject(new Error("gone")) },
+    { state: "error", message: expect.stringContaining("gone") },
+  ],
+])("with %j there are no updates", async (options, status) => {
+  vi.stubEnv("APPIMAGE", undefined);
+  const { updater, framework } = await start("2.0.0", options);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(updater.checkNow()).toEqual(status);
+  expect(framework.check).not.toHaveBeenCalled();
+  expect(updater.install()).toEqual({ ok: false, error: "updater_not_initialized" });
+});

@@ -1,0 +1,84 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { SecureStorage } from "../secure-storage";
+import { verifiziere } from "./whale-keys";
+import { bootstrapAbschliessen, keyErzeugen, signiere, status } from "./whale-store";
+
+let folder: string;
+const encryption: SecureStorage = {
+  isEncryptionAvailable: () => true,
+  encryptString: (text) => Buffer.from(`sealed:${Buffer.from(text).toString("hex")}`),
+  decryptString: (blob) => {
+    const [, sealed] = blob.toString().split("sealed:");
+    if (sealed === undefined) throw new Error("foreign blob");
+    return Buffer.from(sealed, "hex").toString();
+  },
+};
+const file = (name: string) => join(folder, name);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "whale-"));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+test("a device key is made once, signs, and keeps its ids through the registration", () => {
+  const made = keyErzeugen(encryption, folder);
+  expect(made.keyId).toMatch(/^key-[0-9a-f]{16}$/);
+  expect(made.geraetId).toMatch(/^terminal-[0-9a-f]{16}$/);
+  expect(statSync(file("whale-key.bin")).mode & 0o777).toBe(0o600);
+
+  const bytes = Buffer.from("challenge");
+  const signature = Buffer.from(signiere(encryption, folder, bytes.toString("base64")), "base64");
+  expect(verifiziere(Buffer.from(made.publicKeyB64, "base64"), bytes, signature)).toBe(true);
+
+  const identity = bootstrapAbschliessen(folder, "u1", "user");
+  expect(identity).toEqual({ userId: "u1", geraetId: made.geraetId, keyId: made.keyId, rolle: "user" });
+  expect(status(encryption, folder)).toEqual({
+    verschluesselungVerfuegbar: true,
+    schluesselVorhanden: true,
+    publicKeyB64: made.publicKeyB64,
+    identitaet: identity,
+  });
+
+  const before = readFileSync(file("whale-key.bin"));
+  expect(() => keyErzeugen(encryption, folder)).toThrow("Geraeteschluessel existiert bereits");
+  expect(readFileSync(file("whale-key.bin"))).toEqual(before);
+});
+
+test.each([
+  { isEncryptionAvailable: () => false },
+  // The shell's own built-in password protects nothing.
+  { getSelectedStorageBackend: () => "basic_text" as const },
+])("without the system's encryption nothing is made or used: %o", (lack) => {
+  const noEncryption = { ...encryption, ...lack };
+  expect(() => keyErzeugen(noEncryption, folder)).toThrow("kein Schluessel angelegt (fail-closed)");
+  expect(() => signiere(noEncryption, folder, "YQ==")).toThrow("(fail-closed)");
+  expect(status(noEncryption, folder)).toMatchObject({ verschluesselungVerfuegbar: false, schluesselVorhanden: false });
+});
+
+test("a damaged key reads as none but is never replaced", () => {
+  writeFileSync(file("whale-key.bin"), "damaged");
+  expect(status(encryption, folder).schluesselVorhanden).toBe(false);
+  expect(() => keyErzeugen(encryption, folder)).toThrow("existiert bereits");
+});
+
+test.each([
+  { userId: null, geraetId: "g", keyId: "k", rolle: null, more: 1 },
+  { userId: "x".repeat(129), geraetId: "g", keyId: "k", rolle: null },
+  { userId: null, geraetId: null, keyId: "k", rolle: null },
+  ["g"],
+])("an identity file with other contents reads as none: %o", (record) => {
+  writeFileSync(file("whale-identitaet.json"), JSON.stringify(record));
+  expect(status(encryption, folder).identitaet).toBeNull();
+});
+
+test.each(["", "YQ", "YR==", "YQ==\n", "_-==", Buffer.alloc(65_537).toString("base64"), 5])(
+  "refuses to sign %j",
+  (input) => {
+    keyErzeugen(encryption, folder);
+    expect(() => signiere(encryption, folder, input)).toThrow("ungueltige Signier-Eingabe");
+    expect(signiere(encryption, folder, Buffer.alloc(65_536).toString("base64"))).toHaveLength(88);
+  },
+);

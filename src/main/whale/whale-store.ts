@@ -1,0 +1,106 @@
+import { randomBytes } from "node:crypto";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { WhaleIdentity, WhaleKeyStatus, WhaleNewKey } from "../../page-api/types";
+import { isProtected, type SecureStorage } from "../secure-storage";
+import { decodeBase64 } from "./base64";
+import * as keys from "./whale-keys";
+
+const MAX_SIGN_BYTES = 65_536;
+const MAX_TEXT = 128;
+const OWNER_ONLY = 0o600;
+const NO_ENCRYPTION = "OS-Verschluesselung nicht verfuegbar (fail-closed)";
+const KEY_EXISTS = "Geraeteschluessel existiert bereits";
+
+const keyFile = (folder: string) => join(folder, "whale-key.bin");
+const identityFile = (folder: string) => join(folder, "whale-identitaet.json");
+
+/** Never fails: a damaged key reads as none. */
+export function status(encryption: SecureStorage, folder: string): WhaleKeyStatus {
+  const identitaet = identitaetLesen(folder);
+  const verschluesselungVerfuegbar = isProtected(encryption);
+  let publicKeyB64: string | null = null;
+  try {
+    const pkcs8 = verschluesselungVerfuegbar ? pkcs8Laden(encryption, folder) : null;
+    if (pkcs8) publicKeyB64 = keys.publicRawAusPkcs8(pkcs8).toString("base64");
+  } catch {
+    // What can't be used is shown as missing; creating a new key stays refused while the file exists.
+  }
+  return { verschluesselungVerfuegbar, schluesselVorhanden: publicKeyB64 !== null, publicKeyB64, identitaet };
+}
+
+export function keyErzeugen(encryption: SecureStorage, folder: string): WhaleNewKey {
+  if (!isProtected(encryption)) {
+    throw new Error("OS-Verschluesselung nicht verfuegbar — kein Schluessel angelegt (fail-closed)");
+  }
+  if (existsSync(keyFile(folder))) throw new Error(KEY_EXISTS);
+  const { pkcs8Der, publicRaw } = keys.neuesSchluesselpaar();
+  const blob = encryption.encryptString(pkcs8Der.toString("base64"));
+  try {
+    writeFileSync(keyFile(folder), blob, { flag: "wx", mode: OWNER_ONLY });
+  } catch (failure) {
+    throw (failure as NodeJS.ErrnoException).code === "EEXIST" ? new Error(KEY_EXISTS) : failure;
+  }
+  const keyId = `key-${randomBytes(8).toString("hex")}`;
+  const geraetId = `terminal-${randomBytes(8).toString("hex")}`;
+  identitaetSchreiben(folder, { userId: null, geraetId, keyId, rolle: null });
+  return { keyId, geraetId, publicKeyB64: publicRaw.toString("base64") };
+}
+
+/** Keeps who the whale service registered the device for. */
+export function bootstrapAbschliessen(folder: string, userId: unknown, rolle: unknown): WhaleIdentity {
+  const prepared = identitaetLesen(folder);
+  if (!prepared) throw new Error("kein vorbereiteter Geraeteschluessel");
+  if (!isShortText(userId) || !isShortText(rolle)) throw new Error("ungueltige Bootstrap-Identitaet");
+  const identity = { userId, geraetId: prepared.geraetId, keyId: prepared.keyId, rolle };
+  identitaetSchreiben(folder, identity);
+  return identity;
+}
+
+export function signiere(encryption: SecureStorage, folder: string, bytesB64: unknown): string {
+  if (!isProtected(encryption)) throw new Error(NO_ENCRYPTION);
+  const bytes = decodeBase64(bytesB64, MAX_SIGN_BYTES);
+  if (!bytes?.length) throw new Error("ungueltige Signier-Eingabe");
+  const pkcs8 = pkcs8Laden(encryption, folder);
+  if (!pkcs8) throw new Error("kein Geraeteschluessel vorhanden");
+  return keys.signiere(pkcs8, bytes).toString("base64");
+}
+
+export function identitaetLesen(folder: string): WhaleIdentity | null {
+  let record: unknown;
+  try {
+    record = JSON.parse(readFileSync(identityFile(folder), "utf8"));
+  } catch {
+    return null;
+  }
+  if (typeof record !== "object" || record === null || Object.keys(record).length !== 4) return null;
+  const { userId, geraetId, keyId, rolle } = record as Record<string, unknown>;
+  if (!isShortText(geraetId) || !isShortText(keyId)) return null;
+  if (!(userId === null || isShortText(userId)) || !(rolle === null || isShortText(rolle))) return null;
+  return { userId, geraetId, keyId, rolle };
+}
+
+/** Moved into place whole: a half-written identity would make the key useless for ever. */
+function identitaetSchreiben(folder: string, { userId, geraetId, keyId, rolle }: WhaleIdentity): void {
+  const temporary = `${identityFile(folder)}.tmp`;
+  writeFileSync(temporary, JSON.stringify({ userId, geraetId, keyId, rolle }, null, 1), { mode: OWNER_ONLY });
+  renameSync(temporary, identityFile(folder));
+}
+
+/** Null without a key file; a foreign or damaged one fails. */
+function pkcs8Laden(encryption: SecureStorage, folder: string): Buffer | null {
+  if (!isProtected(encryption)) throw new Error(NO_ENCRYPTION);
+  let blob: Buffer;
+  try {
+    blob = readFileSync(keyFile(folder));
+  } catch {
+    return null;
+  }
+  const pkcs8 = decodeBase64(encryption.decryptString(blob));
+  if (!pkcs8) throw new Error("ungueltige Schluesselablage");
+  return pkcs8;
+}
+
+function isShortText(value: unknown): value is string {
+  return typeof value === "string" && value.length >= 1 && value.length <= MAX_TEXT;
+}
