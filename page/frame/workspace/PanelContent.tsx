@@ -3,7 +3,7 @@ import { useT } from "../../texts";
 import { EmptyState, Spinner } from "../../ui";
 import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS, type PanelProps } from "../panels";
-import { panelTitle } from "./panel-records";
+import { panelTitle } from "./panel-titles";
 
 /** Code that has arrived once. */
 const CONTENTS = new Map<PanelId, ComponentType<PanelProps>>();

@@ -2,7 +2,8 @@ import { createDockview, type DockviewApi, type SerializedDockview } from "dockv
 import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { legacyTitleReplacement, NEW_PANELS, type NewPanelKind, nextPanelNumber, panelTitle } from "./panel-records";
+import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
+import { legacyTitleReplacement, panelTitle } from "./panel-titles";
 
 /** How many panels a layout would show, found out away from the screen; null for a damaged one. */
 export function dockPanelCount(model: object): number | null {

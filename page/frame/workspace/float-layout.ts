@@ -2,7 +2,8 @@ import { isRecord } from "../../state/storage/create-store";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { isPanelId } from "../panel-ids";
 import { PANELS } from "../panels";
-import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord, panelTitle } from "./panel-records";
+import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord } from "./panel-records";
+import { panelTitle } from "./panel-titles";
 
 export interface Rect {
   x: number;

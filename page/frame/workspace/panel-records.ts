@@ -1,6 +1,5 @@
 import { isRecord } from "../../state/storage/create-store";
-import { isPanelId, type PanelId } from "../panel-ids";
-import { PANELS } from "../panels";
+import { panelTitle } from "./panel-titles";
 
 /** A panel of a workspace, whichever way the workspace lays it out. */
 export interface PanelRecord {
@@ -10,12 +9,6 @@ export interface PanelRecord {
   title: string;
   params?: Record<string, unknown>;
 }
-
-export function panelTitle(component: string): string {
-  return (isPanelId(component) && PANELS.get(component)?.title) || capitalised(component);
-}
-
-const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** The panels of a serialised dock layout, null when it has none. */
 export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
@@ -28,20 +21,6 @@ export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
     return [record];
   });
   return panels.length > 0 ? panels : null;
-}
-
-/** Titles that panels had by default in earlier versions. */
-const LEGACY_PANEL_TITLES: ReadonlyMap<PanelId, string> = new Map<PanelId, string>([
-  ["liquidityHeatmap", "Liquiditäts-Heatmap"],
-  ["liquidationHeatmap", "Liquidation Heatmap"],
-]);
-
-/** The new default title in place of an outdated one; null keeps what a user, a preset or a chart chose. */
-export function legacyTitleReplacement(component: string | undefined, title: string | undefined): string | null {
-  if (!component || !title || component === "chart") return null;
-  const outdated = title === capitalised(component) || title === LEGACY_PANEL_TITLES.get(component as PanelId);
-  const current = panelTitle(component);
-  return outdated && current !== title ? current : null;
 }
 
 /** The id of one more panel of a kind: counted up from those that are there, never one that is taken. */

@@ -9,7 +9,8 @@ import {
   repairFloatModel,
   resizeRect,
 } from "./float-layout";
-import { legacyTitleReplacement, nextPanelNumber, panelsFromDockModel } from "./panel-records";
+import { nextPanelNumber, panelsFromDockModel } from "./panel-records";
+import { legacyTitleReplacement } from "./panel-titles";
 import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
 
 const AREA = { width: 1480, height: 800 };

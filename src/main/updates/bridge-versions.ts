@@ -1,10 +1,11 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 import { BridgeRunKey } from "./bridge-run-key";
+import { noteRunVersion, readLastRunVersion } from "./last-run-version";
 import { verifyManifestSignature } from "./manifest-verify";
 import { cmpVersion, isVersionText, NO_VERSION, platformKey } from "./version-text";
 
@@ -130,28 +131,14 @@ export class BridgeVersions {
 
   /** The highest version that ever ran here. */
   readHighwater(): string {
-    try {
-      const text = readFileSync(this.inRoot(".highwater") ?? "", "utf8").trim();
-      return isVersionText(text) ? text : NO_VERSION;
-    } catch {
-      return NO_VERSION;
-    }
+    return readLastRunVersion(this.managedRoot());
   }
 
   /** Called whenever a bridge reached `running`, with the version that was started. */
   recordRunningVersion(version: string): void {
     if (!isVersionText(version)) return;
     this.syncRunKey(version);
-    const before = this.readHighwater();
-    const root = this.managedRoot();
-    if (!root || cmpVersion(version, before) <= 0) return;
-    try {
-      mkdirSync(root, { recursive: true });
-      writeFileSync(join(root, ".highwater"), version);
-      this.options.log(`highwater set → v${version} (war v${before})`);
-    } catch (failure) {
-      console.warn(`[bridge-updater] recordRunningVersion failed: ${messageOf(failure)}`);
-    }
+    noteRunVersion(this.managedRoot(), version, this.options.log);
   }
 
   /** Keeps a version that did not come up from being started again for a week. */

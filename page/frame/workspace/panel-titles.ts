@@ -1,0 +1,22 @@
+import { isPanelId, type PanelId } from "../panel-ids";
+import { PANELS } from "../panels";
+
+export function panelTitle(component: string): string {
+  return (isPanelId(component) && PANELS.get(component)?.title) || capitalised(component);
+}
+
+const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+/** Titles that panels had by default in earlier versions. */
+const LEGACY_PANEL_TITLES: ReadonlyMap<PanelId, string> = new Map<PanelId, string>([
+  ["liquidityHeatmap", "Liquiditäts-Heatmap"],
+  ["liquidationHeatmap", "Liquidation Heatmap"],
+]);
+
+/** The new default title in place of an outdated one; null keeps what a user, a preset or a chart chose. */
+export function legacyTitleReplacement(component: string | undefined, title: string | undefined): string | null {
+  if (!component || !title || component === "chart") return null;
+  const outdated = title === capitalised(component) || title === LEGACY_PANEL_TITLES.get(component as PanelId);
+  const current = panelTitle(component);
+  return outdated && current !== title ? current : null;
+}
