@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
 import type { Terminal } from "./terminal";
@@ -74,6 +74,20 @@ test("each account is listed once, and one of 5,000 symbols is found while typin
   await dialog.getByRole("textbox").pressSequentially(" 4711");
   await dialog.getByText("SH4711.X").dblclick();
   await page.getByRole("tabpanel", { name: "Chart — SH4711.X" }).waitFor();
+});
+
+test("a start reads each account's symbols once, whatever asks for them", async () => {
+  const terminal = await launch({ connected: 3 });
+  // Each start has a window of its own.
+  const page = () => terminal.page;
+  const read = vi.spyOn(terminal.world.accounts, "symbols");
+  await terminal.restart();
+  await page().getByRole("button", { name: "XAUUSD" }).first().waitFor();
+  await page().keyboard.press("Control+l");
+  const dialog = page().getByRole("dialog");
+  for (const name of [/^Nordwind Markets \(\d+\)$/, /^Bergstein Invest \(5000\)$/, /^Hafenkontor \(\d+\)$/])
+    await dialog.getByRole("tab", { name }).click();
+  expect(read.mock.calls.flat().sort()).toEqual(["mt4-3", "mt5-1", "mt5-2"]);
 });
 
 /** What the server would say of the accounts had their prices not moved for five minutes. */

@@ -87,6 +87,41 @@ test.each([
   await expect.poll(() => row.count()).toBe(0);
 });
 
+test("while the server's account data fail, the bridge's own word sizes the order and shows it everywhere", async () => {
+  const terminal = await launch();
+  const { world } = terminal;
+  const { buy, bought, showStops } = await openTicket(terminal, LOCAL);
+  const balance = () => world.accounts.figures(LOCAL.id).balance;
+  const showsBalance = async () => {
+    const { page } = terminal;
+    const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+    await ticket.getByText(`Balance: ${balance().toFixed(2)}`).waitFor();
+    await expect
+      .poll(async () => (await page.getByRole("contentinfo").innerText()).replaceAll("'", ""))
+      .toContain(balance().toFixed(2));
+  };
+  const showsPosition = async () => {
+    const { page } = terminal;
+    await page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "BUY" }).waitFor();
+    await page.locator(`[data-price-line^="pos-sl-${LOCAL.id}"]`).waitFor();
+  };
+  world.server.fail("/api/bridge/data", { status: 503 });
+  world.accounts.pay(LOCAL.id, -0.4 * balance());
+  await showsBalance();
+  const before = balance();
+  await showStops.click();
+  await buy.click();
+  await expect.poll(() => bought().length).toBe(1);
+  expect(bought()[0]?.slProfit).toBeLessThan(-0.0085 * before);
+  expect(bought()[0]?.slProfit).toBeGreaterThan(-0.0105 * before);
+  await showsPosition();
+
+  // From the start without that route.
+  await terminal.restart();
+  await showsBalance();
+  await showsPosition();
+});
+
 test("an order whose answer is lost after it was carried out is called unknown, and is carried out once", async () => {
   const terminal = await launch();
   const { page, world } = terminal;

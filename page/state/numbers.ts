@@ -1,6 +1,8 @@
 import { plainNumber } from "../ui/decimal";
 
-/** Records from bridges and the server hold whatever they hold: these keep the usable numbers. */
+/** Records from bridges and the server hold whatever they hold: these keep what is usable. */
+export const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
+
 export const finiteOrNull = (value: unknown): number | null =>
   typeof value === "number" && Number.isFinite(value) ? value : null;
 

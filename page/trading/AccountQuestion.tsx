@@ -1,5 +1,5 @@
 import { BrokerStore } from "../state/accounts/broker-store";
-import type { TradeConnectionChoice } from "../state/trade-route/trade-connection";
+import type { TradeConnectionChoice } from "../state/trade-route/which-account";
 import { useT } from "../texts";
 import { Badge, Button, Notice, Panel } from "../ui";
 import styles from "./AccountQuestion.module.css";

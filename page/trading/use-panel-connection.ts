@@ -1,15 +1,15 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { shouldFollowTradeChoice, shouldRevertChartChoice } from "../state/accounts/broker-choice";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbol-loads";
-import {
-  loadTradeChoices,
-  rememberedTradeChoice,
-  saveTradeChoice,
-  type TradeChoices,
-} from "../state/trade-route/trade-choices";
-import { chooseTradeConnection, type TradeConnectionChoice } from "../state/trade-route/trade-connection";
+import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
 import { useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
+import {
+  accountOfPanel,
+  type LastPick,
+  shouldFollowTradeChoice,
+  shouldRevertChartChoice,
+  type TradeConnectionChoice,
+} from "../state/trade-route/which-account";
 import type { Connection, LinkGroup } from "../state/types";
 
 interface PanelConnection {
@@ -38,48 +38,31 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const groupTarget = useGroupTradeTarget(group);
   const targetId = (isMain ? pageTarget : groupTarget)?.connectionId;
   const [remembered, setRemembered] = useState(() => loadTradeChoices(panelId));
-  const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
-  const choice =
-    found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
-
-  const [lastPick, setLastPick] = useState<{ symbol: string; connectionId: string; candidates: string } | null>(null);
+  const [lastPick, setLastPick] = useState<LastPick | null>(null);
   if (lastPick && lastPick.symbol !== symbol) setLastPick(null);
-  const open = choice.art === "frage" ? choice.auswahl : [];
-  const ids = open.map(({ connectionId }) => connectionId);
-  const candidates = [...ids].sort().join("\0");
-  const pickHolds = lastPick?.symbol === symbol && lastPick.candidates === candidates;
-  const justPicked = pickHolds && ids.includes(lastPick.connectionId) ? lastPick.connectionId : null;
-  const pickedId = justPicked ?? rememberedTradeChoice(remembered, symbol, open);
-  const connectionId = pickedId ?? (choice.art === "eindeutig" ? choice.treffer.connectionId : null);
+  const { choice, connectionId, isPicked, candidates } = accountOfPanel({
+    symbol,
+    connections,
+    symbolsByConnection,
+    isLoading,
+    targetId,
+    boundId,
+    remembered,
+    lastPick,
+  });
 
   useActiveBrokerFollowing(isMain, connectionId, isLoading);
 
   return {
     choice,
     connection: connections.find(({ id }) => id === connectionId) ?? null,
-    isPicked: pickedId !== null,
+    isPicked,
     answer: (id) => {
       saveTradeChoice(panelId, symbol, id);
       setRemembered(loadTradeChoices(panelId));
       setLastPick(id === null ? null : { symbol, connectionId: id, candidates });
     },
   };
-}
-
-/**
- * The one account that is left when the chosen one is gone, or not there yet while the bridge starts, must not get its
- * orders unasked.
- */
-function unlessAnotherWasMeant(
-  found: Extract<TradeConnectionChoice, { art: "eindeutig" }>,
-  remembered: TradeChoices,
-  symbol: string,
-  named: (string | undefined)[],
-): TradeConnectionChoice {
-  const { treffer } = found;
-  const meant = Object.hasOwn(remembered, symbol) ? remembered[symbol] : undefined;
-  if (!meant || [meant, ...named].includes(treffer.connectionId)) return found;
-  return { art: "frage", auswahl: [treffer], ungeprueft: [] };
 }
 
 function useActiveBrokerFollowing(isMain: boolean, connectionId: string | null, isLoading: boolean): void {

@@ -113,6 +113,10 @@ export class MtAccount {
     return source ? roundTo(this.marginOf(source, volume, this.priceToOpen(source, side)), 2) : 0;
   }
 
+  pay(amount: number): void {
+    this.ledger.balance += amount;
+  }
+
   figures(): AccountFigures {
     const open = [...this.positions.values()];
     const profit = open.reduce((sum, position) => sum + this.profitOf(position), 0);

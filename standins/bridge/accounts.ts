@@ -45,6 +45,8 @@ export interface MtAccounts {
   setState(connectionId: string, state: string): void;
   remove(connectionId: string): void;
 
+  /** The user pays money in, or out when negative, at the broker. */
+  pay(connectionId: string, amount: number): void;
   place(connectionId: string, order: PendingRequest): MtTradeResult;
   symbols(connectionId: string): BrokerSymbol[];
   quote(connectionId: string, symbol: string): { bid: number; ask: number; time: number };
@@ -190,6 +192,7 @@ export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOpt
       connections.delete(id);
     },
 
+    pay: (id, amount) => find(id).account.pay(amount),
     place: (id, order) => live(id).account.place(order),
     symbols: (id) => live(id).account.symbols.all(),
     quote(id, symbol) {

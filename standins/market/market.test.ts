@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createClock } from "../clock";
 import type { Bar } from "../types";
 import { createMarket } from ".";
+import { Noise } from "./noise";
 import { liquidationsBetween, tradesBefore, tradesBetween } from "./tape";
 
 const WEDNESDAY = Date.UTC(2026, 2, 11, 14, 37, 21, 300);
@@ -96,14 +97,17 @@ describe("bars", () => {
     expect(marketAt(saturday, 7, true).market.isOpen("EURUSD")).toBe(true);
   });
 
-  it("of ten years ago come as fast as those of today", () => {
+  it("of ten years ago cost no more work than those of today", () => {
     const { market } = marketAt();
-    market.bars("EURUSD", "M1", 5000);
-    vi.useRealTimers();
-    const started = performance.now();
-    expect(market.bars("EURUSD", "M1", 5000, Date.UTC(2016, 5, 1))).toHaveLength(5000);
-    // Some milliseconds on a quiet machine; walking there from today would take seconds.
-    expect(performance.now() - started).toBeLessThan(250);
+    const work = vi.spyOn(Noise.prototype, "at");
+    const workOf = (until?: number) => {
+      work.mockClear();
+      expect(market.bars("EURUSD", "M1", 5000, until)).toHaveLength(5000);
+      return work.mock.calls.length;
+    };
+    const today = workOf();
+    expect(today).toBeGreaterThan(0);
+    expect(workOf(Date.UTC(2016, 5, 1))).toBeLessThan(2 * today);
   });
 });
 

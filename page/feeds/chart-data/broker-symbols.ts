@@ -1,5 +1,5 @@
 import { symbolRoot } from "../../state/accounts/symbol-root";
-import { isTradeableOn, type Tradability } from "../../state/trade-route/trade-connection";
+import { isTradeableOn, type Tradability } from "../../state/trade-route/tradability";
 import type { Connection, SymbolBinding } from "../../state/types";
 
 /** What one connected MetaTrader account lists. */

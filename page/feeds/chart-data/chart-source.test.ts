@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { BrokerStore } from "../../state/accounts/broker-store";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/crypto-catalogue";
 import type { Connection } from "../../state/types";
 import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
@@ -114,36 +115,43 @@ describe("the accounts' symbol lists", () => {
     ok: true,
     result: { symbols: (answers[connection_id] ?? []).map((name) => ({ name })) },
   }));
-  const { load } = BrokerSymbolListsStore.getState();
+  const load = (...connections: Connection[]) => {
+    BrokerStore.getState().setConnections(connections);
+    BrokerSymbolListsStore.getState().load(connections);
+  };
+  const asked = () => symbols.mock.calls.map(([{ connection_id }]) => connection_id).join("");
   const names = () => BrokerSymbolListsStore.getState().lists.map((list) => list.names.join());
 
   beforeEach(() => {
     vi.useFakeTimers();
     vi.stubGlobal("terminal", { bridge: { symbols } });
     symbols.mockClear();
-    load([]);
-    return () => vi.useRealTimers();
+    return () => {
+      load();
+      vi.useRealTimers();
+    };
   });
 
-  test("are loaded once, and an unfinished one is asked for three times", async () => {
+  test("are read once, whatever accounts come and go; one that doesn't come is no empty one", async () => {
     answers.a = ["XAUUSD"];
     answers.b = [];
-    load([mt("a"), mt("b"), bitget]);
-    load([mt("a"), mt("b")]);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect(symbols.mock.calls.map(([{ connection_id }]) => connection_id)).toEqual(["a", "b", "b", "b"]);
-    expect(names()).toEqual(["XAUUSD", ""]);
-    // Another set of accounts is a new beginning; what is complete stays.
-    answers.b = ["EURUSD"];
-    load([mt("b"), mt("a"), mt("c")]);
+    load(mt("a"), mt("b"), bitget);
+    load(mt("b"), mt("a"));
     await vi.advanceTimersByTimeAsync(0);
-    expect(names()).toEqual(["EURUSD", "XAUUSD", ""]);
+    expect(asked()).toBe("ab");
+    expect(names()).toEqual(["XAUUSD"]);
+    expect(BrokerSymbolListsStore.getState().loading).toBe(true);
+    answers.b = ["EURUSD"];
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(asked()).toBe("abb");
+    expect(names()).toEqual(["EURUSD", "XAUUSD"]);
+    expect(BrokerSymbolListsStore.getState().loading).toBe(false);
   });
 
   test("an answer for accounts that are gone is dropped", async () => {
     answers.a = ["XAUUSD"];
-    load([mt("a")]);
-    load([]);
+    load(mt("a"));
+    load();
     await vi.advanceTimersByTimeAsync(0);
     expect(names()).toEqual([]);
   });

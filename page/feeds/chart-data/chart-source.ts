@@ -1,5 +1,5 @@
 import { resolveSymbolRoute, type SymbolRoute } from "../../state/trade-route/symbol-route";
-import { isTradeableOn } from "../../state/trade-route/trade-connection";
+import { isTradeableOn } from "../../state/trade-route/tradability";
 import { connectionTradeTarget } from "../../state/trade-route/trade-target";
 import type { Connection, SymbolBinding } from "../../state/types";
 import { type BrokerSymbolList, brokerSymbolStatus, findBrokerSymbolMatch, matchBrokerSymbol } from "./broker-symbols";

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { TerminalApi } from "../../../src/page-api/terminal";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { useHostValue } from "../../state/use-host-value";
-import { BrokerSymbolListsStore, SYMBOL_LIST_MAX_ATTEMPTS } from "./broker-symbol-lists-store";
+import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
 
 /** Of the bridge, and of accounts on this computer, that will be there in a moment. */
 const COMING: readonly (string | null)[] = ["starting", "crashed", "reconnecting"];
@@ -20,10 +20,7 @@ export function useAccountsPending(): boolean {
   const isAccountComing = BrokerStore(
     ({ connections, symbolsLoading }) => symbolsLoading || connections.some(({ state }) => COMING.includes(state)),
   );
-  const isListComing = BrokerSymbolListsStore(
-    ({ loading, lists, attempts }) =>
-      loading || lists.some((list) => !list.complete && (attempts[list.connectionId] ?? 0) < SYMBOL_LIST_MAX_ATTEMPTS),
-  );
+  const isListComing = BrokerSymbolListsStore((state) => state.loading);
   const isPending = isBridgeComing || isAccountComing || isListComing;
   const [isSettled, setIsSettled] = useState(false);
   useEffect(() => {

@@ -1,3 +1,4 @@
+import { type Poll, startPoll } from "../../state/poll";
 import { isRecord } from "../../state/storage/create-store";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
@@ -30,7 +31,7 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
   private readonly _instType: string;
   private _lastWsDataTs = 0;
   private _lastAcceptedSourceTs = 0;
-  private _poll: { timer: ReturnType<typeof setInterval>; ending: AbortController } | undefined;
+  private _poll: Poll | undefined;
 
   constructor(
     symbol: string,
@@ -107,23 +108,20 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
 
   private _startPoll(): void {
     if (this._poll || this.closedByUser) return;
-    const ending = new AbortController();
     const url = bitgetTickerUrl(this.exSymbol, this.marketType === "spot" ? "spot" : "futures");
-    let busy = false;
-    const timer = setInterval(async () => {
-      if (busy) return;
-      busy = true;
-      const ticker = bitgetData(await fetchFeedJson(url, ending.signal))?.[0];
-      busy = false;
-      // The socket stays the one to wake: a polled price does not count as its data.
-      if (!ending.signal.aborted && isRecord(ticker) && ticker.symbol === this.exSymbol) this._accept(ticker);
-    }, TICKER_POLL_MS);
-    this._poll = { timer, ending };
+    this._poll = startPoll({
+      everyMs: TICKER_POLL_MS,
+      ask: () => fetchFeedJson(url),
+      take: (answer) => {
+        const ticker = bitgetData(answer)?.[0];
+        // The socket stays the one to wake: a polled price does not count as its data.
+        if (isRecord(ticker) && ticker.symbol === this.exSymbol) this._accept(ticker);
+      },
+    });
   }
 
   private _stopPoll(): void {
-    clearInterval(this._poll?.timer);
-    this._poll?.ending.abort();
+    this._poll?.end();
     this._poll = undefined;
   }
 }

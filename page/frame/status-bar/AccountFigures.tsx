@@ -1,8 +1,9 @@
 import { useRef } from "react";
-import { useAccountSummary } from "../../state/accounts/account-summaries";
+import { useAccountSummary, useAccountSummaryOutdated } from "../../state/accounts/account-summaries";
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { formatMoney } from "../../state/price-freshness/status-bar-rules";
-import { useT } from "../../texts";
+import { clockStampOf } from "../../state/steady-clock";
+import { currentLanguage, useT } from "../../texts";
 import { classes } from "../../ui";
 import styles from "./StatusBar.module.css";
 
@@ -15,6 +16,7 @@ export function AccountFigures() {
 function Figures() {
   const t = useT();
   const summary = useAccountSummary();
+  const confirmedAt = useAccountSummaryOutdated();
   if (!summary) return null;
   const { profit } = summary;
   const figures = (["balance", "equity", "margin", "freeMargin"] as const).map((name) => ({
@@ -24,7 +26,8 @@ function Figures() {
   }));
   const all = figures.map(({ label, value }) => `${label} ${value}`).join(" · ");
   return (
-    <span className={styles.figures} data-tooltip={all}>
+    <span className={classes(styles.figures, confirmedAt !== null && styles.old)} data-tooltip={all}>
+      {confirmedAt !== null && <span>{t("pending.standAt", { time: clockTime(confirmedAt) })}</span>}
       {figures.map(({ name, label, value }) => (
         <AccountFigure key={name} label={label} value={value} className={styles[name]} />
       ))}
@@ -39,6 +42,12 @@ function Figures() {
     </span>
   );
 }
+
+/** A dash for what was never confirmed. */
+const clockTime = (moment: number) =>
+  moment === 0
+    ? "—"
+    : new Date(clockStampOf(moment)).toLocaleTimeString(currentLanguage(), { hour: "2-digit", minute: "2-digit" });
 
 interface AccountFigureProps {
   label: string;

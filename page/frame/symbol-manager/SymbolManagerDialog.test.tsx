@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { installHost, later } from "../../state/test-host";
+import { installHost } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { SymbolManagerDialog } from "./SymbolManagerDialog";
@@ -32,9 +32,10 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   BrokerStore.getState().resetBrokerAuswahl();
+  vi.useRealTimers();
 });
 
-const settle = () => act(async () => void (await new Promise((resolve) => setTimeout(resolve))));
+const settle = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 // The tabs react to the press, not to the click.
 const choose = (name: RegExp) => fireEvent.mouseDown(screen.getByRole("tab", { name }));
 const search = (text: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
@@ -64,25 +65,22 @@ test("a symbol of the market list is traded on no account in particular", () => 
   expect(BrokerStore.getState().bindings).toEqual({});
 });
 
-test("another account's list is loaded with its tab, again after a failure, and dropped with the dialog", async () => {
-  const answers = [later<BridgeCallResult>(), later<BridgeCallResult>(), later<BridgeCallResult>()];
-  const symbols = vi.fn(() => answers[symbols.mock.calls.length - 1]?.promise as Promise<BridgeCallResult>);
+test("another account's list is there with its tab, and one that doesn't come is named as missing", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const symbols = vi.fn(async (): Promise<BridgeCallResult> => ({ ok: false, error: "timeout" }));
   installHost({ bridge: { symbols } });
-  const dialog = (open: boolean) => <SymbolManagerDialog open={open} onClose={() => {}} />;
-  const { rerender } = render(dialog(true));
+  render(<SymbolManagerDialog open onClose={() => {}} />);
   choose(/Far/);
   expect(screen.getByText("Broker-Symbole werden geladen …")).toBeTruthy();
-  answers[0]?.settle({ ok: false, error: "timeout" });
-  await settle();
+  await settle(20_000);
   expect(
     within(screen.getByRole("dialog")).getByText(/Symbole konnten nicht geladen werden \(no_symbols\)/),
   ).toBeTruthy();
+  symbols.mockResolvedValue({ ok: true, result: { symbols: many } });
+  // Chosen again it is asked for at once, not only after the next pause.
   choose(/Marktdaten/);
   choose(/Far/);
-  expect(symbols).toHaveBeenCalledTimes(2);
-  rerender(dialog(false));
-  rerender(dialog(true));
-  answers[1]?.settle({ ok: true, result: { symbols: many } });
-  await settle();
-  expect(screen.getByRole("tab", { name: /Far/ }).textContent).toBe("Far");
+  await settle(0);
+  expect(screen.getByRole("tab", { name: /Far/ }).textContent).toBe("Far (5000)");
 });

@@ -1,6 +1,6 @@
-import { useEffect, useRef, useState } from "react";
-import { loadSymbols } from "../../state/accounts/broker-reads-symbols";
+import { useEffect } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { loadSymbols, SymbolListsStore } from "../../state/accounts/symbol-lists";
 import type { BrokerSymbol } from "../../state/types";
 import { EMPTY_SYMBOLS } from "./symbol-manager";
 
@@ -11,37 +11,20 @@ export interface TabSymbols {
 }
 
 const LOADING: TabSymbols = { symbols: EMPTY_SYMBOLS, loading: true, error: null };
-const NOTHING: TabSymbols = { symbols: EMPTY_SYMBOLS, loading: false, error: null };
 
-/** The symbols of each connection's tab, for the life of the view: the active broker's are there already, the others
- *  are loaded when their tab is first chosen, and again when that failed. */
+/** The symbols of each connection's tab. One that failed is asked for again when its tab is chosen. */
 export function useTabSymbols(selectedId: string | null): (connectionId: string) => TabSymbols {
   const activeId = BrokerStore((state) => state.activeBroker?.id);
   const symbols = BrokerStore((state) => state.symbols);
   const loading = BrokerStore((state) => state.symbolsLoading);
   const error = BrokerStore((state) => state.symbolsError);
-  const [lists, setLists] = useState<Record<string, TabSymbols>>({});
-  const requested = useRef(new Set<string>());
-  const mounted = useRef(false);
+  const lists = SymbolListsStore((state) => state.lists);
   useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-    };
-  }, []);
-  useEffect(() => {
-    if (selectedId === null || selectedId === activeId || requested.current.has(selectedId)) return;
-    requested.current.add(selectedId);
-    const keep = (list: TabSymbols) => {
-      if (!mounted.current) return;
-      if (list.error) requested.current.delete(selectedId);
-      setLists((known) => ({ ...known, [selectedId]: list }));
-    };
-    keep(LOADING);
-    loadSymbols(selectedId).then(
-      (result) => keep({ symbols: result.symbols, loading: false, error: result.error }),
-      () => keep({ symbols: EMPTY_SYMBOLS, loading: false, error: "symbols_failed" }),
-    );
-  }, [selectedId, activeId]);
-  return (id) => (id === activeId ? { symbols, loading, error } : (lists[id] ?? NOTHING));
+    if (selectedId !== null) void loadSymbols(selectedId);
+  }, [selectedId]);
+  return (id) => {
+    if (id === activeId) return { symbols, loading, error };
+    const list = lists.get(id);
+    return list ? { ...list, loading: false } : LOADING;
+  };
 }

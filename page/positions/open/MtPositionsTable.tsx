@@ -1,10 +1,10 @@
 import { useMemo } from "react";
+import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { type Lookup, useT } from "../../texts";
 import { type Column, classes, Table } from "../../ui";
 import { fittingColumns, useScaledWidth } from "./fitting-columns";
 import styles from "./MtPositionsTable.module.css";
 import { useMovedRows } from "./moved-rows";
-import { type MtPosition, ticketKey } from "./mt-position";
 import { PositionActions } from "./PositionActions";
 import type { PositionDesk } from "./position-desk";
 import { formatPositionNumber } from "./position-rules";
@@ -82,9 +82,7 @@ const numberOrDash = (value: number | null, decimals: number) =>
   typeof value === "number" ? formatPositionNumber(value, decimals) : "—";
 
 const Side = ({ type }: { type: string | null }) => (
-  <span className={classes(styles.side, type?.toLowerCase() === "buy" ? styles.gain : styles.loss)}>
-    {type?.toUpperCase() ?? "—"}
-  </span>
+  <span className={classes(styles.side, type === "buy" ? styles.gain : styles.loss)}>{type?.toUpperCase() ?? "—"}</span>
 );
 
 const Profit = ({ value }: { value: number }) => (

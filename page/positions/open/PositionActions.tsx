@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { isLocalOrCrypto } from "../../state/accounts/broker-choice";
 import { useConnections } from "../../state/accounts/broker-store";
+import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
 import { isVolumeOutdated, PositionLocksStore } from "../../trading/metatrader/position-locks";
 import { Button, NumberField } from "../../ui";
-import { type MtPosition, ticketKey } from "./mt-position";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
 import { halfOf } from "./position-rules";

@@ -19,8 +19,8 @@ import { useMtPositions } from "./use-mt-positions";
 
 /** Every open position, priced live, with what can be done to it. */
 export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) {
-  const { rows, connected, loading, refresh } = useMtPositions(panelId);
-  const [desk] = useState(() => new PositionDesk(refresh));
+  const { rows, connected, loading } = useMtPositions(panelId);
+  const [desk] = useState(() => new PositionDesk());
   useEffect(() => desk.open(), [desk]);
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));

@@ -1,7 +1,9 @@
-import type { BridgePositionsEvent, Tick } from "../../../src/page-api/types";
+import type { Tick } from "../../../src/page-api/types";
+import { isPushHeld } from "../../state/accounts/account-figures";
+import { type MtPosition, quoteKey, ticketKey } from "../../state/accounts/mt-position";
+import type { PositionsByAccount } from "../../state/accounts/mt-positions";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
-import type { BridgeData } from "../../state/server/bridge-routes";
-import { type MtPosition, positionsOfBridgeData, quoteKey, ticketKey, withPushedPositions } from "./mt-position";
+import { steadyNow } from "../../state/steady-clock";
 
 /** What two snapshots of a position told: how much its profit changes for each unit of price. */
 interface Learned {
@@ -12,18 +14,11 @@ interface Learned {
   volume: number | null;
 }
 
-/**
- * The server's word is late by a moment, so a quote stands above it for this long. Then the quote is the older one: the
- * computer slept through the last prices before the weekend, or the account's prices don't come through.
- */
-const QUOTE_LEADS_MS = 10_000;
-
-/** The open positions from all sources, priced by the newest ticks. Ticks only write into a map. */
+/** The open positions of all accounts, priced by the newest ticks. Ticks only write into a map. */
 export class PositionBook {
   rows: readonly MtPosition[] = [];
+  private _told: PositionsByAccount = new Map();
   private readonly _quotes = new Map<string, BidAsk & { at: number }>();
-  /** When the account's rows were last told, by connection. */
-  private readonly _toldAt = new Map<string, number>();
   private readonly _learned = new Map<string, Learned>();
   /** Keeps every row in its place: sources list the accounts in changing order, and buttons must not wander. */
   private readonly _places = new Map<string, number>();
@@ -31,24 +26,18 @@ export class PositionBook {
   private _shown = new Map<string, MtPosition>();
   private _held: ReadonlySet<string> = new Set();
 
-  takeData(data: BridgeData, at = Date.now()): void {
-    this.rows = positionsOfBridgeData(data);
-    for (const { connectionId } of this.rows) this._toldAt.set(connectionId, at);
+  take(told: PositionsByAccount): void {
+    this._told = told;
+    this.rows = [...told.values()].flatMap(({ rows }) => rows);
     const seen = this._learn();
     for (const key of this._learned.keys()) if (!seen.has(key)) this._learned.delete(key);
-  }
-
-  takePush(event: BridgePositionsEvent): void {
-    this.rows = withPushedPositions(this.rows, event);
-    this._toldAt.set(event.connection_id, Date.now());
-    this._learn();
   }
 
   /** Answers whether a position in the list is worth another amount now. */
   takeTick({ connection_id, symbol, bid, ask }: Tick): boolean {
     if (!(bid > 0 && ask > 0)) return false;
     const key = quoteKey(connection_id, symbol);
-    this._quotes.set(key, { bid, ask, at: Date.now() });
+    this._quotes.set(key, { bid, ask, at: steadyNow() });
     return this._held.has(key);
   }
 
@@ -72,8 +61,9 @@ export class PositionBook {
   private _priced(row: MtPosition, key: string): MtPosition {
     const quote = row.symbol && this._quotes.get(quoteKey(row.connectionId, row.symbol));
     if (!quote || row.ticket === null || row.currentPrice === null) return row;
-    if ((this._toldAt.get(row.connectionId) ?? 0) - quote.at > QUOTE_LEADS_MS) return row;
-    const currentPrice = row.type?.toLowerCase() === "sell" ? quote.ask : quote.bid;
+    // The computer slept through the last prices before the weekend, or the account's ticks don't come through.
+    if (!isPushHeld(quote.at, this._told.get(row.connectionId)?.toldAt ?? 0)) return row;
+    const currentPrice = row.type === "sell" ? quote.ask : quote.bid;
     const factor = this._learned.get(key)?.factor ?? Number.NaN;
     const isKnown = Number.isFinite(factor) && row.profit !== null;
     const profit = isKnown ? (row.profit as number) + factor * (currentPrice - row.currentPrice) : row.profit;

@@ -1,29 +1,14 @@
+import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { decimalsOf } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { targetById } from "../../trading/metatrader/command-target";
-import {
-  closeMtPartial,
-  closeMtPosition,
-  isDone,
-  isUnclear,
-  type MtClose,
-  type MtCommandOutcome,
-  modifyMtPosition,
-  newPositionCommandId,
-} from "../../trading/metatrader/mt-commands";
-import {
-  isVolumeOutdated,
-  lockPosition,
-  markPartClosed,
-  type PositionAction,
-  PositionLocksStore,
-  whileFree,
-} from "../../trading/metatrader/position-locks";
+import { isDone, type MtCommandOutcome } from "../../trading/metatrader/mt-commands";
+import { closePosition, closePositionPart, movePositionLevel } from "../../trading/metatrader/position-commands";
+import { isVolumeOutdated, PositionLocksStore, whileFree } from "../../trading/metatrader/position-locks";
 import { symbolDigits } from "../../trading/metatrader/symbol-maths";
-import { SymbolRecords, type SymbolTerms, symbolTerms } from "../../trading/metatrader/symbol-records";
+import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../trading/metatrader/symbol-records";
 import { toast } from "../../ui";
-import { type MtPosition, ticketKey } from "./mt-position";
 import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
 
 interface DeskState {
@@ -37,12 +22,8 @@ const ERROR_SHOWN_MS = 6000;
 /** What a positions panel does to positions: one command at a time for each, and every failure said aloud. */
 export class PositionDesk {
   readonly state = createStore<DeskState>(() => ({ error: null, editing: null }));
-  private readonly _records = new SymbolRecords();
   private _errorTimer: ReturnType<typeof setTimeout> | undefined;
   private _isOpen = false;
-
-  /** `_refresh` fetches the positions anew after each command. */
-  constructor(private readonly _refresh: () => void) {}
 
   /** While the panel is on the screen. What fails after that is told in a toast. */
   open(): () => void {
@@ -57,7 +38,7 @@ export class PositionDesk {
   async close(row: MtPosition): Promise<void> {
     const { ticket, connectionId } = row;
     if (ticket === null) return;
-    await whileFree(ticketKey(connectionId, ticket), () => this._command(row, "close", closeMtPosition));
+    await whileFree(ticketKey(connectionId, ticket), () => this._hear(closePosition({ connectionId, ticket })));
   }
 
   /** Moves the stop to the entry. */
@@ -66,7 +47,7 @@ export class PositionDesk {
     const sign = signOf(row);
     if (!sign || openPrice === null || row.ticket === null) return;
     if (currentPrice === null) return this._say({ fault: "positions.beNoPrice" });
-    await this._moveStop(row, (terms) => breakEvenStop(sign, openPrice, currentPrice, terms));
+    await this._moveStop(row, row.ticket, (terms) => breakEvenStop(sign, openPrice, currentPrice, terms));
   }
 
   /** Moves the stop between entry and price. */
@@ -75,7 +56,7 @@ export class PositionDesk {
     const sign = signOf(row);
     if (!sign || openPrice === null || currentPrice === null || row.ticket === null) return;
     if ((currentPrice - openPrice) * sign <= 0) return this._say({ fault: "positions.slProfitNotYet" });
-    await this._moveStop(row, (terms) => profitStop(sign, openPrice, currentPrice, terms));
+    await this._moveStop(row, row.ticket, (terms) => profitStop(sign, openPrice, currentPrice, terms));
   }
 
   async closePart(row: MtPosition, typed: number): Promise<void> {
@@ -91,12 +72,7 @@ export class PositionDesk {
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
-      const outcome = await this._command(row, "modify", (position) =>
-        closeMtPartial({ ...position, volume: part.lot }),
-      );
-      if (!outcome) return;
-      if (isDone(outcome) || isUnclear(outcome)) markPartClosed(key, volume);
-      if (isDone(outcome)) this.edit(null);
+      if (await this._hear(closePositionPart({ connectionId, ticket }, part.lot, volume))) this.edit(null);
     });
   }
 
@@ -105,45 +81,33 @@ export class PositionDesk {
     this.state.setState({ editing: key });
   }
 
-  private async _moveStop(row: MtPosition, stopFor: (terms: SymbolTerms) => { sl: number } | Fault): Promise<void> {
-    await whileFree(ticketKey(row.connectionId, row.ticket ?? ""), async () => {
+  private async _moveStop(
+    row: MtPosition,
+    ticket: string,
+    stopFor: (terms: SymbolTerms) => { sl: number } | Fault,
+  ): Promise<void> {
+    const { connectionId } = row;
+    await whileFree(ticketKey(connectionId, ticket), async () => {
       const terms = await this._termsOf(row);
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
-      await this._command(row, "modify", (position) => modifyMtPosition({ ...position, sl: stop.sl }));
+      await this._hear(movePositionLevel({ connectionId, ticket }, "sl", stop.sl));
     });
   }
 
-  private async _command(
-    { connectionId, ticket }: MtPosition,
-    action: PositionAction,
-    send: (position: MtClose) => Promise<MtCommandOutcome>,
-  ): Promise<MtCommandOutcome | null> {
-    const key = ticketKey(connectionId, ticket ?? "");
-    lockPosition(key, action);
+  /** Answers whether the command was carried out, and says what stood against it. */
+  private async _hear(command: Promise<MtCommandOutcome>): Promise<boolean> {
     this._show(null);
-    try {
-      const outcome = await send({
-        conn: targetById(connectionId),
-        ticket: String(ticket),
-        commandId: newPositionCommandId(),
-      });
-      if (!isDone(outcome)) this._show(outcome.message);
-      this._refresh();
-      return outcome;
-    } catch (error) {
-      this._show((error as Error | null)?.message || "Unbekannter Fehler");
-      return null;
-    } finally {
-      lockPosition(key, null);
-    }
+    const outcome = await command;
+    if (!isDone(outcome)) this._show(outcome.message);
+    return isDone(outcome);
   }
 
   /** Null when the account's symbols can't be read. */
   private async _termsOf({ connectionId, symbol, currentPrice }: MtPosition): Promise<SymbolTerms | null> {
     if (!symbol) return symbolTerms(null, "");
-    const found = await this._records.find(connectionId, symbol);
+    const found = await findSymbolRecord(connectionId, symbol);
     if (found.art === "unavailable") return null;
     // Relayed accounts tell no digits, and a name alone too few for a cheap coin: its stop would be rounded away.
     const digits = Math.max(symbolDigits(symbol), decimalsOf(currentPrice ?? 0));

@@ -1,6 +1,6 @@
+import type { MtPosition } from "../../state/accounts/mt-position";
 import { isNearer, positiveOrNull, roundToDigits } from "../../state/numbers";
 import type { SymbolTerms } from "../../trading/metatrader/symbol-records";
-import type { MtPosition } from "./mt-position";
 
 /** A text key, with what its text names. */
 export interface Fault {
@@ -11,10 +11,8 @@ export interface Fault {
 type Stop = { sl: number } | Fault;
 
 /** A position that can be measured against its entry: 1 for a buy, -1 for a sell; null for any other. */
-export function signOf({ type }: Pick<MtPosition, "type">): 1 | -1 | null {
-  const side = type?.toLowerCase();
-  return side === "buy" ? 1 : side === "sell" ? -1 : null;
-}
+export const signOf = ({ type }: Pick<MtPosition, "type">): 1 | -1 | null =>
+  type === "buy" ? 1 : type === "sell" ? -1 : null;
 
 /** The stop at the entry. */
 export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {

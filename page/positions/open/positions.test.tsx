@@ -1,18 +1,17 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type {
-  ApiFetchRequest,
-  BridgeCallResult,
-  BridgePositionsEvent,
-  MtTradeCommand,
-  Tick,
-} from "../../../src/page-api/types";
+import type { ApiFetchRequest, BridgeCallResult, MtTradeCommand, Tick } from "../../../src/page-api/types";
 import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { withPolledPositions } from "../../state/accounts/mt-positions";
+import { steadyNow } from "../../state/steady-clock";
 import { installHost, later, pushChannel } from "../../state/test-host";
+import { t } from "../../texts";
+import type { ChartMtPosition } from "../../trading/metatrader/chart-mt-position";
 import { PositionLocksStore } from "../../trading/metatrader/position-locks";
+import { useChartMtPositions } from "../../trading/metatrader/use-chart-mt-positions";
 import { toast } from "../../ui";
 import { PositionsPanel } from "./PositionsPanel";
 import { PositionBook } from "./position-book";
@@ -37,13 +36,17 @@ const dataOf = (connections: Record<string, object[]>) => ({
   })),
 });
 
+/** What the server's answer makes of the list. */
+const toldOf = (connections: Record<string, object[]>) =>
+  withPolledPositions(new Map(), dataOf(connections).connections, steadyNow());
+
 test("prices rows by the side that closes them, with the profit learned from two snapshots", () => {
   const book = new PositionBook();
   const tick = (bid: number, ask: number) =>
     book.takeTick({ connection_id: "A", symbol: "EURUSD", bid, ask, time: 1 } satisfies Tick);
   const shown = () => book.priced().map(({ currentPrice, profit }) => [currentPrice, profit && Math.round(profit)]);
   const sale = position("2", { type: "sell", profit: -100 });
-  book.takeData(dataOf({ A: [position("1"), sale] }));
+  book.take(toldOf({ A: [position("1"), sale] }));
   expect(tick(0, 1.2)).toBe(false);
   expect(tick(1.102, 1.1022)).toBe(true);
   // One snapshot tells a profit, not yet what it moves with.
@@ -52,14 +55,14 @@ test("prices rows by the side that closes them, with the profit learned from two
     [1.1022, -100],
   ]);
   const moved = [position("1", { currentPrice: 1.102, profit: 200 }), { ...sale, currentPrice: 1.102, profit: -200 }];
-  book.takeData(dataOf({ A: moved }));
+  book.take(toldOf({ A: moved }));
   tick(1.103, 1.103);
   expect(shown()).toEqual([
     [1.103, 300],
     [1.103, -300],
   ]);
   // Half closed: the profit fell without a move, and says nothing about the price.
-  book.takeData(dataOf({ A: [position("1", { volume: 0.5, currentPrice: 1.10203, profit: 101 })] }));
+  book.take(toldOf({ A: [position("1", { volume: 0.5, currentPrice: 1.10203, profit: 101 })] }));
   expect(shown()).toEqual([[1.103, 101]]);
 });
 
@@ -67,30 +70,27 @@ test("a quote from before the computer slept doesn't price a position that was t
   vi.setSystemTime(0);
   const book = new PositionBook();
   const price = () => book.priced()[0]?.currentPrice;
-  book.takeData(dataOf({ A: [position("1")] }));
+  book.take(toldOf({ A: [position("1")] }));
   book.takeTick({ connection_id: "A", symbol: "EURUSD", bid: 1.102, ask: 1.102, time: 1 });
-  vi.setSystemTime(9000);
-  book.takeData(dataOf({ A: [position("1")] }));
+  vi.setSystemTime(5000);
+  book.take(toldOf({ A: [position("1")] }));
   expect(price()).toBe(1.102);
   vi.setSystemTime(7_200_000);
-  book.takeData(dataOf({ A: [position("1", { currentPrice: 1.109, profit: 900 })] }));
+  book.take(toldOf({ A: [position("1", { currentPrice: 1.109, profit: 900 })] }));
   expect(price()).toBe(1.109);
 });
 
-test("a push replaces its own account's rows, and no row wanders from its place", () => {
+test("no row wanders from its place, whatever order the sources list them in", () => {
   const book = new PositionBook();
-  const push = (connection_id: string, ...positions: object[]) =>
-    book.takePush({ connection_id, positions } as BridgePositionsEvent);
-  book.takeData(dataOf({ A: [position("1")], B: [position("2")] }));
-  push("A", position("1", { volume: 2 }), position("3"));
-  expect(book.rows.map(({ ticket }) => ticket)).toEqual(["2", "1", "3"]);
-  expect(book.priced().map(({ ticket, volume, broker }) => [ticket, volume, broker])).toEqual([
-    ["1", 2, "Broker A"],
-    ["2", 1, "Broker B"],
-    ["3", 1, "Broker A"],
+  book.take(toldOf({ A: [position("1")], B: [position("2")] }));
+  book.take(toldOf({ B: [position("2")], A: [position("3"), position("1", { volume: 2 })] }));
+  expect(book.priced().map(({ ticket, volume }) => [ticket, volume])).toEqual([
+    ["1", 2],
+    ["2", 1],
+    ["3", 1],
   ]);
   const [first] = book.priced();
-  push("B");
+  book.take(toldOf({ A: [position("1", { volume: 2 })] }));
   expect(book.priced()[0]).toBe(first);
 });
 
@@ -258,6 +258,29 @@ test("a second panel sends nothing into a running partial close, and a late fail
   await settle();
   expect(commands).toHaveLength(1);
   expect(toast.list()).toMatchObject([{ text: "Timeout — keine Bestätigung, bitte Position prüfen" }]);
+});
+
+test("while half of a position is being closed in the table, the chart's ✕ sends nothing into it, and says so", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  render(<PositionsPanel />);
+  const barsRef = { current: [] };
+  const chart = renderHook(() => useChartMtPositions({ symbol: "EURUSD", lineDigits: 5, barsRef, t })).result;
+  await settle();
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  const [shown] = chart.current.posList;
+  await act(() => chart.current.handlePositionClose(shown as ChartMtPosition));
+  expect(commands).toHaveLength(1);
+  expect(chart.current.posModFeedback).toEqual({ ok: false, text: t("chart.posBusy") });
+
+  slow.settle({ ok: true, result: { success: true } });
+  await settle();
+  // Closed on the chart: the row goes with its lines, before any source has told.
+  await act(() => chart.current.handlePositionClose(shown as ChartMtPosition));
+  expect([chart.current.posList, screen.queryByText("EURUSD")]).toEqual([[], null]);
+  expect(commands.map(({ volume }) => volume)).toEqual([0.5, undefined]);
 });
 
 test("an answer that comes after the panel has gone subscribes to nothing", async () => {

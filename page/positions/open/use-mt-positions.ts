@@ -1,8 +1,13 @@
 import { useEffect, useState } from "react";
-import { subscribeBridgeAnswers } from "../../state/accounts/bridge-data";
-import { addPositionsListener, addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
-import { type BridgeData, bridgeApi } from "../../state/server/bridge-routes";
-import type { MtPosition } from "./mt-position";
+import {
+  type AccountNews,
+  followAccounts,
+  hasHeardOfPositions,
+  isAnyAccountConnected,
+} from "../../state/accounts/account-news";
+import type { MtPosition } from "../../state/accounts/mt-position";
+import type { PositionsByAccount } from "../../state/accounts/mt-positions";
+import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { PositionBook } from "./position-book";
 
 export interface MtPositions {
@@ -15,80 +20,59 @@ export interface MtPositions {
 
 const REDRAW_MS = 250;
 
-export interface LiveMtPositions extends MtPositions {
-  /** Asks the server at once, for after a command. */
-  refresh: () => void;
-}
-
-export function useMtPositions(panelId: string): LiveMtPositions {
-  const [feed] = useState(() => new PositionFeed());
+export function useMtPositions(panelId: string): MtPositions {
   const [shown, setShown] = useState<MtPositions>({ rows: [], connected: false, loading: true });
-  useEffect(() => feed.open(panelId, setShown), [feed, panelId]);
-  return { ...shown, refresh: feed.refresh };
+  useEffect(() => {
+    const feed = new PositionFeed(panelId, setShown);
+    return () => feed.close();
+  }, [panelId]);
+  return shown;
 }
 
 /** Everything that the panel hears of positions, gathered between two redraws. */
 class PositionFeed {
   private readonly _book = new PositionBook();
-  private _connected = false;
-  private _loading = true;
+  private _positions: PositionsByAccount | undefined;
+  private _news = { connected: false, loading: true };
   private _isDirty = false;
-  private _fetching = false;
-  private _panelId = "";
-  private _publish: ((positions: MtPositions) => void) | null = null;
+  private _drawnAt = Number.NEGATIVE_INFINITY;
   private readonly _subscribed = new Map<string, string>();
+  private readonly _ends: (() => void)[];
 
-  open(panelId: string, publish: (positions: MtPositions) => void): () => void {
-    this._publish = publish;
-    this._panelId = panelId;
-    const ends = [
-      subscribeBridgeAnswers((data, { updatedAt }) => this._takeData(data, updatedAt)),
-      addPositionsListener((event) => {
-        if (!event?.connection_id) return;
-        this._book.takePush(event);
-        this._connected = true;
-        this._isDirty = true;
-        if (this._loading) this._redraw();
-      }),
+  constructor(
+    private readonly _panelId: string,
+    private readonly _publish: (positions: MtPositions) => void,
+  ) {
+    const timer = setInterval(() => this._isDirty && this._redraw(), REDRAW_MS);
+    this._ends = [
+      () => clearInterval(timer),
+      followAccounts((news) => this._take(news)),
       addTickListener((tick) => {
         if (this._book.takeTick(tick)) this._isDirty = true;
       }),
     ];
-    const timer = setInterval(() => this._isDirty && this._redraw(), REDRAW_MS);
-    return () => {
-      this._publish = null;
-      clearInterval(timer);
-      for (const end of ends) end();
-      for (const id of this._subscribed.keys()) void requestTickSubscription(id, [], "watch", panelId);
-      this._subscribed.clear();
-    };
   }
 
-  readonly refresh = async (): Promise<void> => {
-    if (this._fetching || !this._publish) return;
-    this._fetching = true;
-    try {
-      const data = await bridgeApi.data();
-      if (data) this._takeData(data, Date.now());
-    } catch {
-      // The next poll tells.
-    } finally {
-      this._fetching = false;
-    }
-  };
+  close(): void {
+    for (const end of this._ends) end();
+    for (const id of this._subscribed.keys()) void requestTickSubscription(id, [], "watch", this._panelId);
+  }
 
-  private _takeData(data: BridgeData, at: number): void {
-    // An answer may come after the panel has gone: nobody would end what it subscribes to.
-    if (!this._publish) return;
-    this._book.takeData(data, at);
-    this._connected = Boolean(data.connected);
-    this._redraw();
+  private _take(news: AccountNews): void {
+    const connected = isAnyAccountConnected(news);
+    if (connected === this._news.connected && news.positions === this._positions) return;
+    this._news = { connected, loading: !hasHeardOfPositions(news) };
+    this._positions = news.positions;
+    this._book.take(news.positions);
+    this._isDirty = true;
+    // What was opened or closed is seen at once.
+    if (performance.now() - this._drawnAt >= REDRAW_MS) this._redraw();
   }
 
   private _redraw(): void {
     this._isDirty = false;
-    this._loading = false;
-    this._publish?.({ rows: this._book.priced(), connected: this._connected, loading: false });
+    this._drawnAt = performance.now();
+    this._publish({ rows: this._book.priced(), ...this._news });
     this._subscribe();
   }
 

@@ -66,18 +66,19 @@ test("one answer that never comes holds up neither prices and positions nor the 
 
 test("an answer from before a sign-out never reaches the next user", async () => {
   const { bridgeDataSnapshot, setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
+  const { AuthStore } = await import("../server/auth-store");
   const answers: ((answer: unknown) => void)[] = [];
   fetch.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
   const seen = vi.fn();
   subscribeBridgeData(({ data }) => seen(data));
   setBridgeDataEnabled(true);
+  AuthStore.setState({ authenticated: false, userId: null });
   setBridgeDataEnabled(false);
   setBridgeDataEnabled(true);
-  expect(polls()).toBe(1);
+  expect(polls()).toBe(2);
   answers[0]?.({ status: 200, ok: true, data: { connections: ["the first user's"] } });
   await pass(0);
   expect(bridgeDataSnapshot().data).toBeNull();
-  expect(polls()).toBe(2);
   answers[1]?.({ status: 200, ok: true, data: { connections: ["the second user's"] } });
   await pass(0);
   expect(seen.mock.calls).toEqual([[null], [{ connections: ["the second user's"] }]]);

@@ -1,9 +1,9 @@
+import { type Poll, startPoll } from "../poll";
 import { clearBarsCache } from "../prices/bars-cache";
 import { type BridgeData, bridgeApi } from "../server/bridge-routes";
 
 export const BRIDGE_POLL_MS = 2000;
 export const BRIDGE_POLL_MAX_MS = 15_000;
-const MAX_BACKOFF_EXPONENT = 4;
 
 /** A new record at every change; its contents are shared by all views and never changed. */
 export interface BridgeDataSnapshot {
@@ -22,11 +22,8 @@ const EMPTY: BridgeDataSnapshot = { data: null, updatedAt: 0, errorStreak: 0 };
 const listeners = new Set<BridgeDataListener>();
 let snapshot = EMPTY;
 let enabled = false;
-/** Raised at every switch: an answer of an earlier one belongs to another session and is dropped. */
-let generation = 0;
-let inFlight = false;
-let timer: ReturnType<typeof setTimeout> | undefined;
-let watchesOnline = false;
+/** While somebody listens. */
+let poll: Poll | null = null;
 
 export const bridgeDataSnapshot = (): BridgeDataSnapshot => snapshot;
 
@@ -34,28 +31,23 @@ export const bridgeDataSnapshot = (): BridgeDataSnapshot => snapshot;
 export function setBridgeDataEnabled(on: boolean): void {
   if (on === enabled) return;
   enabled = on;
-  generation++;
-  if (on) {
-    pollAfresh();
-  } else {
-    cancelTimer();
-    clearBarsCache();
-    publish(EMPTY);
-  }
+  switchPoll();
+  if (on) return;
+  clearBarsCache();
+  publish(EMPTY);
 }
+
+/** Asks without waiting for the next poll's time, for after a command. */
+export const refreshBridgeData = (): void => poll?.askNow();
 
 /** Calls back after every poll, also a failed one, and at once when there is a successful answer already. */
 export function subscribeBridgeData(listener: BridgeDataListener): () => void {
   listeners.add(listener);
   if (snapshot.updatedAt > 0) tell(listener);
-  if (!watchesOnline) {
-    watchesOnline = true;
-    window.addEventListener("online", pollAfresh);
-  }
-  if (timer === undefined) void poll();
+  switchPoll();
   return () => {
     listeners.delete(listener);
-    if (listeners.size === 0) cancelTimer();
+    switchPoll();
   };
 }
 
@@ -72,44 +64,19 @@ export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: Bridge
   });
 }
 
-async function poll(): Promise<void> {
-  if (inFlight || !enabled || listeners.size === 0) return;
-  if (navigator.onLine === false) return scheduleNext();
-  inFlight = true;
-  const started = generation;
-  let next: BridgeDataSnapshot;
-  try {
-    const data = await bridgeApi.data();
-    next = { data, updatedAt: Date.now(), errorStreak: 0 };
-  } catch {
-    next = { ...snapshot, errorStreak: snapshot.errorStreak + 1 };
-  }
-  inFlight = false;
-  if (started !== generation) return void poll();
-  publish(next);
-  scheduleNext();
-}
-
-function scheduleNext(): void {
-  if (!enabled || timer !== undefined || listeners.size === 0) return;
-  timer = setTimeout(() => {
-    timer = undefined;
-    void poll();
-  }, waitAfter(snapshot.errorStreak));
-}
-
-const waitAfter = (errorStreak: number) =>
-  Math.min(BRIDGE_POLL_MS * 2 ** Math.min(errorStreak, MAX_BACKOFF_EXPONENT), BRIDGE_POLL_MAX_MS);
-
-function pollAfresh(): void {
-  snapshot = { ...snapshot, errorStreak: 0 };
-  cancelTimer();
-  void poll();
-}
-
-function cancelTimer(): void {
-  clearTimeout(timer);
-  timer = undefined;
+function switchPoll(): void {
+  const isNeeded = enabled && listeners.size > 0;
+  if (isNeeded === (poll !== null)) return;
+  poll?.end();
+  poll = isNeeded
+    ? startPoll({
+        everyMs: BRIDGE_POLL_MS,
+        slowestMs: BRIDGE_POLL_MAX_MS,
+        ask: bridgeApi.data,
+        take: (data) => publish({ data, updatedAt: Date.now(), errorStreak: 0 }),
+        failed: (_, errorStreak) => publish({ ...snapshot, errorStreak }),
+      })
+    : null;
 }
 
 function publish(next: BridgeDataSnapshot): void {

@@ -28,20 +28,6 @@ export function applyBrokerChoice(step: ChoiceStep, store: ChoiceTarget): void {
   else store.setActiveBrokerAuto(step.conn, "notnagel");
 }
 
-/** Whether the active broker must move to the connection that was chosen in the trade panel. */
-export function shouldFollowTradeChoice(
-  chosenId: string | null,
-  activeId: string | null,
-  grund: BrokerReason,
-): boolean {
-  return Boolean(chosenId) && (chosenId !== activeId || grund !== "chart");
-}
-
-/** Whether the trade panel must hand back the broker that it made active. */
-export function shouldRevertChartChoice(chosenId: string | null, loadsPending: boolean, grund: BrokerReason): boolean {
-  return !chosenId && !loadsPending && grund === "chart";
-}
-
 export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {
   return connection?.platform === "crypto" || connection?.local === true;
 }

@@ -34,18 +34,8 @@ export function lostConnections(previous: ReadonlyMap<string, boolean>, connecti
   return [...previous].filter(([id, connected]) => connected && !now.get(id)).map(([id]) => id);
 }
 
-/** An exchange is reached through the server only: without a connection there is nothing to ask. */
-export const isUsableBroker = ({ platform, state }: Connection): boolean =>
-  platform !== "crypto" || state === "connected";
-
-export function symbolLoadStrategy(input: {
-  platform: string;
-  katalogGeladen: boolean;
-  hintergrundLaeuft: boolean;
-}): "uebernehmen" | "warten" | "abrufen" {
-  if (input.platform === "crypto" && input.katalogGeladen) return "uebernehmen";
-  return input.hintergrundLaeuft ? "warten" : "abrufen";
-}
+/** What an account lists is known while it is connected. */
+export const isUsableBroker = ({ state }: Connection): boolean => state === "connected";
 
 export const bindingForConnection = ({ id, broker, platform }: Connection): SymbolBinding => ({
   connectionId: id,

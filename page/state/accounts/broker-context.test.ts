@@ -99,8 +99,6 @@ test("a newly chosen broker gives the link groups his names, never those of the 
   expect([...(store().symbolsByConnection.b ?? [])]).toEqual(["XAUUSD.M", "EURUSD.M", "US30.M"]);
 
   store().setActiveBroker(store().connections[1] ?? null);
-  expect(store()).toMatchObject({ symbols: [], symbolsLoading: true, bindings: {} });
-  await settle();
   expect(SymbolGroupStore.getState().groupSymbols).toMatchObject({
     blue: "XAUUSD.m",
     red: "EURUSD.m",
@@ -122,15 +120,19 @@ test("a newly chosen broker gives the link groups his names, never those of the 
   expect(bridge.symbols).toHaveBeenCalledTimes(calls);
 });
 
-test("a list that stays empty is asked for 15 times, then given up with the reason", async () => {
-  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+test("a list that doesn't come is named as missing after a while, and asked for until it comes", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
   const { symbols } = installBridge({ a: [] });
   const stop = startBrokerContext();
-  await vi.advanceTimersByTimeAsync(15 * 6000 + 1000);
+  await settle();
+  expect(BrokerStore.getState()).toMatchObject({ symbolsLoading: true, symbolsError: null });
+  await vi.advanceTimersByTimeAsync(20_000);
   expect(BrokerStore.getState()).toMatchObject({ symbolsLoading: false, symbolsError: "no_symbols" });
-  expect(warn).toHaveBeenCalledTimes(1);
-  // One of them was the list of names for the background.
-  expect(symbols).toHaveBeenCalledTimes(16);
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(symbols.mock.calls.length).toBeLessThan(25);
+  symbols.mockResolvedValue({ ok: true, result: { symbols: [placeholderSymbol("LATE")] } });
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(BrokerStore.getState()).toMatchObject({ symbols: [{ name: "LATE" }], symbolsError: null });
   stop();
 });
 
@@ -138,17 +140,15 @@ test("a connection that drops and returns gets its list anew", async () => {
   const { connections, symbols } = installBridge({ a: ["XAUUSD"] });
   const stop = startBrokerContext();
   await settle();
-  const before = symbols.mock.calls.length;
   Object.assign(connections[0] ?? {}, { state: "reconnecting" });
-  symbols.mockResolvedValue({ ok: true, result: { symbols: [] } });
   await vi.advanceTimersByTimeAsync(5000);
-  expect(BrokerStore.getState()).toMatchObject({ symbols: [], symbolsLoading: true });
+  expect(BrokerStore.getState()).toMatchObject({ symbols: [], symbolsError: "not_connected" });
   Object.assign(connections[0] ?? {}, { state: "connected" });
   symbols.mockResolvedValue({ ok: true, result: { symbols: [placeholderSymbol("NEW")] } });
-  await vi.advanceTimersByTimeAsync(6000);
+  await vi.advanceTimersByTimeAsync(5000);
   expect(BrokerStore.getState()).toMatchObject({ symbols: [{ name: "NEW" }], symbolsLoading: false });
   expect([...(BrokerStore.getState().symbolsByConnection.a ?? [])]).toEqual(["NEW"]);
-  expect(symbols.mock.calls.length).toBeGreaterThan(before);
+  expect(symbols).toHaveBeenCalledTimes(2);
   stop();
 });
 

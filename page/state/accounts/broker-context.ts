@@ -1,10 +1,12 @@
 import { useEffect } from "react";
+import type { TerminalApi } from "../../../src/page-api/terminal";
+import { startPoll } from "../poll";
 import type { Connection } from "../types";
 import { applyBrokerChoice, writeBrokerChoice } from "./broker-choice";
 import { matchLinkGroups } from "./broker-context-groups";
 import { readBrokerChoice, readResolvedBrokers } from "./broker-context-memory";
 import { chooseActiveBroker } from "./broker-context-rules";
-import { SymbolLists } from "./broker-context-symbols";
+import { BrokerSymbols } from "./broker-context-symbols";
 import { BrokerStore } from "./broker-store";
 import {
   connectionMemoryGeneration,
@@ -42,7 +44,7 @@ export function keepBrokerChoice(userId: string): () => void {
 /** Answers the function that ends it. */
 export function startBrokerContext(): () => void {
   let live = true;
-  const lists = new SymbolLists();
+  const lists = new BrokerSymbols();
   const resolved = readResolvedBrokers();
   let lastConnections: Connection[] | null = null;
   let lastStates = "";
@@ -83,24 +85,26 @@ export function startBrokerContext(): () => void {
 
   const unsubscribe = BrokerStore.subscribe(follow);
   follow();
-  let timer: ReturnType<typeof setInterval> | undefined;
-  let soon: ReturnType<typeof setTimeout> | undefined;
-  let unfollowBridge: (() => void) | undefined;
-  if (window.terminal) {
-    timer = setInterval(poll, POLL_MS);
-    void poll();
-    // An account that the bridge has just connected should not wait for the next round; several come in one go.
-    unfollowBridge = window.terminal.bridge.onStatus(() => {
-      clearTimeout(soon);
-      soon = setTimeout(poll, BRIDGE_CHANGE_MS);
-    });
-  }
+  const end = window.terminal ? pollConnections(poll, window.terminal) : undefined;
   return () => {
     live = false;
-    clearInterval(timer);
-    clearTimeout(soon);
-    unfollowBridge?.();
+    end?.();
     unsubscribe();
     lists.stop();
+  };
+}
+
+function pollConnections(ask: () => Promise<void>, { bridge }: TerminalApi): () => void {
+  const poll = startPoll({ everyMs: POLL_MS, ask, worksOffline: true });
+  // An account that the bridge has just connected should not wait for the next round; several come in one go.
+  let soon: ReturnType<typeof setTimeout> | undefined;
+  const unfollow = bridge.onStatus(() => {
+    clearTimeout(soon);
+    soon = setTimeout(poll.askNow, BRIDGE_CHANGE_MS);
+  });
+  return () => {
+    poll.end();
+    clearTimeout(soon);
+    unfollow();
   };
 }

@@ -1,11 +1,12 @@
 import { normalizeTicks } from "../prices/ticks-normalize";
+import { soonOrFailed } from "../server/api-client";
 import { bridgeApi, idOfBridgeData } from "../server/bridge-routes";
 import { cryptoTradeApi } from "../server/crypto-routes";
 import type { BrokerSymbol } from "../types";
 import {
-  clearCryptoCatalogue,
   cryptoDisplaySymbols,
   exchangeOfConnection,
+  hasCryptoCatalogue,
   isCryptoConnectionId,
   setCryptoCatalogue,
 } from "./crypto-catalogue";
@@ -20,9 +21,9 @@ export interface SymbolListResult {
   error: null | "no_symbols" | "veraltet";
 }
 
-/** Every symbol the connection offers; a failure is a result with an error. */
-export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
-  return isCryptoConnectionId(connectionId) ? loadCryptoSymbols(connectionId) : loadMtSymbols(connectionId);
+/** Asks for every symbol that the connection offers; a failure is a result with an error. */
+export function readSymbols(connectionId: string, cancelled: AbortSignal): Promise<SymbolListResult> {
+  return isCryptoConnectionId(connectionId) ? readCryptoSymbols(connectionId, cancelled) : readMtSymbols(connectionId);
 }
 
 export const placeholderSymbol = (name: string): BrokerSymbol => ({
@@ -37,7 +38,7 @@ export const placeholderSymbol = (name: string): BrokerSymbol => ({
   visible: true,
 });
 
-async function loadMtSymbols(connectionId: string): Promise<SymbolListResult> {
+async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
   try {
     const answer = await window.terminal?.bridge?.symbols({ connection_id: connectionId });
     const { symbols, truncated } = (answer?.ok === true ? answer.result : {}) as {
@@ -59,65 +60,24 @@ async function loadMtSymbols(connectionId: string): Promise<SymbolListResult> {
   return { symbols: [], truncated: false, error: "no_symbols" };
 }
 
-interface CryptoLoad {
-  result: Promise<SymbolListResult>;
-  cancel(): void;
-}
-
-/** One load per exchange connection at a time; later callers share it. */
-const running = new Map<string, CryptoLoad>();
-
-export function cancelSymbolLoad(connectionId: string): boolean {
-  const load = running.get(connectionId);
-  load?.cancel();
-  return load !== undefined;
-}
-
-export function cancelAllSymbolLoads(): number {
-  const loads = [...running.values()];
-  for (const load of loads) load.cancel();
-  return loads.length;
-}
-
-function loadCryptoSymbols(connectionId: string): Promise<SymbolListResult> {
-  const shared = running.get(connectionId);
-  if (shared) return shared.result;
+async function readCryptoSymbols(connectionId: string, cancelled: AbortSignal): Promise<SymbolListResult> {
   const exchange = exchangeOfConnection(connectionId) ?? undefined;
-  clearCryptoCatalogue(exchange);
-
-  let settle: (result: SymbolListResult) => void = () => {};
-  const result = new Promise<SymbolListResult>((resolve) => {
-    settle = resolve;
-  });
-  const load: CryptoLoad = { result, cancel: () => end({ symbols: [], truncated: true, error: "veraltet" }) };
-  // The first to end the load decides; an answer after that must not touch the catalogue.
-  const end = (outcome: SymbolListResult) => {
-    if (running.get(connectionId) !== load) return;
-    running.delete(connectionId);
-    clearTimeout(timer);
-    settle(outcome);
-  };
-  const fail = () => {
-    if (running.get(connectionId) !== load) return;
-    setCryptoCatalogue([], [], exchange, false);
-    end({ symbols: [], truncated: true, error: "no_symbols" });
-  };
-  const timer = setTimeout(fail, CRYPTO_SYMBOLS_TIMEOUT_MS);
-  running.set(connectionId, load);
-  cryptoTradeApi.symbols(exchange).then((answer) => {
-    if (running.get(connectionId) === load) end(takeCatalogue(answer, exchange));
-  }, fail);
-  return result;
-}
-
-function takeCatalogue(answer: unknown, exchange: string | undefined): SymbolListResult {
+  let answer: unknown;
+  try {
+    answer = await soonOrFailed(cryptoTradeApi.symbols(exchange), CRYPTO_SYMBOLS_TIMEOUT_MS);
+  } catch {
+    // Nothing is listed then.
+  }
+  if (cancelled.aborted) return { symbols: [], truncated: true, error: "veraltet" };
   const { spot, futures, unvollstaendig } = (answer ?? {}) as Record<string, unknown>;
   const complete = isNameList(spot) && isNameList(futures) && unvollstaendig !== true;
   const [spotNames, futuresNames] = [namesIn(spot), namesIn(futures)];
-  setCryptoCatalogue(spotNames, futuresNames, exchange, complete);
-  if (spotNames.length + futuresNames.length > 0)
-    return { symbols: cryptoDisplaySymbols(exchange).map(placeholderSymbol), truncated: !complete, error: null };
-  return { symbols: [], truncated: !complete, error: complete ? null : "no_symbols" };
+  const hasNames = spotNames.length + futuresNames.length > 0;
+  // A failure says nothing against the pairs that are known.
+  if (hasNames || complete || !hasCryptoCatalogue(exchange))
+    setCryptoCatalogue(spotNames, futuresNames, exchange, complete);
+  if (!hasNames) return { symbols: [], truncated: !complete, error: complete ? null : "no_symbols" };
+  return { symbols: cryptoDisplaySymbols(exchange).map(placeholderSymbol), truncated: !complete, error: null };
 }
 
 const isName = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";

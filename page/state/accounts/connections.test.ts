@@ -96,6 +96,8 @@ test("a slow answer for the former user is dropped, and so is one that a newer c
 
   const older = loadConnections();
   await vi.waitFor(() => expect(call).toBe(2));
+  // Two calls at the same moment would share one answer.
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + 5000);
   const newer = loadConnections();
   await vi.waitFor(() => expect(call).toBe(3));
   slow[2]?.settle({ connections: [{ id: "new", status: "connected" }] });

@@ -3,7 +3,6 @@ import { statusOf } from "../server/api-client";
 import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
 import type { Connection } from "../types";
-import { cancelAllSymbolLoads } from "./broker-reads-symbols";
 import {
   applyAvailabilityMemory,
   bridgeDataConnections,
@@ -14,6 +13,7 @@ import {
   type RememberedConnection,
 } from "./connections-merge";
 import { clearCryptoCatalogue } from "./crypto-catalogue";
+import { cancelAllSymbolLoads } from "./symbol-lists";
 
 /** What each server source offered last, so that an entry does not vanish with one bad answer. */
 let mtMemory: RememberedConnection[] = [];

@@ -1,8 +1,6 @@
 import type { BrokerSymbol, Connection, SymbolBinding } from "../types";
-import { loadSymbols } from "./broker-reads-symbols";
-import { BrokerStore } from "./broker-store";
 import { loadConnections } from "./connections";
-import { setSymbolListComplete } from "./symbol-loads";
+import { loadSymbols } from "./symbol-lists";
 
 /** Rows shown per connection. */
 export const SYMBOL_PICKER_MAX_ROWS = 60;
@@ -22,8 +20,8 @@ export interface PickerGroup {
 type SymbolLists = Map<string, readonly BrokerSymbol[]>;
 
 /**
- * Finds the connections anew and, one after the other, the symbols of those that `lists` does not hold yet; ends after
- * the current step when `isCurrent` says so. A list that failed is asked for again at the next run.
+ * Finds the connections anew and fills in their symbols, one after the other; ends after the current step when
+ * `isCurrent` says so. A list that failed is asked for again at the next run.
  */
 export async function fillSymbolLists(
   lists: SymbolLists,
@@ -34,16 +32,10 @@ export async function fillSymbolLists(
   if (!isCurrent()) return;
   onChange(connections);
   for (const { id } of connections) {
-    if (lists.has(id)) continue;
-    const { symbols, truncated, error } = await loadSymbols(id);
+    const { symbols, error } = await loadSymbols(id);
     if (!isCurrent()) return;
-    setSymbolListComplete(id, error === null && !truncated);
-    if (error !== null) continue;
+    if (error !== null || lists.get(id) === symbols) continue;
     lists.set(id, symbols);
-    BrokerStore.getState().setConnectionSymbols(
-      id,
-      symbols.map((symbol) => symbol.name),
-    );
     onChange(connections);
   }
 }

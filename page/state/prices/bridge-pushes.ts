@@ -1,5 +1,6 @@
 import type { BridgeAccountEvent, BridgePositionsEvent, Tick, TickSubscription } from "../../../src/page-api/types";
-import { bridgeApi, idOfBridgeData } from "../server/bridge-routes";
+import { type Poll, startPoll } from "../poll";
+import { type BridgeData, bridgeApi, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { type Listener, SharedPush } from "./shared-push";
 import { normalizeTicks } from "./ticks-normalize";
 
@@ -69,8 +70,7 @@ async function send(subscription: TickSubscription): Promise<void> {
 }
 
 let relayedIds: ReadonlySet<string> = new Set();
-let relayTimer: ReturnType<typeof setInterval> | undefined;
-let relaying = false;
+let relay: Poll | null = null;
 
 /** The accounts that only the server sees: their prices come from its bridge data. */
 export function setRelayedTickConnections(ids: Iterable<string>): void {
@@ -79,30 +79,17 @@ export function setRelayedTickConnections(ids: Iterable<string>): void {
 }
 
 function switchRelay(): void {
-  const needed = relayedIds.size > 0 && ticks.size > 0;
-  if (needed && relayTimer === undefined) {
-    relayTimer = setInterval(relayTicks, RELAYED_TICK_POLL_MS);
-    void relayTicks();
-  } else if (!needed && relayTimer !== undefined) {
-    clearInterval(relayTimer);
-    relayTimer = undefined;
-  }
+  const isNeeded = relayedIds.size > 0 && ticks.size > 0;
+  if (isNeeded === (relay !== null)) return;
+  relay?.end();
+  relay = isNeeded ? startPoll({ everyMs: RELAYED_TICK_POLL_MS, ask: bridgeApi.data, take: relayTicks }) : null;
 }
 
-async function relayTicks(): Promise<void> {
-  if (relaying) return;
-  relaying = true;
-  try {
-    const { connections } = await bridgeApi.data();
-    for (const entry of connections ?? []) {
-      const id = idOfBridgeData(entry);
-      if (!id || !entry.ticks || !relayedIds.has(id)) continue;
-      for (const [symbol, { bid, ask }] of normalizeTicks(entry.ticks))
-        ticks.send({ connection_id: id, symbol, bid, ask, time: null });
-    }
-  } catch {
-    // The next cycle asks again.
-  } finally {
-    relaying = false;
+function relayTicks(data: BridgeData): void {
+  for (const entry of connectionsOf(data)) {
+    const id = idOfBridgeData(entry);
+    if (!id || !entry.ticks || !relayedIds.has(id)) continue;
+    for (const [symbol, { bid, ask }] of normalizeTicks(entry.ticks))
+      ticks.send({ connection_id: id, symbol, bid, ask, time: null });
   }
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installHost, later, serverOf } from "../test-host";
 import { apiClient } from "./api-client";
+import { AuthStore } from "./auth-store";
 import { waitForCommandResult } from "./bridge-routes";
 import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
 import { marketHistoryApi } from "./user-and-market-routes";
@@ -92,4 +93,24 @@ test("an order's result is waited for through failed polls, and is unknown in th
   const unanswered = waitForCommandResult("b");
   await vi.advanceTimersByTimeAsync(10_500);
   await expect(unanswered).resolves.toBeNull();
+});
+
+test("who reads at the same moment shares one request, but never one from before a change or of another user", async () => {
+  const answers = Array.from({ length: 5 }, () => later<unknown>());
+  fetch.mockImplementation(() => answers[fetch.mock.calls.length - 1]?.promise);
+  const read = () => void apiClient.get("/api/bridge/data").catch(() => {});
+  read();
+  read();
+  expect(fetch).toHaveBeenCalledTimes(1);
+  void apiClient.post("/api/bridge/order", {}).catch(() => {});
+  read();
+  expect(fetch).toHaveBeenCalledTimes(3);
+  answers[1]?.settle({ ok: true });
+  await Promise.resolve();
+  await Promise.resolve();
+  read();
+  expect(fetch).toHaveBeenCalledTimes(4);
+  AuthStore.setState({ userId: "next" });
+  read();
+  expect(fetch).toHaveBeenCalledTimes(5);
 });

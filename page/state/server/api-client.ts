@@ -1,5 +1,6 @@
 import { DEFAULT_SERVER_ORIGIN } from "../../../src/page-api/hosts";
 import type { ApiFetchResult } from "../../../src/page-api/types";
+import { AuthStore } from "./auth-store";
 
 /** Where relative paths lead; fixed for the life of the page. */
 export const SERVER_ORIGIN: string = originOfHost();
@@ -23,7 +24,10 @@ export interface ApiRequestOptions {
   signal?: AbortSignal | undefined;
 }
 
-/** The page's only road to the server. Sends once: no retry, no time limit and no cache of its own. */
+/**
+ * The page's only road to the server. Sends once: no retry, no time limit and no cache of its own. Who reads what another
+ * is just reading gets the same answer: it is never to be changed.
+ */
 export async function apiRequest<T = unknown>(path: string, options: ApiRequestOptions = {}): Promise<T> {
   const { method = "GET", body, headers, signal } = options;
   if (signal?.aborted) throw aborted();
@@ -31,7 +35,9 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const api = globalThis.window?.terminal?.api;
   if (!api) throw { message: "page API missing" } satisfies ApiError;
   const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
-  const answer = await untilAborted(api.fetch(request).catch(asFailedAnswer), signal);
+  const send = () => api.fetch(request).catch(asFailedAnswer);
+  const isRead = method === "GET" && body === undefined && !headers;
+  const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) throw errorOf(answer);
   return (answer.data ?? null) as T;
 }
@@ -44,6 +50,31 @@ export const apiClient = {
   patch: <T = unknown>(path: string, body?: unknown) => apiRequest<T>(path, { method: "PATCH", body }),
   del: <T = unknown>(path: string) => apiRequest<T>(path, { method: "DELETE" }),
 };
+
+/** A read that takes longer may never be answered: the next one asks for itself. */
+const SHARED_FOR_MS = 2000;
+
+const reads = new Map<string, { answer: Promise<ApiFetchResult>; since: number }>();
+
+// An answer to the user before is nobody else's.
+AuthStore.subscribe(() => reads.clear());
+
+function sharedRead(url: string, send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {
+  const running = reads.get(url);
+  if (running && performance.now() - running.since < SHARED_FOR_MS) return running.answer;
+  const read = { answer: send(), since: performance.now() };
+  reads.set(url, read);
+  void read.answer.then(() => reads.get(url) === read && reads.delete(url));
+  return read.answer;
+}
+
+/** A read that began before a change may not know of it. */
+async function sendChange(send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {
+  reads.clear();
+  const answer = await send();
+  reads.clear();
+  return answer;
+}
 
 /** Above it, what was asked is no news any more. */
 const POLL_LIMIT_MS = 15_000;

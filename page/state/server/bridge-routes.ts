@@ -37,6 +37,10 @@ export interface BridgeData {
   connections?: BridgeDataConnection[];
 }
 
+/** The accounts of an answer; none where it holds something else. */
+export const connectionsOf = ({ connections }: BridgeData): BridgeDataConnection[] =>
+  Array.isArray(connections) ? connections.filter(Boolean) : [];
+
 /** The id of an account in the server's bridge data. */
 export const idOfBridgeData = (entry: BridgeDataConnection): string | undefined => entry.connectionId || entry.id;
 

@@ -1,9 +1,10 @@
+import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
 import { workspacesApi } from "../server/user-and-market-routes";
 import { isRecord } from "../storage/create-store";
 import { handStorageTo, storageOwner } from "../storage/user-storage";
 import { closeLayouts, openLayouts, restoreLayouts } from "../workspace/layout-autosave";
-import { keepAsking } from "./keep-asking";
+
 import { copies, registerServerCopy } from "./registry";
 import { settingsCopy } from "./settings-bag";
 import { keepUserCopy, type UserCopy } from "./user-copy";

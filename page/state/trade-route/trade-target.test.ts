@@ -10,9 +10,10 @@ import {
 } from "../accounts/symbol-loads";
 import type { Connection } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
-import { chooseTradeConnection, isTradeableOn } from "./trade-connection";
+import { isTradeableOn } from "./tradability";
 import { TradeSourceStore } from "./trade-source-store";
 import { resolvePanelTradeTarget, resolveTradeTarget, useGroupTradeTarget, useTradeTarget } from "./trade-target";
+import { chooseTradeConnection } from "./which-account";
 
 const mt = (id: string, change: Partial<Connection> = {}): Connection => ({
   id,

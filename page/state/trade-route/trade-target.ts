@@ -3,7 +3,7 @@ import { BrokerStore } from "../accounts/broker-store";
 import type { Connection, LinkGroup, TradeTarget } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { resolveSymbolRoute } from "./symbol-route";
-import { isTradeableOn } from "./trade-connection";
+import { isTradeableOn } from "./tradability";
 import { TradeSourceStore } from "./trade-source-store";
 
 /** Blocked: the panel is marked "trade here" and can't be traded from now. No order goes out, to no account. */

@@ -2,9 +2,10 @@ import { useT } from "../../texts";
 import { LotField } from "./LotField";
 import styles from "./MtTradePanel.module.css";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
-import { classicLot, type TicketForm } from "./order-ticket";
+import { classicLot } from "./order-ticket";
 import { SlTpEditor } from "./SlTpEditor";
 import { SwingLevelsStore, swingLevelsOf } from "./swing-levels-store";
+import type { TicketForm } from "./ticket-forms";
 import { type TicketSource, ticketOf } from "./use-ticket";
 
 interface ClassicFormProps {

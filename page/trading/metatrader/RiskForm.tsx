@@ -3,9 +3,10 @@ import { useT } from "../../texts";
 import { Button, NumberField, Segmented } from "../../ui";
 import { LotField } from "./LotField";
 import ticket from "./MtTradePanel.module.css";
-import { formatAmount2, formatLot, sizeByRisk, type TicketForm } from "./order-ticket";
+import { formatAmount2, formatLot } from "./order-ticket";
 import styles from "./RiskForm.module.css";
-import type { RiskLotResult } from "./risk-lot";
+import { type RiskLotResult, sizeByRisk } from "./risk-lot";
+import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 import { type TicketSource, useTicket } from "./use-ticket";
 

@@ -277,7 +277,7 @@ test("after a sleep into the weekend the last price is the server's, not the las
   serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
   await open("classic");
   await price(1.1);
-  await settle(8000);
+  await settle(5000);
   expect(buy().textContent).toContain("1.1002");
   await settle(7_200_000);
   expect(buy().textContent).toContain("1.2002");

@@ -111,7 +111,6 @@ export function bridgeTradeFunction(): ((command: MtTradeCommand) => Promise<Bri
 
 export const newOrderCommandId = () => newClientId("t");
 export const newPositionCommandId = () => newClientId("c");
-export const newMtCommandId = () => newClientId("c");
 export const newCloseAllCommandId = () => newClientId("ca");
 
 interface OperationTexts {

@@ -1,7 +1,11 @@
-import { BRIDGE_POLL_MS, subscribeBridgeData } from "../../state/accounts/bridge-data";
-import { decimalsOf, finiteOrNull } from "../../state/numbers";
+import { isPushHeld } from "../../state/accounts/account-figures";
+import { currentFigures, followAccounts } from "../../state/accounts/account-news";
+import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../state/accounts/bridge-data";
+import { decimalsOf } from "../../state/numbers";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { type BidAsk, normalizeTicks } from "../../state/prices/ticks-normalize";
+import { connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
+import { steadyNow, steadyTimeOf } from "../../state/steady-clock";
 import { createStore, type Store } from "../../state/storage/create-store";
 
 /**
@@ -37,16 +41,13 @@ const FIRST_AFTER_MS = 300;
 /** Another view may have polled last, long ago. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
-/** The polled price is late by a moment; a tick older than this is later still: the computer slept, or no more come. */
-const TICK_LEADS_MS = 10_000;
-
 /** Keeps the record up to date until the answered function is called. */
 export function followOrderPrices(
   store: OrderPricesStore,
   { connectionId, symbol, panelId }: { connectionId: string; symbol: string; panelId: string },
 ): () => void {
   let newest: BidAsk | null = null;
-  let tickedAt = 0;
+  let tickedAt: number | undefined;
   const takeNewest = () => {
     timer = undefined;
     const { quote: last, decimals } = store.getState();
@@ -62,19 +63,20 @@ export function followOrderPrices(
   const ends = [
     addTickListener((tick) => {
       if (tick.symbol !== symbol || tick.connection_id !== connectionId || !(tick.bid > 0 && tick.ask > 0)) return;
-      tickedAt = Date.now();
+      tickedAt = steadyNow();
       take(tick);
     }),
-    subscribeBridgeData(({ data, errorStreak, updatedAt }) => {
-      const entry = data?.connections?.find((connection) => connection?.connectionId === connectionId);
-      store.setState({
-        balance: finiteOrNull(entry?.account?.balance),
-        freeMargin: finiteOrNull(entry?.account?.freeMargin),
-      });
-      // After a failed poll these are the prices of the last good one.
-      const isFresh = errorStreak === 0 && Date.now() - updatedAt < POLLED_WITHIN_MS;
-      const isLive = Date.now() - tickedAt < TICK_LEADS_MS;
-      const polled = isFresh && !isLive ? normalizeTicks(entry?.ticks).get(symbol) : undefined;
+    followAccounts((news) => {
+      const { balance = null, freeMargin = null } = currentFigures(news, connectionId) ?? {};
+      const last = store.getState();
+      if (last.balance !== balance || last.freeMargin !== freeMargin) store.setState({ balance, freeMargin });
+    }),
+    subscribeBridgeAnswers((data, { updatedAt }) => {
+      const now = steadyNow();
+      // After a sleep, or when no more ticks come, the last one is the older price.
+      if (isPushHeld(tickedAt, now) || now - steadyTimeOf(updatedAt) >= POLLED_WITHIN_MS) return;
+      const entry = connectionsOf(data).find((each) => idOfBridgeData(each) === connectionId);
+      const polled = normalizeTicks(entry?.ticks).get(symbol);
       if (polled) take(polled);
     }),
   ];

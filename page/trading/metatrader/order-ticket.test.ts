@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { createOrderPrices } from "./order-prices";
-import { firstGuideLines, sizeByRisk, TICKET_START } from "./order-ticket";
+import { sizeByRisk } from "./risk-lot";
+import { firstGuideLines } from "./stop-behind-swing";
+import { TICKET_START } from "./ticket-forms";
 import { TRADE_LINES_DEFAULT } from "./trade-lines-store";
 
 const TICKET = {

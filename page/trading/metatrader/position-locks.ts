@@ -42,12 +42,13 @@ export const isVolumeOutdated = ({ partClosed }: PositionLocks, key: string, vol
 /** Held for the whole of an action, its symbol look-up included; it doesn't grey the buttons by itself. */
 const busy = new Set<string>();
 
-/** Runs the action unless one runs for this position already. */
-export async function whileFree(key: string, action: () => Promise<unknown>): Promise<void> {
-  if (busy.has(key)) return;
+/** Runs the action unless one runs for this position already; answers whether it did. */
+export async function whileFree(key: string, action: () => Promise<unknown>): Promise<boolean> {
+  if (busy.has(key)) return false;
   busy.add(key);
   try {
     await action();
+    return true;
   } finally {
     busy.delete(key);
   }

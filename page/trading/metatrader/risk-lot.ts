@@ -1,5 +1,83 @@
-import { floorToVolumeStep } from "./symbol-maths";
-import type { TradeDirection } from "./trade-lines-store";
+import { positiveOrNull, roundToDigits } from "../../state/numbers";
+import type { BidAsk } from "../../state/prices/ticks-normalize";
+import type { OrderPrices } from "./order-prices";
+import { floorToVolumeStep, pipSize, pipValuePerLot } from "./symbol-maths";
+import type { SymbolTerms } from "./symbol-records";
+import type { TicketForm } from "./ticket-forms";
+import type { TradeDirection, TradeLines } from "./trade-lines-store";
+
+/** What a risk-sized order follows from, as it stands on the screen. */
+export interface RiskTicket {
+  symbol: string;
+  form: TicketForm;
+  prices: OrderPrices;
+  lines: TradeLines;
+  terms: SymbolTerms;
+}
+
+/** The risk-sized order of one side, with the stop that sized it. */
+export function sizeByRisk(
+  direction: TradeDirection,
+  { symbol, form, prices, lines, terms }: RiskTicket,
+): RiskLotResult {
+  const { quote, marginLong, marginShort, freeMargin, balance } = prices;
+  const levelOf = (price: number | null) => (price === null ? null : roundToDigits(price, terms.digits));
+  const result = computeRiskLot(direction, {
+    longSl: levelOf(lines.longSl),
+    shortSl: levelOf(lines.shortSl),
+    entryAsk: quote?.ask ?? Number.NaN,
+    entryBid: quote?.bid ?? Number.NaN,
+    pip: pipSize(symbol),
+    pipVal: pipValuePerLot(symbol),
+    rr: positiveOrNull(Number(form.rr)) ?? 1,
+    riskAmount: riskMoney(form, balance),
+    vmin: terms.volumeMin || 0.01,
+    vstep: terms.volumeStep || 0.01,
+    vmax: terms.volumeMax,
+    marginPerLotLong: marginLong,
+    marginPerLotShort: marginShort,
+    freeMargin,
+    manualLot: positiveOrNull(Number(form.lot)),
+  });
+  const { slPrice } = result;
+  // No account takes a stop at or below 0: the order would go out without the stop that its lot was sized by.
+  if (slPrice !== null && slPrice <= 0) return unsendable(result, "slWrongSide");
+  if (slPrice !== null && !result.blocked && quote && isReached(direction, slPrice, quote, terms))
+    return unsendable(result, "slAtMarket");
+  const tpPrice = positiveOrNull(levelOf(result.tpPrice));
+  // A sale can't win more than the whole price.
+  return { ...result, tpPrice, reward: tpPrice === null ? null : result.reward };
+}
+
+const unsendable = (result: RiskLotResult, adjust: RiskLotResult["adjust"]): RiskLotResult => ({
+  ...result,
+  lot: null,
+  actualRisk: null,
+  reward: null,
+  tpPrice: null,
+  adjust,
+  blocked: true,
+});
+
+/**
+ * A stop ends a position at the other side of the spread than it began. One within the spread would end it at once, and
+ * so short a distance sizes a huge lot.
+ */
+function isReached(
+  direction: TradeDirection,
+  sl: number,
+  { bid, ask }: BidAsk,
+  { stopDistance }: SymbolTerms,
+): boolean {
+  const room = direction === "long" ? bid - sl : sl - ask;
+  return room <= 0 || room < stopDistance;
+}
+
+function riskMoney({ riskUnit, riskPercent, riskAmount }: TicketForm, balance: number | null): number | null {
+  if (riskUnit === "currency") return positiveOrNull(Number(riskAmount));
+  const percent = positiveOrNull(Number(riskPercent));
+  return percent === null || balance === null ? null : (balance * percent) / 100;
+}
 
 export interface RiskLotInputs {
   longSl: number | null;

@@ -1,5 +1,4 @@
 import { positiveOrNull } from "../../state/numbers";
-import type { SwingLevels } from "./swing-levels-store";
 import { pipSize, pipValuePerLot } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
 
@@ -106,28 +105,4 @@ export function levelDistance(
   const pips = pip > 0 ? distance / pip : 0;
   const amount = volume !== null && volume > 0 ? pips * pipValuePerLot(symbol) * volume : null;
   return { pips, points: point > 0 ? distance / point : 0, amount };
-}
-
-const SUGGESTED_PIPS = 5;
-
-export interface SlSuggestion {
-  price: number;
-  art: "support" | "resistance";
-}
-
-/** A stop just behind the last swing, when that lies on the losing side of the price. */
-export function suggestSl(
-  direction: TradeDirection,
-  { swingHigh, swingLow }: SwingLevels,
-  price: number | null,
-  symbol: string,
-): SlSuggestion | null {
-  const gap = SUGGESTED_PIPS * pipSize(symbol);
-  const known = price !== null && price > 0;
-  if (direction === "long") {
-    const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
-    return support > 0 && (!known || support < price) ? { price: support, art: "support" } : null;
-  }
-  const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
-  return resistance > 0 && (!known || resistance > price) ? { price: resistance, art: "resistance" } : null;
 }

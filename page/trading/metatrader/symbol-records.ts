@@ -1,5 +1,4 @@
-import { loadSymbols } from "../../state/accounts/broker-reads-symbols";
-import { BrokerStore } from "../../state/accounts/broker-store";
+import { loadSymbols } from "../../state/accounts/symbol-lists";
 import { positiveOrNull } from "../../state/numbers";
 import type { BrokerSymbol } from "../../state/types";
 import { symbolDigits } from "./symbol-maths";
@@ -9,33 +8,13 @@ export type SymbolLookup = { art: "ok"; record: BrokerSymbol } | { art: "missing
 
 type List = ReadonlyMap<string, BrokerSymbol>;
 
-/**
- * The symbols of each account as its own broker describes them: the rules of another account would resize an order.
- * A list is read once; one that can't be read is asked for again the next time.
- */
-export class SymbolRecords {
-  private readonly _lists = new Map<string, Promise<List | null>>();
-
-  async find(connectionId: string, symbol: string): Promise<SymbolLookup> {
-    const list = await this._listOf(connectionId);
-    if (!list) return { art: "unavailable" };
-    const record = list.get(symbol) ?? list.get(symbol.toUpperCase());
-    return record ? { art: "ok", record } : { art: "missing" };
-  }
-
-  private _listOf(connectionId: string): Promise<List | null> {
-    const { activeBroker, symbols } = BrokerStore.getState();
-    if (activeBroker?.id === connectionId && symbols.length > 0) return Promise.resolve(byName(symbols));
-    const known = this._lists.get(connectionId);
-    if (known) return known;
-    const load = loadSymbols(connectionId).then(
-      ({ symbols: loaded, error }) => (error === null ? byName(loaded) : null),
-      () => null,
-    );
-    this._lists.set(connectionId, load);
-    void load.then((list) => list ?? this._lists.delete(connectionId));
-    return load;
-  }
+/** The symbol as its account's own broker describes it: the rules of another account would resize an order. */
+export async function findSymbolRecord(connectionId: string, symbol: string): Promise<SymbolLookup> {
+  const { symbols, error } = await loadSymbols(connectionId);
+  if (error !== null) return { art: "unavailable" };
+  const list = byName(symbols);
+  const record = list.get(symbol) ?? list.get(symbol.toUpperCase());
+  return record ? { art: "ok", record } : { art: "missing" };
 }
 
 const listsByName = new WeakMap<readonly BrokerSymbol[], List>();

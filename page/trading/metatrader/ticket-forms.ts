@@ -1,5 +1,26 @@
 import { createStore } from "../../state/storage/create-store";
-import { TICKET_START, type TicketForm } from "./order-ticket";
+import type { TradeDirection } from "./trade-lines-store";
+
+export type RiskAmountUnit = "percent" | "currency";
+
+/** What the user typed, as texts. */
+export interface TicketForm {
+  lot: string;
+  riskPercent: string;
+  riskAmount: string;
+  riskUnit: RiskAmountUnit;
+  rr: string;
+  direction: TradeDirection;
+}
+
+export const TICKET_START: TicketForm = {
+  lot: "0.10",
+  riskPercent: "1.0",
+  riskAmount: "50",
+  riskUnit: "percent",
+  rr: "2",
+  direction: "long",
+};
 
 /**
  * What was typed into each trade panel, for the life of the page. A panel's view goes whenever its tab is hidden or its

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { computeRiskLot, type RiskLotInputs } from "./risk-lot";
 import { demoPrice, demoSpread } from "./sample-bars";
-import { levelDistance, parseRiskReward, resolveTpPrice, slPriceFromMode, suggestSl } from "./sl-tp-maths";
+import { levelDistance, parseRiskReward, resolveTpPrice, slPriceFromMode } from "./sl-tp-maths";
+import { suggestSl } from "./stop-behind-swing";
 import { floorToVolumeStep, pipSize, pipValuePerLot, pointFromDigits, roundLots, symbolDigits } from "./symbol-maths";
 
 test("reads pips, pip values and digits from a symbol's name", () => {

@@ -6,7 +6,8 @@ import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later } from "../../state/test-host";
 import { t } from "../../texts";
-import { type ChartMtPosition, estimateStopOutPrice, type PositionLevel } from "./chart-mt-position";
+import type { ChartMtPosition, PositionLevel } from "./chart-mt-position";
+import { estimateStopOutPrice } from "./stop-out-price";
 import { useChartMtPositions } from "./use-chart-mt-positions";
 
 const commands: MtTradeCommand[] = [];

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { subscribeBridgeAnswers } from "../../state/accounts/bridge-data";
+import { followAccounts, openMtPositions } from "../../state/accounts/account-news";
+import { ticketKey } from "../../state/accounts/mt-position";
 import { roundToDigits } from "../../state/numbers";
 import type { Lookup } from "../../texts";
 import {
@@ -10,15 +11,12 @@ import {
   sameChartPositions,
   withMovedLevel,
 } from "./chart-mt-position";
-import { targetById } from "./command-target";
 import { checkMovedLevel } from "./moved-level";
-import { closeMtPosition, isDone, type MtCommandOutcome, modifyMtPosition, newMtCommandId } from "./mt-commands";
-import { SymbolRecords, symbolTerms } from "./symbol-records";
-
-export interface PositionFeedback {
-  ok: boolean;
-  text: string;
-}
+import { isDone, type MtCommandOutcome } from "./mt-commands";
+import { closePosition, movePositionLevel, type PositionId } from "./position-commands";
+import { type PositionFeedback, usePositionFeedback } from "./position-feedback";
+import { whileFree } from "./position-locks";
+import { findSymbolRecord, symbolTerms } from "./symbol-records";
 
 export interface ChartMtPositionsOptions {
   symbol: string;
@@ -40,31 +38,21 @@ export interface ChartMtPositions {
   handlePositionClose(position: ChartMtPosition): Promise<void>;
 }
 
-const FEEDBACK_MS = 4000;
-
 /** The open MetaTrader positions of a chart's symbol, and what the user does to them on the chart. */
 export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtPositionsOptions): ChartMtPositions {
   const [posList, setPosList] = useState<readonly ChartMtPosition[]>([]);
   const [preview, setPreview] = useState<{ line: string; price: number } | null>(null);
-  const [posModFeedback, setFeedback] = useState<PositionFeedback | null>(null);
-  const [records] = useState(() => new SymbolRecords());
-  const running = useRef(new Set<string>());
+  const [posModFeedback, showFeedback] = usePositionFeedback();
 
   useEffect(
     () =>
-      subscribeBridgeAnswers((data) => {
-        const next = chartMtPositions(data, symbol);
-        // Polled every two seconds: an unchanged list must not draw the chart's lines anew.
+      followAccounts((news) => {
+        const next = chartMtPositions(openMtPositions(news), symbol);
+        // Told several times a second: an unchanged list must not draw the chart's lines anew.
         setPosList((last) => (sameChartPositions(last, next) ? last : next));
       }),
     [symbol],
   );
-
-  useEffect(() => {
-    if (!posModFeedback) return;
-    const timer = setTimeout(() => setFeedback(null), FEEDBACK_MS);
-    return () => clearTimeout(timer);
-  }, [posModFeedback]);
 
   const posListShown = useMemo(() => withPreview(posList, preview), [posList, preview]);
 
@@ -78,27 +66,29 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
     [],
   );
 
-  /** Runs at most one command for the key; what it answers is shown. */
-  const once = useCallback(async (key: string, run: () => Promise<PositionFeedback | null>, failed: string) => {
-    if (running.current.has(key)) return;
-    running.current.add(key);
-    try {
-      const feedback = await run();
-      if (feedback) setFeedback(feedback);
-    } catch {
-      setFeedback({ ok: false, text: now.current.t(failed) });
-    } finally {
-      running.current.delete(key);
-    }
-  }, []);
+  /** Runs the command unless another one is on its way for the position, from wherever; what comes of it is shown. */
+  const once = useCallback(
+    async ({ connectionId, ticket }: PositionId, failed: string, run: () => Promise<PositionFeedback | null>) => {
+      try {
+        const isFree = await whileFree(ticketKey(connectionId, ticket), async () => {
+          const feedback = await run();
+          if (feedback) showFeedback(feedback);
+        });
+        if (!isFree) showFeedback({ ok: false, text: now.current.t("chart.posBusy") });
+      } catch {
+        showFeedback({ ok: false, text: now.current.t(failed) });
+      }
+    },
+    [showFeedback],
+  );
 
   const handlePositionDragEnd = useCallback(
     async (position: ChartMtPosition, level: PositionLevel, price: number) => {
       const line = positionLineId(position, level);
-      const { connectionId, brokerTicket } = position;
-      const modify = async () => {
+      const { connectionId, brokerTicket: ticket } = position;
+      const modify = async (id: PositionId) => {
         const { symbol: dropSymbol, lineDigits: digitsOfChart } = now.current;
-        const found = await records.find(connectionId, dropSymbol);
+        const found = await findSymbolRecord(connectionId, dropSymbol);
         const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
         const moved = roundToDigits(price, terms.digits);
         if (!(Number.isFinite(moved) && moved > 0)) return null;
@@ -107,44 +97,33 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
         const current = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
         const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
         if (fault) return { ok: false, text: text(fault) };
-        const outcome = await modifyMtPosition({
-          conn: targetById(connectionId),
-          ticket: brokerTicket as string,
-          [level]: moved,
-          commandId: newMtCommandId(),
-        });
+        const outcome = await movePositionLevel(id, level, moved);
         if (!isDone(outcome)) return { ok: false, text: outcome.message || text("chart.posModFailed") };
-        setPosList((last) =>
-          last.map((other) => (isSame(other, position) ? withMovedLevel(other, level, moved) : other)),
-        );
         const done = text(level === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", {
           price: moved.toFixed(terms.digits),
         });
         return { ok: true, text: withRoad(done, outcome, text) };
       };
-      if (brokerTicket) await once(`${connectionId}:${brokerTicket}:${level}`, modify, "chart.posModFailed");
+      if (ticket) {
+        const id = { connectionId, ticket };
+        await once(id, "chart.posModFailed", () => modify(id));
+      }
       // Meanwhile another line may be on its way.
       setPreview((last) => (last?.line === line ? null : last));
     },
-    [records, once],
+    [once],
   );
 
   const handlePositionClose = useCallback(
-    async (position: ChartMtPosition) => {
-      const { connectionId, brokerTicket } = position;
-      if (!brokerTicket) return;
-      const close = async () => {
+    async ({ connectionId, brokerTicket: ticket }: ChartMtPosition) => {
+      if (!ticket) return;
+      const id = { connectionId, ticket };
+      await once(id, "chart.posCloseFailed", async () => {
         const { t: text } = now.current;
-        const outcome = await closeMtPosition({
-          conn: targetById(connectionId),
-          ticket: brokerTicket,
-          commandId: newMtCommandId(),
-        });
+        const outcome = await closePosition(id);
         if (!isDone(outcome)) return { ok: false, text: outcome.message || text("chart.posCloseFailed") };
-        setPosList((last) => last.filter((other) => !isSame(other, position)));
-        return { ok: true, text: withRoad(text("chart.posCloseOk", { ticket: brokerTicket }), outcome, text) };
-      };
-      await once(`${connectionId}:${brokerTicket}:close`, close, "chart.posCloseFailed");
+        return { ok: true, text: withRoad(text("chart.posCloseOk", { ticket }), outcome, text) };
+      });
     },
     [once],
   );
@@ -162,9 +141,6 @@ function withPreview(
     return level ? withMovedLevel(position, level, preview.price) : position;
   });
 }
-
-const isSame = (a: ChartMtPosition, b: ChartMtPosition) =>
-  a.connectionId === b.connectionId && a.brokerTicket === b.brokerTicket;
 
 const withRoad = (text: string, { via }: MtCommandOutcome, t: Lookup) =>
   via === "server" ? `${text} · ${t("trade.viaServer")}` : text;

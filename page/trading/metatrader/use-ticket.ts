@@ -1,14 +1,16 @@
 import { useEffect, useMemo, useState } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { SymbolListsStore } from "../../state/accounts/symbol-lists";
 import { fetchMargin } from "../../state/prices/broker-reads";
 import type { TradeMode } from "../../state/settings-store";
 import type { BrokerSymbol, Connection } from "../../state/types";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
-import type { Ticket, TicketForm } from "./order-ticket";
+import type { Ticket } from "./order-ticket";
 import { demoQuote } from "./sample-bars";
 import { symbolDigits } from "./symbol-maths";
-import { SymbolRecords, symbolTerms } from "./symbol-records";
+import { findSymbolRecord, symbolTerms } from "./symbol-records";
+import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 
 /** The parts of a ticket that change with what the user does; prices and lines are read from their stores. */
@@ -76,20 +78,19 @@ export function useMargins(prices: OrderPricesStore, connectionId: string | null
 
 /** The symbol as the order's own account describes it; null until that is known. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
-  const [records] = useState(() => new SymbolRecords());
   const [found, setFound] = useState<{ of: string; record: BrokerSymbol } | null>(null);
   const key = JSON.stringify([connectionId, symbol]);
-  // The active account's list may come after the panel.
-  const listed = BrokerStore((state) => state.activeBroker?.id === connectionId && state.symbols.length > 0);
+  // The account's list may come after the panel.
+  const list = SymbolListsStore(({ lists }) => lists.get(connectionId ?? ""));
   useEffect(() => {
     if (connectionId === null) return;
     let current = true;
-    void records.find(connectionId, symbol).then((lookup) => {
+    void findSymbolRecord(connectionId, symbol).then((lookup) => {
       if (current && lookup.art === "ok") setFound({ of: key, record: lookup.record });
     });
     return () => {
       current = false;
     };
-  }, [records, connectionId, symbol, key, listed]);
+  }, [connectionId, symbol, key, list]);
   return found?.of === key ? found.record : null;
 }

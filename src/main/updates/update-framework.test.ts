@@ -12,6 +12,9 @@ import { TerminalUpdater } from "./updater";
 
 const require = createRequire(import.meta.url);
 
+/** The framework reads, checks and copies real files, on a machine that may be busy with other things. */
+const PATIENCE_MS = 20_000;
+
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
@@ -60,7 +63,7 @@ async function start() {
   });
   await updater.init();
   const state = async (wanted: string) => {
-    await vi.waitFor(() => expect(updater.getStatus().state).toBe(wanted), 5000);
+    await vi.waitFor(() => expect(updater.getStatus().state).toBe(wanted), PATIENCE_MS);
     return updater.getStatus();
   };
   return { app, feed, updater, state, program: () => readFileSync(program) };
@@ -71,7 +74,7 @@ test.runIf(process.platform === "linux")("installs a verified update on demand",
   updater.checkNow();
   expect(await state("ready")).toEqual({ state: "ready", version: "2.0.0", releaseNotes: "Neu" });
   updater.install();
-  await vi.waitFor(() => expect(app.quit).toHaveBeenCalled());
+  await vi.waitFor(() => expect(app.quit).toHaveBeenCalled(), PATIENCE_MS);
   expect(program()).toEqual(terminalInstaller("2.0.0"));
   updater.dispose();
 });

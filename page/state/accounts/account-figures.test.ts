@@ -1,10 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  type AccountSummaries,
-  mergeAccountSummaries,
-  sameAccountSummaries,
-  summaryOfPush,
-} from "./account-summary-merge";
+import { type AccountSummaries, mergeAccountSummaries, sameAccountSummaries, summaryOfPush } from "./account-figures";
 
 function accounts() {
   let summaries: AccountSummaries = new Map();
@@ -44,6 +39,13 @@ test("an account goes after half a minute of good polls without it, and never wh
   expect(poll(30, [entry("B", 2)])).toHaveLength(2);
   expect(poll(90, [entry("B", 2)], false)).toHaveLength(2);
   expect(poll(91, [entry("B", 2)])).toEqual([["B", "B", 2]]);
+});
+
+test("an odd field costs only itself", () => {
+  const { poll } = accounts();
+  expect(poll(0, [{ connectionId: "A", broker: 7, currency: {}, account: { equity: 1, balance: "x" } }])).toEqual([
+    ["A", "A", 1],
+  ]);
 });
 
 test("works out the profit, and tells real changes from repeated figures", () => {

@@ -1,0 +1,133 @@
+import { shallow } from "zustand/shallow";
+import type { BridgeAccountEvent } from "../../../src/page-api/types";
+import { finiteOrNull, textOrNull } from "../numbers";
+import { type AccountFigures, type BridgeDataConnection, idOfBridgeData } from "../server/bridge-routes";
+
+/** The money of one MetaTrader account. */
+export interface ConnectionAccountSummary {
+  connectionId: string;
+  label: string;
+  balance: number | null;
+  equity: number | null;
+  margin: number | null;
+  freeMargin: number | null;
+  profit: number | null;
+  currency: string | null;
+}
+
+/** By connection id. Replaced at every change, never changed: a published list stays as it was. */
+export type AccountSummaries = ReadonlyMap<string, ConnectionAccountSummary>;
+
+/** What the bridge pushed of an account (money, positions, prices) wins over the server's slower word for this long. */
+export const ACCOUNT_PUSH_HOLD_MS = 6000;
+/** What nobody has confirmed for this long is no longer what the account has now: five polls, or twenty pushes. */
+export const ACCOUNT_CURRENT_MS = 10_000;
+/** An account that no source has named for this long is gone. */
+export const ACCOUNT_UNSEEN_DROP_MS = 30_000;
+
+/** All times are of `steadyNow`. */
+export const isPushHeld = (pushedAt: number | undefined, polledAt: number): boolean =>
+  pushedAt !== undefined && polledAt - pushedAt < ACCOUNT_PUSH_HOLD_MS;
+
+export const isCurrent = (toldAt: number | undefined, now: number): boolean =>
+  toldAt !== undefined && now - toldAt <= ACCOUNT_CURRENT_MS;
+
+/** The server goes on listing what it last heard of an account whose own bridge is away. */
+export const isServed = ({ status }: BridgeDataConnection): boolean => !status || status === "connected";
+
+/**
+ * `pushTimes` and `seenTimes` tell by connection id when the bridge pushed the figures and when anybody last confirmed
+ * them; they are kept up to date here. `clean`: the poll succeeded.
+ */
+export function mergeAccountSummaries(
+  previous: AccountSummaries,
+  polled: readonly BridgeDataConnection[],
+  pushTimes: Map<string, number>,
+  seenTimes: Map<string, number>,
+  now: number,
+  clean: boolean,
+): AccountSummaries {
+  const next = new Map(previous);
+  const present = new Set<string>();
+  for (const entry of polled) {
+    const id = idOfBridgeData(entry);
+    if (!id) continue;
+    present.add(id);
+    const last = next.get(id);
+    const label = textOrNull(entry.broker) || textOrNull(entry.accountLabel) || id;
+    const currency = entry.account?.currency ?? entry.currency ?? null;
+    const summary = summaryOf(id, label, { ...entry.account, currency }, last);
+    if (last && isPushHeld(pushTimes.get(id), now))
+      next.set(id, unlessSame(last, { ...last, label, currency: summary.currency }));
+    else if (hasAccountFigures(summary)) {
+      next.set(id, summary);
+      if (clean && isServed(entry)) seenTimes.set(id, now);
+    }
+  }
+  if (!clean) return next;
+  for (const id of previous.keys()) {
+    const lastSign = Math.max(pushTimes.get(id) ?? 0, seenTimes.get(id) ?? 0);
+    if (present.has(id) || now - lastSign <= ACCOUNT_UNSEEN_DROP_MS) continue;
+    next.delete(id);
+    pushTimes.delete(id);
+    seenTimes.delete(id);
+  }
+  return next;
+}
+
+/** Null when the push says nothing about money. */
+export function summaryOfPush(
+  event: BridgeAccountEvent,
+  last: ConnectionAccountSummary | undefined,
+): ConnectionAccountSummary | null {
+  const summary = summaryOf(event.connection_id, last?.label ?? event.connection_id, event, last);
+  return hasAccountFigures(summary) ? summary : null;
+}
+
+/** The order counts, too: views list the accounts in it. */
+export function sameAccountSummaries(a: AccountSummaries, b: AccountSummaries): boolean {
+  const others = [...b.values()];
+  return a.size === b.size && [...a.values()].every((summary, at) => shallow(summary, others[at]));
+}
+
+const FIGURES = ["balance", "equity", "margin", "freeMargin", "profit"] as const;
+
+export function hasAccountFigures(account: AccountFigures | null | undefined): boolean {
+  return Boolean(account) && FIGURES.some((name) => finiteOrNull(account?.[name]) !== null);
+}
+
+/** The given profit, else what equity tells of it, in whole cents. */
+export function accountProfit(
+  balance: number | null | undefined,
+  equity: number | null | undefined,
+  profit: number | null | undefined,
+): number | null {
+  if (profit !== null && profit !== undefined) return profit;
+  if (balance === null || balance === undefined || equity === null || equity === undefined) return null;
+  return Math.round((equity - balance) * 100) / 100;
+}
+
+function summaryOf(
+  connectionId: string,
+  label: string,
+  account: AccountFigures,
+  last: ConnectionAccountSummary | undefined,
+): ConnectionAccountSummary {
+  const balance = finiteOrNull(account.balance);
+  const equity = finiteOrNull(account.equity);
+  const summary = {
+    connectionId,
+    label,
+    balance,
+    equity,
+    margin: finiteOrNull(account.margin),
+    freeMargin: finiteOrNull(account.freeMargin),
+    profit: accountProfit(balance, equity, finiteOrNull(account.profit)),
+    currency: textOrNull(account.currency) || last?.currency || null,
+  };
+  return unlessSame(last, summary);
+}
+
+/** Equal figures keep their record, so that nothing is drawn again. */
+const unlessSame = (last: ConnectionAccountSummary | undefined, next: ConnectionAccountSummary) =>
+  last && shallow(last, next) ? last : next;

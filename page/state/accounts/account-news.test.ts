@@ -1,0 +1,156 @@
+import { act, cleanup, renderHook } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
+import { installHost, pushChannel } from "../test-host";
+import { isCurrent } from "./account-figures";
+import { type AccountNews, currentFigures, followAccounts, openMtPositions } from "./account-news";
+import { useAccountSummary, useAccountSummaryOutdated } from "./account-summaries";
+import { setBridgeDataEnabled } from "./bridge-data";
+import { BrokerStore } from "./broker-store";
+
+let connections: unknown;
+let status: number;
+let figures = pushChannel<BridgeAccountEvent>();
+let positions = pushChannel<BridgePositionsEvent>();
+let news: AccountNews;
+let leave: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse("2026-03-04T12:00:00Z") });
+  connections = [];
+  status = 200;
+  figures = pushChannel();
+  positions = pushChannel();
+  installHost({
+    api: { fetch: async () => ({ status, ok: status === 200, data: { connected: true, connections } }) },
+    bridge: { onAccount: figures.on, onPositions: positions.on },
+  });
+  setBridgeDataEnabled(true);
+  leave = followAccounts((next) => {
+    news = next;
+  });
+});
+afterEach(() => {
+  cleanup();
+  leave();
+  setBridgeDataEnabled(false);
+  BrokerStore.getState().resetBrokerAuswahl();
+  vi.useRealTimers();
+});
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const entry = (connectionId: string, balance: number, more: object = {}) => ({
+  connectionId,
+  account: { balance },
+  positions: [],
+  ...more,
+});
+const push = (connection_id: string, balance: number) =>
+  act(() => figures.send({ connection_id, balance } as BridgeAccountEvent));
+const list = (connection_id: string, ...rows: object[]) =>
+  act(() => positions.send({ connection_id, positions: rows } as BridgePositionsEvent));
+const balance = () => currentFigures(news, "A")?.balance ?? null;
+
+/** What happens, and the balance that orders may be sized by afterwards. */
+const STORIES: Record<string, (readonly [step: () => unknown, expected: number | null])[]> = {
+  "the bridge's push holds against the server's slower word": [
+    [() => answer(entry("A", 1000)), 1000],
+    [() => push("A", 900), 900],
+    [() => pass(5900), 900],
+    [() => pass(2100), 1000],
+  ],
+  "a route that fails leaves no old balance to trade by": [
+    [() => answer(entry("A", 1000)), 1000],
+    [() => fail(), 1000],
+    [() => pass(12_000), null],
+    [() => push("A", 900), 900],
+  ],
+  "while the bridge speaks of the account, figures that it needn't repeat hold": [
+    [() => fail(), null],
+    [() => push("A", 900), 900],
+    [() => pass(8000), 900],
+    [() => list("A"), 900],
+    [() => pass(8000), 900],
+    [() => pass(4000), null],
+  ],
+  "a clock that is set back keeps nothing young": [
+    [() => answer(entry("A", 1000)), 1000],
+    [() => fail(), 1000],
+    [() => vi.setSystemTime(Date.now() - 3_600_000), 1000],
+    [() => pass(12_000), null],
+  ],
+  "nor does a night's sleep": [
+    [() => fail(), null],
+    [() => push("A", 900), 900],
+    [() => vi.setSystemTime(Date.now() + 8 * 3_600_000), 900],
+    [() => pass(2000), null],
+  ],
+  "the server's memory of an account whose bridge is away isn't its balance": [
+    [() => answer(entry("A", 1000, { status: "offline" })), null],
+    [() => answer(entry("A", 1000, { status: "connected" })), 1000],
+  ],
+  "what is no list is no account": [
+    [() => answer({}), null],
+    [() => answer(entry("A", 1000)), 1000],
+  ],
+};
+const answer = async (...told: unknown[]) => {
+  connections = told.length === 1 && Object.keys(told[0] as object).length === 0 ? told[0] : told;
+  await pass(2000);
+};
+const fail = async () => {
+  status = 503;
+  await pass(2000);
+};
+
+test.each(Object.entries(STORIES))("%s", async (_, steps) => {
+  for (const [step, expected] of steps) {
+    await step();
+    expect(balance()).toBe(expected);
+  }
+});
+
+test("an account has no positions only when it said so itself", async () => {
+  const told = (id: string) => isCurrent(news.positions.get(id)?.toldAt, news.now);
+  const held = () => openMtPositions(news).map(({ connectionId, ticket }) => `${connectionId}${ticket}`);
+  await answer(entry("A", 1, { positions: [{ ticket: 1 }] }), entry("B", 1, { positions: [{ ticket: "2" }] }));
+  expect([held(), told("A"), told("B")]).toEqual([["A1", "B2"], true, true]);
+  list("A");
+  expect([held(), told("A")]).toEqual([["B2"], true]);
+  // The server knows of the close a moment later.
+  await pass(2000);
+  expect(held()).toEqual(["B2"]);
+  await answer(entry("A", 1));
+  expect([held(), told("B")]).toEqual([[], true]);
+  await pass(12_000);
+  expect([told("A"), told("B")]).toEqual([true, false]);
+});
+
+test("odd fields cost neither the position nor its neighbours", async () => {
+  const odd = { ticket: 7, symbol: "EURUSD", type: 0, volume: "1", openPrice: null, sl: 1.1, profit: Number.NaN };
+  await answer(null, 5, entry("A", 1, { broker: {}, currency: 7, positions: [null, odd, { type: "BUY", tp: {} }] }));
+  expect(openMtPositions(news)).toMatchObject([
+    { ticket: null, symbol: null },
+    { ticket: "7", symbol: "EURUSD", type: null, volume: null, sl: 1.1, profit: null, broker: null, currency: null },
+    { type: "buy", tp: null },
+  ]);
+});
+
+test("the status bar's figures are the active account's, and old ones are told as old", async () => {
+  const account = (id: string) =>
+    ({ id, platform: "mt5", label: id, broker: id, state: "connected", enabled: true, local: true }) as const;
+  await answer(entry("empty", Number.NaN), entry("A", 1000, { broker: "Far" }), entry("B", 2000));
+  const { result } = renderHook(() => ({ summary: useAccountSummary(), outdated: useAccountSummaryOutdated() }));
+  expect(result.current).toMatchObject({ summary: { broker: "Far", balance: 1000 }, outdated: null });
+  act(() => BrokerStore.getState().setActiveBroker(account("B")));
+  expect(result.current.summary?.balance).toBe(2000);
+  const { summary } = result.current;
+  push("A", 7);
+  await pass(2000);
+  expect(result.current.summary).toBe(summary);
+  await fail();
+  await pass(12_000);
+  expect(result.current).toMatchObject({ summary: { balance: 2000 }, outdated: expect.any(Number) });
+  act(() => BrokerStore.getState().setActiveBroker(account("gone")));
+  expect(result.current).toEqual({ summary: null, outdated: null });
+});

@@ -1,0 +1,114 @@
+import { textOrNull } from "../numbers";
+import { type BridgeDataConnection, idOfBridgeData } from "../server/bridge-routes";
+import { isPushHeld, isServed } from "./account-figures";
+import { type MtPosition, normalizeBridgePosition } from "./mt-position";
+
+/** The open positions of one account. All times are of `steadyNow`. */
+export interface AccountPositions {
+  rows: readonly MtPosition[];
+  /**
+   * When the account itself last listed its positions. No rows mean that there are none only while `isCurrent` holds
+   * for it; else nobody knows.
+   */
+  toldAt: number | undefined;
+  pushedAt: number | undefined;
+  /** By ticket: what commands of the user's own did. The server may list the position as it was for a while. */
+  changes: ReadonlyMap<string, PositionChange>;
+  broker: string | null;
+  currency: string | null;
+}
+
+interface PositionChange {
+  at: number;
+  /** Null for closed. */
+  to: Partial<MtPosition> | null;
+}
+
+/** By connection id, in the order in which the accounts were first heard of. Replaced, never changed. */
+export type PositionsByAccount = ReadonlyMap<string, AccountPositions>;
+
+const UNHEARD: AccountPositions = {
+  rows: [],
+  toldAt: undefined,
+  pushedAt: undefined,
+  changes: new Map(),
+  broker: null,
+  currency: null,
+};
+
+/** After a good answer of the server. What the bridge of this computer has just pushed stays. */
+export function withPolledPositions(
+  known: PositionsByAccount,
+  polled: readonly BridgeDataConnection[],
+  now: number,
+): PositionsByAccount {
+  const next = new Map<string, AccountPositions>();
+  // Of an account that the answer leaves out nobody knows any more what it holds: its `toldAt` stands still.
+  for (const [id, account] of known)
+    next.set(id, isPushHeld(account.pushedAt, now) ? account : { ...account, rows: [] });
+  for (const entry of polled) {
+    const id = idOfBridgeData(entry);
+    if (!id) continue;
+    const last = next.get(id) ?? UNHEARD;
+    const broker = textOrNull(entry.broker) ?? last.broker;
+    const currency = textOrNull(entry.account?.currency) ?? textOrNull(entry.currency) ?? last.currency;
+    const account = { ...last, broker, currency };
+    if (isPushHeld(last.pushedAt, now)) next.set(id, account);
+    else {
+      const told = withList(id, account, entry.positions, isServed(entry) ? now : last.toldAt);
+      const changes = new Map([...last.changes].filter(([, { at }]) => isPushHeld(at, now)));
+      next.set(id, { ...told, changes, rows: changed(told.rows, changes) });
+    }
+  }
+  return next;
+}
+
+export function withPushedPositions(
+  known: PositionsByAccount,
+  id: string,
+  positions: unknown,
+  now: number,
+  currency: string | null,
+): PositionsByAccount {
+  const last = known.get(id) ?? UNHEARD;
+  const account = { ...last, currency: last.currency ?? currency, pushedAt: now, changes: new Map() };
+  return new Map(known).set(id, withList(id, account, positions, now));
+}
+
+/** At once after a command of the user's own. */
+export function withChangedPosition(
+  known: PositionsByAccount,
+  id: string,
+  ticket: string,
+  to: Partial<MtPosition> | null,
+  now: number,
+): PositionsByAccount {
+  const account = known.get(id);
+  if (!account) return known;
+  const changes = new Map(account.changes).set(ticket, {
+    at: now,
+    to: to && { ...account.changes.get(ticket)?.to, ...to },
+  });
+  return new Map(known).set(id, { ...account, changes, rows: changed(account.rows, changes) });
+}
+
+const changed = (rows: readonly MtPosition[], changes: AccountPositions["changes"]): readonly MtPosition[] =>
+  changes.size === 0
+    ? rows
+    : rows.flatMap((row) => {
+        const change = row.ticket === null ? undefined : changes.get(row.ticket);
+        if (!change) return row;
+        return change.to ? { ...row, ...change.to } : [];
+      });
+
+/** What is no list shows no positions, and isn't the account's word that it has none. */
+function withList(
+  id: string,
+  account: AccountPositions,
+  positions: unknown,
+  toldAt: number | undefined,
+): AccountPositions {
+  if (!Array.isArray(positions)) return { ...account, rows: [] };
+  const { broker, currency } = account;
+  return { ...account, rows: positions.map((raw) => normalizeBridgePosition(raw, id, broker, currency)), toldAt };
+}

@@ -1,0 +1,98 @@
+import { soonOrFailed } from "./server/api-client";
+
+export interface PollSource<T> {
+  /** From an answer to the next question. */
+  everyMs: number;
+  /** The pause doubles with each failure in a row, up to this. Without it, it stays the same. */
+  slowestMs?: number;
+  ask(): Promise<T>;
+  take?(answer: T): void;
+  /** `failures` in a row, this one included. */
+  failed?(error: unknown, failures: number): void;
+  /** For what this computer answers itself. */
+  worksOffline?: boolean;
+  /** For what is only looked at. Never for what money depends on: a hidden terminal goes on trading. */
+  restsHidden?: boolean;
+}
+
+export interface Poll {
+  /** Asks without the pause; after a request that runs, since its answer may be older than the reason to ask. */
+  askNow(): void;
+  /** An answer that comes later is dropped. */
+  end(): void;
+}
+
+/** Requests limit themselves. This is for the one that forgot to: it must not be the last. */
+const PATIENCE_MS = 60_000;
+
+/** Asks at once, then again and again until it is ended: one request at a time, and no failure is the last word. */
+export function startPoll<T>(source: PollSource<T>): Poll {
+  const { everyMs, slowestMs = everyMs, ask, take, failed, worksOffline = false, restsHidden = false } = source;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let failures = 0;
+  let isAsking = false;
+  let isWanted = false;
+  let hasEnded = false;
+
+  const run = async () => {
+    clearTimeout(timer);
+    if (hasEnded || (restsHidden && document.hidden)) return;
+    if (isAsking) {
+      isWanted = true;
+      return;
+    }
+    if (worksOffline || navigator.onLine !== false) {
+      isAsking = true;
+      isWanted = false;
+      // A listener that breaks must not end the poll.
+      await attempt().catch(console.error);
+      isAsking = false;
+    }
+    if (hasEnded) return;
+    if (isWanted) void run();
+    else timer = setTimeout(run, Math.max(everyMs, Math.min(everyMs * 2 ** failures, slowestMs)));
+  };
+  const attempt = async () => {
+    let answer: T;
+    try {
+      answer = await soonOrFailed(ask(), PATIENCE_MS);
+    } catch (error) {
+      failures += 1;
+      if (!hasEnded) failed?.(error, failures);
+      return;
+    }
+    failures = 0;
+    if (!hasEnded) take?.(answer);
+  };
+  const askNow = () => {
+    failures = 0;
+    void run();
+  };
+
+  window.addEventListener("online", askNow);
+  if (restsHidden) document.addEventListener("visibilitychange", askNow);
+  void run();
+  return {
+    askNow,
+    end: () => {
+      hasEnded = true;
+      clearTimeout(timer);
+      window.removeEventListener("online", askNow);
+      document.removeEventListener("visibilitychange", askNow);
+    },
+  };
+}
+
+/** Repeats a request with growing pauses until it succeeds once. Answers how to give up. */
+export function keepAsking<T>(ask: () => Promise<T>, onAnswer: (answer: T) => void): () => void {
+  const poll = startPoll({
+    everyMs: 2500,
+    slowestMs: 5 * 60_000,
+    ask,
+    take: (answer) => {
+      poll.end();
+      onAnswer(answer);
+    },
+  });
+  return poll.end;
+}

@@ -1,0 +1,144 @@
+/*
+ * Which account gets this order? An account is a `Connection`: a MetaTrader account or an exchange.
+ *
+ * A trade panel asks `accountOfPanel`. The first step that knows the answer decides:
+ *
+ * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbol-loads.ts
+ * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
+ * 3. The account of the chart that is marked "trade here"                      trade-target.ts
+ * 4. The account that the symbol is bound to                                   `bindings` of the broker store
+ * 5. The only one left, unless the user has named another
+ * 6. His answer in this panel, now or earlier                                  trade-choices.ts
+ * 7. He is asked
+ *
+ * The main panel's account then becomes the active broker, which the rest of the page shows. Orders of menu and shortcut
+ * go through the main panel, and none goes out while a chart marked "trade here" can't be traded from.
+ *
+ * An account that was named and is away is never replaced by another one.
+ */
+import type { BrokerReason } from "../accounts/broker-store";
+import type { Connection } from "../types";
+import { isTradeableOn, type SymbolsByConnection, type Tradability } from "./tradability";
+import { rememberedTradeChoice, type TradeChoices } from "./trade-choices";
+
+/** An answer that the user gave in a panel since it was opened; another set of accounts is another question. */
+export interface LastPick {
+  symbol: string;
+  connectionId: string;
+  candidates: string;
+}
+
+export interface PanelQuestion {
+  symbol: string;
+  connections: readonly Connection[];
+  symbolsByConnection: SymbolsByConnection;
+  isLoading: boolean;
+  /** Of the chart that is marked "trade here". */
+  targetId: string | undefined;
+  boundId: string | undefined;
+  remembered: TradeChoices;
+  lastPick: LastPick | null;
+}
+
+export interface PanelAccount {
+  choice: TradeConnectionChoice;
+  connectionId: string | null;
+  /** The user was asked, and can be asked again. */
+  isPicked: boolean;
+  /** The accounts that he could choose from. */
+  candidates: string;
+}
+
+export function accountOfPanel(question: PanelQuestion): PanelAccount {
+  const { symbol, connections, symbolsByConnection, isLoading, targetId, boundId, remembered, lastPick } = question;
+  const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
+  const choice =
+    found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
+  const open = choice.art === "frage" ? choice.auswahl : [];
+  const ids = open.map(({ connectionId }) => connectionId);
+  const candidates = [...ids].sort().join("\0");
+  const pickHolds = lastPick?.symbol === symbol && lastPick.candidates === candidates;
+  const justPicked = pickHolds && ids.includes(lastPick.connectionId) ? lastPick.connectionId : null;
+  const pickedId = justPicked ?? rememberedTradeChoice(remembered, symbol, open);
+  return {
+    choice,
+    connectionId: pickedId ?? (choice.art === "eindeutig" ? choice.treffer.connectionId : null),
+    isPicked: pickedId !== null,
+    candidates,
+  };
+}
+
+export interface TradeConnectionEntry {
+  connectionId: string;
+  label: string;
+  platform: string;
+  handelbar: Tradability;
+}
+
+export type TradeConnectionChoice =
+  | { art: "eindeutig"; treffer: TradeConnectionEntry }
+  | { art: "frage"; auswahl: TradeConnectionEntry[]; ungeprueft: TradeConnectionEntry[] }
+  | { art: "unbekannt" | "keine"; geprueft: TradeConnectionEntry[] };
+
+/**
+ * Which connection the trade panel sends a symbol's orders to. Where more than one could be meant the user is asked:
+ * an order must never go to another account than he thinks.
+ */
+export function chooseTradeConnection(
+  symbol: string,
+  connections: readonly Connection[],
+  symbolsByConnection: SymbolsByConnection,
+  boundId: string | null | undefined,
+  pending = false,
+  targetId?: string | null,
+): TradeConnectionChoice {
+  const geprueft = connections
+    .filter((connection) => connection.enabled !== false)
+    .map((connection) => entryOf(connection, isTradeableOn(connection, symbol, symbolsByConnection)));
+  if (pending) return { art: "unbekannt", geprueft };
+  const auswahl = geprueft.filter((entry) => entry.handelbar === "ja");
+  const ungeprueft = geprueft.filter((entry) => entry.handelbar === "unbekannt");
+  const named = [targetId, boundId].filter(Boolean);
+  for (const id of named) {
+    const treffer = auswahl.find((entry) => entry.connectionId === id);
+    if (treffer) return { art: "eindeutig", treffer };
+  }
+  const [only, second] = auswahl;
+  if (only && !second && ungeprueft.length === 0 && named.length === 0) return { art: "eindeutig", treffer: only };
+  if (only) return { art: "frage", auswahl, ungeprueft };
+  return { art: ungeprueft.length > 0 ? "unbekannt" : "keine", geprueft };
+}
+
+/** Whether the active broker must move to the connection that was chosen in the trade panel. */
+export function shouldFollowTradeChoice(
+  chosenId: string | null,
+  activeId: string | null,
+  grund: BrokerReason,
+): boolean {
+  return Boolean(chosenId) && (chosenId !== activeId || grund !== "chart");
+}
+
+/** Whether the trade panel must hand back the broker that it made active. */
+export function shouldRevertChartChoice(chosenId: string | null, loadsPending: boolean, grund: BrokerReason): boolean {
+  return !chosenId && !loadsPending && grund === "chart";
+}
+
+/**
+ * The one account that is left when the chosen one is gone, or not there yet while the bridge starts, must not get its
+ * orders unasked.
+ */
+function unlessAnotherWasMeant(
+  found: Extract<TradeConnectionChoice, { art: "eindeutig" }>,
+  remembered: TradeChoices,
+  symbol: string,
+  named: (string | undefined)[],
+): TradeConnectionChoice {
+  const { treffer } = found;
+  const meant = Object.hasOwn(remembered, symbol) ? remembered[symbol] : undefined;
+  if (!meant || [meant, ...named].includes(treffer.connectionId)) return found;
+  return { art: "frage", auswahl: [treffer], ungeprueft: [] };
+}
+
+function entryOf({ id, broker, label, platform }: Connection, handelbar: Tradability): TradeConnectionEntry {
+  return { connectionId: id, label: broker || label || id, platform, handelbar };
+}
