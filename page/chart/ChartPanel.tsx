@@ -1,15 +1,17 @@
 import { useState } from "react";
+import { LazyDialog } from "../controls/LazyDialog";
 import { useT } from "../texts";
 import { Spinner } from "../ui";
 import styles from "./ChartPanel.module.css";
+import type { ChartPanelModel } from "./contract";
 import { ChartNoticeContext } from "./notice-context";
-import { OVERLAY_SLOTS } from "./overlay-slots";
+import { useChartOverlays } from "./overlays";
 import { useChartPanel } from "./panel/use-chart-panel";
-import { ChartPriceLines } from "./price-lines/ChartPriceLines";
 import { ChartHeader } from "./view/ChartHeader";
 import { ChartLegend } from "./view/ChartLegend";
-import { ChartOverlaySlot } from "./view/ChartOverlaySlot";
+import { ChartNet, ChartSlots } from "./view/ChartSlots";
 import { DrawingHint } from "./view/DrawingHint";
+import { DrawnIndicators } from "./view/DrawnIndicators";
 import { SourceNotice } from "./view/SourceNotice";
 
 interface Props {
@@ -19,7 +21,7 @@ interface Props {
   setTitle?: (title: string) => void;
 }
 
-/** A chart of one symbol, with everything that the terminal draws on it. */
+/** A chart of one symbol, with everything that the terminal hangs into it. */
 export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timeframe = "H1", setTitle }: Props) {
   const t = useT();
   const chart = useChartPanel({ panelId, symbol, timeframe, setTitle });
@@ -28,17 +30,15 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
   return (
     <section className={styles.panel} data-tour={panelId === "chart-main" ? "chart" : undefined}>
       <ChartHeader chart={chart} />
+      <ChartSlots place="strip" chart={overlay} />
       <div className={styles.area}>
         {/* By the attribute the journal finds the chart of a symbol. */}
         <div ref={overlay.containerRef} className={styles.chart} data-tagebuch-symbol={overlay.symbol} />
         <ChartNoticeContext value={notices}>
-          {OVERLAY_SLOTS.map((slot) =>
-            slot === "priceLines" ? (
-              <ChartPriceLines key={slot} overlay={overlay} group={chart.group} refitPriceAxis={chart.refitPriceAxis} />
-            ) : (
-              <ChartOverlaySlot key={slot} slot={slot} chart={overlay} />
-            ),
-          )}
+          <ChartNet overChart>
+            <DrawnIndicators chart={overlay} />
+          </ChartNet>
+          <ChartSlots place="surface" chart={overlay} />
           <SourceNotice chart={chart} />
         </ChartNoticeContext>
         <div className={styles.corner}>
@@ -51,7 +51,16 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
         </div>
         <div ref={setNotices} className={styles.notices} />
       </div>
-      <ChartLegend panelId={panelId} />
+      <ChartLegend chart={overlay} />
+      <ChartDialogs chart={chart} />
     </section>
   );
+}
+
+function ChartDialogs({ chart: { overlay, openDialogs, closeDialog } }: { chart: ChartPanelModel }) {
+  return useChartOverlays().dialogs?.map(({ id, load }) => {
+    const request = openDialogs[id];
+    const dialog = { ...overlay, open: Boolean(request), subject: request?.subject, onClose: () => closeDialog(id) };
+    return <LazyDialog key={id} load={load} dialog={dialog} />;
+  });
 }

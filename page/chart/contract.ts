@@ -1,11 +1,15 @@
+import type { ISeriesApi, SeriesType } from "lightweight-charts";
 import type { RefObject } from "react";
 import type { ChartDataSource, ChartMarketState, ChartSourceState } from "../feeds/chart-data/types";
 import type { BitgetMarket } from "../feeds/market-types";
-import type { ChartDesign } from "../indicators/chart-design-store";
 import type { IndicatorInstance } from "../indicators/indicator-store";
+import type { Store } from "../state/storage/create-store";
 import type { Candle, Connection, LinkGroup, SymbolBinding } from "../state/types";
 import type { ChartKind, HaOverlay } from "./chart-prefs-store";
+import type { ChartExchangeRecord } from "./exchange-record";
 import type { CandleSeries, ChartApi, LineSeries } from "./kit";
+import type { ChartStyle } from "./panel/chart-style";
+import type { BarRange } from "./panel/visible-bars";
 
 /**
  * What a chart panel lends to everything that draws on it. The references hold null before the chart exists and after
@@ -21,18 +25,37 @@ export interface ChartHandles {
   whitespaceSeriesRef: RefObject<LineSeries | null>;
   /**
    * The bars shown, ascending. Live prices change the last one in place: read it when needed, never copy it to a state.
-   * Only times connect a bar with its place on the time scale; the scale can begin before the list.
+   * Only times connect a bar with its place on the time scale; the scale can begin before the list: see `visibleBars`.
    */
   barsRef: RefObject<readonly Candle[]>;
+  /** The first and the last bar in view, as indexes of the list; null when none is. */
+  visibleBars(): BarRange | null;
+  /**
+   * Calls the listener in each frame in which the chart was drawn anew, and only then: nobody needs a frame loop or a
+   * subscription to the visible range of his own. Silent while the chart is hidden. Answers what ends it.
+   */
+  onFrame(listener: () => void): () => void;
+  /** Has the listeners called in the next frame, after a change that the chart itself knows nothing of. */
+  requestFrame(): void;
+  /** The newest bar has moved: at most every 200 ms, the last move always included. */
+  onPrice(listener: () => void): () => void;
   /** Raised when the chart was made anew: whatever was attached attaches again. */
   chartVersion: number;
   /** Raised when bars were loaded or a new one began, not for a price within the running bar. */
   barsTick: number;
 }
 
-/** What an overlay gets; each takes what it needs. All but the two counters change rarely. */
+/** The chart's own dialogs. */
+export type ChartDialogId = "settings" | "indicatorPicker" | "indicatorSettings";
+
+/**
+ * What an overlay gets; each takes what it needs. All but the two counters change rarely. What an overlay throws, also
+ * in a listener of its frames and prices, costs only that overlay.
+ */
 export interface ChartOverlayProps extends ChartHandles {
   panelId: string;
+  /** The panel's link group. */
+  group: LinkGroup;
   symbol: string;
   timeframe: string;
   chartKind: ChartKind;
@@ -45,6 +68,16 @@ export interface ChartOverlayProps extends ChartHandles {
   /** The market shown on a Bitget chart. */
   marketType: BitgetMarket | null;
   crypto: ChartCrypto;
+  /** What the chart's overlays share about the exchange behind it. */
+  exchangeRecord: Store<ChartExchangeRecord>;
+  /** The look in force, every field filled. */
+  look: ChartStyle;
+  /** The chart keeps room behind its last bar. */
+  rightMargin: boolean;
+  /** Lets the price axis fit itself again, unless the user has taken it over. See `useAxisFollowsLines`. */
+  refitPriceAxis(): void;
+  /** `subject` is what the dialog is about, such as the id of an indicator. */
+  openDialog(dialog: ChartDialogId, subject?: string): void;
 }
 
 /** The exchange behind a crypto chart. Without one the ids are null and `connected` is false. */
@@ -65,8 +98,6 @@ export type StreamStatus = "live" | "stale" | "dead";
 export interface ChartPanelModel {
   /** For the overlays; the view puts `containerRef` on the element that the chart fills. */
   overlay: ChartOverlayProps;
-  /** The panel's link group. */
-  group: LinkGroup;
   setSymbol(symbol: string): void;
   setTimeframe(timeframe: string): void;
   haOverlay: Readonly<HaOverlay>;
@@ -79,20 +110,20 @@ export interface ChartPanelModel {
   /** The chart shows an exchange's market. */
   cryptoBound: boolean;
   cryptoConnection: Connection | null;
-  /** The look in force, every field filled. */
-  design: Required<ChartDesign>;
   hasRealCandles: boolean;
   loadingOlder: boolean;
   streamStatus: StreamStatus;
   /** Set once the candles of a Bitget chart have been incomplete for a while. */
   recoveryHint: "retrying" | "gap" | null;
-  rightMargin: boolean;
   setRightMargin(on: boolean): void;
   autoScroll: boolean;
   setAutoScroll(on: boolean): void;
-  /** Lets the price axis fit itself again, unless the user has taken it over. See `useAxisFollowsLines`. */
-  refitPriceAxis(): void;
+  /** The dialogs that are open, with their subjects. */
+  openDialogs: OpenChartDialogs;
+  closeDialog(dialog: ChartDialogId): void;
 }
+
+export type OpenChartDialogs = Readonly<Partial<Record<ChartDialogId, { subject: string | undefined }>>>;
 
 export interface IndicatorContext {
   symbol: string;
@@ -101,13 +132,43 @@ export interface IndicatorContext {
   marktTyp: BitgetMarket | null;
 }
 
+/** What the pointer is on. */
+export interface IndicatorHit {
+  /** The line's name. */
+  linie: string;
+  /** The indicator that it belongs to, where the line's name doesn't say so. */
+  indikator: string | null;
+  wert: string | null;
+}
+
 /** The indicators of one chart. */
 export interface ChartIndicators {
   setKontext(context: IndicatorContext): void;
+  /** Shows exactly these, over all bars. */
   sync(instances: readonly IndicatorInstance[], bars: readonly Candle[]): void;
+  /**
+   * The newest bar has moved since the last `sync`; the closed ones are the same. It may compute over a bounded tail or
+   * from a running state of the closed bars, as long as the last values are those that a whole computation gives: one
+   * over 50,000 bars at each price would stop the page. Never throws.
+   */
   updateLast(bars: readonly Candle[]): void;
+  /** `valueAt` answers a series' value at the crosshair as text. Null for what is no indicator's. */
+  beschreibeTreffer(
+    series: IndicatorSeries | undefined,
+    objectId: unknown,
+    valueAt: (series: IndicatorSeries) => string | null,
+  ): IndicatorHit | null;
+  /** The line nearest to a height in a pane, at most `maxPx` (6) away; histograms are none. */
+  naechsteSerie(
+    paneIndex: number,
+    y: number,
+    valueAt: (series: IndicatorSeries) => number | null,
+    maxPx?: number,
+  ): IndicatorSeries | null;
   dispose(): void;
 }
+
+export type IndicatorSeries = ISeriesApi<SeriesType>;
 
 export type PriceLineKind = "sl" | "tp" | "entry" | "alert" | "liq" | "stopout" | "liqpreview" | "be" | "tranche";
 /** "ki" is the AI trader. */

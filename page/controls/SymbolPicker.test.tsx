@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../src/page-api/types";
 import { placeholderSymbol } from "../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../state/accounts/broker-store";
-import { resetConnectionMemory } from "../state/accounts/connections";
+import { loadConnections, resetConnectionMemory } from "../state/accounts/connections";
 import { installHost, later } from "../state/test-host";
 import { SymbolPicker, type SymbolPickerProps } from "./SymbolPicker";
 
@@ -57,6 +57,7 @@ test("an answer that comes after closing is not kept, and the list is asked for 
   expect(asked.mock.calls).toEqual([["First"]]);
 
   answers.set("First", async () => listOf("EURUSD"));
+  BrokerStore.getState().setConnections(await loadConnections());
   await toggle();
   expect(screen.getByText("EURUSD")).toBeTruthy();
   await toggle();

@@ -1,4 +1,5 @@
 import { memo, useEffect } from "react";
+import { ChartOverlaysContext } from "../chart/overlays";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
 import { isSignedIn } from "../state/price-freshness/status-bar-rules";
@@ -9,11 +10,12 @@ import { useEvent } from "../state/window-events";
 import { menuTexts, setLanguage, useT } from "../texts";
 import { Toaster } from "../ui";
 import styles from "./AppShell.module.css";
+import { CHART_OVERLAYS } from "./chart-overlays";
 import { runCoachAction } from "./coach-actions";
 import { DIALOGS, ShellDialog } from "./dialogs";
 import { LoginScreen } from "./LoginScreen";
 import { handleMenuCommand } from "./menu-commands";
-import { RESIDENTS } from "./residents";
+import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
@@ -43,10 +45,8 @@ export function AppShell() {
 /** A colour picked in the settings renders the shell at every move of the pointer, the panels must not join in. */
 const Terminal = memo(function Terminal() {
   return (
-    <>
-      {RESIDENTS.map(({ id, Resident }) => (
-        <Resident key={id} />
-      ))}
+    <ChartOverlaysContext value={CHART_OVERLAYS}>
+      <Residents />
       <ChartToolbar onCommand={handleMenuCommand} />
       <main className={styles.workspace}>
         <Workspace />
@@ -56,7 +56,7 @@ const Terminal = memo(function Terminal() {
         <ShellDialog key={row.id} {...row} />
       ))}
       <ShellNotice />
-    </>
+    </ChartOverlaysContext>
   );
 });
 
@@ -68,9 +68,7 @@ function SignedOut() {
   );
   return (
     <>
-      {RESIDENTS.filter((row) => row.signedOut).map(({ id, Resident }) => (
-        <Resident key={id} />
-      ))}
+      <Residents signedOut />
       {DIALOGS.filter((row) => row.signedOut).map((row) => (
         <ShellDialog key={row.id} {...row} />
       ))}

@@ -1,11 +1,7 @@
-import { Component, type ErrorInfo, type ReactNode } from "react";
-import { apiClient } from "../state/server/api-client";
+import { Component, type ReactNode } from "react";
 import styles from "./ErrorBoundary.module.css";
-import { redactedStart, redactForReport } from "./redact-for-report";
-
-const MAX_TRACE = 2000;
-
-let reportedAppVersion = "unknown";
+import { asError } from "./error-report";
+import { redactForReport } from "./redact-for-report";
 
 interface State {
   hasError: boolean;
@@ -19,27 +15,6 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   static getDerivedStateFromError(error: unknown): State {
     const { message, stack } = asError(error);
     return { hasError: true, error: `${redactForReport(message)}\n${redactForReport(stack ?? "")}` };
-  }
-
-  override componentDidMount() {
-    window.terminal?.app.getVersion().then(
-      (version) => {
-        if (typeof version === "string" && version) reportedAppVersion = version;
-      },
-      () => {},
-    );
-  }
-
-  override componentDidCatch(error: unknown, info: ErrorInfo) {
-    const { message, stack } = asError(error);
-    const report = {
-      error: redactForReport(message),
-      stack: stack && redactedStart(stack, MAX_TRACE),
-      componentStack: info.componentStack ? redactedStart(info.componentStack, MAX_TRACE) : undefined,
-      version: reportedAppVersion,
-      ts: new Date().toISOString(),
-    };
-    apiClient.post("/api/terminal-error", report).catch(() => {});
   }
 
   override render() {
@@ -56,6 +31,3 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
     );
   }
 }
-
-const asError = (error: unknown): { message: string; stack?: string | undefined } =>
-  error instanceof Error ? error : { message: String(error) };

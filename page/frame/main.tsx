@@ -1,6 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { AppShell } from "./AppShell";
+import { CHART_OVERLAYS } from "./chart-overlays";
 import { ErrorBoundary } from "./ErrorBoundary";
+import { learnAppVersion, reportRenderError } from "./error-report";
 import { PANELS } from "./panels";
 
 window.addEventListener("error", (event) => {
@@ -13,13 +15,15 @@ window.addEventListener("error", (event) => {
 
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
-createRoot(root).render(
+learnAppVersion();
+createRoot(root, {
+  onCaughtError: (error, { componentStack }) => reportRenderError(error, componentStack),
+}).render(
   <ErrorBoundary>
     <AppShell />
   </ErrorBoundary>,
 );
 
 // Hardly a workspace has no chart: its code comes while the host still finds out who is signed in.
-PANELS.get("chart")
-  ?.load?.()
-  .catch(() => {});
+const always = CHART_OVERLAYS.surface?.filter(({ useShown }) => !useShown) ?? [];
+for (const row of [PANELS.get("chart"), ...always]) row?.load?.().catch(() => {});

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { failedLine, SafetyNet } from "../controls/SafetyNet";
 import { BrokerContextController } from "./BrokerContextController";
 
 interface ResidentRow {
@@ -12,4 +13,13 @@ interface ResidentRow {
  * Components that live as long as a user is signed in, in the order in which they are mounted above the toolbar.
  * They show nothing, or themselves when they have something to say.
  */
-export const RESIDENTS: readonly ResidentRow[] = [{ id: "broker-context", Resident: BrokerContextController }];
+const RESIDENTS: readonly ResidentRow[] = [{ id: "broker-context", Resident: BrokerContextController }];
+
+/** With `signedOut` only those that are there before the sign-in too. */
+export function Residents({ signedOut = false }: { signedOut?: boolean }) {
+  return RESIDENTS.filter((row) => row.signedOut || !signedOut).map(({ id, Resident }) => (
+    <SafetyNet key={id} fallback={failedLine}>
+      <Resident />
+    </SafetyNet>
+  ));
+}

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AuthStore } from "../state/server/auth-store";
 import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "./ki-positions";
 import { parseKiScanner } from "./ki-scanner";
 import { EMPTY_KI_STAND, KiTerminalStore } from "./ki-terminal-store";
@@ -39,6 +40,7 @@ test("an answer that was asked for before the sign-out does not come back after 
   fetch.mockReturnValueOnce(new Promise((resolve) => (late = resolve)));
   const end = store().start();
   end();
+  AuthStore.setState({ userId: "next" });
   stop = store().start();
   await vi.advanceTimersByTimeAsync(0);
   late(answer({ aktiv: true, equity: 99 }));

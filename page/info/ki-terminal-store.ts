@@ -1,3 +1,4 @@
+import { type Poll, startPoll } from "../state/poll";
 import { apiClient } from "../state/server/api-client";
 import { createStore, isRecord } from "../state/storage/create-store";
 import { parseKiScanner } from "./ki-scanner";
@@ -33,35 +34,30 @@ interface KiTerminalState {
 
 /** Raised by every start and stop: an answer that was asked for before says nothing any more. */
 let generation = 0;
-let refreshing: number | null = null;
-let timer: ReturnType<typeof setInterval> | undefined;
+let poll: Poll | null = null;
 
 export const KiTerminalStore = createStore<KiTerminalState>((set, get) => ({
   stand: EMPTY_KI_STAND,
   ladeFehler: false,
   refresh: async () => {
     const asked = generation;
-    if (refreshing === asked) return;
-    refreshing = asked;
     try {
       const answer = await apiClient.get("/api/ki/terminal-stand");
       if (asked === generation) set({ stand: readStand(answer), ladeFehler: false });
     } catch {
       if (asked === generation) set({ ladeFehler: true });
     }
-    if (refreshing === asked) refreshing = null;
   },
   start: () => {
-    if (timer !== undefined) return () => {};
+    if (poll) return () => {};
     generation += 1;
-    void get().refresh();
-    const own = setInterval(() => void get().refresh(), KI_STATUS_POLL_MS);
-    timer = own;
+    const own = startPoll({ everyMs: KI_STATUS_POLL_MS, ask: get().refresh });
+    poll = own;
     return () => {
-      if (timer !== own) return;
+      if (poll !== own) return;
       generation += 1;
-      clearInterval(own);
-      timer = undefined;
+      own.end();
+      poll = null;
       set({ stand: EMPTY_KI_STAND, ladeFehler: false });
     };
   },

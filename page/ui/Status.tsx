@@ -1,3 +1,4 @@
+import { TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "./Button";
 import { classes } from "./classes";
@@ -28,14 +29,23 @@ export interface ErrorStateProps {
   detail?: ReactNode;
   onRetry?: () => void;
   retryLabel?: string;
+  /** One line high, for a place within a row. */
+  inline?: boolean | undefined;
 }
 
-export function ErrorState({ title, detail, onRetry, retryLabel }: ErrorStateProps) {
+export function ErrorState({ title, detail, onRetry, retryLabel, inline }: ErrorStateProps) {
   return (
-    <div className={classes(styles.state, styles.failed)} role="alert">
+    <div className={classes(styles.state, styles.failed, inline && styles.inline)} role="alert">
+      <span className={styles.stateIcon}>
+        <TriangleAlert />
+      </span>
       <div className={styles.stateTitle}>{title}</div>
       {detail && <div className={styles.stateHint}>{detail}</div>}
-      {onRetry && retryLabel && <Button onClick={onRetry}>{retryLabel}</Button>}
+      {onRetry && retryLabel && (
+        <Button size={inline ? "small" : "normal"} onClick={onRetry}>
+          {retryLabel}
+        </Button>
+      )}
     </div>
   );
 }

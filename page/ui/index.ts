@@ -83,3 +83,4 @@ export { Toaster } from "./Toaster";
 export { Tooltip, type TooltipProps } from "./Tooltip";
 export type { Column, Sort } from "./table-columns";
 export { type ToastAction, type ToastOptions, toast } from "./toast";
+export { useLoaded } from "./use-loaded";

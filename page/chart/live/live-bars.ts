@@ -1,11 +1,10 @@
 import type { RefObject } from "react";
 import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import type { Candle } from "../../state/types";
-import type { ChartIndicators, StreamStatus } from "../contract";
+import type { StreamStatus } from "../contract";
 import { quietly } from "../kit";
 import type { PriceChart } from "../panel/price-chart";
 
-const INDICATORS_EVERY_MS = 200;
 const USER_PAUSE_MS = 8000;
 /** How far, in bars, the view may have moved from the newest ones and still follows them. */
 const FOLLOW_WINDOW = 3;
@@ -14,7 +13,6 @@ const FOLLOW_WINDOW = 3;
 export interface LivePanel {
   bars(): Candle[];
   chart(): PriceChart | null;
-  indicators(): ChartIndicators | null;
   /** Empty bars that the user keeps to the right of the last one. */
   marginBars(): number;
   autoScroll(): boolean;
@@ -25,6 +23,8 @@ export interface LivePanel {
   setStatus(status: StreamStatus): void;
   /** Raises the counter of the bars. */
   barsChanged(): void;
+  /** The newest bar has moved on the chart. */
+  priceChanged(): void;
 }
 
 /** Brings live prices into the panel's bars at once, and onto the chart at most once per frame. */
@@ -34,7 +34,6 @@ export class LiveBars {
   /** Called every few seconds, whether prices come or not. */
   onCheck: (() => void) | null = null;
   private _frame = 0;
-  private _lastIndicatorsMs = 0;
 
   constructor(private readonly _panel: LivePanel) {}
 
@@ -141,18 +140,11 @@ export class LiveBars {
         this._follow(chart, added);
         this._panel.barsChanged();
       }
-      this._updateIndicators(bars);
+      this._panel.priceChanged();
     } catch {
       // The next price writes again.
     }
   };
-
-  private _updateIndicators(bars: readonly Candle[]): void {
-    const now = performance.now();
-    if (now - this._lastIndicatorsMs < INDICATORS_EVERY_MS) return;
-    this._lastIndicatorsMs = now;
-    this._panel.indicators()?.updateLast(bars);
-  }
 
   /** Who looks at the newest bars goes on seeing them; who looks back is left in peace. */
   private _follow(chart: PriceChart, added: number): void {

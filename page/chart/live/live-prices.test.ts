@@ -15,7 +15,7 @@ const clockOf = (seconds: number) => new Date(seconds * 1000).toISOString().slic
 const bar = (time: number, price = 1): Candle => ({ time, open: price, high: price, low: price, close: price });
 
 const idlePanel: Omit<LivePanel, "bars" | "chart"> = {
-  indicators: () => null,
+  priceChanged: () => {},
   marginBars: () => 0,
   autoScroll: () => false,
   lastInputMs: () => 0,

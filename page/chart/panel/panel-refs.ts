@@ -4,6 +4,8 @@ import type { Candle } from "../../state/types";
 import type { ChartIndicators } from "../contract";
 import type { CandleSeries, ChartApi, LineSeries } from "../kit";
 import type { LiveBars } from "../live/live-bars";
+import { PriceSignal } from "../live/price-signal";
+import { ChartFrames } from "./chart-frames";
 import type { PriceChart } from "./price-chart";
 
 /** What lives beside the renders of a chart panel. */
@@ -27,6 +29,8 @@ export interface PanelRefs {
   readonly lastInputMsRef: RefObject<number>;
   readonly bitgetLastTickMsRef: RefObject<number>;
   readonly liveBarsRef: RefObject<LiveBars | null>;
+  readonly frames: ChartFrames;
+  readonly prices: PriceSignal;
   /** For the candle loader, which may outlive a chart. */
   readonly view: ChartCandleView;
 }
@@ -54,6 +58,8 @@ function createPanelRefs(): PanelRefs {
     lastInputMsRef: ref(0),
     bitgetLastTickMsRef: ref(0),
     liveBarsRef,
+    frames: new ChartFrames(),
+    prices: new PriceSignal(),
     view: {
       setSeriesData: (bars, from) => liveBarsRef.current?.write(bars, from) ?? false,
       clearSeries: () => priceChartRef.current?.clearSeries(),

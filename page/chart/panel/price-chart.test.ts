@@ -67,6 +67,15 @@ describe.each(["candles", "heikin-ashi"] as const)("a chart of %s", (kind) => {
 });
 
 describe("live bars", () => {
+  test("a price within the bar moves the quick indicators as a full write would", () => {
+    const bars = barsOf(0, 60);
+    chartOf("candles", bars);
+    bars[59] = barAt(59, 95);
+    chart.writeNewest(bars);
+    chart.updateQuickIndicators(bars);
+    expect(shown()).toEqual([candlesOf(bars), volumesOf(bars), emaOf(bars)]);
+  });
+
   test("all that began while nothing was drawn are written", () => {
     const bars = barsOf(0, 60);
     chartOf("candles", bars);

@@ -84,6 +84,12 @@ export class PriceChart implements ChartCandleView {
     return last - from;
   }
 
+  /** Has the quick indicators follow the newest bar; for less often than at each price. */
+  updateQuickIndicators(bars: readonly Candle[]): void {
+    if (this._lastTime > 0 && bars.at(-1)?.time === this._lastTime)
+      quietly(() => this._quick.writeTail(bars, bars.length - 1));
+  }
+
   fitView(bars: readonly Candle[]): void {
     const scale = this.kit.timeScale();
     const range = initialVisibleRange(bars.length, scale.width());

@@ -8,8 +8,8 @@ import { type ChartApi, inOrder, kitTime, pointAt } from "../kit";
 const UNMARKED = { priceLineVisible: false, lastValueVisible: false } as const;
 
 /**
- * What the toolbar switches on with one click. They are written when bars are loaded and when one begins, not at each
- * price; those that are off hold no points and cost nothing.
+ * What the toolbar switches on with one click. Their newest point is reckoned from the one before it; those that are off
+ * hold no points and cost nothing.
  */
 export class QuickIndicators {
   private readonly _volume: VolumeColumns;

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
 import { ChartDesignStore } from "../../indicators/chart-design-store";
@@ -7,18 +7,19 @@ import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
 import { useChartKind, useFutureBars, useHaOverlay } from "../chart-prefs-store";
-import type { ChartOverlayProps, ChartPanelModel } from "../contract";
+import type { ChartDialogId, ChartOverlayProps, ChartPanelModel, OpenChartDialogs } from "../contract";
 import { DrawingsStore } from "../drawings/drawings-store";
+import { createExchangeRecord } from "../exchange-record";
 import { quietly } from "../kit";
 import { type PanelRefs, usePanelRefs } from "./panel-refs";
 import { useChartStyle } from "./use-chart-style";
 import { useCrosshairMode } from "./use-crosshair-mode";
-import { useDrawnIndicators } from "./use-drawn-indicators";
 import { useLivePrices } from "./use-live-prices";
 import { usePanelSource } from "./use-panel-source";
 import { usePriceChart } from "./use-price-chart";
 import { usePriceDigits } from "./use-price-digits";
 import { useSwingLevels } from "./use-swing-levels";
+import { visibleBars } from "./visible-bars";
 
 export interface ChartPanelOptions {
   panelId: string;
@@ -94,25 +95,19 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const live = { ...data, panelId, symbol, timeframe, chartVersion, hasRealCandles, marginBars, autoScroll };
   const streamStatus = useLivePrices(refs, { ...live, requestRecovery, barsChanged });
 
-  const quelle = dataSource === "bitget" ? dataSource : null;
-  const marktTyp = quelle && market.marketType;
-  const context = useMemo(() => ({ symbol, timeframe, quelle, marktTyp }), [symbol, timeframe, quelle, marktTyp]);
-  useDrawnIndicators(refs, panelId, context, chartVersion, barsTick);
   useCrosshairMode(refs, chartVersion);
   useSwingLevels(refs, symbol);
   usePanelLife(refs, panelId);
   useEffect(() => void quietly(() => setTitle?.(`Chart — ${symbol}`)), [setTitle, symbol]);
 
-  const { brokerBinding } = source;
-  const { marketType } = market;
-  const overlay = useMemo<ChartOverlayProps>(() => {
-    const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef } = refs;
-    const handles = { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef };
-    const view = { panelId, symbol, timeframe, chartKind, digits, chartVersion, barsTick };
-    return { ...handles, ...view, dataSource, brokerBinding, marketType, crypto };
-  }, [
-    refs,
+  const { openDialogs, openDialog, closeDialog } = useChartDialogs();
+  const handles = useHandles(refs);
+  const { exchangeId, pair } = crypto;
+  const exchangeRecord = useMemo(() => createExchangeRecord(exchangeId, pair), [exchangeId, pair]);
+  const overlay = useSteady<ChartOverlayProps>({
+    ...handles,
     panelId,
+    group,
     symbol,
     timeframe,
     chartKind,
@@ -120,13 +115,16 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     chartVersion,
     barsTick,
     dataSource,
-    brokerBinding,
-    marketType,
+    brokerBinding: source.brokerBinding,
+    marketType: market.marketType,
     crypto,
-  ]);
+    exchangeRecord,
+    look: style,
+    rightMargin,
+    openDialog,
+  });
   return {
     overlay,
-    group,
     setSymbol,
     setTimeframe,
     haOverlay,
@@ -136,17 +134,54 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     lacksSource: data.lacksSource,
     cryptoBound,
     cryptoConnection: data.cryptoConnection,
-    design: style.design,
     hasRealCandles,
     loadingOlder,
     streamStatus,
     recoveryHint: useRecoveryHint(recoveryStatus),
-    rightMargin,
     setRightMargin,
     autoScroll,
     setAutoScroll,
-    refitPriceAxis: useCallback(() => refitPriceAxis(refs), [refs]),
+    openDialogs,
+    closeDialog,
   };
+}
+
+/** The same record again while none of its fields changed, so that the overlays aren't drawn for nothing. */
+function useSteady<T extends object>(next: T): T {
+  const kept = useRef(next);
+  const fields = Object.keys(next) as (keyof T)[];
+  if (fields.some((field) => kept.current[field] !== next[field])) kept.current = next;
+  return kept.current;
+}
+
+function useHandles(refs: PanelRefs) {
+  return useState(() => {
+    const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef, frames, prices } = refs;
+    return {
+      containerRef,
+      chartRef,
+      seriesRef,
+      whitespaceSeriesRef,
+      barsRef,
+      rendererRef,
+      visibleBars: () => visibleBars(chartRef.current, barsRef.current),
+      onFrame: frames.onFrame,
+      requestFrame: frames.requestFrame,
+      onPrice: prices.onPrice,
+      refitPriceAxis: () => refitPriceAxis(refs),
+    };
+  })[0];
+}
+
+function useChartDialogs() {
+  const [openDialogs, setOpenDialogs] = useState<OpenChartDialogs>({});
+  const openDialog = useCallback((dialog: ChartDialogId, subject?: string) => {
+    setOpenDialogs((open) => ({ ...open, [dialog]: { subject } }));
+  }, []);
+  const closeDialog = useCallback((dialog: ChartDialogId) => {
+    setOpenDialogs(({ [dialog]: _, ...open }) => open);
+  }, []);
+  return { openDialogs, openDialog, closeDialog };
 }
 
 const ignore = () => {};

@@ -116,12 +116,12 @@ function livePanel(refs: PanelRefs, latest: { current: LiveInputs }, setStatus: 
   return {
     bars: () => refs.barsRef.current,
     chart: () => refs.priceChartRef.current,
-    indicators: () => refs.rendererRef.current,
     marginBars: () => latest.current.marginBars,
     autoScroll: () => latest.current.autoScroll,
     lastInputMs: () => refs.lastInputMsRef.current,
     meansSinceRef: refs.meansSinceRef,
     setStatus,
     barsChanged: () => latest.current.barsChanged(),
+    priceChanged: () => refs.prices.changed(),
   };
 }

@@ -1,7 +1,6 @@
 import { useEffect, useReducer, useRef } from "react";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { quietly } from "../kit";
-import { indicatorEngine } from "../overlay-slots";
 import type { ChartStyle } from "./chart-style";
 import type { PanelRefs } from "./panel-refs";
 import { type ChartShape, PriceChart } from "./price-chart";
@@ -50,7 +49,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     const bars = refs.barsRef.current;
     chart.setSeriesData(bars, 0);
     chart.showQuickIndicators(quickIndicators, bars);
-    refs.rendererRef.current = indicatorEngine()?.create(chart.kit) ?? null;
+    refs.frames.follow(chart.kit);
     if (bars.length > 1) chart.fitView(bars);
 
     const stopWatching = watchPriceAxis(element, refs);
@@ -81,6 +80,10 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   useEffect(
     () => refs.priceChartRef.current?.showQuickIndicators(quickIndicators, refs.barsRef.current),
     [refs, quickIndicators],
+  );
+  useEffect(
+    () => refs.prices.onPrice(() => refs.priceChartRef.current?.updateQuickIndicators(refs.barsRef.current)),
+    [refs],
   );
   return chartVersion;
 }

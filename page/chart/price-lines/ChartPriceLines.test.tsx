@@ -42,6 +42,15 @@ const chart = {
   barsRef: { current: [{ time: 1, open: 2000, high: 2000, low: 2000, close: 2000 }] },
   chartVersion: 1,
   barsTick: 1,
+  group: "blue",
+  refitPriceAxis: () => {},
+  // Drawn anew all the time.
+  onFrame: (listener: () => void) => {
+    const timer = setInterval(listener, 16);
+    return () => clearInterval(timer);
+  },
+  requestFrame: () => {},
+  onPrice: () => () => {},
 } as unknown as ChartOverlayProps;
 
 const position = (ticket: string) => ({
@@ -58,7 +67,7 @@ let accounts: ReturnType<typeof account>[];
 
 const pass = (ms = 20) => act(() => vi.advanceTimersByTimeAsync(ms));
 const pill = (id: string) => document.querySelector<HTMLElement>(`[data-price-line="${id}"]`);
-const lines = (overlay = chart) => <ChartPriceLines overlay={overlay} group="blue" refitPriceAxis={() => {}} />;
+const lines = (overlay = chart) => <ChartPriceLines {...overlay} />;
 const show = async () => {
   const view = render(lines());
   await pass();

@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { SettingsStore } from "../../state/settings-store";
 import type { Candle } from "../../state/types";
 import type { ChartHandles, PriceLine } from "../contract";
@@ -11,13 +11,13 @@ import { PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText } from "./texts";
 import { useArmedRemove } from "./use-armed-remove";
 
-type Chart = Pick<ChartHandles, "chartRef" | "seriesRef" | "containerRef" | "barsRef" | "chartVersion">;
+type Chart = Omit<ChartHandles, "whitespaceSeriesRef" | "visibleBars" | "barsTick">;
 
 interface Props {
   chart: Chart;
   /** In the order in which they are drawn; where two share a price the first one's pill stays there. */
   lines: readonly PriceLine[];
-  figures: PriceLineFigures;
+  figures: Omit<PriceLineFigures, "refPrice">;
   onDraggingChange: (dragging: boolean) => void;
 }
 
@@ -28,7 +28,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   const layer = useRef<HTMLDivElement>(null);
   const { armed, remove } = useArmedRemove((id) => lineOf(latest.current.lines, id));
 
-  const { chartRef, seriesRef, containerRef, barsRef } = chart;
+  const { chartRef, seriesRef, containerRef, barsRef, onFrame, requestFrame, onPrice } = chart;
   const { placer, drag, hands } = useMemo(() => {
     const placer = new PillPlacer();
     const drag = new PillDrag({
@@ -36,6 +36,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       digits: () => latest.current.figures.digits,
       lineOf: (id) => lineOf(latest.current.lines, id),
       onDraggingChange: (dragging) => latest.current.onDraggingChange(dragging),
+      requestFrame,
     });
     const pressOf = ({ pointerId, clientY }: PointerEvent): PillPress => {
       const top = containerRef.current?.getBoundingClientRect().top ?? 0;
@@ -56,7 +57,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       click: (id) => lineOf(latest.current.lines, id)?.onClick?.(),
     };
     return { placer, drag, hands };
-  }, [chartRef, seriesRef, containerRef, remove]);
+  }, [chartRef, seriesRef, containerRef, requestFrame, remove]);
 
   // In another chart the pointer would stand at another price.
   const { chartVersion } = chart;
@@ -67,17 +68,19 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   const native = useNativeLines(chart, lines);
 
   const density = SettingsStore((state) => state.density);
-  useEffect(() => placer.measureAgain(), [placer, density]);
+  useEffect(() => {
+    placer.measureAgain();
+    requestFrame();
+  }, [placer, density, requestFrame]);
 
   const hasLines = lines.length > 0;
+  const refPrice = useSyncExternalStore(hasLines ? onPrice : never, () => barsRef.current.at(-1)?.close ?? 0);
   useLayoutEffect(() => {
     if (!hasLines) return;
     const yOf = (price: number) => quietly(() => seriesRef.current?.priceToCoordinate(price)) ?? null;
     let scaleWidth = 0;
-    const place = () => {
-      frame = requestAnimationFrame(place);
-      // The panel lies behind another tab.
-      if (!layer.current?.isConnected) return;
+    return onFrame(() => {
+      drag.deliver();
       const chart = chartRef.current;
       const pane = chart && quietly(() => chart.paneSize());
       placer.place(latest.current.lines, yOf, pane?.height || Number.POSITIVE_INFINITY, drag);
@@ -87,10 +90,8 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       if (width === scaleWidth) return;
       scaleWidth = width;
       layer.current?.style.setProperty("--scale-width", `${width}px`);
-    };
-    let frame = requestAnimationFrame(place);
-    return () => cancelAnimationFrame(frame);
-  }, [hasLines, placer, drag, native, chartRef, seriesRef, barsRef]);
+    });
+  }, [hasLines, placer, drag, native, chartRef, seriesRef, barsRef, onFrame]);
 
   return (
     <div ref={layer} className={styles.layer}>
@@ -98,7 +99,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
         <PriceLinePill
           key={line.id}
           line={line}
-          text={priceLinePillText(line, figures)}
+          text={priceLinePillText(line, { ...figures, refPrice })}
           armed={armed === line.id}
           hands={hands}
         />
@@ -106,6 +107,8 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
     </div>
   );
 }
+
+const never = () => () => {};
 
 const SCALE_WIDTH_GUESS = 60;
 /** Twice the width of a long name on the axis, in heights of its text. */

@@ -7,6 +7,8 @@ export interface PillDragChart {
   /** The line as it is now: it is made anew while it is dragged. */
   lineOf(id: string): PriceLine | undefined;
   onDraggingChange(dragging: boolean): void;
+  /** Has `deliver` called in the next frame. */
+  requestFrame(): void;
 }
 
 /** A pointer as it was pressed, in the chart's height. */
@@ -22,7 +24,6 @@ interface Drag {
   startPrice: number;
   lastPrice: number | null;
   pending: number | null;
-  frame: number | null;
 }
 
 /** A hand that only clicks trembles by less than this, and must not move a stop by it. */
@@ -45,7 +46,7 @@ export class PillDrag {
 
   start({ id, price }: PriceLine, press: PillPress): void {
     if (this._drag) return;
-    this._drag = { id, press, y: null, startPrice: price, lastPrice: null, pending: null, frame: null };
+    this._drag = { id, press, y: null, startPrice: price, lastPrice: null, pending: null };
     this._chart.onDraggingChange(true);
   }
 
@@ -54,16 +55,18 @@ export class PillDrag {
     if (drag?.press.pointerId !== pointerId) return;
     if (drag.y === null && Math.abs(y - drag.press.y) < SLACK_PX) return;
     drag.y = y;
+    this._chart.requestFrame();
     const price = this._chart.priceAt(y);
     if (!price || !Number.isFinite(price) || price <= 0) return;
     const rounded = Number(price.toFixed(this._chart.digits()));
     if (rounded <= 0) return;
     drag.lastPrice = rounded;
     drag.pending = rounded;
-    drag.frame ??= requestAnimationFrame(() => {
-      drag.frame = null;
-      this._deliver(drag);
-    });
+  }
+
+  /** Tells the line where it is, once per frame. */
+  deliver(): void {
+    if (this._drag) this._deliver(this._drag);
   }
 
   /** Several events can end one drag, and letting go of the pointer raises another: only the first one counts. */
@@ -84,7 +87,6 @@ export class PillDrag {
   private _take(): Drag | null {
     const drag = this._drag;
     this._drag = null;
-    if (drag?.frame != null) cancelAnimationFrame(drag.frame);
     return drag;
   }
 

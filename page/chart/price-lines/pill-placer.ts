@@ -10,7 +10,7 @@ interface Pill extends PillPlace {
 const DEFAULT_HEIGHT = 18;
 
 /**
- * Puts the pills where their prices are. Called at every frame while there are pills, so it only reads coordinates and
+ * Puts the pills where their prices are. Called at every frame in which the chart moves, so it only reads coordinates and
  * writes what has changed.
  */
 export class PillPlacer {

@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import type { LinkGroup } from "../../state/types";
 import type { ChartOverlayProps } from "../contract";
 import type { LineGroups } from "./line-groups";
 import { useAlertLines } from "./use-alert-lines";
@@ -7,8 +6,6 @@ import { useMtLines } from "./use-mt-lines";
 import { useDraftLines, useRiskLines } from "./use-order-lines";
 
 export interface PriceLineChart extends ChartOverlayProps {
-  /** The panel's link group. */
-  group: LinkGroup;
   /** The close of the last bar, 0 without bars; as new as the render. */
   lastClose: number;
 }

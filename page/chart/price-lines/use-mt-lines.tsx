@@ -1,8 +1,9 @@
 import { useMemo, useState } from "react";
+import { useConnectionAccountSummaries } from "../../state/accounts/account-summaries";
 import { useT } from "../../texts";
-import { type ChartMtPosition, estimateStopOutPrice } from "../../trading/metatrader/chart-mt-position";
+import type { ChartMtPosition } from "../../trading/metatrader/chart-mt-position";
+import { estimateStopOutPrice } from "../../trading/metatrader/stop-out-price";
 import { useChartMtPositions } from "../../trading/metatrader/use-chart-mt-positions";
-import { useConnectionAccountSummaries } from "../../trading/metatrader/use-connection-account-summaries";
 import type { PriceLine } from "../contract";
 import {
   ChartPositionsFilterStore,

@@ -21,7 +21,7 @@ import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
-import { chartOverlay } from "../overlay-slots";
+import { useCanDraw } from "../overlays";
 import styles from "./ChartToolbar.module.css";
 import { ActiveToolChip, DrawingTools, MagnetControl } from "./DrawingTools";
 import { DropdownButton } from "./DropdownButton";
@@ -54,7 +54,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
       <TimeframeMenu onCommand={onCommand} />
       <ChartKindMenu />
       <ToolbarSeparator />
-      {chartOverlay("drawings") ? <DrawingTools /> : <MagnetControl />}
+      {useCanDraw() ? <DrawingTools /> : <MagnetControl />}
       <ToolbarSeparator />
       <QuickIndicatorMenu />
       <ActiveToolChip />

@@ -13,6 +13,7 @@ import type { ChartPanelModel } from "../contract";
 import { CHART_SYMBOL_CHOICES } from "../source-labels";
 import styles from "./ChartHeader.module.css";
 import { ChartMarketSelect } from "./ChartMarketSelect";
+import { ChartSlots } from "./ChartSlots";
 import { ChartViewSourceSelect } from "./ChartViewSourceSelect";
 import { HaOverlayControls } from "./HaOverlayControls";
 import { SourceStatus } from "./SourceStatus";
@@ -40,6 +41,7 @@ export function ChartHeader({ chart }: Props) {
       {cryptoBound && market.supported && (
         <ChartMarketSelect override={market.override} resolution={market.resolution} onChange={market.setOverride} />
       )}
+      <ChartSlots place="headerSource" chart={overlay} />
       <Select
         hideLabel
         label={t("chart.kind")}
@@ -50,8 +52,10 @@ export function ChartHeader({ chart }: Props) {
       />
       {chartKind === "heikin-ashi" && <HaOverlayControls panelId={panelId} overlay={chart.haOverlay} />}
       <Toggles chart={chart} />
+      <ChartSlots place="headerSwitches" chart={overlay} />
       <TradeBadge source={source} />
       <div className={styles.end}>
+        <ChartSlots place="headerEnd" chart={overlay} />
         <SourceStatus chart={chart} />
         <PanelHelpButton helpId="chart" />
         <LinkGroupDot panelId={panelId} />
@@ -117,7 +121,7 @@ const MAGNET_TITLES: Readonly<Record<MagnetMode, string>> = {
   stark: "Magnet stark (Zeichnungen und Fadenkreuz fangen an Eroeffnung/Hoch/Tief/Schluss)",
 };
 
-function Toggles({ chart: { rightMargin, setRightMargin, autoScroll, setAutoScroll } }: Props) {
+function Toggles({ chart: { overlay, setRightMargin, autoScroll, setAutoScroll } }: Props) {
   const magnet = SettingsStore((state) => state.magnetModus);
   const { setMagnetModus } = SettingsStore.getState();
   return (
@@ -131,9 +135,10 @@ function Toggles({ chart: { rightMargin, setRightMargin, autoScroll, setAutoScro
       <IconButton
         label="Rechter Rand (Freiraum nach letzter Kerze)"
         icon={<PanelRightDashed />}
-        pressed={rightMargin}
-        onClick={() => setRightMargin(!rightMargin)}
+        pressed={overlay.rightMargin}
+        onClick={() => setRightMargin(!overlay.rightMargin)}
       />
+      <ChartSlots place="headerMargin" chart={overlay} />
       <IconButton
         label="Auto-Scroll zu neuesten Kerzen"
         icon={<ArrowRightToLine />}

@@ -1,11 +1,12 @@
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import styles from "../ChartPanel.module.css";
-import { chartOverlay } from "../overlay-slots";
+import { useCanDraw } from "../overlays";
 
 /** How the active drawing tool is used. */
 export function DrawingHint() {
   const tool = ChartToolsStore((state) => state.drawingTool);
-  if (tool === "none" || !chartOverlay("drawings")) return null;
+  const canDraw = useCanDraw();
+  if (tool === "none" || !canDraw) return null;
   const isLine = tool === "horizontal";
   return (
     <div className={styles.badge}>

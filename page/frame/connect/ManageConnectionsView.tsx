@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
 import {
   type BridgeData,
@@ -59,31 +60,24 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
   );
 }
 
-/** One request at a time, the next some seconds after each answer. */
 function useBridgeAnswers() {
   const [state, setState] = useState<{ data?: BridgeData; error: string | null; loading: boolean }>({
     error: null,
     loading: true,
   });
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout>;
-    let ended = false;
-    const ask = async () => {
-      const answer = await bridgeApi.data().then(
-        (data) => ({ data, error: null }),
-        ({ status, message }: ApiError) => ({
-          error: status === 401 || status === 403 ? "session_missing" : message || "unknown",
-        }),
-      );
-      if (ended) return;
-      setState((former) => ({ ...former, ...answer, loading: false }));
-      timer = setTimeout(() => void ask(), ASK_AGAIN_MS);
-    };
-    void ask();
-    return () => {
-      ended = true;
-      clearTimeout(timer);
-    };
+    const poll = startPoll({
+      everyMs: ASK_AGAIN_MS,
+      restsHidden: true,
+      ask: bridgeApi.data,
+      take: (data) => setState({ data, error: null, loading: false }),
+      failed: (reason) => {
+        const { status, message } = reason as ApiError;
+        const error = status === 401 || status === 403 ? "session_missing" : message || "unknown";
+        setState((former) => ({ ...former, error, loading: false }));
+      },
+    });
+    return poll.end;
   }, []);
   return state;
 }

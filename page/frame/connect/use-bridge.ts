@@ -6,6 +6,7 @@ import type {
   BridgeStatusSnapshot,
   BridgeUpdateStatus,
 } from "../../../src/page-api/types";
+import { startPoll } from "../../state/poll";
 import { type DerivedBridgeState, deriveBridgeState } from "./bridge-rules";
 
 const ASK_MS = 2500;
@@ -30,12 +31,12 @@ export function useBridge() {
       if (!ended && !failed) setWatched((known) => (known[field] === value ? known : { ...known, [field]: value }));
     };
     const ignore = () => {};
-    const ask = () => {
-      bridge.getState().then((answer) => take("process", answer.state ?? null), ignore);
-      bridge.getStatus().then((snapshot) => take("snapshot", snapshot), ignore);
-    };
-    ask();
-    const timer = setInterval(ask, ASK_MS);
+    const ask = () =>
+      Promise.all([
+        bridge.getState().then((answer) => take("process", answer.state ?? null), ignore),
+        bridge.getStatus().then((snapshot) => take("snapshot", snapshot), ignore),
+      ]);
+    const poll = startPoll({ everyMs: ASK_MS, ask, worksOffline: true, restsHidden: true });
     bridge.keyStatus?.().then((status) => take("key", status), ignore);
     bridge.getUpdateStatus?.().then((status) => take("update", status), ignore);
     const ends = [
@@ -46,7 +47,7 @@ export function useBridge() {
     ];
     return () => {
       ended = true;
-      clearInterval(timer);
+      poll.end();
       for (const end of ends) end?.();
     };
   }, []);

@@ -1,38 +1,10 @@
-import { type ComponentType, memo, useEffect, useState } from "react";
+import { memo } from "react";
+import { SafetyNet } from "../../controls/SafetyNet";
 import { useT } from "../../texts";
-import { EmptyState, Spinner } from "../../ui";
+import { EmptyState, Spinner, useLoaded } from "../../ui";
 import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS, type PanelProps } from "../panels";
 import { panelTitle } from "./panel-titles";
-
-/** Code that has arrived once. */
-const CONTENTS = new Map<PanelId, ComponentType<PanelProps>>();
-
-/** Nothing while the code is on its way. Suspense would do the same and then hold the content back for 300 ms more. */
-function useContent(id: PanelId): ComponentType<PanelProps> | undefined {
-  const [arrival, setArrival] = useState<{ failure?: unknown }>({});
-  const content = CONTENTS.get(id);
-  const isMissing = !content;
-  useEffect(() => {
-    const load = PANELS.get(id)?.load;
-    // By now it may be there for another panel: this one must still be told.
-    if (!load || !isMissing) return;
-    let shown = true;
-    const show = (result: typeof arrival) => shown && setArrival(result);
-    load().then(
-      (Content) => {
-        CONTENTS.set(id, Content);
-        show({});
-      },
-      (failure) => show({ failure }),
-    );
-    return () => {
-      shown = false;
-    };
-  }, [id, isMissing]);
-  if ("failure" in arrival) throw arrival.failure;
-  return content;
-}
 
 interface Props {
   component: string;
@@ -47,11 +19,15 @@ export const PanelContent = memo(function PanelContent({ component, instanceId, 
   if (!isPanelId(component)) return null;
   if (!PANELS.get(component)?.load) return <NotYet title={panelTitle(component)} />;
   const given = { ...contentProps(component, instanceId, params, where), ...(setTitle ? { setTitle } : {}) };
-  return <LoadedPanel id={component} {...given} />;
+  return (
+    <SafetyNet>
+      <LoadedPanel id={component} {...given} />
+    </SafetyNet>
+  );
 });
 
 function LoadedPanel({ id, ...props }: PanelProps & { id: PanelId }) {
-  const Content = useContent(id);
+  const Content = useLoaded(PANELS.get(id)?.load);
   return Content ? <Content {...props} /> : <EmptyState title={<Spinner />} />;
 }
 

@@ -1,0 +1,21 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { PriceSignal } from "./price-signal";
+
+afterEach(() => void vi.useRealTimers());
+
+test("a burst of prices is told a few times, its last one always", () => {
+  vi.useFakeTimers();
+  const signal = new PriceSignal();
+  let price = 0;
+  const heard: number[] = [];
+  signal.onPrice(() => heard.push(price));
+  for (price = 1; price <= 30; price++) {
+    signal.changed();
+    vi.advanceTimersByTime(10);
+  }
+  price = 30;
+  vi.advanceTimersByTime(1000);
+  expect(heard).toEqual([1, 20, 30]);
+  signal.changed();
+  expect(heard).toHaveLength(4);
+});

@@ -1,0 +1,44 @@
+import { type ComponentType, useRef } from "react";
+import { useT } from "../texts";
+import { Dialog, useLoaded } from "../ui";
+import { FailedPart, SafetyNet } from "./SafetyNet";
+
+interface DialogState {
+  open: boolean;
+  onClose(): void;
+}
+
+interface Props<P extends DialogState> {
+  load: () => Promise<ComponentType<P>>;
+  dialog: P;
+}
+
+/**
+ * Mounts a dialog when it is first opened and keeps it, so that it keeps what was typed while it is closed. Until it is
+ * opened again it also keeps what it was opened with.
+ */
+export function LazyDialog<P extends DialogState>({ load, dialog }: Props<P>) {
+  const opened = useRef<P>(undefined);
+  if (dialog.open) opened.current = dialog;
+  if (!opened.current) return null;
+  const { open, onClose } = dialog;
+  return (
+    <SafetyNet fallback={(again) => <FailedDialog open={open} onClose={onClose} again={again} />}>
+      <Content load={load} dialog={{ ...opened.current, open }} />
+    </SafetyNet>
+  );
+}
+
+function Content<P extends DialogState>({ load, dialog }: Props<P>) {
+  const Loaded = useLoaded(load);
+  return Loaded ? <Loaded {...dialog} /> : null;
+}
+
+function FailedDialog({ open, onClose, again }: DialogState & { again: () => void }) {
+  const t = useT();
+  return (
+    <Dialog open={open} onClose={onClose} title={t("app.title")} closeLabel={t("common.close")} size="small">
+      <FailedPart again={again} />
+    </Dialog>
+  );
+}

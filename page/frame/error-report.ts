@@ -1,0 +1,32 @@
+import { apiClient } from "../state/server/api-client";
+import { redactedStart, redactForReport } from "./redact-for-report";
+
+const MAX_TRACE = 2000;
+
+let appVersion = "unknown";
+
+export function learnAppVersion(): void {
+  window.terminal?.app.getVersion().then(
+    (version) => {
+      if (typeof version === "string" && version) appVersion = version;
+    },
+    () => {},
+  );
+}
+
+/** Tells the maker of an error while rendering, whichever net caught it. */
+export function reportRenderError(error: unknown, componentStack: string | undefined): void {
+  console.error(error);
+  const { message, stack } = asError(error);
+  const report = {
+    error: redactForReport(message),
+    stack: stack && redactedStart(stack, MAX_TRACE),
+    componentStack: componentStack && redactedStart(componentStack, MAX_TRACE),
+    version: appVersion,
+    ts: new Date().toISOString(),
+  };
+  apiClient.post("/api/terminal-error", report).catch(() => {});
+}
+
+export const asError = (error: unknown): { message: string; stack?: string | undefined } =>
+  error instanceof Error ? error : { message: String(error) };
