@@ -122,3 +122,17 @@ test("an account of the server stays listed with the reason when the request is 
   refused = true;
   expect(await loadConnections()).toMatchObject([{ id: "far", state: "unavailable", verfuegbarkeitGrund: "auth" }]);
 });
+
+test("an account of this computer doesn't wait for a server that is silent", async () => {
+  vi.useFakeTimers();
+  const server = serverOf({
+    "/api/bridge/data": () => new Promise(() => {}),
+    "/api/crypto/connections": () => new Promise(() => {}),
+  });
+  installHost({ api: server, bridge: { getStatus: async () => ({ connections: [bridgeAccount] }) } });
+  const { loadConnections } = await import("./connections");
+  const list = loadConnections();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await list).toMatchObject([{ id: "here" }]);
+  vi.useRealTimers();
+});

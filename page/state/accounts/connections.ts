@@ -15,12 +15,15 @@ import {
 import { clearCryptoCatalogue } from "./crypto-catalogue";
 import { cancelAllSymbolLoads } from "./symbol-lists";
 
+const SERVER_PATIENCE_MS = 3000;
+
 /** What each server source offered last, so that an entry does not vanish with one bad answer. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
 let generation = 0;
 let calls = 0;
 let appliedCall = 0;
+let answeredCall = 0;
 let lastMerged: Connection[] = [];
 let keptId: string | null = null;
 
@@ -35,17 +38,21 @@ export async function loadConnections(): Promise<Connection[]> {
 
   const local = await localConnections();
   if (overtaken()) return lastMerged;
-  let server: Connection[] = [];
   if (window.terminal?.api) {
-    const [mt, crypto] = await Promise.all([
+    const answers = Promise.all([
       outcomeOf(() => bridgeApi.data().then(bridgeDataConnections)),
       outcomeOf(() => cryptoConnectionsApi.connections().then(parseCryptoConnections)),
-    ]);
+    ]).then(([mt, crypto]) => {
+      if (started !== generation || call < answeredCall) return;
+      answeredCall = call;
+      mtMemory = applyAvailabilityMemory(mtMemory, mt, keptId);
+      cryptoMemory = applyAvailabilityMemory(cryptoMemory, crypto, keptId);
+    });
+    // An account on this computer doesn't wait for a silent server. What comes later is in the next list.
+    await Promise.race([answers, new Promise((resolve) => setTimeout(resolve, SERVER_PATIENCE_MS))]);
     if (overtaken()) return lastMerged;
-    mtMemory = applyAvailabilityMemory(mtMemory, mt, keptId);
-    cryptoMemory = applyAvailabilityMemory(cryptoMemory, crypto, keptId);
-    server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);
   }
+  const server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);
 
   appliedCall = call;
   lastMerged = mergeConnectionLists(local, server);
