@@ -63,12 +63,77 @@ test("a user's work follows him to a new machine, and to nobody else", async () 
   await hasWorkOfDemo();
 }, 90_000);
 
+test("another computer's work is joined, the last change before the end counts, and an unnamed user sees nobody's", async () => {
+  const terminal = await launch({ storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS } });
+  const { server } = terminal.world;
+  const [demo, anna] = ["demo", "anna"].map((name) => server.users.all.find(({ email }) => email.startsWith(name)));
+  const copy = () => demo?.workspaces.find(({ name }) => name === "__favorites") ?? { config: [] };
+
+  await expect.poll(() => copy().config).toContain("EURUSD");
+  copy().config = ["EURUSD", "NATGAS"];
+  await star(terminal, "UKOIL");
+  await expect.poll(() => copy().config).toEqual(["EURUSD", "NATGAS", "UKOIL"]);
+  await expect.poll(() => favourites(terminal)).toEqual(["EURUSD", "NATGAS", "UKOIL"]);
+
+  await star(terminal, "NATGAS");
+  await terminal.restart();
+  await expect.poll(() => copy().config).toEqual(["EURUSD", "UKOIL"]);
+  expect(await favourites(terminal)).toEqual(["EURUSD", "UKOIL"]);
+
+  await terminal.shell.clickMenu("auth.logout");
+  server.fail("GET /api/auth/session", { status: 500 });
+  await signIn(terminal, anna?.email);
+  await terminal.page.getByRole("button", { name: "Überspringen" }).click();
+  expect((await stateOf(terminal)).drawings).toBe(0);
+  await star(terminal, "GBPJPY");
+  server.mend();
+  const copyOfAnna = () => JSON.stringify(anna?.workspaces.find(({ name }) => name === "__favorites")?.config);
+  await expect.poll(copyOfAnna).toContain("GBPJPY");
+  expect(copyOfAnna()).not.toContain("UKOIL");
+  expect(JSON.stringify(demo?.workspaces)).not.toContain("GBPJPY");
+}, 90_000);
+
+test("killed two seconds after the last change, the program still has it", async () => {
+  const terminal = await launch();
+  terminal.world.server.fail("/api/workspaces", { status: 500 });
+  const { shell, page } = terminal;
+  await page.getByRole("tab").first().waitFor();
+  await shell.clickMenu("workspace.save");
+  await page.getByLabel("Name des Layouts").fill("Morgen");
+  await page.keyboard.press("Enter");
+  await page.getByText("Morgen").waitFor();
+  await page.keyboard.press("Escape");
+  await star(terminal, "NATGAS");
+  await shell.clickMenu("theme.light");
+  await shell.clickMenu("layout.reset.scalper");
+  await page.waitForTimeout(2_000);
+  await kill(terminal);
+
+  await terminal.start();
+  await expect.poll(() => stateOf(terminal)).toEqual({ theme: "light", drawings: 0, panels: ["Chart", "Trade-Panel"] });
+  expect(await favourites(terminal)).toContain("NATGAS");
+  await terminal.shell.clickMenu("workspace.manage");
+  await terminal.page.getByText("Morgen").waitFor();
+}, 60_000);
+
+/** Host and window at once, as when the computer loses its power. */
+async function kill(terminal: Terminal): Promise<void> {
+  const session = await terminal.page.context().browser()?.newBrowserCDPSession();
+  const { processInfo } = (await session?.send("SystemInfo.getProcessInfo")) ?? { processInfo: [] };
+  for (const pid of [terminal.pid, ...processInfo.filter(({ type }) => type === "browser").map(({ id }) => id)])
+    process.kill(pid, "SIGKILL");
+  await terminal.quit();
+}
+
 async function star({ page }: Terminal, symbol: string): Promise<void> {
   await page.getByRole("main").waitFor();
   await page.keyboard.press("Control+l");
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("textbox").fill(symbol);
-  await dialog.getByRole("button", { name: "Zu Favoriten hinzufügen" }).first().click();
+  await dialog
+    .getByRole("button", { name: /Zu Favoriten hinzufügen|Aus Favoriten entfernen/ })
+    .first()
+    .click();
   await page.keyboard.press("Escape");
 }
 

@@ -156,6 +156,18 @@ test("local alerts are uploaded at once when the server has none, later changes 
   expect(server.lists.get("anna")).toMatchObject([{ price: 3 }]);
 });
 
+test("an alert that was moved on another computer still waits, though it fired here at its old price", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  const id = page.store().addAlert("XAUUSD", 2000, "above") ?? "";
+  await vi.advanceTimersByTimeAsync(10_000);
+  server.lists.set("anna", [alert(id, { price: 2100 })]);
+  page.store().markTriggered(id, 2001);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(page.store().alerts).toMatchObject([{ price: 2100, active: true }]);
+  expect(server.lists.get("anna")).toMatchObject([{ price: 2100, active: true }]);
+});
+
 test("an alert dragged across the market fires on its way there", async () => {
   const { store, alertDirection } = await startPage();
   const id = store().addAlert(" XAUUSD ", 2100, alertDirection(2100, 2000)) ?? "";
@@ -167,10 +179,13 @@ test("an alert dragged across the market fires on its way there", async () => {
   expect([alertDirection(2000, 2000), alertDirection(2000, undefined)]).toEqual(["below", "above"]);
 });
 
-test("the hundred newest alerts are kept, impossible ones refused", async () => {
+test("fired alerts make room for new ones, waiting ones never do; impossible ones are refused", async () => {
   const { store } = await startPage();
-  const ids = Array.from({ length: 101 }, (_, at) => store().addAlert("XAUUSD", at + 1, "above"));
-  expect(store().alerts.map((entry) => entry.id)).toEqual(ids.slice(1));
+  const ids = Array.from({ length: 100 }, (_, at) => store().addAlert("XAUUSD", at + 1, "above") ?? "");
+  expect(store().addAlert("XAUUSD", 101, "above")).toBeNull();
+  for (const at of [5, 3]) store().markTriggered(ids[at] ?? "", 1);
+  const added = store().addAlert("XAUUSD", 101, "above");
+  expect(store().alerts.map((entry) => entry.id)).toEqual([...ids.filter((_, at) => at !== 3), added]);
   const before = store();
   expect([store().addAlert("two words", 1, "above"), store().addAlert("XAUUSD", 0, "above")]).toEqual([null, null]);
   expect(store()).toBe(before);

@@ -29,7 +29,7 @@ interface AlertsState {
   alerts: PriceAlert[];
   /** Raised by every change made on this machine: only these are uploaded. */
   dirtyCounter: number;
-  /** Answers the new id, or null for an impossible symbol or price. */
+  /** Answers the new id, or null for an impossible symbol or price, and while as many as allowed wait to fire. */
   addAlert(symbol: string, price: number, direction: AlertDirection): string | null;
   removeAlert(id: string): void;
   /** Who moves an alert across the market says its new direction too: it would only fire on the way back. */
@@ -46,7 +46,7 @@ export const AlertsStore = createPersistedStore<AlertsState>(
     stored: ({ alerts }) => ({ alerts }),
     merge: (stored, initial) => ({ ...initial, alerts: validAlerts(isRecord(stored) ? stored.alerts : []) }),
   },
-  (set) => {
+  (set, get) => {
     const change = (edit: (alerts: PriceAlert[]) => PriceAlert[]) =>
       set(({ alerts, dirtyCounter }) => ({ alerts: edit(alerts), dirtyCounter: dirtyCounter + 1 }));
     const patch = (id: string, fields: Partial<PriceAlert>) =>
@@ -57,8 +57,9 @@ export const AlertsStore = createPersistedStore<AlertsState>(
       addAlert: (name, price, direction) => {
         const symbol = name.trim();
         if (!ALERT_SYMBOL_PATTERN.test(symbol) || !isPrice(price)) return null;
+        if (get().alerts.filter((alert) => alert.active).length >= MAX_ALERTS) return null;
         const added = { id: newClientId("al"), symbol, price, direction, active: true, createdAt: Date.now() };
-        change((alerts) => [...alerts.slice(1 - MAX_ALERTS), added]);
+        change((alerts) => [...withoutOldestFired(alerts, MAX_ALERTS - 1), added]);
         return added.id;
       },
       removeAlert: (id) => change((alerts) => alerts.filter((alert) => alert.id !== id)),
@@ -80,6 +81,8 @@ registerServerCopy(
     replace: (alerts) => AlertsStore.getState().setAll(alerts),
     isValid: isValidPriceAlert,
     idOf: (alert) => alert.id,
+    // Moved on one computer, it still fires at its old price on another that has not heard of it.
+    choose: (ours, theirs) => (ours.active ? ours : theirs),
     route: { load: loadAlerts, save: (alerts) => alertsApi.put(alerts as PriceAlert[]) },
     delayMs: 2_000,
   }),
@@ -109,6 +112,12 @@ async function loadAlerts(): Promise<unknown> {
   const answer: unknown = await alertsApi.get();
   if (!isRecord(answer) || typeof answer.exists !== "boolean") throw new Error("no alert list");
   return answer.exists ? (answer.alerts ?? null) : undefined;
+}
+
+/** Fired ones can't be seen any more: only they make room. */
+function withoutOldestFired(alerts: PriceAlert[], limit: number): PriceAlert[] {
+  let surplus = alerts.length - limit;
+  return alerts.filter((alert) => alert.active || surplus-- <= 0);
 }
 
 function validAlerts(list: unknown): PriceAlert[] {

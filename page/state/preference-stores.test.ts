@@ -46,6 +46,18 @@ test("a record in which every field is damaged leaves lists and records that vie
   }
 });
 
+test("of damaged entries the defaults remain, or nothing", () => {
+  const defaults = SymbolGroupStore.getState();
+  const groups = { groupSymbols: { blue: 5 }, groupTimeframes: { blue: 7 }, panelTimeframes: { a: { b: 1 }, c: "M5" } };
+  const { groupSymbols, groupTimeframes, panelTimeframes } = load(SymbolGroupStore, groups);
+  expect([groupSymbols, groupTimeframes]).toEqual([defaults.groupSymbols, defaults.groupTimeframes]);
+  expect(panelTimeframes).toEqual({ c: "M5" });
+  const tools = load(ChartToolsStore, { drawingTool: { a: 1 }, indicators: [5, null, {}, "ema-20"] });
+  expect(tools).toMatchObject({ drawingTool: "none", indicators: ["ema-20"] });
+  expect(load(SettingsStore, { density: { toString: 5 } }).density).toBe("large");
+  expect(load(BrokerNamesStore, { names: { a: {}, b: "B" } }).names).toEqual({ b: "B" });
+});
+
 describe("settings", () => {
   test.each([
     [{ magnetSnapEnabled: false }, { magnetModus: "aus" }],

@@ -1,5 +1,4 @@
 import { createPersistedStore, isRecord, layOver } from "./storage/create-store";
-import { registerSettingsStore } from "./sync/registry";
 import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme/theme-palettes";
 import type { Locale } from "./types";
 
@@ -166,8 +165,6 @@ export const SettingsStore = createPersistedStore<SettingsState>(
   }),
 );
 
-registerSettingsStore(SettingsStore);
-
 function repairSettings(stored: unknown, initial: SettingsState): SettingsState {
   const settings = layOver(stored, initial);
   const own = isRecord(stored) ? stored : {};
@@ -177,8 +174,10 @@ function repairSettings(stored: unknown, initial: SettingsState): SettingsState 
     positionsSchildOrt:
       own.positionsSchildOrt === "rechts" || own.positionsSchildOrt === "beide" ? own.positionsSchildOrt : "links",
     positionsSchildFelder: { ...initial.positionsSchildFelder, ...settings.positionsSchildFelder },
-    // Lists of views: an entry without a palette would end the render that lists it.
-    savedThemes: settings.savedThemes.filter((entry) => isRecord(entry) && isRecord(entry.theme)),
+    // Lists of views: an entry without a name or a palette would end the render that lists it.
+    savedThemes: settings.savedThemes.filter(
+      (entry) => isRecord(entry) && typeof entry.name === "string" && isRecord(entry.theme),
+    ),
   };
 }
 

@@ -38,7 +38,8 @@ export interface BrokerSymbol {
   description: string;
   /** Category path, split by "/" or "\". */
   path: string;
-  digits: number;
+  /** Null where only the symbol's name is known. */
+  digits: number | null;
   spread: number;
   /** 4 is full trading. */
   trade_mode: number;
@@ -50,6 +51,9 @@ export interface BrokerSymbol {
   volume_step?: number;
   volume_max?: number;
   stops_level?: number;
+  /** What one lot wins or loses by a move of one tick size, in the account's currency and at the rate of its reading. */
+  trade_tick_value?: number;
+  trade_tick_size?: number;
 }
 
 export interface Candle {

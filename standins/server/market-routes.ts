@@ -67,7 +67,7 @@ export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventS
     };
   }
 
-  /** The page opens this one itself, from a file: its origin is "null", and the cookie must be let through. */
+  /** The page opens this one itself: its origin is foreign to the server, and the cookie must be let through. */
   function stream({ query, response, request }: Call): undefined {
     const origin = request.headers.origin ?? "null";
     const opened = streams.open(response, {

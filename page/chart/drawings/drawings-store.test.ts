@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { copies } from "../../state/sync/registry";
+import { registeredCopies } from "../../state/sync/registry";
 import { type Drawing, drawingVisibleInPanel, isValidDrawing } from "./drawing";
 import { DrawingsStore, type NewDrawing } from "./drawings-store";
 import { installDrawingUndoHotkeys } from "./undo-hotkeys";
@@ -99,7 +99,7 @@ describe("undo", () => {
 
   test("never takes away what came from the server", () => {
     add();
-    const copy = copies.entries.find((entry) => entry.name === "__drawings");
+    const copy = registeredCopies.find((entry) => entry.name === "__drawings");
     copy?.replace([{ ...LINE, id: "server", createdAt: 1 }]);
     store().rueckgaengig();
     expect(store().drawings.map((drawing) => drawing.id)).toEqual(["server"]);

@@ -58,6 +58,9 @@ export function followAccounts(listener: (news: AccountNews) => void): () => voi
   };
 }
 
+/** What is known at this moment; nothing while nobody follows. */
+export const accountNewsNow = (): AccountNews => news();
+
 /** Renders when `select` answers something else. */
 export function useAccountNews<T>(select: (news: AccountNews) => T): T {
   useEffect(listen, []);

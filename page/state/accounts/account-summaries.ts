@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useShallow } from "zustand/react/shallow";
 import type { ConnectionAccountSummary } from "./account-figures";
 import { type AccountNews, currentFigures, useAccountNews } from "./account-news";
 import { BrokerStore } from "./broker-store";
@@ -31,10 +32,16 @@ export function useAccountSummaryOutdated(): number | null {
   });
 }
 
-/** The money of every MetaTrader account. */
-export function useConnectionAccountSummaries(): readonly ConnectionAccountSummary[] {
+/** The money of every MetaTrader account; those that have fallen silent stand there with their last figures. */
+export function useConnectionAccountSummaries(): readonly (ConnectionAccountSummary & { isCurrent: boolean })[] {
   const summaries = useAccountNews((news) => news.summaries);
-  return useMemo(() => [...summaries.values()], [summaries]);
+  const current = useAccountNews(
+    useShallow((news) => [...news.summaries.keys()].filter((id) => currentFigures(news, id))),
+  );
+  return useMemo(
+    () => [...summaries.values()].map((summary) => ({ ...summary, isCurrent: current.includes(summary.connectionId) })),
+    [summaries, current],
+  );
 }
 
 function useShownAccount(): (news: AccountNews) => ConnectionAccountSummary | undefined {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeConnection, BridgeStatusSnapshot } from "../../../src/page-api/types";
-import { installHost, pushChannel } from "../test-host";
+import { installHost, pushChannel, serverOf } from "../test-host";
 import type { Connection } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
@@ -163,4 +163,17 @@ test("an account that the bridge has just connected is there at once, not with t
   expect(BrokerStore.getState().activeBroker?.id).toBe("a");
   stop();
   expect(status.listeners).toBe(0);
+});
+
+test("the first automatic choice waits a moment for an account of this computer", async () => {
+  const connections: BridgeConnection[] = [];
+  const entry = { connectionId: "far", platform: "mt5", broker: "Far", status: "connected" };
+  const api = serverOf({ "/api/bridge/data": () => ({ connections: [entry] }) });
+  installHost({ api, bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
+  const stop = startBrokerContext();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(BrokerStore.getState()).toMatchObject({ connections: [{ id: "far" }], activeBroker: null });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(BrokerStore.getState().activeBroker?.id).toBe("far");
+  stop();
 });

@@ -18,6 +18,8 @@ import {
 
 const POLL_MS = 5000;
 const BRIDGE_CHANGE_MS = 150;
+/** So long the first automatic choice waits for an account of this computer: the next start must make the same one. */
+const FIRST_CHOICE_MS = 3000;
 
 /** Clears what is known of the former user's accounts when the user changes, and when the view goes. */
 export function useResetBrokerOnUserChange(authenticated: boolean, userId: string | null, reset: () => void): void {
@@ -78,16 +80,28 @@ export function startBrokerContext(): () => void {
     const list = await loadConnections();
     if (!live || generation !== connectionMemoryGeneration()) return;
     BrokerStore.getState().setConnections(list);
+    if (list.some((account) => account.local && account.platform !== "crypto" && account.state === "connected"))
+      isEarly = false;
+    choose();
+  };
+  const choose = () => {
     const state = BrokerStore.getState();
-    const { activeBroker: cur, preferredBrokerId: preferredId, activeBrokerGrund: grund } = state;
+    const { connections: list, activeBroker: cur, preferredBrokerId: preferredId, activeBrokerGrund: grund } = state;
+    if (isEarly && !cur && !preferredId) return;
     applyBrokerChoice(chooseActiveBroker({ list, cur, preferredId, grund }), state);
   };
+  let isEarly = true;
+  const patience = setTimeout(() => {
+    isEarly = false;
+    choose();
+  }, FIRST_CHOICE_MS);
 
   const unsubscribe = BrokerStore.subscribe(follow);
   follow();
   const end = window.terminal ? pollConnections(poll, window.terminal) : undefined;
   return () => {
     live = false;
+    clearTimeout(patience);
     end?.();
     unsubscribe();
     lists.stop();

@@ -1,4 +1,4 @@
-import { createPersistedStore } from "../storage/create-store";
+import { createPersistedStore, repairEntries } from "../storage/create-store";
 
 interface BrokerNamesState {
   /** The user's own names for connections, by connection id. They stay on this machine. */
@@ -8,16 +8,25 @@ interface BrokerNamesState {
   clearName(connectionId: string): void;
 }
 
-export const BrokerNamesStore = createPersistedStore<BrokerNamesState>({ key: "brantel-broker-names-v1" }, (set) => ({
-  names: {},
-  setName: (connectionId, text) =>
-    set((state) => {
-      const name = text.trim();
-      if (!name) return withoutName(state, connectionId);
-      return state.names[connectionId] === name ? state : { names: { ...state.names, [connectionId]: name } };
+export const BrokerNamesStore = createPersistedStore<BrokerNamesState>(
+  {
+    key: "brantel-broker-names-v1",
+    merge: (stored, initial) => ({
+      ...initial,
+      names: repairEntries(stored, "names", (name) => (typeof name === "string" ? name : undefined)),
     }),
-  clearName: (connectionId) => set((state) => withoutName(state, connectionId)),
-}));
+  },
+  (set) => ({
+    names: {},
+    setName: (connectionId, text) =>
+      set((state) => {
+        const name = text.trim();
+        if (!name) return withoutName(state, connectionId);
+        return state.names[connectionId] === name ? state : { names: { ...state.names, [connectionId]: name } };
+      }),
+    clearName: (connectionId) => set((state) => withoutName(state, connectionId)),
+  }),
+);
 
 export const useBrokerNames = () => BrokerNamesStore((state) => state.names);
 

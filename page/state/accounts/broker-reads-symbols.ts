@@ -30,7 +30,7 @@ export const placeholderSymbol = (name: string): BrokerSymbol => ({
   name,
   description: name,
   path: "",
-  digits: 0,
+  digits: null,
   spread: 0,
   trade_mode: 4,
   base: "",

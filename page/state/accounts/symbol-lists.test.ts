@@ -4,7 +4,7 @@ import { installHost, later } from "../test-host";
 import type { Connection } from "../types";
 import { placeholderSymbol } from "./broker-reads-symbols";
 import { BrokerStore } from "./broker-store";
-import { cancelAllSymbolLoads, loadSymbols, SymbolListsStore } from "./symbol-lists";
+import { cancelAllSymbolLoads, keepSymbolsFresh, loadSymbols, SymbolListsStore } from "./symbol-lists";
 
 const account: Connection = {
   id: "a",
@@ -43,6 +43,20 @@ test("all who ask get one reading, until the account was away", async () => {
   be("connected");
   symbols.mockResolvedValue(listed(["XAUUSD.m"]));
   expect(await names()).toBe("XAUUSD.m");
+});
+
+test("what brokers say of a symbol is read anew every hour, and a failed reading costs nothing", async () => {
+  const stop = keepSymbolsFresh();
+  const tickValue = async () => (await loadSymbols("a")).symbols[0]?.trade_tick_value;
+  await names();
+  const record = { ...placeholderSymbol("XAUUSD"), trade_tick_value: 0.92 };
+  symbols.mockResolvedValue({ ok: true, result: { symbols: [record] } });
+  await vi.advanceTimersByTimeAsync(61 * 60_000);
+  expect(await tickValue()).toBe(0.92);
+  symbols.mockRejectedValue(new Error("gone"));
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(await tickValue()).toBe(0.92);
+  stop();
 });
 
 test("an answer from before the account was away is not taken for the new list", async () => {

@@ -3,7 +3,7 @@ import { createStore } from "../storage/create-store";
 import { connectedById, lostConnections } from "./broker-context-rules";
 import { readSymbols, type SymbolListResult } from "./broker-reads-symbols";
 import { BrokerStore } from "./broker-store";
-import { clearCryptoCatalogue, exchangeOfConnection } from "./crypto-catalogue";
+import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
 
 /** Until then, an account without a list is one whose list is on its way. */
 export const SYMBOL_LIST_MAX_ATTEMPTS = 5;
@@ -29,6 +29,17 @@ export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
   const isComplete = known !== undefined && isCompleteList(known);
   if (!isComplete && !polls.has(connectionId) && isConnected(connectionId)) keepReading(connectionId);
   return known?.error === null ? Promise.resolve(known) : read(connectionId);
+}
+
+const REFRESH_MS = 60 * 60_000;
+
+/** What a broker says a tick is worth holds for the exchange rate of that moment. Answers how to stop. */
+export function keepSymbolsFresh(): () => void {
+  const timer = setInterval(() => {
+    for (const [id, list] of SymbolListsStore.getState().lists)
+      if (isCompleteList(list) && !isCryptoConnectionId(id)) void read(id);
+  }, REFRESH_MS);
+  return () => clearInterval(timer);
 }
 
 export const isCompleteList = ({ error, truncated }: SymbolListResult): boolean => error === null && !truncated;
@@ -126,7 +137,7 @@ function take(connectionId: string, list: SymbolListResult): void {
   if (isCompleteList(list)) endPoll(connectionId);
   const known = listOf(connectionId);
   // An incomplete list is read again and again: the same one must not have every view drawn anew.
-  if (known?.truncated !== list.truncated || !haveSameNames(known, list)) publish(connectionId, list);
+  if (isCompleteList(list) || !known?.truncated || !haveSameNames(known, list)) publish(connectionId, list);
 }
 
 function publish(connectionId: string, list: SymbolListResult): void {

@@ -100,5 +100,9 @@ function cachedReading(entry: BridgeDataConnection): ServerFreshnessReading | nu
   return reading;
 }
 
-/** None for a time that lies ahead: a clock is wrong then, and with it every age. */
-const ageOf = (time: number | null, now: number): number | null => (time === null || time > now ? null : now - time);
+/** The clocks of server and computer differ by some seconds. */
+const CLOCK_TOLERANCE_MS = 10_000;
+
+/** None for a time that lies further ahead: a clock is wrong then, and with it every age. */
+const ageOf = (time: number | null, now: number): number | null =>
+  time === null || time > now + CLOCK_TOLERANCE_MS ? null : Math.max(0, now - time);

@@ -5,13 +5,6 @@ import { computePriceFreshness, isMetaTrader, type PriceFreshness } from "./pric
 import type { FreshnessClock } from "./price-freshness-clock";
 import type { FreshnessState } from "./price-freshness-server";
 
-/** Two decimals and an apostrophe between the thousands: 1'234'567.89. */
-export function formatMoney(value: number | null | undefined): string {
-  if (typeof value !== "number" || !Number.isFinite(value)) return "—";
-  const [whole = "", cents] = value.toFixed(2).split(".");
-  return `${whole.replace(/\B(?=(\d{3})+$)/g, "'")}.${cents}`;
-}
-
 const STATUS_TONES: Record<string, Tone> = {
   connected: "success",
   waiting: "warning",

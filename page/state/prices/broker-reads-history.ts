@@ -1,6 +1,6 @@
 import type { Candle } from "../types";
 import { errorText } from "./broker-reads";
-import { candleFromArray, cutSortedAtLastGap, mergeSortedBars, sortUniqueBars } from "./candles";
+import { candlesFromArrays, cutSortedAtLastGap, mergeSortedBars, sortUniqueBars } from "./candles";
 
 export const HISTORY_MAX_COUNT = 5000;
 export const HISTORY_MIN_COUNT = 250;
@@ -8,6 +8,8 @@ export const HISTORY_MAX_TOTAL = 100_000;
 
 export interface HistoryPage {
   bars: Candle[];
+  /** Positions are counted by these: unsound bars among them are left out. */
+  received: number;
   /** "no_bridge", "history_failed" or the bridge's own text. */
   error: string | null;
   /** The count that was asked for in the end. */
@@ -23,7 +25,7 @@ export async function fetchHistoryPage(
   count: number,
 ): Promise<HistoryPage> {
   const bridge = window.terminal?.bridge;
-  if (!bridge?.history) return { bars: [], error: "no_bridge", requested: count };
+  if (!bridge?.history) return { bars: [], received: 0, error: "no_bridge", requested: count };
   let requested = clampCount(count);
   for (;;) {
     let error: string;
@@ -36,14 +38,14 @@ export async function fetchHistoryPage(
         from_pos: Math.max(0, fromPos),
       });
       if (answer.ok === true) {
-        const { bars } = answer.result as { bars?: number[][] | null };
-        return { bars: (bars ?? []).map(candleFromArray), error: null, requested };
+        const bars = (answer.result as { bars?: number[][] | null }).bars ?? [];
+        return { bars: candlesFromArrays(bars), received: bars.length, error: null, requested };
       }
       error = answer.error || "history_failed";
     } catch (thrown) {
       error = errorText(thrown);
     }
-    if (!/too large/i.test(error) || requested <= HISTORY_MIN_COUNT) return { bars: [], error, requested };
+    if (!/too large/i.test(error) || requested <= HISTORY_MIN_COUNT) return { bars: [], received: 0, error, requested };
     requested = Math.max(HISTORY_MIN_COUNT, Math.floor(requested / 2));
   }
 }
@@ -80,10 +82,10 @@ export async function loadHistoryPaged(
   try {
     for (let page = 1; collected.length < maxTotal && !cancelled(); page++) {
       const wanted = Math.min(page === 1 ? firstPage : pageSize, maxTotal - collected.length);
-      const { bars, requested } = await fetchHistoryPage(connectionId, symbol, timeframe, rawTotal, wanted);
-      if (cancelled() || bars.length === 0) break;
-      const short = bars.length < requested;
-      rawTotal += bars.length;
+      const { bars, received, requested } = await fetchHistoryPage(connectionId, symbol, timeframe, rawTotal, wanted);
+      if (cancelled() || received === 0) break;
+      const short = received < requested;
+      rawTotal += received;
       const merged = mergeSortedBars(collected, sortUniqueBars(bars));
       collected = cutSortedAtLastGap(merged, timeframe);
       const done = short || collected.length < merged.length || collected.length >= maxTotal;

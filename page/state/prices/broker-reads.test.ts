@@ -38,7 +38,7 @@ function installHistory(total: number, most: number) {
     if ((count as number) > most) return { ok: false, error: "RPC error: Response TOO LARGE" };
     const size = Math.min(count as number, total - (from_pos as number));
     const oldest = (from_pos as number) + size - 1;
-    const bars = Array.from({ length: size }, (_, i) => [newest - 60 * (oldest - i), 1, 2, 0, 1, 9]);
+    const bars = Array.from({ length: size }, (_, i) => [newest - 60 * (oldest - i), 1, 2, 1, 1, 9]);
     return { ok: true, result: { bars } };
   };
   installHost({ bridge: { history } });
@@ -49,7 +49,7 @@ test("a request that is too large for the bridge is halved, down to 250 bars", a
   const counts = installHistory(1000, 100);
   const page = await fetchHistoryPage("c", "EURUSD", "M1", 0, 99_999);
   expect(counts).toEqual([5000, 2500, 1250, 625, 312, 250]);
-  expect(page).toEqual({ bars: [], error: "RPC error: Response TOO LARGE", requested: 250 });
+  expect(page).toEqual({ bars: [], received: 0, error: "RPC error: Response TOO LARGE", requested: 250 });
   expect((await fetchHistoryPage("c", "EURUSD", "M1", 0, 101)).requested).toBe(101);
 });
 
@@ -75,6 +75,14 @@ test("pages join into one history without gaps or repeats, also when the bridge 
       { firstPage: 100 },
     ),
   ).toHaveLength(100);
+});
+
+test("a bar without real prices is left out, and still counts as a position", async () => {
+  const bad = [[2, 0, 0, 0, 0, 0], [3, 1, 2, 1, null, 5], [4, 1, 2, 3, 1, 5], [5, 1, "2", 1, 1, 5], null];
+  const bars = [[1, 1, 2, 1, 1, 5], ...bad, [6, 1, 2, 1, 2, 5]];
+  installHost({ bridge: { history: async () => ({ ok: true, result: { bars } }) } });
+  const page = await fetchHistoryPage("c", "EURUSD", "M1", 0, 7);
+  expect(page).toMatchObject({ bars: [{ time: 1 }, { time: 6 }], received: 7, error: null });
 });
 
 test("reads never fail: what goes wrong is in the result", async () => {

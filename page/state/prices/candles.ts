@@ -4,14 +4,43 @@ import { FIXED_TIMEFRAME_SECONDS } from "./timeframes";
 const HOUR = 3600;
 const DAY = 24 * HOUR;
 
-/** A bar as the bridge sends it: [time, open, high, low, close, volume]. */
-export function candleFromArray(bar: readonly number[]): Candle {
-  const [time, open, high, low, close, volume] = bar as [number, number, number, number, number, number?];
-  return volume === undefined ? { time, open, high, low, close } : { time, open, high, low, close, volume };
+/** Bars as the bridge sends them, [time, open, high, low, close, volume]; what is none is left out. */
+export function candlesFromArrays(rows: readonly (readonly number[])[]): Candle[] {
+  const candles: Candle[] = [];
+  for (const row of rows) {
+    const candle = Array.isArray(row) && candleFromArray(row);
+    if (candle && isSoundBar(candle)) candles.push(candle);
+  }
+  return candles;
+}
+
+/** By index, which is faster than taking it apart: a first chart may read thousands. */
+function candleFromArray(row: readonly number[]): Candle {
+  const bar = row as [number, number, number, number, number, number?];
+  const candle: Candle = { time: bar[0], open: bar[1], high: bar[2], low: bar[3], close: bar[4] };
+  if (bar[5] !== undefined) candle.volume = bar[5];
+  return candle;
+}
+
+/** A single bar of zeros would flatten all others on a chart, and one without a price would stop its drawing. */
+export function isSoundBar({ time, open, high, low, close }: Candle): boolean {
+  return (
+    Number.isFinite(time) &&
+    Number.isFinite(open) &&
+    Number.isFinite(close) &&
+    Number.isFinite(high) &&
+    Number.isFinite(low) &&
+    low > 0 &&
+    low <= open &&
+    low <= close &&
+    high >= open &&
+    high >= close
+  );
 }
 
 /** Sorts the given list itself and answers it without repeated times; the first bar of a time stays. */
 export function sortUniqueBars(bars: Candle[]): Candle[] {
+  if (bars.every((bar, at) => at === 0 || bar.time > (bars[at - 1] as Candle).time)) return bars;
   bars.sort((a, b) => a.time - b.time);
   return bars.filter((bar, at) => at === 0 || bar.time !== (bars[at - 1] as Candle).time);
 }
@@ -24,6 +53,7 @@ export function mergeBarsByTime(oldBars: Candle[], newBars: Candle[]): Candle[] 
 
 /** Joins two lists that are sorted and unique each; at the same time the bar of `first` wins. */
 export function mergeSortedBars(first: readonly Candle[], second: readonly Candle[]): Candle[] {
+  if (first.length === 0) return [...second];
   const merged: Candle[] = [];
   let i = 0;
   let j = 0;

@@ -1,6 +1,6 @@
 import type { AuthStatus } from "../../../src/page-api/types";
 import { createStore } from "../storage/create-store";
-import { handStorageTo } from "../storage/user-storage";
+import { endUnnamedStorage, handStorageTo, UNNAMED } from "../storage/user-storage";
 
 interface AuthState {
   authenticated: boolean;
@@ -24,10 +24,12 @@ export const AuthStore = createStore<AuthState>((set) => {
   let isOpen = false;
   let isResuming = false;
 
-  const enter = (answer: AuthStatus | undefined) => {
+  const enter = (answer: AuthStatus | undefined, isSignIn: boolean) => {
     const authenticated = Boolean(answer?.authenticated);
     const userId = (authenticated && answer?.userId) || null;
-    if (userId) handStorageTo(userId);
+    if (authenticated && isSignIn) endUnnamedStorage();
+    // Only within one session the stores may stay with their last owner until the server names the user.
+    if (userId || (authenticated && isSignIn)) handStorageTo(userId ?? UNNAMED);
     isOpen = !authenticated && (!answer || answer.error !== undefined);
     if (!isOpen) changes += 1;
     set({ authenticated, userId, loading: false });
@@ -36,7 +38,7 @@ export const AuthStore = createStore<AuthState>((set) => {
   const checkSession = async () => {
     const asked = changes;
     const answer = await outcome(() => window.terminal?.api.checkAuth());
-    if (asked === changes) enter(answer);
+    if (asked === changes) enter(answer, false);
   };
   return {
     authenticated: false,
@@ -59,7 +61,7 @@ export const AuthStore = createStore<AuthState>((set) => {
     login: async () => {
       changes += 1;
       set({ loading: true });
-      enter(await outcome(() => window.terminal?.auth.login()));
+      enter(await outcome(() => window.terminal?.auth.login()), true);
     },
     logout: async () => {
       changes += 1;

@@ -30,7 +30,8 @@ export function uploadServerHistory(
 function newestThatFit(bars: readonly Candle[], room: number): readonly Candle[] {
   let used = 0;
   for (let at = bars.length - 1; at >= 0; at--) {
-    used += bodyBytes(bars[at]) + 1;
+    // Bars hold numbers only, so a character is a byte. Thousands of encodings would hold up the prices.
+    used += JSON.stringify(bars[at]).length + 1;
     if (used > room) return bars.slice(at + 1);
   }
   return bars;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createPersistedStore } from "./create-store";
+import { toast } from "../../ui/toast";
+import { createPersistedStore, flushPersistedStores } from "./create-store";
 
 const KEY = "brantel-test-v1";
 const initial = () => ({ names: ["a"], byPanel: {} as Record<string, number>, count: 1, note: null as string | null });
@@ -22,6 +23,7 @@ test.each([
   ["no JSON", "{", {}],
   ["no record", "5", {}],
   ["a list and a record of another kind", { names: null, byPanel: [], count: 2 }, { count: 2 }],
+  ["a record in place of a number and of nothing", { count: { a: 1 }, note: { toString: 5 } }, {}],
   ["an action's name", { add: "gone", note: "kept" }, { note: "kept" }],
   ["fields that the store does not know", { later: true }, { later: true }],
 ])("stored: %s", (_, value, expected) => {
@@ -48,13 +50,22 @@ test("what is stored is written at each change of it, and read anew over the def
   expect(write).toHaveBeenCalledTimes(1);
 });
 
-test("a full storage stops nothing", () => {
+test("a full storage stops nothing, is told once, and gets what is missing as soon as there is room", () => {
   const store = makeStore();
-  watchStorage(() => {
-    throw new DOMException("full", "QuotaExceededError");
+  const storage = localStorage;
+  let isFull = true;
+  watchStorage((key, text) => {
+    if (isFull) throw new DOMException("full", "QuotaExceededError");
+    storage.setItem(key, text);
   });
+  store.setState({ count: 6 });
+  const told = toast.list();
   store.setState({ count: 7 });
-  expect(store.getState().count).toBe(7);
+  expect([store.getState().count, store.isStored(), told.length]).toEqual([7, false, 1]);
+  expect(toast.list()).toBe(told);
+  isFull = false;
+  expect(flushPersistedStores()).toBe(true);
+  expect([stored().state.count, store.isStored(), toast.list()]).toEqual([7, true, []]);
 });
 
 test("changes of a drag are written together, at the latest when the page goes", () => {

@@ -1,5 +1,6 @@
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 import { readJson, writeText } from "./local-storage";
+import { endStorageFull, tellStorageFull } from "./storage-full";
 
 /**
  * A store of the page. Read it in a view with a selector (`useStore((s) => s.field)`), elsewhere with
@@ -11,6 +12,8 @@ export type PersistedStore<S> = Store<S> & {
   /** Reads the stored record again, as at load. What is never stored stays as it is. */
   rehydrate(): void;
   readonly storageKey: string;
+  /** False when the last change found no room: it is gone with the page. */
+  isStored(): boolean;
 };
 
 type Init<S> = (set: StoreApi<S>["setState"], get: StoreApi<S>["getState"]) => S;
@@ -29,23 +32,43 @@ export interface PersistOptions<S> {
   writeDelayMs?: number;
 }
 
-const persistedStores = new Set<() => void>();
-const pendingWrites = new Set<() => void>();
-
-export function flushPersistedStores(): void {
-  for (const write of pendingWrites) write();
+interface Loaded {
+  reload(): void;
+  rehydrate(): void;
+  /** What a store that never changed would have stored. */
+  defaultText: string;
 }
+
+const persistedStores = new Map<string, Loaded>();
+const delayedWrites = new Set<() => void>();
+/** They found no room. */
+const failedWrites = new Set<() => void>();
+
+/** Writes what waits, and tries again what found no room. Answers whether everything is stored now. */
+export function flushPersistedStores(): boolean {
+  for (const write of [...delayedWrites, ...failedWrites]) write();
+  return failedWrites.size === 0;
+}
+
+export const defaultTextOf = (key: string): string | undefined => persistedStores.get(key)?.defaultText;
 
 globalThis.window?.addEventListener("pagehide", flushPersistedStores);
 
 /** After the storage was handed to another user: every store takes what is there now, or its defaults. */
 export function reloadPersistedStores(): void {
-  for (const load of persistedStores) {
-    try {
-      load();
-    } catch (error) {
-      console.error("[store] reload failed:", error);
-    }
+  for (const [key, { reload }] of persistedStores) attempt(key, reload);
+}
+
+/** After these keys were written from outside. Other keys belong to no store that was loaded yet. */
+export function rehydrateStores(keys: readonly string[]): void {
+  for (const key of keys) attempt(key, persistedStores.get(key)?.rehydrate);
+}
+
+function attempt(key: string, load: (() => void) | undefined): void {
+  try {
+    load?.();
+  } catch (error) {
+    console.error(`[store] ${key} could not be read again:`, error);
   }
 }
 
@@ -60,16 +83,21 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   let kept: Partial<S> = {};
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const endDelay = () => {
+  const forgetWrites = () => {
     clearTimeout(timer);
-    pendingWrites.delete(write);
+    delayedWrites.delete(write);
+    failedWrites.delete(write);
   };
+  const textOf = (fields: Partial<S>) => JSON.stringify({ state: fields, version: options.version ?? 0 });
   const write = () => {
-    endDelay();
-    writeText(key, JSON.stringify({ state: kept, version: options.version ?? 0 }));
+    const wasFull = failedWrites.size > 0;
+    forgetWrites();
+    if (!writeText(key, textOf(kept))) failedWrites.add(write);
+    const isFull = failedWrites.size > 0;
+    if (isFull !== wasFull) (isFull ? tellStorageFull : endStorageFull)();
   };
   const load = (unstored: Partial<S>) => {
-    endDelay();
+    forgetWrites();
     const loaded = merge(readStored(options), initial);
     kept = stored(loaded);
     store.setState({ ...loaded, ...unstored }, true);
@@ -81,30 +109,30 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
     if (sameFields(fields, kept)) return;
     kept = fields;
     if (!writeDelayMs) write();
-    else if (!pendingWrites.has(write)) {
-      pendingWrites.add(write);
+    else if (!delayedWrites.has(write)) {
+      delayedWrites.add(write);
       timer = setTimeout(write, writeDelayMs);
     }
   });
   load({});
-  persistedStores.add(() => load({}));
-  return Object.assign(store, {
-    storageKey: key,
-    rehydrate: () => load(without(store.getState(), stored(store.getState()))),
-  });
+  const rehydrate = () => load(without(store.getState(), stored(store.getState())));
+  persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText: textOf(stored(initial)) });
+  return Object.assign(store, { storageKey: key, rehydrate, isStored: () => !failedWrites.has(write) });
 }
 
 /**
- * The stored fields over the initial ones. A field that is a list or a record by default keeps its default when the
- * stored value is of another kind, since views walk through it; actions can't be replaced from outside.
+ * The stored fields over the initial ones. A field keeps its default when the stored value is of another kind, since views
+ * rely on it; actions can't be replaced from outside.
  */
 export function layOver<S extends object>(stored: unknown, initial: S): S {
   if (!isRecord(stored)) return { ...initial };
   const usable = Object.entries(stored).filter(([name, value]) => {
     const fallback = Object.hasOwn(initial, name) ? initial[name as keyof S] : undefined;
     if (typeof fallback === "function") return false;
+    if (fallback === undefined) return true;
+    if (fallback === null) return value === null || typeof value !== "object";
     if (Array.isArray(fallback)) return Array.isArray(value);
-    return !isRecord(fallback) || isRecord(value);
+    return isRecord(fallback) ? isRecord(value) : typeof value === typeof fallback;
   });
   return { ...initial, ...Object.fromEntries(usable) };
 }

@@ -1,11 +1,22 @@
 /** The page's local storage, which may be full or forbidden: reads then give nothing and writes are dropped. */
 
+let isHidden: ((key: string) => boolean) | null = null;
+
+/** Hidden keys read as missing and can't be written; null shows all again. Answers whether any were hidden before. */
+export function hideKeys(keys: typeof isHidden): boolean {
+  const hadHidden = isHidden !== null;
+  isHidden = keys;
+  return hadHidden;
+}
+
 export function readText(key: string): string | null {
+  if (isHidden?.(key)) return null;
   return attempt(() => localStorage.getItem(key)) ?? null;
 }
 
 /** Answers whether the text is stored now. Null removes the key. */
 export function writeText(key: string, text: string | null): boolean {
+  if (isHidden?.(key)) return false;
   const isStored = attempt(() => {
     if (text === null) localStorage.removeItem(key);
     else localStorage.setItem(key, text);
@@ -30,6 +41,8 @@ export function readJson(key: string): unknown {
 }
 
 export function parseJson(text: string): unknown {
+  // At the start most keys are missing, and for the place of a failure the engine would read all the page's code again.
+  if (text === "") return undefined;
   return attempt(() => JSON.parse(text) as unknown);
 }
 

@@ -1,22 +1,14 @@
+import { readBase } from "../sync/copy-base";
+import { registeredCopies } from "../sync/registry";
 import { flushPersistedStores, reloadPersistedStores } from "./create-store";
-import { readText, storedKeys, writeText } from "./local-storage";
-
-/** Keys of the page's own stores; everything else in the storage is view preferences or bookkeeping. */
-export const STORE_KEY = /^(brantel|kestrova)-/;
-
-/** Bookkeeping that goes with a user's stores, outside the names that travel to the server. */
-export const USER_MARK_PREFIX = "terminal.user-mark.";
+import { hideKeys, readText, storedKeys, writeText } from "./local-storage";
+import { tellStorageFull } from "./storage-full";
+import { belongsToUser } from "./user-keys";
 
 const OWNER_KEY = "terminal.storage-owner";
 
-/** Kept for the machine, whoever signs in; the broker choices hold an entry per user. */
-const SHARED_KEYS = new Set([
-  "brantel-broker-wahl-v1",
-  "brantel-broker-aufgeloest-v1",
-  "brantel-broker-names-v1",
-  "brantel-saved-layouts-v1",
-  "brantel-terminal-dismissed-update-versions",
-]);
+/** Owns the stores after a sign-in for which the server could not say who it was. */
+export const UNNAMED = "";
 
 export function storageOwner(): string | null {
   return readText(OWNER_KEY);
@@ -24,31 +16,77 @@ export function storageOwner(): string | null {
 
 /**
  * Makes the stores those of this user. What another user left, perhaps not uploaded yet, is put aside under his id
- * and comes back with him. To be called before any view learns of the new user.
+ * and comes back with him. To be called before any view learns of the new user. It may be cut short at any point: the
+ * next call goes on from there.
  */
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
-  if (owner === userId) return;
+  // What was changed while the stores were hidden is not the owner's: it is not written any more.
   flushPersistedStores();
-  if (!writeText(OWNER_KEY, userId)) return;
-  // Never claimed before: what was stored until now is this user's own.
-  if (owner === null) return;
-  for (const key of storedKeys()) if (belongsToUser(key)) moveText(key, asideOf(owner) + key);
-  const aside = asideOf(userId);
-  for (const key of storedKeys()) if (key.startsWith(aside)) moveText(key, key.slice(aside.length));
+  const wasHidden = hideKeys(null);
+  const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));
+  if (owner === userId && !hasOwn && !wasHidden) return;
+  // Never claimed before, or only by somebody without a name, who was this user then.
+  if (owner === null || (owner === UNNAMED && !hasOwn)) return void writeText(OWNER_KEY, userId);
+
+  const bringAlong = owner === UNNAMED ? unnamedWork() : () => {};
+  if (owner !== userId && !(putAside(owner) && writeText(OWNER_KEY, userId))) {
+    // No room: the former user's work stays where it is, and nobody else sees or changes it.
+    bringBack(owner);
+    hideKeys(belongsToUser);
+    tellStorageFull();
+  } else bringBack(userId);
   reloadPersistedStores();
+  bringAlong();
+  removeKeys(isUnnamedAside);
+}
+
+/** Somebody signs in anew. Whoever worked here without a name can't be told any more: his stores are nobody's. */
+export function endUnnamedStorage(): void {
+  removeKeys(isUnnamedAside);
+  if (storageOwner() !== UNNAMED) return;
+  flushPersistedStores();
+  removeKeys(belongsToUser);
+  reloadPersistedStores();
+}
+
+/** Answers what joins the lists that were changed before the server named the user with those he had here already. */
+function unnamedWork(): () => void {
+  const joins = registeredCopies.map((copy) => {
+    const base = readBase(copy);
+    const ours = copy.read();
+    return () => base !== undefined && copy.replace(copy.join(base, ours, copy.read()));
+  });
+  return () => {
+    for (const join of joins) join();
+  };
 }
 
 const asideOf = (userId: string) => `terminal.aside.${userId.length}.${userId}.`;
 
-function belongsToUser(key: string): boolean {
-  return (STORE_KEY.test(key) && !SHARED_KEYS.has(key)) || key.startsWith(USER_MARK_PREFIX);
+const isUnnamedAside = (key: string) => key.startsWith(asideOf(UNNAMED));
+
+function putAside(userId: string): boolean {
+  return storedKeys()
+    .filter(belongsToUser)
+    .every((key) => moveText(key, asideOf(userId) + key));
 }
 
-/** Removes first, so that a storage that is nearly full can still move its largest value. */
-function moveText(from: string, to: string): void {
+function bringBack(userId: string): void {
+  const aside = asideOf(userId);
+  for (const key of storedKeys()) if (key.startsWith(aside)) moveText(key, key.slice(aside.length));
+}
+
+function removeKeys(isMeant: (key: string) => boolean): void {
+  for (const key of storedKeys()) if (isMeant(key)) writeText(key, null);
+}
+
+/** At no moment is the text nowhere, unless the storage has no room for it twice. */
+function moveText(from: string, to: string): boolean {
   const text = readText(from);
-  if (text === null) return;
+  if (text === null || writeText(to, text)) return writeText(from, null);
   writeText(from, null);
-  if (!writeText(to, text)) writeText(from, text);
+  if (writeText(to, text)) return true;
+  writeText(from, text);
+  return false;
 }

@@ -1,4 +1,6 @@
 import type { PersistedStore } from "../storage/create-store";
+import { readJson } from "../storage/local-storage";
+import { joinLists } from "./join";
 import type { ServerCopy } from "./registry";
 
 interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" | "delayMs"> {
@@ -8,14 +10,15 @@ interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" |
   isValid(entry: unknown): entry is T;
   /** What makes two entries the same one. */
   idOf(entry: T): string;
-  maxEntries?: number;
+  /** Which one stays of an entry that was changed here and on another computer; ours when absent. */
+  choose?(ours: T, theirs: T): T;
   /** Tells changes of the list apart from what the store notes otherwise; any new list when absent. */
   changeOf?(state: S): unknown;
 }
 
 /** The server copy of a store that holds one list. */
 export function listCopy<S, T>(options: ListCopyOptions<S, T>): ServerCopy<T[]> {
-  const { store, read, isValid, idOf, maxEntries = Number.POSITIVE_INFINITY, changeOf = read } = options;
+  const { store, read, isValid, idOf, choose, changeOf = read } = options;
   return {
     ...options,
     read: () => read(store.getState()),
@@ -23,18 +26,10 @@ export function listCopy<S, T>(options: ListCopyOptions<S, T>): ServerCopy<T[]> 
       store.subscribe((state, previous) => {
         if (changeOf(state) !== changeOf(previous)) changed();
       }),
-    accept: (copy) => (Array.isArray(copy) ? copy.filter(isValid).slice(0, maxEntries) : null),
+    accept: (copy) => (Array.isArray(copy) ? copy.filter(isValid) : null),
+    withUnknown: (list, copy) => (Array.isArray(copy) ? [...list, ...copy.filter((entry) => !isValid(entry))] : list),
     isEmpty: (list) => list.length === 0,
-    join: (server, local) => joinLists(server, local, idOf),
+    isStored: () => readJson(store.storageKey) !== undefined,
+    join: (base, ours, theirs) => joinLists(base, ours, theirs, idOf, choose),
   };
-}
-
-/** The server's entries in their order, each as it is here when it is known here, then those that only we have. */
-export function joinLists<T>(server: readonly T[], local: readonly T[], idOf: (entry: T) => string): T[] {
-  const ours = new Map(local.map((entry) => [idOf(entry), entry]));
-  const known = new Set(server.map(idOf));
-  return [
-    ...server.map((entry) => ours.get(idOf(entry)) ?? entry),
-    ...local.filter((entry) => !known.has(idOf(entry))),
-  ];
 }

@@ -1,9 +1,11 @@
 import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../accounts/broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
-import { isRecord } from "../storage/create-store";
-import { onWrite, readText, storedKeys, writeText } from "../storage/local-storage";
-import { STORE_KEY, storageOwner } from "../storage/user-storage";
-import { type ServerCopy, settingsStores } from "./registry";
+import { defaultTextOf, isRecord, rehydrateStores } from "../storage/create-store";
+import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
+import { STORE_KEY } from "../storage/user-keys";
+import { storageOwner } from "../storage/user-storage";
+import { isSame, joinValues } from "./join";
+import { registerServerCopy } from "./registry";
 
 export const SETTINGS_WORKSPACE = "__einstellungen";
 
@@ -48,18 +50,6 @@ export function applySyncedSettings(bag: unknown): string[] {
     .map(([key]) => key);
 }
 
-/** The other stores take restored values at the next start. */
-export function rehydrateSyncedStores(changedKeys: readonly string[]): void {
-  for (const store of settingsStores.entries) {
-    if (!changedKeys.includes(store.storageKey)) continue;
-    try {
-      store.rehydrate();
-    } catch (error) {
-      console.error(`[workspace] ${store.storageKey} could not be read again:`, error);
-    }
-  }
-}
-
 /** Leaves the largest values out until the request fits: a bag without them is worth more than none. */
 export function fitForUpload(bag: SettingsBag): SettingsBag {
   let size = bodyBytes({ name: SETTINGS_WORKSPACE, config: bag, isDefault: false });
@@ -74,23 +64,41 @@ export function fitForUpload(bag: SettingsBag): SettingsBag {
   return Object.fromEntries(kept);
 }
 
-export const settingsCopy: ServerCopy<SettingsBag> = {
+registerServerCopy<SettingsBag>({
   name: SETTINGS_WORKSPACE,
   read: collectSyncedSettings,
-  replace: (bag) => rehydrateSyncedStores(applySyncedSettings(withOwnBrokerChoice(bag))),
-  // Every value that travels: an older one from the server must not come back over it at a later start.
+  replace: (bag) => rehydrateStores(applySyncedSettings(withOwnBrokerChoice(bag))),
   watch: (changed) =>
     onWrite((key) => {
-      if (travels(key)) changed(key, !settingsStores.entries.some((store) => store.storageKey === key));
+      if (travels(key)) changed();
     }),
   accept: (copy) => (isRecord(copy) ? (copy as SettingsBag) : null),
-  join: (server, local, changedKeys) => ({
-    ...server,
-    ...Object.fromEntries(changedKeys.flatMap((key) => (local[key] === undefined ? [] : [[key, local[key]]]))),
-  }),
+  join: joinSettings,
   forUpload: fitForUpload,
   isEmpty: (bag) => Object.keys(bag).length === 0,
-};
+  isTakenAtSignIn: true,
+});
+
+/** A setting that one side lacks was never made there, or was too large to send: none is ever deleted. */
+export function joinSettings(base: SettingsBag, ours: SettingsBag, theirs: SettingsBag): SettingsBag {
+  const both = Object.entries(theirs).filter(([key]) => Object.hasOwn(ours, key));
+  const joined = both.map(([key, text]) => [key, joinTexts(base[key] ?? defaultTextOf(key), ours[key], text)]);
+  return { ...ours, ...theirs, ...Object.fromEntries(joined) };
+}
+
+/** In a store's text: the record around its state, the state's fields, and their entries by panel, group or symbol. */
+const LEVELS = 3;
+
+/** The text of one side when it says it all: written anew it would count as changed. */
+function joinTexts(base: string | undefined, ours: string | undefined, theirs: string): string {
+  if (ours === undefined || ours === theirs) return theirs;
+  const [former, here, there] = [base ?? "", ours, theirs].map((text) => parseJson(text) ?? text);
+  // Fields of two versions of a store don't mix.
+  if (isRecord(here) && isRecord(there) && !isSame(here.version, there.version)) return base === ours ? theirs : ours;
+  const joined = joinValues(former, here, there, LEVELS);
+  if (isSame(joined, there)) return theirs;
+  return isSame(joined, here) ? ours : JSON.stringify(joined);
+}
 
 function withOwnBrokerChoice(bag: SettingsBag): SettingsBag {
   const copy: unknown = bag[BROKER_CHOICES_KEY];

@@ -1,120 +1,122 @@
+import { t } from "../../texts";
+import { toast } from "../../ui/toast";
+import { keepAsking } from "../poll";
+import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { workspacesApi } from "../server/user-and-market-routes";
-import { isRecord } from "../storage/create-store";
-import { readJson, writeText } from "../storage/local-storage";
-import { USER_MARK_PREFIX } from "../storage/user-storage";
+import { openBase, writeBase } from "./copy-base";
+import { isSame } from "./join";
+import { readWorkspaces } from "./read-workspaces";
 import type { ServerCopy } from "./registry";
 
 const UPLOAD_DELAY_MS = 3_000;
-
-export interface UserCopy {
-  /** The server's copy has been read; undefined when it has none. Until then nothing is uploaded. */
-  serverCopyRead(copy: unknown): void;
-  end(): void;
-}
+/** Another computer's upload that crossed ours has arrived by then. */
+const CHECK_DELAY_MS = 5_000;
+/** Two computers that changed the same thing at the same moment would otherwise correct each other for ever. */
+const MAX_CHECKS = 3;
+/** A terminal that runs for weeks learns what its user did elsewhere. */
+const LOOK_MS = 3 * 60_000;
 
 /**
- * Keeps one local value and its server copy in step while one user is signed in. The three rules that save his work:
- * it belongs to him alone, nothing is uploaded before his server copy was read, and what has not arrived at the server
- * is marked in the storage, so that a later start joins it with the server's copy in place of dropping it.
+ * Keeps one local value and its server copy in step while one user is signed in: at once, and after each change. The
+ * copy is always read and joined before it is written, since his other computers write it too. Answers how to stop.
  */
-export function keepUserCopy<T>(source: ServerCopy<T>, userId: string): UserCopy {
-  const mark = unsavedMark(source.name, userId);
+export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
+  let base = openBase(source);
+  /** The last upload, until the server is seen to have it: its answer may be lost, or another computer's crossed it. */
+  let sent: { content: T; ours: T; before: T | undefined } | undefined;
   let wasRead = false;
-  let replacing = false;
-  let ended = false;
-  let changes = 0;
+  let isReplacing = false;
+  let isTooLargeTold = false;
+  let hasEnded = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let sending = false;
-  let sendAgain = false;
+  let stopAsking = () => {};
+  let lastStep: Promise<unknown> = Promise.resolve();
 
-  const upload = async () => {
-    // Of two at a time the older could arrive last, and stay.
-    sendAgain = sending;
-    if (sending) return;
-    sending = true;
-    const sent = changes;
-    const isSaved = await save(source).then(
-      () => true,
-      () => false,
-    );
-    sending = false;
-    if (ended) return;
-    if (isSaved && sent === changes) mark.clear();
-    if (sendAgain) void upload();
+  /** Answers whether something was uploaded. */
+  const step = async (): Promise<boolean> => {
+    if (hasEnded) return false;
+    const copy = await load(source);
+    if (hasEnded) return false;
+    const theirs = copy === undefined ? null : source.accept(copy);
+    if (sent?.before !== undefined && theirs !== null) {
+      const hasArrived = isSame(source.join(sent.before, sent.content, theirs), theirs);
+      base = hasArrived ? sent.ours : sent.before;
+    }
+    const before = source.read();
+    const joined = theirs === null ? before : source.join(base ?? before, before, theirs);
+    const isTaken = !(wasRead && source.isTakenAtSignIn);
+    if (isTaken && !isSame(joined, before)) replace(joined);
+    wasRead = true;
+
+    const ours = source.read();
+    const content = source.forUpload?.(joined) ?? joined;
+    // A damaged copy, or one of a later version, stays until there is something new to say.
+    const known = theirs ?? (copy === undefined ? null : (base ?? ours));
+    const hasNews = known === null ? !source.isEmpty(joined) : !isSame(content, known);
+    sent = undefined;
+    if (hasNews) {
+      // What came from there just now is no news from here, whatever becomes of the upload.
+      if (isTaken && theirs !== null) remember(theirs);
+      const upload = source.withUnknown?.(content, copy) ?? content;
+      if (!fits(upload)) return false;
+      sent = { content, ours, before: base };
+      await (source.route ? source.route.save(upload) : workspacesApi.save(source.name, upload));
+      if (hasEnded) return false;
+    }
+    remember(ours);
+    return hasNews;
   };
-  const unwatch = source.watch((part, canWait) => {
-    if (replacing) return;
-    changes += 1;
-    mark.set(part);
-    if (!wasRead || canWait) return;
-    clearTimeout(timer);
-    timer = setTimeout(() => void upload(), source.delayMs ?? UPLOAD_DELAY_MS);
-  });
-
-  return {
-    serverCopyRead(copy) {
-      const server = copy === undefined ? null : source.accept(copy);
-      const { unsaved, parts } = mark.read();
-      if (server !== null) {
-        replacing = true;
-        try {
-          source.replace(unsaved ? source.join(server, source.read(), parts) : server);
-        } catch (error) {
-          console.error(`[workspace] ${source.name} could not be restored:`, error);
-          return;
-        } finally {
-          replacing = false;
-        }
+  /** The host refuses more, however often it is asked. */
+  const fits = (content: unknown): boolean => {
+    const isTooLarge = bodyBytes({ name: source.name, config: content, isDefault: false }) > MAX_BODY_BYTES;
+    if (isTooLarge && !isTooLargeTold) toast.show({ tone: "warning", duration: null, text: t("sync.copyFull") });
+    isTooLargeTold = isTooLarge;
+    return !isTooLarge;
+  };
+  const remember = (value: T) => {
+    base = value;
+    writeBase(source, value);
+  };
+  const replace = (value: T) => {
+    isReplacing = true;
+    try {
+      source.replace(value);
+    } finally {
+      isReplacing = false;
+    }
+  };
+  const sync = (checks = 0) => {
+    timer = undefined;
+    stopAsking();
+    // One after the other: of two uploads at a time the older could arrive last, and stay.
+    const ask = () => {
+      const next = lastStep.then(step, step);
+      lastStep = next;
+      return next;
+    };
+    stopAsking = keepAsking(ask, (hasUploaded) => {
+      if (hasUploaded && checks < MAX_CHECKS) timer ??= setTimeout(() => sync(checks + 1), CHECK_DELAY_MS);
+      else {
+        sent = undefined;
+        if (!source.isTakenAtSignIn) timer ??= setTimeout(sync, LOOK_MS);
       }
-      wasRead = true;
-      mark.serverSeen();
-      const isFirst = copy === undefined && !source.isEmpty(source.read());
-      if (isFirst) mark.set();
-      if (unsaved || isFirst) void upload();
-    },
-    end() {
-      ended = true;
-      unwatch();
-      clearTimeout(timer);
-    },
+    });
+  };
+
+  const unwatch = source.watch(() => {
+    if (isReplacing) return;
+    clearTimeout(timer);
+    timer = setTimeout(sync, source.delayMs ?? UPLOAD_DELAY_MS);
+  });
+  sync();
+  return () => {
+    hasEnded = true;
+    unwatch();
+    clearTimeout(timer);
+    stopAsking();
   };
 }
 
-async function save<T>({ name, route, read, forUpload }: ServerCopy<T>): Promise<void> {
-  const value = read();
-  const content = forUpload ? forUpload(value) : value;
-  await (route ? route.save(content) : workspacesApi.save(name, content));
-}
-
-/**
- * The mark outlives the run. Single parts are noted only once the server's copy was seen on this machine: what a new
- * machine writes by itself at its first start must not win over the user's settings.
- */
-function unsavedMark(name: string, userId: string) {
-  const key = `${USER_MARK_PREFIX}${name}`;
-  const stored = readJson(key);
-  const own = isRecord(stored) && stored.userId === userId ? stored : null;
-  let known = own !== null && own.known === true;
-  let unsaved = own?.unsaved === true;
-  const parts = new Set<string>(Array.isArray(own?.parts) ? own.parts : []);
-  const write = () => void writeText(key, JSON.stringify({ userId, known, unsaved, parts: [...parts] }));
-  return {
-    read: () => ({ unsaved, parts: [...parts] }),
-    set(part?: string): void {
-      const news = !unsaved || (known && part !== undefined && !parts.has(part));
-      unsaved = true;
-      if (known && part !== undefined) parts.add(part);
-      // A drag changes its drawing many times a second: the mark is written once.
-      if (news) write();
-    },
-    serverSeen(): void {
-      known = true;
-      write();
-    },
-    clear(): void {
-      unsaved = false;
-      parts.clear();
-      write();
-    },
-  };
+async function load<T>({ name, route }: ServerCopy<T>): Promise<unknown> {
+  return route ? route.load() : (await readWorkspaces()).get(name);
 }

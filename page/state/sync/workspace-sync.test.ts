@@ -64,7 +64,14 @@ async function startPage() {
     server.signedIn = null;
     await AuthStore.getState().logout();
   };
-  return { AuthStore, FavoritesStore, SettingsStore, WorkspaceStore, scheduleLayoutAutosave, signIn, signOut };
+  /** The session of the last run goes on. */
+  const resume = async (user: string) => {
+    server.signedIn = user;
+    await AuthStore.getState().init();
+    startWorkspaceSync();
+    await settle();
+  };
+  return { AuthStore, FavoritesStore, SettingsStore, WorkspaceStore, scheduleLayoutAutosave, signIn, resume, signOut };
 }
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -245,6 +252,7 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   await page.signIn("anna");
   page.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
+  localStorage.setItem("brantel-broker-aufgeloest-v1", '["matched for anna"]');
   // Not uploaded any more: the sign-out comes first.
   page.FavoritesStore.getState().add("GBPUSD");
   page.scheduleLayoutAutosave("dock", () => ({ panels: "anna's" }));
@@ -256,6 +264,7 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   expect(page.SettingsStore.getState().theme).toBe("dark");
   expect(page.WorkspaceStore.getState().currentConfig.dockModel).toBeUndefined();
   expect(localStorage.getItem("brantel-saved-layouts-v1")).toBe("of this machine");
+  expect(localStorage.getItem("brantel-broker-aufgeloest-v1")).toBeNull();
   expect(JSON.stringify([...server.of("bert")])).not.toMatch(/GBPUSD|light|anna/);
   page.FavoritesStore.getState().add("USDJPY");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -314,17 +323,148 @@ test("without knowing who is signed in nothing is sent, and the work is kept unt
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
-test("when it turns out that another user is signed in, the former one's session ends first", async () => {
-  const page = await startPage();
-  await page.signIn("anna");
-  await page.signOut();
+test("when a session turns out to be another user's, the former one's state leaves the screen first", async () => {
+  const first = await startPage();
+  await first.signIn("anna");
   server.namesUser = false;
-  await page.signIn("bert");
+  const page = await startPage();
+  await page.resume("bert");
   const seen: string[] = [];
   page.AuthStore.subscribe(({ authenticated, userId }) => seen.push(authenticated ? `${userId}` : "nobody"));
   server.namesUser = true;
   await vi.advanceTimersByTimeAsync(10_000);
   expect([...new Set(seen)]).toEqual(["nobody", "bert"]);
+});
+
+test("who signs in without being named sees nobody's work, and his own goes with him as soon as he is named", async () => {
+  const page = await startPage();
+  await page.signIn("bert");
+  page.FavoritesStore.getState().add("BERTS");
+  page.FavoritesStore.getState().remove("US30");
+  await page.signOut();
+  await page.signIn("anna");
+  page.FavoritesStore.getState().add("ANNAS");
+  await page.signOut();
+
+  const workUnnamed = async (user: string, symbol: string) => {
+    server.namesUser = false;
+    await page.signIn(user);
+    expect(favouritesOf(page)).toEqual(["XAUUSD", "EURUSD", "BTCUSD", "US30", "USOIL"]);
+    page.FavoritesStore.getState().add(symbol);
+    server.namesUser = true;
+  };
+  const { toast } = await import("../../ui/toast");
+  await workUnnamed("bert", "NEW");
+  server.namesUser = false;
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(toast.list()).toHaveLength(1);
+  server.namesUser = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(toast.list()).toEqual([]);
+  expect(favouritesOf(page)).toEqual(["XAUUSD", "EURUSD", "BTCUSD", "USOIL", "BERTS", "NEW"]);
+  expect(server.of("bert").get("__favorites")).toEqual(favouritesOf(page));
+  await page.signOut();
+
+  // A user whom this machine has never seen keeps all of it.
+  await workUnnamed("carl", "CARLS");
+  page.SettingsStore.getState().setTheme("light");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([favouritesOf(page).at(-1), page.SettingsStore.getState().theme]).toEqual(["CARLS", "light"]);
+  await page.signOut();
+
+  // Gone before anybody could say who he was: his work must not come to the next one.
+  await workUnnamed("dora", "DORAS");
+  await page.signOut();
+  await page.signIn("anna");
+  expect(favouritesOf(page)).toContain("ANNAS");
+  expect(JSON.stringify([...server.users, localStorage])).not.toContain("DORAS");
+});
+
+test("settings changed while signed out, and a deletion right before the end, are still so after the next sign-in", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  page.FavoritesStore.getState().remove("XAUUSD");
+  await page.signOut();
+  page.SettingsStore.getState().setTheme("light");
+  vi.clearAllTimers();
+  const next = await startPage();
+  await next.signIn("anna");
+  expect(favouritesOf(next)).not.toContain("XAUUSD");
+  expect(next.SettingsStore.getState().theme).toBe("light");
+});
+
+test("a failed upload is repeated by itself", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  server.savesFail = true;
+  page.FavoritesStore.getState().add("GBPUSD");
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "arranged" }));
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  server.savesFail = false;
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "arranged" });
+});
+
+test("a terminal that runs for weeks hears of another computer's lists, and leaves the screen's look alone", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  const settings = JSON.stringify({ state: { theme: "light" }, version: 0 });
+  server.of("anna").set("__einstellungen", { "brantel-terminal-settings-v1": settings });
+  server.of("anna").set("__favorites", ["NATGAS"]);
+  server.saves = [];
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(favouritesOf(page)).toEqual(["NATGAS"]);
+  expect(page.SettingsStore.getState().theme).toBe("dark");
+  expect(server.saves).toEqual([]);
+});
+
+test("what only a later version on another computer knows outlives the changes made here", async () => {
+  const later = { id: "dw-1-1", type: "pitchfork" };
+  server.of("anna").set("__drawings", [later]);
+  const page = await startPage();
+  const { DrawingsStore } = await import("../../chart/drawings/drawings-store");
+  await page.signIn("anna");
+  const points = [{ time: 1, price: 1 }];
+  const id = DrawingsStore.getState().addDrawing({
+    type: "horizontal",
+    panelId: "chart-main",
+    symbol: "XAUUSD",
+    color: "#fff",
+    points,
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.of("anna").get("__drawings")).toEqual([expect.objectContaining({ id }), later]);
+  server.saves = [];
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(server.saves).toEqual([]);
+});
+
+test("favourites have no limit that only one end knows", async () => {
+  const symbols = Array.from({ length: 125 }, (_, at) => `SYM${at}`);
+  const page = await startPage();
+  await page.signIn("anna");
+  page.FavoritesStore.setState({ symbols });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const next = await startPage();
+  await next.signIn("anna");
+  expect(favouritesOf(next)).toEqual(symbols);
+});
+
+test("a copy that has grown too large is told, and what was deleted here stays deleted", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  const { toast } = await import("../../ui/toast");
+  const symbols = Array.from({ length: 30_000 }, (_, at) => `SYMBOL${at}`);
+  page.FavoritesStore.setState({ symbols });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(toast.list()).toHaveLength(1);
+  const next = await startPage();
+  await next.signIn("anna");
+  expect(favouritesOf(next)).toEqual(symbols);
 });
 
 test("a preset that was built while the server was slow does not take the place of the saved layout, also not after a restart", async () => {
@@ -395,11 +535,11 @@ test("a list with a route of its own that is first needed later follows the same
     }),
   );
   AlertsStore.setState({ alerts: ["old", "new"], counter: 1 });
-  await vi.advanceTimersByTimeAsync(4_000);
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(save).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2_000);
-  expect(AlertsStore.getState().alerts).toEqual(["server", "old", "new"]);
-  expect(save.mock.calls).toEqual([[["server", "old", "new"]]]);
+  expect(AlertsStore.getState().alerts).toEqual(["server", "new"]);
+  expect(save.mock.calls).toEqual([[["server", "new"]]]);
   AlertsStore.setState({ alerts: [], counter: 2 });
   await vi.advanceTimersByTimeAsync(2_000);
   expect(save).toHaveBeenLastCalledWith([]);

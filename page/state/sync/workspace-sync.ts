@@ -1,13 +1,17 @@
+import { t } from "../../texts";
+import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
-import { workspacesApi } from "../server/user-and-market-routes";
-import { isRecord } from "../storage/create-store";
-import { handStorageTo, storageOwner } from "../storage/user-storage";
+import { handStorageTo, storageOwner, UNNAMED } from "../storage/user-storage";
 import { closeLayouts, openLayouts, restoreLayouts } from "../workspace/layout-autosave";
+import { openBase } from "./copy-base";
+import { readWorkspaces } from "./read-workspaces";
+import { followCopies } from "./registry";
+import "./settings-bag";
+import { keepUserCopy } from "./user-copy";
 
-import { copies, registerServerCopy } from "./registry";
-import { settingsCopy } from "./settings-bag";
-import { keepUserCopy, type UserCopy } from "./user-copy";
+/** Most often the server names the user with the first repetition. */
+const UNNAMED_PATIENCE_MS = 10_000;
 
 interface Session {
   /** Null while the host could not say who is signed in. */
@@ -25,7 +29,6 @@ let session: Session | null = null;
 export function startWorkspaceSync(): void {
   if (started) return;
   started = true;
-  registerServerCopy(settingsCopy);
   AuthStore.subscribe(followUser);
   followUser();
 }
@@ -36,51 +39,39 @@ function followUser(): void {
   const signedIn = authenticated && !loading;
   if (signedIn && session?.userId === userId) return;
   session?.end();
-  session = signedIn ? openSession(userId) : null;
+  session = signedIn ? { userId, end: userId === null ? openUnnamedSession() : openSession() } : null;
 }
 
-function openSession(userId: string | null): Session {
-  const endings = [closeLayouts];
-  const waiting = new Map<string, UserCopy>();
-  let workspaces: ReadonlyMap<string, unknown> | null = null;
-
+/** Answers how to end it. */
+function openSession(): () => void {
   openLayouts();
-  // Views bring their stores along when they are first shown: a copy may come long after the list was read.
-  const unfollow = copies.follow((copy) => {
-    const { name, route } = copy;
-    const kept = keepUserCopy(copy, userId ?? storageOwner() ?? "");
-    endings.push(kept.end);
-    if (userId === null) return;
-    if (route) endings.push(keepAsking(route.load, kept.serverCopyRead));
-    else if (workspaces) kept.serverCopyRead(workspaces.get(name));
-    else waiting.set(name, kept);
-  });
-  const onWorkspaces = (answer: ReadonlyMap<string, unknown>) => {
-    workspaces = answer;
-    for (const [name, kept] of waiting) kept.serverCopyRead(answer.get(name));
-    restoreLayouts(answer);
-  };
-  endings.push(
-    unfollow,
-    userId === null ? keepAsking(askUserId, identifyUser) : keepAsking(readWorkspaces, onWorkspaces),
-  );
-  return {
-    userId,
-    end: () => {
-      for (const end of endings) end();
-    },
+  const ends = [closeLayouts, keepAsking(readWorkspaces, restoreLayouts)];
+  // Views bring their stores along when they are first shown: a copy may come long after the sign-in.
+  ends.push(followCopies((copy) => ends.push(keepUserCopy(copy))));
+  return () => {
+    for (const end of ends) end();
   };
 }
 
-/** By name. An answer without a list is a failure: taken for an empty one, it would have the server's copies replaced. */
-async function readWorkspaces(): Promise<ReadonlyMap<string, unknown>> {
-  const answer: unknown = await workspacesApi.list();
-  if (!isRecord(answer) || !Array.isArray(answer.workspaces)) throw new Error("no workspace list");
-  return new Map(
-    answer.workspaces
-      .filter((entry) => isRecord(entry) && entry.config != null)
-      .map(({ name, config }) => [name, config]),
-  );
+/** Nothing is sent, and what changes is remembered, until it is known whose work it is. */
+function openUnnamedSession(): () => void {
+  openLayouts();
+  const ends = [closeLayouts, followCopies(openBase), keepAsking(askUserId, identifyUser), tellUnnamed()];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+/** After a sign-in the user misses his work, and what he does instead is his only if he stays. */
+function tellUnnamed(): () => void {
+  if (storageOwner() !== UNNAMED) return () => {};
+  const id = "unnamed-user";
+  const show = () => toast.show({ id, tone: "warning", duration: null, text: t("sync.unnamed") });
+  const timer = setTimeout(show, UNNAMED_PATIENCE_MS);
+  return () => {
+    clearTimeout(timer);
+    toast.dismiss(id);
+  };
 }
 
 async function askUserId(): Promise<string> {
@@ -92,7 +83,7 @@ async function askUserId(): Promise<string> {
 function identifyUser(userId: string): void {
   const owner = storageOwner();
   // Another user than the one whose state is on the screen: whatever began with the sign-in must end before his comes.
-  if (owner !== null && owner !== userId) {
+  if (owner !== null && owner !== UNNAMED && owner !== userId) {
     AuthStore.setState({ authenticated: false, loading: true });
     return void AuthStore.getState().init();
   }

@@ -1,4 +1,4 @@
-import { createPersistedStore, layOver } from "../storage/create-store";
+import { createPersistedStore, isRecord, layOver } from "../storage/create-store";
 
 /** What the toolbar switches on with one click; the main chart draws them while their ids are on. */
 export const QUICK_INDICATORS = [
@@ -46,7 +46,11 @@ export const ChartToolsStore = createPersistedStore<ChartToolsState>(
     key: "brantel-chart-tools-v1",
     merge: (stored, initial) => {
       const state = layOver(stored, initial);
-      return { ...state, randRechts: clampRightMargin(state.randRechts) };
+      return {
+        ...state,
+        indicators: state.indicators.filter((id) => typeof id === "string"),
+        randRechts: clampRightMargin(isRecord(stored) ? stored.randRechts : undefined),
+      };
     },
   },
   (set) => ({

@@ -49,7 +49,6 @@ registerServerCopy(
     replace: (symbols) => FavoritesStore.setState({ symbols }),
     isValid: (name): name is string => typeof name === "string" && FAVORITE_SYMBOL_PATTERN.test(name),
     idOf: (name) => name.toUpperCase(),
-    maxEntries: 100,
   }),
 );
 

@@ -1,45 +1,50 @@
+import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
 import { workspacesApi } from "../server/user-and-market-routes";
 import { isRecord } from "../storage/create-store";
 import { readText, writeText } from "../storage/local-storage";
-import { USER_MARK_PREFIX } from "../storage/user-storage";
+import { USER_MARK_PREFIX } from "../storage/user-keys";
 import { sendEvent } from "../window-events";
 import type { PanelMode } from "./layout-presets";
 import { WorkspaceStore } from "./workspace-store";
 
-const AUTOSAVE_DELAY_MS = 5_000;
+/** The program may end at any moment: only what is stored by then is there at the next start. */
+const STORE_DELAY_MS = 300;
+const SEND_DELAY_MS = 5_000;
 
 const KINDS = {
   dock: { workspace: "__autosave", mark: `${USER_MARK_PREFIX}built-dock`, field: "dockModel" },
   float: { workspace: "__autosave_float", mark: `${USER_MARK_PREFIX}built-float`, field: "floatModel" },
 } as const;
 
-const timers = new Map<PanelMode, ReturnType<typeof setTimeout>>();
+const timers = new Map<string, ReturnType<typeof setTimeout>>();
+const uploads = new Map<PanelMode, () => void>();
 /** Layouts that were due while the user's server copies had not been read yet. */
 const heldBack = new Set<PanelMode>();
 let copiesRead = false;
 
-/** Stores the layout some seconds after its last change, and sends it to the server once its copies were read. */
+/** Stores the layout right after its last change, and sends it some seconds later, once the server's copies were read. */
 export function scheduleLayoutAutosave(kind: PanelMode, getModel: () => object | null | undefined): void {
-  clearTimeout(timers.get(kind));
-  const { userId } = AuthStore.getState();
-  timers.set(
-    kind,
-    setTimeout(() => {
-      // A workspace that reports its last change while it goes must not write into the next user's store.
-      if (AuthStore.getState().userId === userId) storeLayout(kind, getModel);
-    }, AUTOSAVE_DELAY_MS),
-  );
+  later(`store ${kind}`, STORE_DELAY_MS, () => {
+    // A workspace that has left the screen stored its arrangement itself; what it would answer now is void.
+    const isShown = WorkspaceStore.getState().currentConfig.panelMode === kind;
+    const model = isShown ? attempt(getModel) : null;
+    if (model && Object.keys(model).length > 0) setModel(kind, model);
+  });
+  later(`send ${kind}`, SEND_DELAY_MS, () => {
+    if (copiesRead) upload(kind);
+    else heldBack.add(kind);
+  });
 }
 
-function storeLayout(kind: PanelMode, getModel: () => object | null | undefined): void {
-  // A workspace that has left the screen stored its arrangement itself; what it would answer now is void.
-  const isShown = WorkspaceStore.getState().currentConfig.panelMode === kind;
-  const model = isShown ? attempt(getModel) : modelOf(kind);
-  if (!model || Object.keys(model).length === 0) return;
-  if (isShown) setModel(kind, model);
-  if (copiesRead) void upload(kind, model);
-  else heldBack.add(kind);
+function later(what: string, delayMs: number, action: () => void): void {
+  clearTimeout(timers.get(what));
+  const { userId } = AuthStore.getState();
+  const run = () => {
+    // A workspace that reports its last change while it goes must not write into the next user's store.
+    if (AuthStore.getState().userId === userId) action();
+  };
+  timers.set(what, setTimeout(run, delayMs));
 }
 
 /**
@@ -60,7 +65,7 @@ export function restoreLayouts(copies: ReadonlyMap<string, unknown>): void {
     if (!own && isRecord(copy)) {
       setModel(kind, copy);
       if (kind === "dock") sendEvent("brantel:load-layout", { dockModel: copy });
-    } else if (heldBack.has(kind)) void upload(kind, modelOf(kind));
+    } else if (heldBack.has(kind)) upload(kind);
   }
   heldBack.clear();
 }
@@ -70,6 +75,7 @@ export function closeLayouts(): void {
   copiesRead = false;
   heldBack.clear();
   for (const timer of timers.values()) clearTimeout(timer);
+  for (const stop of uploads.values()) stop();
 }
 
 function modelOf(kind: PanelMode): object | undefined {
@@ -82,12 +88,17 @@ function setModel(kind: PanelMode, model: object): void {
   else setDockModel(model);
 }
 
-async function upload(kind: PanelMode, model: object | undefined): Promise<void> {
-  try {
+/** A layout is one thing: the newest of all computers is the one that the server keeps. */
+function upload(kind: PanelMode): void {
+  uploads.get(kind)?.();
+  const save = async () => {
+    const model = modelOf(kind);
     if (model) await workspacesApi.save(KINDS[kind].workspace, model);
-  } catch {
-    // The next change sends the next layout.
-  }
+  };
+  uploads.set(
+    kind,
+    keepAsking(save, () => {}),
+  );
 }
 
 function attempt<T>(read: () => T): T | null {

@@ -1,5 +1,4 @@
-import { createPersistedStore, layOver } from "../storage/create-store";
-import { registerSettingsStore } from "../sync/registry";
+import { createPersistedStore, layOver, repairEntries } from "../storage/create-store";
 import type { ColourGroup, LinkGroup } from "../types";
 
 /** The groups that share a symbol. */
@@ -60,12 +59,14 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
   {
     key: "brantel-symbol-groups-v1",
     merge: (stored, initial) => {
-      const state = layOver(stored, initial);
+      const texts = <T extends string>(field: string): Record<string, T> =>
+        repairEntries(stored, field, (entry) => (typeof entry === "string" ? (entry as T) : undefined));
       return {
-        ...state,
-        panelGroups: { ...initial.panelGroups, ...state.panelGroups },
-        groupSymbols: { ...initial.groupSymbols, ...state.groupSymbols },
-        groupTimeframes: { ...initial.groupTimeframes, ...state.groupTimeframes },
+        ...layOver(stored, initial),
+        panelGroups: { ...initial.panelGroups, ...texts<LinkGroup>("panelGroups") },
+        groupSymbols: { ...initial.groupSymbols, ...texts("groupSymbols") },
+        groupTimeframes: { ...initial.groupTimeframes, ...texts("groupTimeframes") },
+        panelTimeframes: texts("panelTimeframes"),
       };
     },
   },
@@ -115,5 +116,3 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
     },
   }),
 );
-
-registerSettingsStore(SymbolGroupStore);

@@ -1,0 +1,41 @@
+import { BrokerNamesStore, connectionDisplayName, useBrokerNames } from "./broker-names-store";
+import { BrokerStore, useConnections } from "./broker-store";
+
+export interface NamedAccount {
+  id: string;
+  broker?: string | null;
+  label?: string | null;
+}
+
+/** What an account is called everywhere: the user's own name for it, else its broker and, where that says more, its label. */
+export function accountName({ id, broker, label }: NamedAccount, names: Record<string, string>): string {
+  const own = connectionDisplayName(names, id, "");
+  if (own) return own;
+  if (!broker || !label) return broker || label || id;
+  if (contains(label, broker)) return label;
+  return contains(broker, label) ? broker : `${broker} · ${label}`;
+}
+
+const contains = (text: string, part: string) => text.toLowerCase().includes(part.trim().toLowerCase());
+
+/** Server and bridge know an account by different words: the listed one's count. Changes when the user renames it. */
+export function useAccountName(): (account: NamedAccount) => string {
+  const names = useBrokerNames();
+  const accounts = useConnections();
+  return (account) => accountName(accounts.find(({ id }) => id === account.id) ?? account, names);
+}
+
+/** For places that know an account by its id alone; `fallback` while it isn't listed. */
+export function nameOfAccount(
+  id: string | null | undefined,
+  fallback: string,
+  names = BrokerNamesStore.getState().names,
+  accounts: readonly NamedAccount[] = BrokerStore.getState().connections,
+): string {
+  const listed = accounts.find((account) => account.id === id);
+  return listed ? accountName(listed, names) : connectionDisplayName(names, id, fallback);
+}
+
+export function useNameOfAccount(id: string | null | undefined, fallback: string): string {
+  return nameOfAccount(id, fallback, useBrokerNames(), useConnections());
+}

@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createPersistedStore } from "./create-store";
+import { handStorageTo } from "./user-storage";
+
+/** A storage with so much room that may end at any write, as a program does that is killed. */
+const storage = {
+  texts: new Map<string, string>(),
+  room: Number.POSITIVE_INFINITY,
+  writesLeft: Number.POSITIVE_INFINITY,
+};
+const sizeOf = (texts: Map<string, string>) =>
+  [...texts].reduce((sum, [key, text]) => sum + key.length + text.length, 0);
+
+function write(change: (texts: Map<string, string>) => void): void {
+  if (storage.writesLeft-- <= 0) return;
+  const next = new Map(storage.texts);
+  change(next);
+  if (sizeOf(next) > storage.room) throw new DOMException("full", "QuotaExceededError");
+  storage.texts = next;
+}
+
+const Store = createPersistedStore({ key: "brantel-test-v1" }, () => ({ drawing: "none" }));
+const drawing = () => Store.getState().drawing;
+
+beforeEach(() => {
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => storage.texts.get(key) ?? null,
+    setItem: (key: string, text: string) => write((texts) => texts.set(key, text)),
+    removeItem: (key: string) => write((texts) => texts.delete(key)),
+    key: (at: number) => [...storage.texts.keys()][at] ?? null,
+    get length() {
+      return storage.texts.size;
+    },
+  });
+  Object.assign(storage, { texts: new Map(), room: Number.POSITIVE_INFINITY, writesLeft: Number.POSITIVE_INFINITY });
+  Store.rehydrate();
+  handStorageTo("anna");
+  Store.setState({ drawing: "anna's" });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test("wherever the program is killed while the storage changes hands, each user finds his own at the next start", () => {
+  handStorageTo("bert");
+  Store.setState({ drawing: "bert's" });
+  const before = storage.texts;
+  for (let writes = 0; writes < 10; writes++) {
+    Object.assign(storage, { texts: before, writesLeft: writes });
+    handStorageTo("anna");
+    storage.writesLeft = Number.POSITIVE_INFINITY;
+    Store.rehydrate();
+    handStorageTo("bert");
+    expect(drawing()).toBe("bert's");
+    handStorageTo("anna");
+    expect(drawing()).toBe("anna's");
+  }
+});
+
+test("without room to put a user's work aside, the next one neither sees nor changes it", () => {
+  storage.room = sizeOf(storage.texts) + 5;
+  handStorageTo("bert");
+  expect(drawing()).toBe("none");
+  Store.setState({ drawing: "bert's" });
+  expect(Store.isStored()).toBe(false);
+  handStorageTo("anna");
+  expect(drawing()).toBe("anna's");
+});

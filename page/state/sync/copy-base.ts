@@ -1,0 +1,36 @@
+import { flushPersistedStores, isRecord } from "../storage/create-store";
+import { readJson, writeText } from "../storage/local-storage";
+import { USER_MARK_PREFIX } from "../storage/user-keys";
+import type { ServerCopy } from "./registry";
+
+/**
+ * To be called when the sync of a copy begins. On a machine that never saw the server's copy the value of this moment is
+ * what all later changes are told apart from, also after a restart.
+ */
+export function openBase<T>(source: ServerCopy<T>): T | undefined {
+  const known = readBase(source);
+  if (known !== undefined || source.isTakenAtSignIn) return known;
+  const first = source.read();
+  writeBase(source, first);
+  return first;
+}
+
+/** The local value at the time when all of it was at the server. */
+export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefined {
+  const record = readJson(USER_MARK_PREFIX + name);
+  if (!isRecord(record) || isStored?.() === false) return undefined;
+  if ("base" in record) return record.base as T;
+  return record.unsaved === true ? (withoutUnsaved(read(), record.parts) as T) : undefined;
+}
+
+/** The value itself must be stored first: what is in the base and not in the value counts as deleted. */
+export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
+  if (flushPersistedStores()) writeText(USER_MARK_PREFIX + name, JSON.stringify({ base }));
+}
+
+/** Earlier versions noted only that something had not been uploaded, of the settings also which ones. */
+function withoutUnsaved(value: unknown, parts: unknown): unknown {
+  if (!isRecord(value)) return [];
+  const unsaved = Array.isArray(parts) ? parts : [];
+  return Object.fromEntries(Object.entries(value).filter(([key]) => !unsaved.includes(key)));
+}

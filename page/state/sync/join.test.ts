@@ -1,0 +1,62 @@
+import { describe, expect, test } from "vitest";
+import { joinLists, joinValues } from "./join";
+import { joinSettings } from "./settings-bag";
+
+const line = (id: string, price = 1) => ({ id, price });
+
+describe("lists", () => {
+  const [a, b, c, d] = ["a", "b", "c", "d"].map((id) => line(id)) as [Line, Line, Line, Line];
+  type Line = ReturnType<typeof line>;
+  test.each<[string, Line[], Line[], Line[], Line[]]>([
+    ["nothing changed here", [a], [a], [b], [b]],
+    ["nothing changed there", [a, b], [b, a], [a, b], [b, a]],
+    ["added on both sides", [a], [a, b], [a, c], [a, c, b]],
+    ["deleted on both sides", [a, b, c], [b, c], [a, c], [c]],
+    ["added here, deleted there", [a, b], [a, b, c], [a], [a, c]],
+    ["changed here", [a, b], [line("a", 2), b], [a, b, c], [line("a", 2), b, c]],
+    ["changed there", [a, b], [a, b, c], [line("a", 3), b], [line("a", 3), b, c]],
+    ["changed on both sides", [a], [line("a", 2)], [line("a", 3)], [line("a", 2)]],
+    ["changed here, deleted there", [a, b], [line("a", 2), b], [b], [b, line("a", 2)]],
+    ["deleted here, changed there", [a, b], [b], [line("a", 3), b], [b]],
+    ["the same added on both sides", [], [a, d], [d, a], [d, a]],
+  ])("%s", (_, base, ours, theirs, expected) => {
+    expect(joinLists(base, ours, theirs, ({ id }) => id)).toEqual(expected);
+  });
+});
+
+test("records are joined key by key, lists in them by their entries, and what lies deeper is one thing", () => {
+  const base = { theme: "dark", charts: { main: [line("rsi")] }, account: { XAUUSD: { id: "1", broker: "A" } } };
+  const ours = { theme: "light", charts: { main: [line("rsi"), line("ema")] }, account: { XAUUSD: { id: "2" } } };
+  const theirs = { theme: "dark", charts: { main: [] }, account: { XAUUSD: { id: "3", broker: "B" } }, size: 1 };
+  expect(joinValues(base, ours, theirs, 2)).toEqual({
+    theme: "light",
+    charts: { main: [line("ema")] },
+    account: { XAUUSD: { id: "2" } },
+    size: 1,
+  });
+});
+
+describe("settings", () => {
+  const KEY = "brantel-x-v1";
+  const text = (state: object, version = 0) => JSON.stringify({ state, version });
+  test.each([
+    ["changed here", text({ a: 1 }), text({ a: 2 }), text({ a: 1 }), text({ a: 2 })],
+    ["two fields", text({ a: 1, b: 1 }), text({ a: 2, b: 1 }), text({ a: 1, b: 2 }), text({ a: 2, b: 2 })],
+    [
+      "written in another order",
+      text({ a: 1, b: 1 }),
+      text({ b: 1, a: 1 }),
+      text({ a: 2, b: 1 }),
+      text({ a: 2, b: 1 }),
+    ],
+    ["plain texts", "one", "two", "three", "two"],
+    ["of two versions", text({ a: 1 }), text({ a: 2 }), text({ b: 1 }, 1), text({ a: 2 })],
+    ["of a later version, unchanged here", text({ a: 1 }), text({ a: 1 }), text({ b: 1 }, 1), text({ b: 1 }, 1)],
+  ])("%s", (_, base, ours, theirs, expected) => {
+    expect(joinSettings({ [KEY]: base }, { [KEY]: ours }, { [KEY]: theirs })).toEqual({ [KEY]: expected });
+  });
+
+  test("what one side lacks is no deletion: it may have been too large to send", () => {
+    expect(joinSettings({ a: "1", b: "1" }, { a: "1" }, { b: "1" })).toEqual({ a: "1", b: "1" });
+  });
+});

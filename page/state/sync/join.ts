@@ -1,0 +1,68 @@
+import { isRecord } from "../storage/create-store";
+
+/**
+ * The three-way join of a user's work. `base` is what both sides had when they last agreed. What was added there stays,
+ * what was deleted here goes, what was changed here wins.
+ */
+export function joinLists<T>(
+  base: readonly T[],
+  ours: readonly T[],
+  theirs: readonly T[],
+  idOf: (entry: T) => string,
+  /** Of an entry that was changed on both sides. */
+  choose: (ours: T, theirs: T) => T = (own) => own,
+): T[] {
+  if (isSame(ours, base)) return [...theirs];
+  if (isSame(theirs, base)) return [...ours];
+  const [known, here] = [base, ours].map((list) => new Map(list.map((entry) => [idOf(entry), entry]))) as [
+    Map<string, T>,
+    Map<string, T>,
+  ];
+  const there = new Set(theirs.map(idOf));
+  const isChanged = (entry: T) => !isSame(entry, known.get(idOf(entry)));
+  return [
+    ...theirs.flatMap((entry) => {
+      const own = here.get(idOf(entry));
+      if (own === undefined) return known.has(idOf(entry)) ? [] : [entry];
+      if (!isChanged(own)) return [entry];
+      return [isChanged(entry) ? choose(own, entry) : own];
+    }),
+    ...ours.filter((entry) => !there.has(idOf(entry)) && isChanged(entry)),
+  ];
+}
+
+/**
+ * The same for a value of any kind. Records are joined key by key, so many levels deep; below that a record is one
+ * thing, since half of one and half of another would be neither.
+ */
+export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels: number): unknown {
+  if (isSame(ours, base)) return theirs;
+  if (isSame(theirs, base)) return ours;
+  if (areNamed(ours) && areNamed(theirs)) return joinLists(areNamed(base) ? base : [], ours, theirs, nameOf);
+  if (levels === 0 || !isRecord(ours) || !isRecord(theirs)) return ours;
+  const former = isRecord(base) ? base : {};
+  return Object.fromEntries(
+    [...new Set([...Object.keys(theirs), ...Object.keys(ours)])]
+      .map((key) => [key, joinValues(own(former, key), own(ours, key), own(theirs, key), levels - 1)])
+      .filter(([, value]) => value !== undefined),
+  );
+}
+
+/** As JSON: the order of a record's keys says nothing, and a key without a value is none. */
+export function isSame(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (Array.isArray(a))
+    return Array.isArray(b) && a.length === b.length && a.every((entry, at) => isSame(entry, b[at]));
+  if (!isRecord(a) || !isRecord(b)) return false;
+  return [...Object.keys(a), ...Object.keys(b)].every((key) => isSame(own(a, key), own(b, key)));
+}
+
+const own = (record: Record<string, unknown>, key: string) => (Object.hasOwn(record, key) ? record[key] : undefined);
+
+type Named = string | { id: string };
+
+const areNamed = (value: unknown): value is Named[] =>
+  Array.isArray(value) &&
+  value.every((entry) => typeof entry === "string" || (isRecord(entry) && typeof entry.id === "string"));
+
+const nameOf = (entry: Named) => (typeof entry === "string" ? entry : entry.id);
