@@ -1,13 +1,13 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { notices } from "./scripts/notices.mjs";
 
 const localWorld = process.env.KESTROVA_PACKAGE !== "1";
 
 export default defineConfig({
   root: "page",
-  // The page is opened as a file, so every address in it is relative.
   base: "./",
-  plugins: [react()],
+  plugins: [react(), notices()],
   define: { __LOCAL_WORLD__: String(localWorld) },
   build: {
     outDir: "../dist",

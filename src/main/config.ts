@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import { app } from "electron";
 import { DEFAULT_SERVER_ORIGIN, HOSTS, SERVER_HOSTS, SERVER_ORIGINS } from "../page-api/hosts";
 
@@ -47,10 +46,12 @@ export const IS_PRODUCTION = !IS_DEV;
 
 /** The bundled host lies two levels below the application folder, as this source file does. */
 const APP_FOLDER = join(import.meta.dirname, "..", "..");
-export const RENDERER_INDEX = join(APP_FOLDER, "dist", "index.html");
+export const PAGE_FOLDER = join(APP_FOLDER, "dist");
+/** The page's storage belongs to it, so it never changes. */
+export const PAGE_ORIGIN = "kestrova://terminal";
 export const RENDERER_DEV_URL = "http://127.0.0.1:5173/";
 /** The address of the one page that may use the page API. */
-export const PAGE_URL = IS_DEV ? RENDERER_DEV_URL : pathToFileURL(RENDERER_INDEX).href;
+export const PAGE_URL = IS_DEV ? RENDERER_DEV_URL : `${PAGE_ORIGIN}/index.html`;
 export const PAGE_SCRIPT = join(APP_FOLDER, "out", "page-api", "shell.cjs");
 export const ASSETS_FOLDER = join(APP_FOLDER, "src", "main", "assets");
 export const WINDOW_ICON = join(ASSETS_FOLDER, process.platform === "win32" ? "icon.ico" : "icon.png");

@@ -1,20 +1,26 @@
 import { mkdirSync } from "node:fs";
 import { resolve } from "node:path";
-import { app } from "electron";
+import { app, nativeTheme } from "electron";
 import { launchedFromAutostart } from "./desktop/autostart";
+import { announcePageProtocol, servePage } from "./desktop/page-protocol";
+import { writePageStorageSoon } from "./desktop/page-storage";
 import { applySessionHardening } from "./desktop/security";
 import { create, letClose, showOrFocus } from "./desktop/window";
 import { error, init, log } from "./log/logger";
 import { messageOf } from "./log/message-of";
-import { holdQuit, startServices, stopServices, stopStreams } from "./wiring";
+import { quit, startServices, stopServices, stopStreams } from "./wiring";
 
 installCrashNet();
 useOwnDataFolder(process.env.BRANTEL_USERDATA);
+announcePageProtocol();
+writePageStorageSoon();
 if (app.requestSingleInstanceLock()) bootstrap();
 else app.quit();
 
 function bootstrap(): void {
-  app.on("second-instance", showOrFocus);
+  app.on("second-instance", () => {
+    if (!quit.takeSecondStart()) showOrFocus();
+  });
   app.on("web-contents-created", (_event, contents) => {
     contents.on("will-attach-webview", (event) => event.preventDefault());
   });
@@ -22,7 +28,7 @@ function bootstrap(): void {
   // Without this listener the shell would quit; the host lives on in the tray.
   app.on("window-all-closed", () => {});
   app.on("activate", showOrFocus);
-  app.on("before-quit", holdQuit);
+  app.on("before-quit", quit.hold);
   app.on("will-quit", stopServices);
 }
 
@@ -34,6 +40,9 @@ function ready(): void {
     `whenReady — v${app.getVersion()} platform=${process.platform} packaged=${app.isPackaged} resourcesPath=${process.resourcesPath}`,
   );
   applySessionHardening();
+  servePage();
+  // Title bar and menus of the system, which would stay light where the user's other programs are.
+  nativeTheme.themeSource = "dark";
   if (process.platform === "win32") app.setAppUserModelId("com.brantel.terminal");
   create({ startHidden: launchedFromAutostart() });
   startServices();

@@ -62,7 +62,7 @@ test.each([
   ["another window", { ...own, sender: {} }],
   ["a frame that is gone", { ...own, senderFrame: null }],
 ])("%s is not answered", async (_name, event) => {
-  const bridge = { call: vi.fn(), getState: vi.fn(), getLastStatus: vi.fn(), isRunning: vi.fn() };
+  const bridge = { call: vi.fn(), getState: vi.fn(), getRun: vi.fn(), getLastStatus: vi.fn(), isRunning: vi.fn() };
   registerWith({ bridge });
   expect(await call("terminal:bridge:trade", event, { action: "buy" })).toEqual({ error: "caller not allowed" });
   expect(await call("terminal:api:check-auth", event)).toEqual({ error: "caller not allowed" });
@@ -70,7 +70,7 @@ test.each([
 });
 
 test("a bridge request answers in its envelope", async () => {
-  const bridge = { call: vi.fn(), getState: vi.fn(), getLastStatus: () => null, isRunning: () => false };
+  const bridge = { call: vi.fn(), getState: vi.fn(), getRun: vi.fn(), getLastStatus: () => null, isRunning: () => false };
   registerWith({ bridge });
   bridge.call.mockResolvedValueOnce({ bars: [] }).mockRejectedValueOnce(new Error("bridge not running"));
   expect(await call("terminal:bridge:history", own, { count: 5 })).toEqual({ ok: true, result: { bars: [] } });

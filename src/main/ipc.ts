@@ -4,6 +4,7 @@ import type { ApiFetchRequest, AuthStatus, BridgeKeyStatus, LifecycleResult } fr
 import type { BridgeSubprocessManager } from "./bridge/bridge-subprocess";
 import { PAGE_URL } from "./config";
 import * as autostart from "./desktop/autostart";
+import { isDiskFull } from "./desktop/disk-space";
 import { isExternalLink } from "./desktop/external-link";
 import type { Translate } from "./desktop/menu";
 import { openOutside } from "./desktop/open-outside";
@@ -26,7 +27,7 @@ import * as whaleStore from "./whale/whale-store";
 export interface IpcServices {
   window: { get(): BrowserWindow | null };
   applyMenu?: (t: Translate) => void;
-  bridge?: Pick<BridgeSubprocessManager, "getState" | "getLastStatus" | "isRunning" | "call">;
+  bridge?: Pick<BridgeSubprocessManager, "getState" | "getRun" | "getLastStatus" | "isRunning" | "call">;
   startBridge?: () => Promise<LifecycleResult>;
   stopBridge?: () => Promise<LifecycleResult>;
   getKeyStatus?: () => BridgeKeyStatus | null;
@@ -83,6 +84,7 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
     return true;
   });
   safeHandle("terminal:app:logs-tail", (lines) => tail(Math.min(200, Math.max(1, Number(lines) || 60))));
+  safeHandle("terminal:app:disk-full", () => isDiskFull());
   safeHandle("terminal:screenshot:capture", (rect) => capture(window.get(), rect));
   safeHandle("terminal:menu:rebuild", (labels) => {
     if (typeof labels === "object" && labels !== null) {
@@ -143,7 +145,7 @@ function registerBridge(
   { bridge, startBridge, stopBridge, getKeyStatus }: IpcServices,
   callBridge: CallBridge,
 ): void {
-  safeHandle("terminal:bridge:get-state", () => ({ state: bridge?.getState() ?? "idle" }));
+  safeHandle("terminal:bridge:get-state", () => ({ state: bridge?.getState() ?? "idle", run: bridge?.getRun() }));
   safeHandle("terminal:bridge:get-status", async () => {
     return bridge?.getLastStatus() ?? (bridge?.isRunning() ? await bridge.call("status") : null);
   });

@@ -7,8 +7,9 @@ import { wireManager } from "./bridge/manager-events";
 import { createBridgeKeys } from "./bridge-key/bridge-key";
 import { createKeyStatusReporter } from "./bridge-key/bridge-key-status";
 import { createBroadcast } from "./broadcast";
+import { argumentsOfUser } from "./desktop/autostart";
 import * as menu from "./desktop/menu";
-import { createQuitHandler } from "./desktop/quit";
+import { createQuit } from "./desktop/quit";
 import * as tray from "./desktop/tray";
 import * as mainWindow from "./desktop/window";
 import { register } from "./ipc";
@@ -35,9 +36,7 @@ const lifecycle = createBridgeLifecycle({
   keyStatus,
   checkAuthStatus: checkAuth,
   refreshAdminRole: adminRole.refresh,
-  updateTray: tray.update,
   triggerAfterLogin: () => bridgeUpdater.triggerAfterLogin(),
-  markBad: (version) => bridgeVersions.markBad(version),
 });
 
 /** Creates and connects every service in one piece, so that all handlers exist before the page's first request. */
@@ -58,7 +57,7 @@ export function startServices(): void {
   terminalUpdater.init();
 
   bridge = new BridgeSubprocessManager();
-  terminalUpdater.setBeforeInstall(() => lifecycle.beginTerminalShutdown("update"));
+  terminalUpdater.setBeforeInstall(() => lifecycle.beginTerminalShutdown("update"), lifecycle.resumeAfterFailedUpdate);
   wireManager(bridge, {
     broadcast,
     updateTray: tray.update,
@@ -88,12 +87,15 @@ export function startServices(): void {
   });
 }
 
-export const holdQuit = createQuitHandler({
+export const quit = createQuit({
   hasBridge: () => bridge !== null,
   shutDownBridge: () => lifecycle.beginTerminalShutdown("quit"),
+  killBridge: () => bridge?.kill(),
   isQuittingForUpdate: () => terminalUpdater.isQuittingForUpdate(),
-  spawnStandalone: spawnStandaloneDetached,
+  spawnStandalone: () => spawnStandaloneDetached({ installerFollows: terminalUpdater.installsAtQuit() }),
   quit: () => app.quit(),
+  // The program file of an AppImage is not the process's own, which lies in a folder that goes with it.
+  relaunch: () => app.relaunch({ execPath: process.env.APPIMAGE ?? process.execPath, args: argumentsOfUser() }),
 });
 
 /** Already at the first, held quit: nothing needs the positions any more. */

@@ -7,6 +7,7 @@ export const INVOKE_CHANNEL_NAMES = [
   "terminal:app:version",
   "terminal:app:open-external",
   "terminal:app:logs-tail",
+  "terminal:app:disk-full",
   "terminal:screenshot:capture",
   "terminal:selftest:local",
   "terminal:crypto:strom:start",
@@ -68,3 +69,6 @@ export const PUSH_CHANNEL_NAMES = [
 
 export type InvokeChannel = (typeof INVOKE_CHANNEL_NAMES)[number];
 export type PushChannel = (typeof PUSH_CHANNEL_NAMES)[number];
+
+/** In place of a text, where the page greys a menu entry. */
+export const MENU_OFF = "off";

@@ -35,6 +35,7 @@ export function createTerminal(messaging: Messaging, argv: readonly string[], pl
       openExternal: ask1("terminal:app:open-external"),
       appUrl: appUrlFrom(argv),
       logsTail: ask1("terminal:app:logs-tail"),
+      isDiskFull: ask("terminal:app:disk-full"),
     },
     screenshot: { capture: ask1("terminal:screenshot:capture") },
     selftest: { local: ask("terminal:selftest:local") },

@@ -8,19 +8,8 @@ export function isOwnPage(address: string, page: string): boolean {
   return own !== null && placeOf(address) === own;
 }
 
-export function isInFolderOf(address: string, page: string): boolean {
-  const folder = placeOf(new URL(".", page).href);
-  return folder !== null && (placeOf(address)?.startsWith(folder) ?? false);
-}
-
-/** Node and Chromium escape a file's path differently, and only Chromium writes a drive's letter large. */
+/** Not the origin: the address of a shell's own protocol has none outside of the browser. */
 function placeOf(address: string): string | null {
-  if (!URL.canParse(address)) return null;
-  const url = new URL(address);
-  try {
-    const path = decodeURI(url.pathname).replace(/^\/[a-z]:/, (drive) => drive.toUpperCase());
-    return `${url.protocol}//${url.host}${path}`;
-  } catch {
-    return null;
-  }
+  const url = URL.parse(address);
+  return url && `${url.protocol}//${url.host}${url.pathname}`;
 }

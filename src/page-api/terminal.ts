@@ -19,6 +19,7 @@ export interface TerminalApi {
     openExternal(address: string): Promise<boolean>;
     readonly appUrl: string;
     logsTail(lines?: number): Promise<string[]>;
+    isDiskFull(): Promise<boolean>;
   };
   readonly screenshot: { capture(rect: T.CaptureRect): Promise<T.ScreenshotResult> };
   readonly selftest: { local(): Promise<T.LocalSelfTestReport> };
@@ -48,11 +49,13 @@ export interface TerminalApi {
     logout(): Promise<{ ok: boolean; error?: string }>;
   };
   readonly menu: {
+    /** The texts by their keys; a command's id with the text `MENU_OFF` greys its entry. */
     rebuild(labels: Record<string, string>): Promise<true>;
     onCommand: On<T.MenuCommand>;
   };
   readonly bridge: {
-    getState(): Promise<{ state: T.BridgeLifecycleState }>;
+    /** `run` names the bridge program that was started last. */
+    getState(): Promise<{ state: T.BridgeLifecycleState; run?: string | undefined }>;
     getStatus(): Promise<T.BridgeStatusSnapshot | null>;
     version(): Promise<unknown>;
     scan(): Promise<T.BridgeCallResult>;

@@ -3,7 +3,7 @@ import type { Clock, Market } from "../types";
 import { type Deal, Ledger } from "./ledger";
 import { convert } from "./money";
 import { checkVolume, Refusal } from "./refusal";
-import { roundTo, type SymbolList, type SymbolSource } from "./symbols";
+import { type BrokerSymbol, roundTo, type SymbolList, type SymbolSource } from "./symbols";
 
 export interface MtTradeResult {
   success: boolean;
@@ -105,6 +105,22 @@ export class MtAccount {
       this.pending.set(ticket, { ...request, ticket, source, placedAt: this.clock.now() });
       this.watch(source);
       return ticket;
+    });
+  }
+
+  /** With what a tick is worth today; as with real brokers, a few symbols come without. */
+  symbolRecords(): BrokerSymbol[] {
+    const rates = new Map<string, number>();
+    const rateOf = (currency: string) => {
+      const rate = rates.get(currency) ?? convert(this.market, 1, currency, this.terms.currency);
+      rates.set(currency, rate);
+      return rate;
+    };
+    return this.symbols.all().map((symbol) => {
+      const contractSize = this.symbols.get(symbol.name)?.contractSize;
+      if (!contractSize || symbol.path.startsWith("Crypto")) return symbol;
+      const { point, profit } = symbol;
+      return { ...symbol, trade_tick_size: point, trade_tick_value: contractSize * point * rateOf(profit) };
     });
   }
 

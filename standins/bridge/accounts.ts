@@ -194,7 +194,7 @@ export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOpt
 
     pay: (id, amount) => find(id).account.pay(amount),
     place: (id, order) => live(id).account.place(order),
-    symbols: (id) => live(id).account.symbols.all(),
+    symbols: (id) => live(id).account.symbolRecords(),
     quote(id, symbol) {
       const connection = live(id);
       const { bid, ask, time } = connection.account.symbols.quote(sourceOf(connection, symbol));

@@ -18,6 +18,9 @@ export interface BrokerSymbol {
   volume_min: number;
   volume_step: number;
   volume_max: number;
+  /** What one lot wins by a move of one tick size, in the account's currency. Not for every symbol. */
+  trade_tick_value?: number;
+  trade_tick_size?: number;
 }
 
 /** What the account needs beside that. */

@@ -1,10 +1,12 @@
+import { spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import { readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import type { LoginItemSettings, App as RealApp, Settings } from "electron";
+import type { LoginItemSettings, App as RealApp, RelaunchOptions, Settings } from "electron";
 import { chromium } from "./chromium";
 import { takeFolder } from "./instance-lock.mjs";
+import { SETTINGS } from "./settings";
 
 /** This file is bundled into `out/standins`. */
 const ROOT = join(import.meta.dirname, "..", "..");
@@ -18,6 +20,10 @@ interface Closable {
 export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "getVersion" | "getPath" | "setPath"> {
   readonly isPackaged = false;
   readonly name = productName;
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string) =>
+      void chromium.switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
+  };
   readonly windows = new Set<Closable>();
   private readonly paths: Record<string, string>;
   private loginItem: Settings = {};
@@ -91,6 +97,14 @@ export class App extends EventEmitter implements Pick<RealApp, "isPackaged" | "g
     this.windows.delete(window);
     if (this.windows.size > 0 || this.isQuitting) return;
     if (!this.emit("window-all-closed")) this.quit();
+  }
+
+  /** Registered after the folder's lock, and so run after its release. */
+  relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}): void {
+    process.once("exit", () => {
+      const env = { ...process.env, KESTROVA_SHELL: JSON.stringify(SETTINGS) };
+      spawn(execPath, [...process.execArgv, ...args], { detached: true, stdio: "ignore", env }).unref();
+    });
   }
 
   exit(code = 0): void {

@@ -49,7 +49,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     this.visible = show;
     this.isModal = modal;
     this.webContents = new WebContents(webPreferences);
-    this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
+    this.webContents.on("did-finish-load", () => this.visible || this.emit("ready-to-show"));
     app.windows.add(this);
     app.emit("web-contents-created", {}, this.webContents);
     void this.webContents.open().then(

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { CdpPipe, type Session } from "./cdp";
+import { schemeRules } from "./protocol";
 import { SETTINGS, WORLD } from "./settings";
 
 export interface BrowserPage {
@@ -24,8 +25,6 @@ const PREFERENCES = {
 const FLAGS = [
   `--app=${BLANK}`,
   "--remote-debugging-pipe",
-  // The page's modules lie beside it as files.
-  "--allow-file-access-from-files",
   // Prices and alarms go on while the window is covered.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
@@ -56,6 +55,8 @@ const FLAGS = [
  * Events: "start" (Session) before the first page is handed out, "gone" (targetId) when a page was closed by the user.
  */
 export class Chromium extends EventEmitter {
+  /** What the program itself adds to the browser's command line. */
+  readonly switches: string[] = [];
   private running: Promise<{ process: ChildProcess; session: Session }> | undefined;
   private profile = "";
   /** Pages that wait for their window, and windows that wait for their page. */
@@ -70,6 +71,10 @@ export class Chromium extends EventEmitter {
       console.error("[shell] the browser does not start:", error.message);
       process.exit(1);
     });
+  }
+
+  get storagePath(): string {
+    return join(this.profile, "Default");
   }
 
   get isRunning(): boolean {
@@ -113,12 +118,13 @@ export class Chromium extends EventEmitter {
   }
 
   private async launch() {
-    const preferences = join(this.profile, "Default", "Preferences");
+    const rules = await schemeRules();
+    const preferences = join(this.storagePath, "Preferences");
     if (!existsSync(preferences)) {
       mkdirSync(dirname(preferences), { recursive: true });
       writeFileSync(preferences, JSON.stringify(PREFERENCES));
     }
-    const process = spawn(SETTINGS.chromium, [...FLAGS, ...this.ownFlags()], {
+    const process = spawn(SETTINGS.chromium, [...FLAGS, ...this.switches, ...this.ownFlags(rules)], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       // Ctrl+C in a terminal reaches the whole group; the host must be able to close the browser in order.
       detached: true,
@@ -150,19 +156,16 @@ export class Chromium extends EventEmitter {
     return { process, session };
   }
 
-  private ownFlags(): string[] {
+  private ownFlags(rules: string[]): string[] {
+    if (WORLD) rules.push(`MAP *.test 127.0.0.1:${WORLD.port}`);
     return [
       `--user-data-dir=${this.profile}`,
       ...(SETTINGS.headless ? ["--headless", "--disable-gpu"] : []),
       ...(SETTINGS.debugPort ? ["--remote-debugging-port=0"] : []),
       // Chromium refuses to start as root with its sandbox, and only then.
       ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-      ...(WORLD
-        ? [
-            `--host-resolver-rules=MAP *.test 127.0.0.1:${WORLD.port}`,
-            `--ignore-certificate-errors-spki-list=${WORLD.spkiHash}`,
-          ]
-        : []),
+      `--host-resolver-rules=${rules.join(",")}`,
+      ...(WORLD ? [`--ignore-certificate-errors-spki-list=${WORLD.spkiHash}`] : []),
     ];
   }
 

@@ -84,6 +84,13 @@ export const control = {
       await new Promise((resolve) => setTimeout(resolve, 10));
     return chromium.debugAddress();
   },
+  /** Resolves when the main window's page shows such an element. No test tool needs to look into the page for it. */
+  async untilShown(selector: string): Promise<void> {
+    const look = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
+    const page = () => BrowserWindow.getAllWindows()[0]?.webContents;
+    while (!page()?.getURL() || !(await page()?.executeJavaScript(look)))
+      await new Promise((resolve) => setTimeout(resolve, 10));
+  },
   /** What the host has used of the processor since its start, in ms. */
   cpuTime: () => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time, 0) / 1_000,
   quit: () => app.quit(),

@@ -87,6 +87,8 @@ export const cookies = {
     const found = (await all()).filter((cookie) => cookie.name === name && domainMatches(cookie, hostname));
     for (const cookie of found) await put({ ...cookie, value: "", expires: 0 });
   },
-} satisfies Pick<RealCookies, "get" | "remove">;
+  /** The browser does it in its own time and can't be asked. */
+  async flushStore(): Promise<void> {},
+} satisfies Pick<RealCookies, "get" | "remove" | "flushStore">;
 
 const SAME_SITE = { Strict: "strict", Lax: "lax", None: "no_restriction", unspecified: "unspecified" } as const;

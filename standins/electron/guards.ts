@@ -1,6 +1,7 @@
 import type { EventEmitter } from "node:events";
 import { emitCancellable } from "./app";
 import type { BrowserPage } from "./chromium";
+import { inProgram } from "./protocol";
 
 /**
  * Lets the host refuse where a page leads its window: "will-navigate" for what the page itself starts, "will-redirect"
@@ -12,7 +13,7 @@ export async function guardNavigation(
   hostLoads: () => string,
 ): Promise<void> {
   session.on("Fetch.requestPaused", ({ requestId, frameId, request, redirectedRequestId }) => {
-    const url = request.url + (request.urlFragment ?? "");
+    const url = inProgram(request.url) + (request.urlFragment ?? "");
     const asks = frameId === targetId && (redirectedRequestId !== undefined || !sameAddress(url, hostLoads()));
     const name = redirectedRequestId ? "will-redirect" : "will-navigate";
     const allowed = !asks || emitCancellable(contents, name, { url, isMainFrame: true });

@@ -9,10 +9,12 @@ import { Menu, MenuItem } from "./menu";
 import { nativeImage } from "./native-image";
 import { net } from "./net";
 import { dialog, shell } from "./outside";
+import { protocol } from "./protocol";
 import { safeStorage } from "./safe-storage";
 import { screen } from "./screen";
 import { defaultSession } from "./session";
 import { SETTINGS } from "./settings";
+import { nativeTheme, powerMonitor } from "./system";
 import { listTimers } from "./timers";
 import { Tray } from "./tray";
 
@@ -26,7 +28,10 @@ export {
   Menu,
   MenuItem,
   nativeImage,
+  nativeTheme,
   net,
+  powerMonitor,
+  protocol,
   safeStorage,
   screen,
   shell,

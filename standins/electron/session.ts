@@ -32,6 +32,11 @@ chromium.on("start", (session: Session) => void grant(session).catch(() => {}));
 
 export const defaultSession = {
   cookies,
+  get storagePath(): string {
+    return chromium.storagePath;
+  },
+  /** The browser does it in its own time and can't be asked. */
+  flushStorageData(): void {},
   setPermissionRequestHandler(given: RequestHandler): void {
     handler = given;
     if (chromium.isRunning)

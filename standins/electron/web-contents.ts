@@ -10,6 +10,7 @@ import { accelerators } from "./menu";
 import { NativeImage } from "./native-image";
 import { Outbox } from "./outbox";
 import { pageShell } from "./page-shell";
+import { inBrowser, inProgram } from "./protocol";
 import { SETTINGS } from "./settings";
 
 type WindowOpenHandler = Parameters<RealWebContents["setWindowOpenHandler"]>[0];
@@ -53,7 +54,7 @@ export class WebContents
   async loadURL(address: string): Promise<void> {
     this.address = address;
     const { session } = await this.open();
-    const { errorText } = await session.send("Page.navigate", { url: address });
+    const { errorText } = await session.send("Page.navigate", { url: inBrowser(address) });
     if (errorText) throw new Error(`${errorText} loading '${address}'`);
   }
 
@@ -115,13 +116,13 @@ export class WebContents
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || frame.url === BLANK) return;
-      this.mainFrame.url = frame.url;
-      this.emit("did-navigate", {}, frame.url, 200, "");
+      this.mainFrame.url = inProgram(frame.url);
+      this.emit("did-navigate", {}, this.mainFrame.url, 200, "");
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== page.targetId) return;
-      this.mainFrame.url = url;
-      this.emit("did-navigate-in-page", {}, url, true);
+      this.mainFrame.url = inProgram(url);
+      this.emit("did-navigate-in-page", {}, this.mainFrame.url, true);
     });
     session.on("Page.loadEventFired", () => {
       if (!this.mainFrame.url) return;
@@ -129,7 +130,7 @@ export class WebContents
       this.emit("did-finish-load", {});
     });
     session.on("Page.windowOpen", ({ url }) => {
-      this.openHandler({ url } as Parameters<WindowOpenHandler>[0]);
+      this.openHandler({ url: inProgram(url) } as Parameters<WindowOpenHandler>[0]);
     });
     session.on("Inspector.targetCrashed", () =>
       this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 }),
@@ -138,6 +139,8 @@ export class WebContents
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
+      // For a stack at each error that is made, the browser would read all of the page's code twice at the start.
+      session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       session.send("Runtime.addBinding", { name: "__shellPost" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: this.pageSource(token) }),
       guardNavigation(this, page, () => this.address),
@@ -148,7 +151,12 @@ export class WebContents
 
   private pageSource(token: string): string {
     const { preload, additionalArguments = [] } = this.preferences;
-    const setUp = { token, argv: additionalArguments, platform: process.platform, accelerators: accelerators() };
+    const setUp = {
+      token,
+      argv: additionalArguments.map(inBrowser),
+      platform: process.platform,
+      accelerators: accelerators(),
+    };
     const script = preload ? readFileSync(preload, "utf8") : "";
     const clock = SETTINGS.clockOffset === undefined ? "" : `(${shiftClock})(${SETTINGS.clockOffset});`;
     const storage = Object.entries(SETTINGS.storage ?? {}).map(([key, value]) => {

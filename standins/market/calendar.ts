@@ -8,6 +8,9 @@ const HOURS = {
   crypto: [10, 9, 8, 8, 7, 7, 8, 9, 9, 9, 9, 9, 11, 14, 15, 14, 12, 11, 10, 10, 9, 9, 8, 9],
 };
 
+/** The hour of the day in which indices pause. */
+const INDEX_BREAK = 21;
+
 export interface Calendar {
   /** 0 while the market is closed. */
   activity(hour: number): number;
@@ -26,6 +29,7 @@ export function createCalendar(kind: string, alwaysOpen: boolean): Calendar {
       // From Friday 22:00 to Sunday 22:00, counted from a Monday.
       const ofWeek = (hour + 3 * 24) % 168;
       if (restsAtWeekends && ofWeek >= 4 * 24 + 22 && ofWeek < 6 * 24 + 22) return 0;
+      if (restsAtWeekends && kind === "index" && ofDay === INDEX_BREAK) return 0;
       return hours[ofDay] ?? 1;
     },
     session(day) {

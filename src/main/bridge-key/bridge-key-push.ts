@@ -25,6 +25,8 @@ export interface PushOptions {
   reuseOnly?: boolean;
   /** Asks the server even though a key is known. */
   forceFresh?: boolean;
+  /** Also when the bridge has this key: it is to take another server. */
+  again?: boolean;
 }
 
 export interface KeyPush {
@@ -32,6 +34,8 @@ export interface KeyPush {
   /** Whether memory holds a key, and not one of another user. */
   hasKey(): boolean;
   noteUser(userId: string | null): void;
+  /** The bridge has ended, and with it whatever it was handed. */
+  noteEnd(): void;
   /** Completes when no push is in flight. */
   settled(): Promise<void>;
   forgetKey(): void;
@@ -40,6 +44,8 @@ export interface KeyPush {
 /** Finds the key (in memory, in the file, at last at the server) and hands it to the bridge. */
 export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: KeyPushOptions): KeyPush {
   let cached: BridgeKey | null = null;
+  /** What the bridge that runs now works with. */
+  let handedKey: string | null = null;
   let lastKeyFetch = 0;
   let inflight: { push: Promise<LifecycleResult>; userId: string | null } | null = null;
   /** Who is signed in, as far as the server named the user. */
@@ -67,10 +73,12 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     return push;
   }
 
-  async function pushBridgeKeyOnce({ reuseOnly, forceFresh }: PushOptions): Promise<LifecycleResult> {
+  async function pushBridgeKeyOnce({ reuseOnly, forceFresh, again }: PushOptions): Promise<LifecycleResult> {
     const source = cached ? "cache" : "userData";
     const known = forceFresh ? null : ownKey();
     if (known) {
+      // Every load of the page asks for a start; its accounts must not be reloaded in the middle of a trade.
+      if (known.key === handedKey && !again) return { ok: true, reused: true };
       const pushed = await pushKeyToBridge(known);
       if (!pushed.ok) {
         // It says nothing about the key: the next attempt pushes the same one.
@@ -121,8 +129,11 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     if (!manager.isRunning()) return { ok: false, reason: "bridge_not_running" };
     if (!isValidBridgeKey(key)) return { ok: false, reason: "invalid_key_format" };
     const server = await chooseServer(serverUrl);
+    // A push that fails leaves open which key the bridge has.
+    handedKey = null;
     try {
       await manager.call("set_bridge_key", { bridge_key: key, server_url: server });
+      handedKey = key;
       return { ok: true };
     } catch (error) {
       return { ok: false, reason: "rpc_failed", error: messageOf(error) };
@@ -157,6 +168,9 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     hasKey: () => cached !== null && !isForeign(cached.userId),
     noteUser(id) {
       userId = id;
+    },
+    noteEnd() {
+      handedKey = null;
     },
     async settled() {
       while (inflight) await inflight.push;

@@ -31,14 +31,14 @@ afterEach(() => {
   fixture.dispose();
 });
 
-test("a key is issued once and then reused, also by the next run", async () => {
+test("a key is issued once and then reused, also by the next run; a bridge that has it is left alone", async () => {
   signIn("anna");
   expect(await keys.pushBridgeKey()).toEqual({ ok: true });
   expect(await keys.pushBridgeKey()).toEqual({ ok: true, reused: true });
   wire();
   signIn("anna");
   expect(await keys.pushBridgeKey()).toEqual({ ok: true, reused: true });
-  expect(fixture.manager.log).toEqual(["key key-1", "key key-1", "key key-1"]);
+  expect(fixture.manager.log).toEqual(["key key-1", "key key-1"]);
   expect(fixture.files()).toEqual(["bridge-key.enc"]);
 });
 

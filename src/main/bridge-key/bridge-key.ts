@@ -55,8 +55,9 @@ export interface BridgeKeys {
   /** Completes when no push is in flight. */
   settled(): Promise<void>;
   forgetKey(): void;
-  /** The terminal shuts down: from now on nothing here starts a push by itself. */
+  /** The terminal shuts down: until `resume` nothing here starts a push by itself. */
   shutDown(): void;
+  resume(): void;
 }
 
 /**
@@ -113,7 +114,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     serverWahl.vergissBridgeServerWahl();
     warn(`bridge-server seit ${seconds} s getrennt — Host-Wahl neu, Key erneut pushen`);
     try {
-      const result = await repush({ reuseOnly: true });
+      const result = await repush({ reuseOnly: true, again: true });
       if (!result.ok) warn(`bridge-server-neuwahl: Push fehlgeschlagen (${result.reason})`);
     } catch (error) {
       warn(`bridge-server-neuwahl: Push warf ${messageOf(error)}`);
@@ -135,6 +136,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     noteState(state) {
       isRunning = state === "running";
       if (isRunning) return;
+      keys.noteEnd();
       keyRetry.cancel();
       serverGetrenntSeit = 0;
     },
@@ -159,6 +161,9 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     shutDown() {
       closed = true;
       keyRetry.cancel();
+    },
+    resume() {
+      closed = false;
     },
   };
 }

@@ -21,11 +21,7 @@ export class BridgeCalls {
 
   constructor(private readonly _log: Pick<BridgeLog, "log" | "warn">) {}
 
-  send(
-    method: string,
-    params: Record<string, unknown>,
-    write: (text: string, failed: (error: Error) => void) => void,
-  ): Promise<unknown> {
+  send(method: string, params: Record<string, unknown>, write: (text: string) => void): Promise<unknown> {
     const id = String(this._nextId++);
     return new Promise((resolve, reject) => {
       const fail = (error: Error) => this._take(id)?.reject(error);
@@ -33,7 +29,7 @@ export class BridgeCalls {
       this._open.set(id, { method, since: Date.now(), timer, resolve, reject });
       this._log.log("bridge.rpc", `→ call id=${id} method=${method}`, params);
       try {
-        write(encodeRequest(id, method, params), fail);
+        write(encodeRequest(id, method, params));
       } catch (error) {
         fail(error as Error);
       }
@@ -54,6 +50,11 @@ export class BridgeCalls {
       this._log.log("bridge.rpc", `← result ${about}`, shown);
       call.resolve(result);
     }
+  }
+
+  /** The methods that the bridge still owes an answer to. */
+  open(): string[] {
+    return [...this._open.values()].map(({ method }) => method);
   }
 
   failAll(message: string): void {

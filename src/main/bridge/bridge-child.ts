@@ -1,4 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { endWithChildren } from "./bridge-program";
 import { LineSplitter, MAX_LINE_BYTES, SHUTDOWN_REQUEST } from "./bridge-protocol";
 
 /** The answer to the shutdown request, and the time to end after it. */
@@ -31,6 +32,7 @@ export class BridgeChild {
   private readonly _exit: (code: number | null, signal: string | null) => void;
   private _endTimer: NodeJS.Timeout | undefined;
   private _ending: "no" | "asked" | "terminated" = "no";
+  private _hasSpoken = false;
 
   constructor(
     private readonly _process: ChildProcessWithoutNullStreams,
@@ -53,19 +55,30 @@ export class BridgeChild {
     const { stdin, stdout, stderr } = _process;
     // Without a listener, writing to a program that closed its input would end in the host's crash net.
     stdin.on("error", handlers.stdinError);
-    stdout.setEncoding("utf8").on("data", (text: string) => this._stdout.push(text, handlers.stdout));
-    stderr.setEncoding("utf8").on("data", (text: string) => this._stderr.push(text, handlers.stderr));
+    stdout.setEncoding("utf8").on("data", (text: string) => {
+      this._hasSpoken = true;
+      this._stdout.push(text, handlers.stdout);
+    });
+    stderr.setEncoding("utf8").on("data", (text: string) => {
+      this._hasSpoken = true;
+      this._stderr.push(text, handlers.stderr);
+    });
     _process.on("error", handlers.error);
     _process.on("exit", this._exit);
   }
 
-  /** Throws when the program's input is closed; `failed` hears of a write that failed later. */
-  write(text: string, failed: (error: Error) => void = () => {}): void {
+  /** Throws when the program's input is closed. A write that fails later tells nothing: the program's end will. */
+  write(text: string): void {
     const { stdin } = this._process;
     if (!stdin.writable) throw new Error("bridge input closed");
-    stdin.write(text, (error) => {
-      if (error) failed(error);
-    });
+    stdin.write(text);
+  }
+
+  /** Whether the program wrote anything since this was asked last. */
+  hasSpoken(): boolean {
+    const spoke = this._hasSpoken;
+    this._hasSpoken = false;
+    return spoke;
   }
 
   /** Asks the program to end, and makes it end when it doesn't. */
@@ -86,10 +99,17 @@ export class BridgeChild {
     this._ending = "terminated";
     clearTimeout(this._endTimer);
     this._process.kill("SIGTERM");
-    this._endTimer = setTimeout(() => {
-      this._process.kill("SIGKILL");
-      this._endTimer = setTimeout(() => this._exit(null, "SIGKILL"), EXIT_REPORT_MS);
-    }, KILL_DELAY_MS);
+    this._endTimer = setTimeout(() => this.kill(), KILL_DELAY_MS);
+  }
+
+  /** Ends the program where it stands: what waits in its input is never read. */
+  kill(): void {
+    if (this._neverLived()) return;
+    this._ending = "terminated";
+    clearTimeout(this._endTimer);
+    endWithChildren(this._process);
+    this._process.stdin.destroy();
+    this._endTimer = setTimeout(() => this._exit(null, "SIGKILL"), EXIT_REPORT_MS);
   }
 
   /** The unfinished lines, long enough that a secret's name still stands before its value. */

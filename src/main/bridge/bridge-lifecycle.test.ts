@@ -40,9 +40,7 @@ beforeEach(() => {
     keyStatus: fixture.status,
     checkAuthStatus: () => checkAuth(),
     refreshAdminRole: () => {},
-    updateTray: (snapshot) => notes.push(`tray ${snapshot.bridge?.state}`),
     triggerAfterLogin: () => notes.push("update cycle"),
-    markBad: (version) => notes.push(`bad ${version}`),
     log: fixture.silent,
   });
 });
@@ -100,13 +98,12 @@ test.each(["signed in by hand and out again", "signed out while the server still
   },
 );
 
-test("a failed start shows in the tray; when the bridge comes up by itself it gets its key", async () => {
+test("a bridge that comes up by itself after a failed start gets its key", async () => {
   fixture.manager.starting = async () => {
     throw new Error("bridge exited before ready");
   };
   const failure = { ok: false, reason: "start_failed", error: "bridge exited before ready" };
   expect(await lifecycle.startBridgeWithAuth()).toEqual(failure);
-  expect(notes).toEqual(["tray error"]);
   fixture.manager.enter("running");
   await wait();
   expect(fixture.manager.log).toEqual(["start", "key key-1"]);
@@ -181,7 +178,7 @@ test("an update restart leaves live accounts alone and every other operation its
   expect(manager.log).toEqual(["stop", "start"]);
 });
 
-test("a version that never gets ready is marked bad, and the former one comes back after its end", async () => {
+test("after an update that never gets ready the bridge is started once more", async () => {
   const { manager } = fixture;
   manager.enter("running");
   manager.starting = async () => {
@@ -193,8 +190,7 @@ test("a version that never gets ready is marked bad, and the former one comes ba
     reason: "restart_failed",
     error: "Bridge ready timeout (10000ms)",
   });
-  expect(notes).toEqual(["bad 0.3.81"]);
-  expect(manager.log).toEqual(["stop", "start", "stop", "start"]);
+  expect(manager.log).toEqual(["stop", "start", "start"]);
   expect(manager.state).toBe("running");
 });
 
@@ -210,7 +206,6 @@ test.each(["stopBridgeCleanly", "beginTerminalShutdown"] as const)("%s overtakes
   start.fail(new Error("bridge exited before ready"));
   expect(await restart).toEqual({ ok: false, reason: "stop_inflight" });
   await ended;
-  expect(notes).toEqual([]);
   expect(manager.state).not.toBe("running");
   expect(manager.log.filter((entry) => entry === "start")).toHaveLength(1);
 });
@@ -231,4 +226,19 @@ test("after the shutdown began nothing starts the bridge again", async () => {
   expect(await lifecycle.restartBridgeForUpdate("")).toEqual({ ok: false, reason: "terminal_shutdown" });
   expect(await lifecycle.stopBridgeCleanly()).toEqual({ ok: true, reason: "terminal_shutdown" });
   expect(fixture.files()).toEqual([]);
+});
+
+test("when the update could not be installed the bridge comes back with its key, unless the user quits", async () => {
+  await lifecycle.startBridgeWithAuth();
+  await lifecycle.beginTerminalShutdown("update");
+  const resumed = lifecycle.resumeAfterFailedUpdate();
+  await wait(500);
+  await resumed;
+  expect(fixture.manager.log).toEqual(["start", "key key-1", "stop", "start", "key key-1"]);
+
+  void lifecycle.beginTerminalShutdown("update");
+  void lifecycle.beginTerminalShutdown("quit");
+  await lifecycle.resumeAfterFailedUpdate();
+  await wait(120_000);
+  expect(fixture.manager.state).toBe("idle");
 });

@@ -22,12 +22,8 @@ export interface BridgeLifecycleOptions {
   keyStatus: KeyStatusReporter;
   checkAuthStatus: () => Promise<AuthStatus>;
   refreshAdminRole: () => void;
-  /** The tray shows a start that failed. */
-  updateTray: (snapshot: BridgeStatusSnapshot) => void;
   /** `triggerAfterLogin` of the bridge updater. */
   triggerAfterLogin: () => void;
-  /** `markBad` of the bridge versions. */
-  markBad: (version: string) => void;
   log?: BridgeLog;
 }
 
@@ -39,6 +35,8 @@ export interface BridgeLifecycle {
   restartBridgeForUpdate(version: string): Promise<LifecycleResult>;
   /** Never fails; every later call joins the first. */
   beginTerminalShutdown(reason: "update" | "quit"): Promise<void>;
+  /** The update for which the terminal shut down could not be installed: it runs on, and so does its bridge. */
+  resumeAfterFailedUpdate(): Promise<void>;
 }
 
 /**
@@ -54,8 +52,9 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
   let bridgeStopInflight: Promise<LifecycleResult> | null = null;
   let bridgeUpdateRestartInflight = false;
   let bridgeUpdateRestartPromise: Promise<LifecycleResult> | null = null;
-  /** Once set it stays: nothing starts the bridge again in this process. */
+  /** While it is set, nothing starts the bridge again. Only a failed update takes it back. */
   let terminalShutdownInflight: Promise<void> | null = null;
+  let isQuitting = false;
   /** Raised by sign-out and shutdown; an update restart that finds it changed gives up. */
   let bridgeLifecycleGeneration = 0;
 
@@ -153,8 +152,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
       const error = messageOf(failure);
       log.error("lifecycle", "startBridgeWithAuth failed:", error);
       console.error("[bridge] start failed:", error);
-      options.updateTray({ bridge: { state: "error" }, server: { state: "disconnected" }, connections: [] });
-      // The manager may still bring the bridge up by itself. It then needs a key.
+      // The manager goes on trying. Whenever the bridge comes up, it needs a key.
       keys.scheduleKeyRetry("start_failed");
       return { ok: false, reason: "start_failed", error };
     }
@@ -225,10 +223,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
       // A sign-out that ended the start says nothing against the version.
       if (isOvertaken()) return overtaken;
       console.error("[bridge] restart for update failed:", messageOf(error));
-      if (version) attempt(() => options.markBad(version));
-      // The failed bridge must be gone before the one that replaces it takes its port.
-      await manager.stop().catch(ignore);
-      if (isOvertaken()) return overtaken;
+      // The manager has put the failed version aside and takes the one below it.
       await manager.start().catch(ignore);
       if (!isOvertaken()) return { ok: false, reason: "restart_failed", error: messageOf(error) };
     }
@@ -238,6 +233,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
   }
 
   function beginTerminalShutdown(reason: "update" | "quit"): Promise<void> {
+    isQuitting ||= reason === "quit";
     if (terminalShutdownInflight) return terminalShutdownInflight;
     bridgeLifecycleGeneration += 1;
     keys.shutDown();
@@ -260,6 +256,15 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
     info(`terminal-shutdown (${reason}): Bridge gestoppt`);
   }
 
+  async function resumeAfterFailedUpdate(): Promise<void> {
+    await terminalShutdownInflight;
+    if (isQuitting || !terminalShutdownInflight) return;
+    terminalShutdownInflight = null;
+    keys.resume();
+    info("Update nicht installiert — Bridge wird wieder gestartet");
+    await autoStartBridgeWithRetry();
+  }
+
   return {
     autoStartBridgeWithRetry,
     startBridgeIfAuthenticated,
@@ -267,6 +272,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
     stopBridgeCleanly,
     restartBridgeForUpdate,
     beginTerminalShutdown,
+    resumeAfterFailedUpdate,
   };
 }
 

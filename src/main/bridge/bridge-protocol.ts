@@ -5,7 +5,8 @@ export const MAX_LINE_BYTES = 2 * 1024 * 1024;
 /** What the program writes to standard error once it serves. */
 export const READY_TEXT = "JSON-RPC Server bereit";
 
-export const READY_PROBE = `{"jsonrpc":"2.0","id":"__ready_probe__","method":"version"}\n`;
+/** Any answer shows that the program lives. */
+export const PROBE = `{"jsonrpc":"2.0","id":"__ready_probe__","method":"version"}\n`;
 export const SHUTDOWN_REQUEST = `{"jsonrpc":"2.0","id":"sh","method":"shutdown"}\n`;
 
 export function encodeRequest(id: string, method: string, params: Record<string, unknown>): string {

@@ -11,6 +11,7 @@ import {
   parseMessage,
   READY_TEXT,
 } from "./bridge-protocol";
+import { readSnapshot } from "./bridge-snapshot";
 
 const MAX_LOGGED_LINE = 500;
 
@@ -87,7 +88,7 @@ export class BridgeReader {
     if (push && params) this._sinks.raise(push, params);
     else if (method === "event.status_changed" && params) {
       this._sinks.log.log("bridge.event", "status_changed", params);
-      this._sinks.onStatus(params as BridgeStatusSnapshot);
+      this._sinks.onStatus(readSnapshot(params));
     } else {
       this._sinks.log.log("bridge.event", method);
       this._sinks.raise("event", message);

@@ -12,7 +12,11 @@ function start(options: Partial<StandaloneOptions> = {}) {
   const started = spawnStandaloneDetached({
     platform: "win32",
     env: { APPDATA: "C:\\data", SystemRoot: "C:\\Windows" },
-    versions: { resolveManagedBinary: () => null, seedBinary: () => "C:\\My Files\\Brantel-Bridge.exe" },
+    versions: {
+      resolveManagedBinary: () => null,
+      seedBinary: () => "C:\\My Files\\Brantel-Bridge.exe",
+      copySeed: () => "C:\\data\\copy.exe",
+    },
     spawn: spawn as unknown as StandaloneOptions["spawn"],
     exists: () => true,
     hasConnections: () => true,
@@ -34,9 +38,17 @@ test("starts the bridge in a console of its own and hears of a late failure", ()
   expect(lines.at(-1)).toBe("standalone-start beim Quit FEHLGESCHLAGEN (async): ENOENT");
 });
 
+test("an installer that follows finds none of its files in use", () => {
+  const { spawn } = start({ installerFollows: true });
+  expect(String(spawn.mock.calls[0]?.[1])).toContain('"C:\\data\\copy.exe"');
+});
+
 test.each<[string, Partial<StandaloneOptions>]>([
   ["without connections", { hasConnections: () => false }],
-  ["without a program", { versions: { resolveManagedBinary: () => null, seedBinary: () => null } }],
+  [
+    "without a program",
+    { versions: { resolveManagedBinary: () => null, seedBinary: () => null, copySeed: () => null } },
+  ],
   ["outside Windows", { platform: "linux" }],
 ])("starts nothing %s", (_case, options) => {
   const { started, spawn } = start(options);

@@ -6,7 +6,9 @@ import { messageOf } from "../log/message-of";
 import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions";
 
 export interface StandaloneOptions {
-  versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedBinary">;
+  versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedBinary" | "copySeed">;
+  /** An installer ends every program in the terminal's folder and replaces it. */
+  installerFollows: boolean;
   platform: NodeJS.Platform;
   env: NodeJS.ProcessEnv;
   spawn: (command: string, args: string[], options: SpawnOptions) => Pick<ReturnType<typeof spawn>, "on" | "unref">;
@@ -26,7 +28,8 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
       log("standalone-start beim Quit uebersprungen: keine MetaTrader-Verbindung eingerichtet");
       return false;
     }
-    const program = versions.resolveManagedBinary()?.path ?? versions.seedBinary();
+    const seed = () => (options.installerFollows && versions.copySeed()) || versions.seedBinary();
+    const program = versions.resolveManagedBinary()?.path ?? seed();
     if (!program) {
       log("standalone-start beim Quit: kein Binary aufloesbar");
       return false;

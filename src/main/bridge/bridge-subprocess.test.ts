@@ -43,6 +43,7 @@ let processes: FakeProcess[];
 let endsOn: string[];
 let nextPid: () => number | undefined;
 let lines: string[];
+let failedStarts: string[];
 let manager: BridgeSubprocessManager;
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
@@ -68,6 +69,7 @@ beforeEach(() => {
   endsOn = ["SIGTERM", "SIGKILL"];
   nextPid = () => processes.length + 1;
   lines = [];
+  failedStarts = [];
   const write = (scope: string, ...parts: unknown[]) => {
     lines.push([scope, ...parts.map((part) => (typeof part === "string" ? part : JSON.stringify(part)))].join(" "));
   };
@@ -79,6 +81,7 @@ beforeEach(() => {
       processes.push(process);
       return process as unknown as ChildProcessWithoutNullStreams;
     },
+    noteFailedStart: (version) => failedStarts.push(version),
     log: { log: write, warn: write, error: write },
   });
 });
@@ -128,7 +131,7 @@ test("a start after a missed deadline waits for the old process, whose end then 
   const first = outcome(manager.start());
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await first).toBe("Bridge ready timeout (10000ms)");
-  expect(manager.getState()).toBe("error");
+  expect(manager.getState()).toBe("crashed");
 
   const second = outcome(manager.start());
   await vi.advanceTimersByTimeAsync(1_900);
@@ -138,7 +141,7 @@ test("a start after a missed deadline waits for the old process, whose end then 
   expect(living()).toEqual([current()]);
   current().stderr.write("JSON-RPC Server bereit\n");
   expect(await second).toBe("ok");
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(12_000);
   expect(manager.getState()).toBe("running");
   expect(processes).toHaveLength(2);
 });
@@ -184,23 +187,73 @@ test("a program that cannot be started ends its start at the deadline and blocks
   expect(manager.getState()).toBe("running");
 });
 
-test("a crash fails what is open and restarts three times a minute, then no more", async () => {
+test("a crash fails what is open; the bridge is started again quickly, then slowly, and never given up", async () => {
   await startReady();
   const pending = outcome(manager.call("history"));
-  for (const delay of [1_500, 2_500, 4_500]) {
+  for (const delay of [1_500, 2_500, 4_500, 60_000, 120_000, 300_000, 300_000]) {
     const count = processes.length;
     current().exit(3);
-    expect(manager.getState()).toBe("crashed");
+    expect(manager.getState()).toBe(delay < 60_000 ? "crashed" : "error");
     await vi.advanceTimersByTimeAsync(delay - 1);
     expect(processes).toHaveLength(count);
     await vi.advanceTimersByTimeAsync(1);
     expect(processes).toHaveLength(count + 1);
   }
   expect(await pending).toBe("bridge exited (code=3, signal=null)");
+  current().stderr.write("JSON-RPC Server bereit\n");
+  await settle();
+  for (let second = 0; second < 20; second++) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    await current().say({ method: "event.account", params: {} });
+  }
+  // It has proved sound, so its next crash is a first one.
   current().exit(3);
-  expect(manager.getState()).toBe("error");
-  await vi.advanceTimersByTimeAsync(120_000);
-  expect(living()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(living()).toEqual([current()]);
+});
+
+test("a restart that is too slow once is followed by another", async () => {
+  await startReady();
+  current().exit(null, "SIGKILL");
+  await vi.advanceTimersByTimeAsync(1_500 + 10_000);
+  expect(manager.getState()).toBe("crashed");
+  expect(failedStarts).toEqual(["0.3.80"]);
+  await vi.advanceTimersByTimeAsync(2_500);
+  current().stderr.write("JSON-RPC Server bereit\n");
+  await settle();
+  expect(manager.getState()).toBe("running");
+  expect(living()).toEqual([current()]);
+});
+
+test("a bridge that hangs on an order is killed with the order in its pipe, and replaced", async () => {
+  const bridge = await startReady();
+  const trade = outcome(manager.call("trade"));
+  await vi.advanceTimersByTimeAsync(9_000);
+  expect(bridge.signals).toEqual(["SIGKILL"]);
+  expect(bridge.stdin.destroyed).toBe(true);
+  expect(await trade).toBe("bridge exited (code=null, signal=SIGKILL)");
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(living()).toEqual([current()]);
+});
+
+test("the accounts of a bridge that ended are known, but not live", async () => {
+  const account = { id: "a", label: "Demo", platform: "mt5", enabled: true };
+  const off = { ...account, id: "b", state: "login_required" };
+  const bridge = await startReady();
+  const connections = [null, { ...account, state: "connected" }, off];
+  await bridge.say({ method: "event.status_changed", params: { server: { state: "connected" }, connections } });
+  expect(manager.getLastStatus()?.connections?.map(({ state }) => state)).toEqual(["connected", "login_required"]);
+  bridge.exit(1);
+  const ended = (state: string, first: string) => ({
+    bridge: { state },
+    server: { state: "disconnected" },
+    connections: [{ ...account, state: first }, off],
+  });
+  expect(manager.getLastStatus()).toEqual(ended("crashed", "reconnecting"));
+  await startReady();
+  expect(manager.getLastStatus()).toEqual(ended("running", "reconnecting"));
+  void manager.stop();
+  expect(manager.getLastStatus()).toEqual(ended("idle", "stopped"));
 });
 
 test("a crash restart that waits never revives a bridge that was started and stopped meanwhile", async () => {
@@ -236,9 +289,9 @@ test("a stop fails what is open, asks, then terminates, then kills", async () =>
 
 test("no request hangs: without an answer it ends by its time-out, with a closed input at once", async () => {
   const bridge = await startReady();
-  const silent = outcome(manager.call("trade"));
+  const silent = outcome(manager.call("symbols"));
   await vi.advanceTimersByTimeAsync(15_000);
-  expect(await silent).toBe("RPC timeout: method=trade");
+  expect(await silent).toBe("RPC timeout: method=symbols");
   await bridge.say({ id: "1", result: "late" });
 
   const broken = outcome(manager.call("tick"));

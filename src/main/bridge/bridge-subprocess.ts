@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type {
   BridgeAccountEvent,
@@ -12,19 +13,23 @@ import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 import { redactText } from "../log/redact";
+import { bridgeVersions } from "../updates/bridge-versions";
 import { BridgeCalls } from "./bridge-calls";
 import { BridgeChild } from "./bridge-child";
 import { killStaleBridgeProcesses, logSpawnChoice, resolveSpawn } from "./bridge-program";
-import { type BridgeNotification, READY_PROBE } from "./bridge-protocol";
+import type { BridgeNotification } from "./bridge-protocol";
 import { BridgeReader } from "./bridge-reader";
+import { withoutLife } from "./bridge-snapshot";
+import { askUntilReady, watchForHang } from "./bridge-watch";
 
 export { resolveSpawn };
 
-const MAX_RESTARTS = 3;
-const RESTART_WINDOW_MS = 60_000;
+/** Before each start after a failure: the short ones first, then the long ones without end. */
+const RESTART_WAITS_MS = [1_500, 2_500, 4_500, 60_000, 120_000, 300_000];
+const FAST_RESTARTS = 3;
+/** After a run as long as this a failure is the first one again. */
+const SOUND_RUN_MS = 20_000;
 const READY_TIMEOUT_MS = 10_000;
-const FIRST_PROBE_MS = 400;
-const PROBE_INTERVAL_MS = 1_500;
 
 const NOT_FOUND = "Bridge executable not found (no bundled bridge.exe, no python3).";
 
@@ -43,6 +48,8 @@ export interface BridgeManagerOptions {
   resolveSpawn: typeof resolveSpawn;
   killStaleBridgeProcesses: () => void;
   spawn: (command: string, args: string[], options: { env: NodeJS.ProcessEnv }) => ChildProcessWithoutNullStreams;
+  /** A program of this version ended or stayed silent before it was ready. */
+  noteFailedStart: (version: string) => void;
   log: BridgeLog;
 }
 
@@ -53,29 +60,35 @@ interface Start {
 }
 
 /**
- * Owns the one bridge program that the host runs: starts it, speaks with it, restarts it after a crash and stops it.
- * What a former child still does (a late line, its end) never touches its successor.
+ * Owns the one bridge program that the host runs. From a start to the next stop it keeps one running: whatever crashes,
+ * hangs or doesn't get ready is replaced, however often. What a former child still does (a late line, its end) never touches its successor.
  */
 export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private readonly _options: BridgeManagerOptions;
   private readonly _calls: BridgeCalls;
   private readonly _reader: BridgeReader;
   private _state: BridgeLifecycleState = "idle";
+  private _run: string | undefined;
   private _child: BridgeChild | null = null;
   /** Children that were told to end and still live. */
   private readonly _dying = new Set<BridgeChild>();
   private _start: Start | null = null;
   private _readyTimer: NodeJS.Timeout | undefined;
-  private _probeTimers: NodeJS.Timeout[] = [];
+  /** Ends what looks after the child: the questions for its readiness, then the watch for a hang. */
+  private _endWatch = () => {};
   private _restartTimer: NodeJS.Timeout | undefined;
-  private _restartTimestamps: number[] = [];
+  private _failures = 0;
+  private _readySince = Number.POSITIVE_INFINITY;
   private _intentionalStop = false;
   private _lastStatus: BridgeStatusSnapshot | null = null;
+  /** Whether the program that runs now has sent it. */
+  private _isStatusCurrent = false;
   private _spawnedVersion: string | null = null;
 
   constructor(options: Partial<BridgeManagerOptions> = {}) {
     super();
-    this._options = { resolveSpawn, killStaleBridgeProcesses, spawn, log: logger, ...options };
+    const noteFailedStart = (version: string) => bridgeVersions.noteFailedStart(version);
+    this._options = { resolveSpawn, killStaleBridgeProcesses, spawn, noteFailedStart, log: logger, ...options };
     this._calls = new BridgeCalls(this._log);
     this._reader = new BridgeReader({
       log: this._log,
@@ -83,6 +96,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       markReady: (via) => this._markReady(via),
       onStatus: (snapshot) => {
         this._lastStatus = snapshot;
+        this._isStatusCurrent = true;
         this._raise("status", snapshot);
       },
       raise: (event, payload) => this._raise(event, payload),
@@ -94,9 +108,15 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state;
   }
 
-  /** Survives stop, exit and restart. */
+  /** Names the program that was started last: what an earlier one had not begun by then will never be done. */
+  getRun(): string | undefined {
+    return this._run;
+  }
+
+  /** The accounts survive stop, exit and restart; that they are live doesn't. */
   getLastStatus(): BridgeStatusSnapshot | null {
-    return this._lastStatus;
+    const last = this._lastStatus;
+    return last && !this._isStatusCurrent ? withoutLife(last, this._state) : last;
   }
 
   isRunning(): boolean {
@@ -131,16 +151,17 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   call(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
     const child = this._child;
     if (!child || !this.isRunning()) return Promise.reject(new Error(`bridge not running (state=${this._state})`));
-    return this._calls.send(method, params, (text, failed) => child.write(text, failed));
+    return this._calls.send(method, params, (text) => child.write(text));
   }
 
   /** Completes once the child has ended. Called again meanwhile, it completes at once. */
   async stop(): Promise<void> {
     this._intentionalStop = true;
-    this._stopReadyProbe();
+    this._endWatch();
     this._reader.flush();
     this._log.log("bridge", `stop() requested (state=${this._state})`);
     clearTimeout(this._restartTimer);
+    this._failures = 0;
     const child = this._child;
     if (child && this._state === "idle") return;
     this._setState("idle");
@@ -153,6 +174,15 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._endStart(new Error(beforeReady(null, null)));
     }
     await this._allGone();
+  }
+
+  /** For an end that can't wait: the program is gone at once, and none follows. */
+  kill(): void {
+    this._intentionalStop = true;
+    clearTimeout(this._restartTimer);
+    this._endStart(new Error(beforeReady(null, null)));
+    this._child?.kill();
+    for (const child of this._dying) child.kill();
   }
 
   private get _log() {
@@ -171,6 +201,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._raiseLog("error", NOT_FOUND);
       this._log.error("bridge", "resolveSpawn: NO command found — bridge cannot start");
       this._endStart(new Error(NOT_FOUND));
+      this._scheduleRestart();
       return;
     }
     this._log.log("bridge", "resolveSpawn →", { command, args, envKeys: Object.keys(env) });
@@ -182,10 +213,12 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._setState("error");
       this._log.error("bridge", "spawn threw:", messageOf(error));
       this._endStart(error as Error);
+      this._scheduleRestart();
       return;
     }
+    this._run = randomUUID();
     this._log.log("bridge", `spawned PID=${this._child.pid}`);
-    this._startReadyProbe(this._child);
+    this._endWatch = askUntilReady(this._child, this._log);
     this._readyTimer = setTimeout(() => this._onReadyDeadline(), READY_TIMEOUT_MS);
   }
 
@@ -211,28 +244,21 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return child;
   }
 
-  private _startReadyProbe(child: BridgeChild): void {
-    const probe = () => {
-      try {
-        child.write(READY_PROBE);
-        this._log.log("bridge", "ready-probe sent (version)");
-      } catch (error) {
-        this._log.warn("bridge", "ready-probe write failed:", messageOf(error));
-      }
-    };
-    this._probeTimers = [setTimeout(probe, FIRST_PROBE_MS), setInterval(probe, PROBE_INTERVAL_MS)];
-  }
-
-  private _stopReadyProbe(): void {
-    for (const timer of this._probeTimers) clearInterval(timer);
-  }
-
   private _markReady(via: "stderr-log" | "stdout-msg"): void {
     if (this._state !== "starting") return;
     this._log.log("bridge", `READY (via ${via}) → running`);
     this._setState("running");
-    this._stopReadyProbe();
+    this._endWatch();
+    const child = this._child;
+    if (child) this._endWatch = watchForHang(child, this._calls, (open) => this._endHung(child, open));
+    this._readySince = performance.now();
     this._endStart();
+  }
+
+  private _endHung(child: BridgeChild, open: readonly string[]): void {
+    this._raiseLog("error", "bridge hangs — ending it");
+    this._log.error("bridge", `Bridge antwortet nicht mehr, wird beendet (offen: ${open.join(", ") || "nichts"})`);
+    child.kill();
   }
 
   private _onReadyDeadline(): void {
@@ -244,13 +270,22 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       "bridge",
       `READY TIMEOUT (${READY_TIMEOUT_MS}ms) — keine ready-Erkennung. stderr-tail=${tail(stderr)} stdout-tail=${tail(stdout)}`,
     );
-    this._stopReadyProbe();
-    this._intentionalStop = true;
-    // First the state, so that a late sign of readiness no longer counts.
-    this._setState("error");
-    this._endStart(new Error(`Bridge ready timeout (${READY_TIMEOUT_MS}ms)`));
+    this._endWatch();
+    // From here on its end concerns nobody, and a late sign of readiness no longer counts.
+    this._child = null;
     this._dying.add(child);
     child.terminate();
+    const failure = new Error(`Bridge ready timeout (${READY_TIMEOUT_MS}ms)`);
+    if (this._intentionalStop) this._endStart(failure);
+    else this._failStart(failure);
+  }
+
+  private _failStart(error: Error): void {
+    // First the version, so that whoever starts again takes another one.
+    if (this._spawnedVersion) this._options.noteFailedStart(this._spawnedVersion);
+    this._endStart(error);
+    this._setState("crashed");
+    this._scheduleRestart();
   }
 
   /** Ends the open start, if there is one, and with it the deadline. */
@@ -270,31 +305,33 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     }
     this._reader.flush();
     this._log.log("bridge", `child exit code=${code} signal=${signal} intentional=${this._intentionalStop}`);
-    this._stopReadyProbe();
+    this._endWatch();
     this._child = null;
     this._calls.failAll(`bridge exited (code=${code}, signal=${signal})`);
-    this._endStart(new Error(beforeReady(code, signal)));
     if (this._intentionalStop) {
+      this._endStart(new Error(beforeReady(code, signal)));
       this._setState("idle");
       return;
     }
     this._raiseLog("error", `bridge subprocess crashed (code=${code}, signal=${signal})`);
+    if (this._start) {
+      this._failStart(new Error(beforeReady(code, signal)));
+      return;
+    }
+    if (performance.now() - this._readySince >= SOUND_RUN_MS) this._failures = 0;
     this._setState("crashed");
     this._scheduleRestart();
   }
 
   private _scheduleRestart(): void {
-    const now = Date.now();
-    this._restartTimestamps = this._restartTimestamps.filter((time) => now - time < RESTART_WINDOW_MS);
-    const crashes = this._restartTimestamps.length;
-    if (crashes >= MAX_RESTARTS) {
-      this._raiseLog("error", `bridge crashed ${crashes} times in 60s — entering error state`);
-      this._setState("error");
-      return;
+    const attempt = ++this._failures;
+    const delay = RESTART_WAITS_MS[Math.min(attempt, RESTART_WAITS_MS.length) - 1] as number;
+    if (attempt === FAST_RESTARTS + 1) {
+      this._raiseLog("error", `bridge crashed ${FAST_RESTARTS} times in 60s — entering error state`);
     }
-    const attempt = this._restartTimestamps.push(now);
-    const delay = Math.min(1000 * 2 ** (attempt - 1) + 500, 8000);
-    this._raiseLog("warn", `bridge will restart in ${delay}ms (attempt ${attempt}/${MAX_RESTARTS})`);
+    if (attempt > FAST_RESTARTS) this._setState("error");
+    const count = attempt > FAST_RESTARTS ? String(attempt) : `${attempt}/${FAST_RESTARTS}`;
+    this._raiseLog("warn", `bridge will restart in ${delay}ms (attempt ${count})`);
     this._restartTimer = setTimeout(() => {
       this.start().catch((error: Error) => this._raiseLog("error", `restart failed: ${error.message}`));
     }, delay);
@@ -304,6 +341,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     if (state === this._state) return;
     this._log.log("bridge", `state: ${this._state} → ${state}`);
     this._state = state;
+    if (state !== "running") this._isStatusCurrent = false;
     this._raise("state", state);
   }
 

@@ -5,7 +5,10 @@ import type { BridgeEvents } from "./bridge-subprocess";
 import { wireManager } from "./manager-events";
 
 function setUp() {
-  const manager = Object.assign(new EventEmitter<BridgeEvents>(), { getSpawnedVersion: () => "1.2.3" });
+  const manager = Object.assign(new EventEmitter<BridgeEvents>(), {
+    getSpawnedVersion: () => "1.2.3",
+    getLastStatus: vi.fn((): BridgeStatusSnapshot | null => null),
+  });
   const sinks = {
     broadcast: vi.fn(),
     updateTray: vi.fn(),
@@ -18,24 +21,19 @@ function setUp() {
   return { manager, sinks };
 }
 
-test("the tray follows the lifecycle where the last snapshot is older", () => {
+test("the tray shows the lifecycle before there is a snapshot, and costs the bridge nothing when it fails", () => {
+  vi.spyOn(console, "error").mockReturnValue();
   const { manager, sinks } = setUp();
-  const snapshot: BridgeStatusSnapshot = {
-    bridge: { state: "running" },
-    server: { state: "connected" },
-    connections: [],
-  };
   manager.emit("state", "starting");
-  expect(sinks.updateTray).toHaveBeenLastCalledWith({
-    bridge: { state: "starting" },
-    server: { state: "disconnected" },
-    connections: [],
+  const nothing = { bridge: { state: "starting" }, server: { state: "disconnected" }, connections: [] };
+  expect(sinks.updateTray).toHaveBeenLastCalledWith(nothing);
+  sinks.updateTray.mockImplementation(() => {
+    throw new Error("no tray");
   });
-  manager.emit("status", snapshot);
-  manager.emit("state", "crashed");
-  expect(sinks.updateTray).toHaveBeenLastCalledWith({ ...snapshot, bridge: { state: "crashed" } });
   manager.emit("state", "running");
-  expect(sinks.updateTray).toHaveBeenLastCalledWith(snapshot);
+  manager.emit("status", {});
+  expect(sinks.keys.repushAfterStart).toHaveBeenCalledOnce();
+  expect(sinks.keys.noteStatus).toHaveBeenCalledOnce();
 });
 
 test("a running child gets its key although its version could not be noted", () => {

@@ -1,7 +1,9 @@
 import type { EventEmitter } from "node:events";
-import type { BridgeLifecycleState, BridgeLogEntry, BridgeStatusSnapshot } from "../../page-api/types";
+import type { BridgeLogEntry, BridgeStatusSnapshot } from "../../page-api/types";
 import type { BridgeKeys } from "../bridge-key/bridge-key";
 import type { Broadcast } from "../broadcast";
+import { messageOf } from "../log/message-of";
+import { withoutLife } from "./bridge-snapshot";
 import type { BridgeEvents } from "./bridge-subprocess";
 
 export interface ManagerEventSinks {
@@ -11,12 +13,22 @@ export interface ManagerEventSinks {
   recordRunningVersion: (version: string) => void;
 }
 
-type Manager = EventEmitter<BridgeEvents> & { getSpawnedVersion(): string | null };
+type Manager = EventEmitter<BridgeEvents> & {
+  getSpawnedVersion(): string | null;
+  getLastStatus(): BridgeStatusSnapshot | null;
+};
 
 /** Carries what the bridge says to the page, the tray and the key coordination. */
 export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
-  const { broadcast, updateTray, keys, recordRunningVersion } = sinks;
-  let lastStatus: BridgeStatusSnapshot | null = null;
+  const { broadcast, keys, recordRunningVersion } = sinks;
+  /** Always the last step: what the system's tray makes of it must cost the bridge nothing. */
+  const updateTray = (snapshot: BridgeStatusSnapshot) => {
+    try {
+      sinks.updateTray(snapshot);
+    } catch (failure) {
+      console.error("[tray]", messageOf(failure));
+    }
+  };
 
   manager.on("state", (state) => {
     broadcast("terminal:bridge:state", state);
@@ -29,14 +41,13 @@ export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
         // Only the next choice of a version builds on it.
       }
     }
-    updateTray(withState(lastStatus, state));
     if (state === "running") keys.repushAfterStart();
+    updateTray(manager.getLastStatus() ?? withoutLife(null, state));
   });
   manager.on("status", (snapshot) => {
-    lastStatus = snapshot;
     broadcast("terminal:bridge:status", snapshot);
-    updateTray(snapshot);
     keys.noteStatus(snapshot);
+    updateTray(snapshot);
   });
   manager.on("tick", (tick) => broadcast("terminal:bridge:tick-event", tick));
   manager.on("positions", (positions) => broadcast("terminal:bridge:positions-event", positions));
@@ -45,12 +56,6 @@ export function wireManager(manager: Manager, sinks: ManagerEventSinks): void {
     print(entry);
     broadcast("terminal:bridge:log", entry);
   });
-}
-
-/** The last snapshot is older than the lifecycle: a crashed bridge can't report its own end. */
-function withState(last: BridgeStatusSnapshot | null, state: BridgeLifecycleState): BridgeStatusSnapshot {
-  if (!last) return { bridge: { state }, server: { state: "disconnected" }, connections: [] };
-  return { ...last, bridge: { ...last.bridge, state: state === "running" ? last.bridge?.state || state : state } };
 }
 
 function print({ level, message }: BridgeLogEntry): void {

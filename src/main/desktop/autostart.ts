@@ -16,11 +16,12 @@ export function isEnabled(): boolean {
 /** Whether the system took the change. */
 export function setEnabled(enabled: boolean): boolean {
   if (!isOffered()) return false;
-  app.setLoginItemSettings(
-    enabled ? { ...ITEM, openAtLogin: true, openAsHidden: true } : { ...ITEM, openAtLogin: false },
-  );
+  app.setLoginItemSettings({ ...ITEM, openAtLogin: enabled });
   return isEnabled() === enabled;
 }
+
+/** The arguments of this start, without the one that hides the window. */
+export const argumentsOfUser = (): string[] => process.argv.slice(1).filter((argument) => argument !== SWITCH);
 
 export function launchedFromAutostart(argv: readonly string[] = process.argv): boolean {
   // macOS passes no arguments to its login items.

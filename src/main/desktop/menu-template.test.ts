@@ -28,15 +28,23 @@ test("every command stands once and no key is taken twice", () => {
 });
 
 test("its keys are the texts that the page has for it", () => {
-  const keys: string[] = [];
+  // The About box has a button of its own.
+  const keys = ["menu.helpNotices"];
   const t = (key: string) => keys[keys.push(key) - 1] ?? "";
-  menuTemplate(t, actions, true);
+  menuTemplate(t, actions, true, "darwin");
   const { menu } = JSON.parse(readFileSync("page/texts/de.json", "utf8"));
   expect(keys.sort()).toEqual(
     Object.keys(menu)
       .map((name) => `menu.${name}`)
       .sort(),
   );
+});
+
+test("macOS alone needs a menu for the clipboard's keys", () => {
+  const roles = (platform: NodeJS.Platform) =>
+    flatten(menuTemplate((key) => key, actions, false, platform)).flatMap(({ role }) => role ?? []);
+  expect(roles("darwin")).toEqual(expect.arrayContaining(["cut", "copy", "paste", "selectAll"]));
+  expect(roles("win32")).not.toContain("paste");
 });
 
 test("an accelerator sends its own command, and labels keep their ampersand", () => {

@@ -18,7 +18,12 @@ export interface MenuActions {
 const TIMEFRAMES = ["M1", "M5", "M15", "M30", "H1", "H4", "D1", "W1", "MN"];
 
 /** The whole menu bar. `t` gives the label for a text key. */
-export function menuTemplate(t: (key: string) => string, actions: MenuActions, admin: boolean): Item[] {
+export function menuTemplate(
+  t: (key: string) => string,
+  actions: MenuActions,
+  admin: boolean,
+  platform = process.platform,
+): Item[] {
   const label = (name: string) => plainLabel(t(`menu.${name}`));
   const menu = (name: string, submenu: Item[]): Item => ({ label: label(name), submenu });
   const host = (name: string, click: Click): Item => ({ label: label(name), click });
@@ -29,6 +34,16 @@ export function menuTemplate(t: (key: string) => string, actions: MenuActions, a
     ...(accelerator && { accelerator: `CmdOrCtrl+${accelerator}` }),
   });
   const line: Item = { type: "separator" };
+  // On macOS the clipboard's keys work only where a menu has them, in the sign-in window too.
+  const edit = menu("edit", [
+    { role: "undo", label: label("editUndo") },
+    { role: "redo", label: label("editRedo") },
+    line,
+    { role: "cut", label: label("editCut") },
+    { role: "copy", label: label("editCopy") },
+    { role: "paste", label: label("editPaste") },
+    { role: "selectAll", label: label("editSelectAll") },
+  ]);
 
   return [
     menu("file", [
@@ -44,6 +59,7 @@ export function menuTemplate(t: (key: string) => string, actions: MenuActions, a
       item("auth.logout", "fileLogout"),
       { role: "quit", label: label("fileQuit") },
     ]),
+    ...(platform === "darwin" ? [edit] : []),
     menu("connect", [
       item("broker.connect", "connectAdd"),
       item("broker.manage", "connectManage"),

@@ -1,7 +1,8 @@
-import { app, type BrowserWindow, dialog, Menu } from "electron";
-import type { PushChannel } from "../../page-api/channels";
+import { join } from "node:path";
+import { app, type BrowserWindow, dialog, type MenuItemConstructorOptions as Item, Menu, shell } from "electron";
+import { MENU_OFF, type PushChannel } from "../../page-api/channels";
 import type { MenuCommand } from "../../page-api/types";
-import { ABOUT, APP_URL, SUPPORT_ADDRESS } from "../config";
+import { ABOUT, APP_URL, IS_PACKAGED, PAGE_FOLDER, SUPPORT_ADDRESS } from "../config";
 import { openLogDir } from "../log/logger";
 import { type MenuActions, menuTemplate } from "./menu-template";
 import { openOutside } from "./open-outside";
@@ -15,7 +16,17 @@ let applied: { getWindow: GetWindow; t: Translate } | null = null;
 /** Without a translator every label is its own key, until the page sends its texts. */
 export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
   applied = { getWindow, t };
-  Menu.setApplicationMenu(Menu.buildFromTemplate(menuTemplate(t, actionsFor(getWindow, t), adminVisible)));
+  const template = menuTemplate(t, actionsFor(getWindow, t), adminVisible);
+  Menu.setApplicationMenu(Menu.buildFromTemplate(greyed(template, ({ id }) => id !== undefined && t(id) === MENU_OFF)));
+}
+
+/** The page names the commands that it can't carry out. */
+function greyed(items: readonly Item[], isOff: (item: Item) => boolean): Item[] {
+  return items.map((item) => ({
+    ...item,
+    ...(isOff(item) ? { enabled: false } : {}),
+    ...(Array.isArray(item.submenu) ? { submenu: greyed(item.submenu, isOff) } : {}),
+  }));
 }
 
 /** Only hides the way to the admin page: the server checks the role itself. */
@@ -34,7 +45,7 @@ function actionsFor(getWindow: GetWindow, t: Translate): MenuActions {
     openFeedback: () => openOutside(feedback),
     openSupport: () => openOutside(`mailto:${SUPPORT_ADDRESS}`),
     openAdmin: () => openOutside(`${APP_URL}/admin`),
-    showAbout: () => void showAbout(getWindow(), t("menu.helpAbout")),
+    showAbout: () => void showAbout(getWindow(), t),
   };
 }
 
@@ -50,13 +61,13 @@ async function sendCommand(window: BrowserWindow | null, command: MenuCommand): 
   }
 }
 
-async function showAbout(window: BrowserWindow | null, title: string): Promise<void> {
+async function showAbout(window: BrowserWindow | null, t: Translate): Promise<void> {
   const options = {
     type: "info" as const,
-    title,
+    title: t("menu.helpAbout"),
     message: "Kestrova Terminal",
     detail: [`Version ${app.getVersion()}`, ABOUT.rights, "", ...ABOUT.chartKit, ABOUT.chartKitSite].join("\n"),
-    buttons: ["OK", ABOUT.chartKitSiteName],
+    buttons: ["OK", ABOUT.chartKitSiteName, t("menu.helpNotices")],
     defaultId: 0,
     cancelId: 0,
   };
@@ -65,7 +76,11 @@ async function showAbout(window: BrowserWindow | null, title: string): Promise<v
       ? dialog.showMessageBox(window, options)
       : dialog.showMessageBox(options));
     if (response === 1) openOutside(ABOUT.chartKitSite);
+    if (response === 2) await shell.openPath(noticesFile());
   } catch {
     // The window was closed under the box.
   }
 }
+
+/** Outside of the program's archive, where the system could not open it. */
+const noticesFile = () => join(IS_PACKAGED ? process.resourcesPath : PAGE_FOLDER, "notices.txt");

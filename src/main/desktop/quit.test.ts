@@ -1,44 +1,56 @@
 import { expect, test, vi } from "vitest";
-import { createQuitHandler, type QuitSteps } from "./quit";
+import { createQuit, type QuitSteps } from "./quit";
 
 function setUp(given: Partial<QuitSteps> = {}) {
   const steps = {
     hasBridge: () => true,
     shutDownBridge: vi.fn(async () => {}),
+    killBridge: vi.fn(),
     isQuittingForUpdate: () => false,
     spawnStandalone: vi.fn(() => {}),
     quit: vi.fn(),
+    relaunch: vi.fn(),
     ...given,
   };
   const event = { preventDefault: vi.fn() };
-  return { steps, event, onQuit: createQuitHandler(steps) };
+  return { steps, event, quit: createQuit(steps) };
 }
 
 test("the first quit waits for the bridge, the next one passes", async () => {
   let stopped = () => {};
-  const { steps, event, onQuit } = setUp({ shutDownBridge: () => new Promise((done) => (stopped = done)) });
-  const held = onQuit(event);
+  const { steps, event, quit } = setUp({ shutDownBridge: () => new Promise((done) => (stopped = done)) });
+  const held = quit.hold(event);
   expect(event.preventDefault).toHaveBeenCalledOnce();
   expect(steps.quit).not.toHaveBeenCalled();
   stopped();
   await held;
   expect(steps.spawnStandalone).toHaveBeenCalledOnce();
   expect(steps.quit).toHaveBeenCalledOnce();
-  await onQuit(event);
+  await quit.hold(event);
   expect(event.preventDefault).toHaveBeenCalledOnce();
   expect(steps.quit).toHaveBeenCalledOnce();
 });
 
-test("an update's installer finds no standalone bridge running", async () => {
-  const { steps, event, onQuit } = setUp({ isQuittingForUpdate: () => true });
-  await onQuit(event);
+test("a quit for an update waits for nothing, and its installer finds no bridge running", async () => {
+  const { steps, event, quit } = setUp({ isQuittingForUpdate: () => true });
+  await quit.hold(event);
+  expect(event.preventDefault).not.toHaveBeenCalled();
+  expect(steps.killBridge).toHaveBeenCalledOnce();
+  expect(steps.shutDownBridge).not.toHaveBeenCalled();
   expect(steps.spawnStandalone).not.toHaveBeenCalled();
-  expect(steps.quit).toHaveBeenCalledOnce();
+});
+
+test("a start during the quit is made up for once the program has ended, and only one", () => {
+  const { steps, event, quit } = setUp({ shutDownBridge: () => new Promise(() => {}) });
+  expect(quit.takeSecondStart()).toBe(false);
+  void quit.hold(event);
+  expect([quit.takeSecondStart(), quit.takeSecondStart()]).toEqual([true, true]);
+  expect(steps.relaunch).toHaveBeenCalledOnce();
 });
 
 test("before there is a bridge the program ends at once", async () => {
-  const { steps, event, onQuit } = setUp({ hasBridge: () => false });
-  await onQuit(event);
+  const { steps, event, quit } = setUp({ hasBridge: () => false });
+  await quit.hold(event);
   expect(event.preventDefault).not.toHaveBeenCalled();
   expect(steps.spawnStandalone).toHaveBeenCalledOnce();
 });

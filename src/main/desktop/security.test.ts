@@ -1,15 +1,12 @@
-import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
-import { RENDERER_INDEX } from "../config";
+import { PAGE_URL } from "../config";
 import { judgeNavigation, opensOutside } from "./security";
 
-const page = pathToFileURL(RENDERER_INDEX).href;
-
 test.each([
-  [page, "allow"],
-  [`${page}?a#b`, "allow"],
+  [PAGE_URL, "allow"],
+  [`${PAGE_URL}?a#b`, "allow"],
   ["file:///etc/passwd", "refuse"],
-  [new URL("../elsewhere/index.html", page).href, "refuse"],
+  [new URL("assets/index.js", PAGE_URL).href, "refuse"],
   ["https://deep.sub.brantel.test/x", "allow"],
   ["http://bridge.kestrova.test/", "allow"],
   ["https://deep.kestrova.test/", "outside"],
@@ -24,7 +21,7 @@ test.each([
 });
 
 test("a new window opens only other sites, and only in the system browser", () => {
-  const opened = ["https://elsewhere.test/", "http://elsewhere.test/", "https://app.brantel.test/", page].filter(
+  const opened = ["https://elsewhere.test/", "http://elsewhere.test/", "https://app.brantel.test/", PAGE_URL].filter(
     opensOutside,
   );
   expect(opened).toEqual(["https://elsewhere.test/"]);

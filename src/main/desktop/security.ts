@@ -1,14 +1,7 @@
 import { type Session, session, type WebContents } from "electron";
 import { HOSTS } from "../../page-api/hosts";
-import { isInFolderOf } from "../../page-api/own-page";
-import {
-  ALLOWED_NAVIGATION_HOSTS,
-  AUTH_PROVIDER_HOSTS,
-  IS_DEV,
-  IS_PRODUCTION,
-  PAGE_URL,
-  RENDERER_DEV_URL,
-} from "../config";
+import { isOwnPage } from "../../page-api/own-page";
+import { ALLOWED_NAVIGATION_HOSTS, AUTH_PROVIDER_HOSTS, IS_PRODUCTION, PAGE_URL } from "../config";
 import { openOutside } from "./open-outside";
 
 const PERMISSIONS = new Set(["clipboard-sanitized-write", "notifications"]);
@@ -52,11 +45,9 @@ function isAuthProviderHost(host: string): boolean {
 export function judgeNavigation(address: string): "allow" | "refuse" | "outside" {
   const url = URL.parse(address);
   if (!url) return "refuse";
-  // A file from elsewhere, dropped on the window, must not take the page's place.
-  if (url.protocol === "file:") return isInFolderOf(address, PAGE_URL) ? "allow" : "refuse";
+  if (isOwnPage(address, PAGE_URL)) return "allow";
   if (url.protocol !== "http:" && url.protocol !== "https:") return "refuse";
   if (isAllowedHost(url.hostname, true) || isAuthProviderHost(url.hostname)) return "allow";
-  if (IS_DEV && isInFolderOf(address, RENDERER_DEV_URL)) return "allow";
   return url.protocol === "https:" ? "outside" : "refuse";
 }
 

@@ -2,7 +2,11 @@ import { BrowserWindow, type Rectangle, screen } from "electron";
 import type { PushChannel } from "../../page-api/channels";
 import { PAGE_SWITCH } from "../../page-api/own-page";
 import type { WindowState } from "../../page-api/types";
-import { APP_URL, IS_DEV, PAGE_SCRIPT, PAGE_URL, WINDOW_ICON } from "../config";
+import { APP_URL, PAGE_SCRIPT, PAGE_URL, WINDOW_ICON } from "../config";
+import { warn } from "../log/logger";
+import { messageOf } from "../log/message-of";
+import { keepPageAlive } from "./page-revival";
+import { carryOldStorage, flushAtShutdown } from "./page-storage";
 import { applyContentsHardening } from "./security";
 import { initialBounds } from "./window-bounds";
 
@@ -25,7 +29,6 @@ export function create({ startHidden = false } = {}): BrowserWindow {
     darkTheme: true,
     show: false,
     autoHideMenuBar: false,
-    titleBarStyle: process.platform === "darwin" ? "hiddenInset" : "default",
     webPreferences: {
       preload: PAGE_SCRIPT,
       additionalArguments: [`--brantel-app-url=${APP_URL}`, `${PAGE_SWITCH}${PAGE_URL}`],
@@ -44,7 +47,6 @@ export function create({ startHidden = false } = {}): BrowserWindow {
   mainWindow = window;
   applyContentsHardening(window.webContents);
 
-  if (!startHidden) window.once("ready-to-show", () => window.show());
   window.on("close", (event) => {
     if (mayClose) return;
     event.preventDefault();
@@ -56,14 +58,22 @@ export function create({ startHidden = false } = {}): BrowserWindow {
   window.on("maximize", () => pushState(window, { maximized: true }));
   window.on("unmaximize", () => pushState(window, { maximized: false }));
   window.on("move", updateMaxToWorkArea);
-  if (!IS_DEV) {
-    window.webContents.on("render-process-gone", (_event, details) =>
-      console.error("[window] renderer process gone:", details.reason),
-    );
-  }
-  // By the very address that the page is later known by: a path could be escaped differently on its way.
-  window.loadURL(PAGE_URL).catch(() => {});
+  flushAtShutdown(window);
+  keepPageAlive(window, () => void window.loadURL(PAGE_URL).catch(() => {}));
+  void open(window, startHidden);
   return window;
+}
+
+async function open(window: BrowserWindow, startHidden: boolean): Promise<void> {
+  try {
+    await carryOldStorage(window);
+  } catch (failure) {
+    // The next start tries again.
+    warn("window", "the former page's storage could not be carried over:", messageOf(failure));
+  }
+  if (window.isDestroyed()) return;
+  if (!startHidden) window.once("ready-to-show", () => window.show());
+  window.loadURL(PAGE_URL).catch(() => {});
 }
 
 export function get(): BrowserWindow | null {

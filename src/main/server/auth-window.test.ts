@@ -7,7 +7,10 @@ import { isAuthPath, logout, openLoginModal } from "./auth-window";
 const SERVER = new URL(APP_URL).hostname;
 const sessionCookie = (value: string) => ({ name: "authjs.session-token", domain: SERVER, path: "/", value }) as Cookie;
 
+const flushStore = vi.fn(async () => {});
+
 beforeEach(() => {
+  flushStore.mockClear();
   vi.useFakeTimers();
 });
 afterEach(() => {
@@ -29,7 +32,7 @@ function open({ stored = [] as Cookie[], checkAuth = async () => ({ authenticate
   const ask = vi.fn(checkAuth);
   const result = vi.fn();
   const createWindow = () => window as unknown as BrowserWindow;
-  openLoginModal(null, { createWindow, checkAuth: ask, cookies: { get: async () => stored } }).then(result);
+  openLoginModal(null, { createWindow, checkAuth: ask, cookies: { get: async () => stored, flushStore } }).then(result);
   const visit = (path: string) => contents.emit("did-navigate", {}, APP_URL + path);
   return { window, visit, ask, result };
 }
@@ -41,6 +44,7 @@ test("a page behind the sign-in closes the window once the server confirms", asy
   visit("/");
   await vi.advanceTimersByTimeAsync(0);
   expect(window.destroy).toHaveBeenCalledOnce();
+  expect(flushStore).toHaveBeenCalledOnce();
   expect(result).toHaveBeenCalledExactlyOnceWith({ closed: true, reason: "did-navigate" });
 });
 
@@ -113,7 +117,7 @@ function cookieStore() {
     });
     cookies.splice(index, 1);
   });
-  return { cookies, store: { get: async () => [...cookies], remove } };
+  return { cookies, store: { get: async () => [...cookies], remove, flushStore } };
 }
 
 test("sign-out ends the session at the server and deletes its cookies", async () => {
@@ -124,6 +128,7 @@ test("sign-out ends the session at the server and deletes its cookies", async ()
     expect.objectContaining({ url: `${APP_URL}/api/auth/signout`, method: "POST", body: "csrfToken=a%26b&json=true" }),
   );
   expect(cookies.map(({ name }) => name)).toEqual(["other"]);
+  expect(flushStore).toHaveBeenCalledAfter(store.remove);
 });
 
 test("without a token no session cookie stays behind either", async () => {

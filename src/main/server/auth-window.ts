@@ -21,7 +21,7 @@ export type LogoutResult = { ok: true } | { ok: false; error: "no_csrf" };
 export interface LoginParts {
   createWindow: (parent: BrowserWindow | null) => BrowserWindow;
   checkAuth: () => Promise<{ authenticated: boolean }>;
-  cookies: Pick<Cookies, "get">;
+  cookies: Pick<Cookies, "get" | "flushStore">;
 }
 
 /**
@@ -46,6 +46,8 @@ export function openLoginModal(
       clearInterval(cookiePoll);
       // A page may refuse to be closed; behind it the main window would stay locked.
       if (!window.isDestroyed()) window.destroy();
+      // By itself the store is written every half minute: a power cut would end, or bring back, a session.
+      cookies.flushStore().catch(() => {});
       resolve({ closed: true, reason });
     };
     const candidate = async (reason: LoginWindowResult["reason"]) => {
@@ -74,7 +76,7 @@ export function openLoginModal(
 /** Ends the session at the server and here. Without a CSRF token only here, and the answer says so. */
 export async function logout(
   fetch = internalApiFetch,
-  cookies: Pick<Cookies, "get" | "remove"> = session.defaultSession.cookies,
+  cookies: Pick<Cookies, "get" | "remove" | "flushStore"> = session.defaultSession.cookies,
 ): Promise<LogoutResult> {
   const answer = await within(LOGOUT_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/csrf` }));
   const token = answer?.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
@@ -89,6 +91,7 @@ export async function logout(
   }
   // Also without a token: the page shows "signed out", and the next start must not open the account again.
   await deleteServerCookies(cookies);
+  await cookies.flushStore().catch(() => {});
   return token ? { ok: true } : { ok: false, error: "no_csrf" };
 }
 
@@ -109,7 +112,8 @@ async function isConfirmed(checkAuth: LoginParts["checkAuth"]): Promise<boolean>
 function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
   const window = new BrowserWindow({
     parent: parent ?? undefined,
-    modal: true,
+    // On macOS such a window has no close button, and the main one would stay locked.
+    modal: process.platform !== "darwin",
     width: 1080,
     height: 800,
     minWidth: 720,

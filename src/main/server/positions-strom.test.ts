@@ -91,6 +91,16 @@ test("cuts a silent stream off; a heartbeat keeps it", () => {
   expect(net.requests).toHaveLength(2);
 });
 
+test("asks again when a server takes the request and never answers", () => {
+  const { net, pushed, stroeme } = open();
+  stroeme.starte("okx");
+  vi.advanceTimersByTime(71_000);
+  expect(net.requests[0]?.abort).toHaveBeenCalled();
+  expect(net.requests).toHaveLength(2);
+  net.last().respond(200).emit("data", Buffer.from('data: {"art":"orders"}\n\n'));
+  expect(pushed.at(-1)).toEqual({ art: "orders", boerse: "okx" });
+});
+
 test("nothing of a stopped stream reaches the page", () => {
   const { net, pushed, stroeme } = open();
   stroeme.starte("okx");

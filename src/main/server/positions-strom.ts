@@ -55,12 +55,12 @@ export class PositionsStroeme {
 /** Holds the server's event stream of one exchange open and hands its records on unread. */
 class PositionsStrom {
   private gestoppt = true;
-  /** Raised by every stop: whatever still arrives for an older run is ignored. */
-  private lauf = 0;
   private warte = WARTE_START_MS;
+  /** Whatever still arrives for an older one is ignored. */
   private anfrage: ClientRequest | null = null;
   private wiederholer: NodeJS.Timeout | null = null;
   private stilleWache: NodeJS.Timeout | null = null;
+  private letzteMeldungMs = 0;
 
   constructor(
     private readonly boerse: string,
@@ -77,7 +77,6 @@ class PositionsStrom {
 
   stoppe(): void {
     this.gestoppt = true;
-    this.lauf++;
     if (this.wiederholer) clearTimeout(this.wiederholer);
     this.wiederholer = null;
     this.endeWache();
@@ -87,7 +86,6 @@ class PositionsStrom {
 
   private verbinde(): void {
     if (this.gestoppt) return;
-    const lauf = this.lauf;
     const url = new URL(`${APP_URL}/api/crypto/trade/positions/stream?exchange=${encodeURIComponent(this.boerse)}`);
     if (url.protocol !== "https:" || !ALLOWED_API_HOSTS.includes(url.hostname)) {
       warn("strom", "Ziel nicht erlaubt");
@@ -102,16 +100,17 @@ class PositionsStrom {
         beantwortet = true;
         // An error that nobody hears would end the host.
         antwort.on("error", () => {});
-        if (lauf !== this.lauf) anfrage.abort();
-        else if (antwort.statusCode === 200) this.lies(anfrage, antwort, lauf);
+        if (this.anfrage !== anfrage) anfrage.abort();
+        else if (antwort.statusCode === 200) this.lies(anfrage, antwort);
         else this.abgelehnt(anfrage, antwort.statusCode);
       });
       anfrage.on("error", (fehler) => {
         // Once there is an answer, its end reports and reconnects.
-        if (lauf !== this.lauf || beantwortet) return;
+        if (this.anfrage !== anfrage || beantwortet) return;
         warn("strom", `Fehler: ${messageOf(fehler)}`);
         this.spaeter();
       });
+      this.bewache(anfrage);
       anfrage.end();
     } catch (fehler) {
       warn("strom", "Start fehlgeschlagen", messageOf(fehler));
@@ -128,23 +127,16 @@ class PositionsStrom {
     this.spaeter();
   }
 
-  private lies(anfrage: ClientRequest, antwort: IncomingMessage, lauf: number): void {
+  private lies(anfrage: ClientRequest, antwort: IncomingMessage): void {
     this.warte = WARTE_START_MS;
-    let letzteMeldungMs = Date.now();
+    this.letzteMeldungMs = Date.now();
     let offen = "";
     const decoder = new StringDecoder("utf8");
 
-    const ende = () => {
-      // An end, an error and an abort may all come for one answer.
-      if (lauf !== this.lauf || this.anfrage !== anfrage) return;
-      this.anfrage = null;
-      this.endeWache();
-      this.getrennt("verbindung_beendet");
-      this.spaeter();
-    };
+    const ende = () => this.beendet(anfrage);
     antwort.on("data", (stueck) => {
-      if (lauf !== this.lauf || this.anfrage !== anfrage) return;
-      letzteMeldungMs = Date.now();
+      if (this.anfrage !== anfrage) return;
+      this.letzteMeldungMs = Date.now();
       const { records, rest } = cutRecords(offen + decoder.write(stueck));
       offen = rest;
       for (const record of records) this.melde(record);
@@ -152,17 +144,30 @@ class PositionsStrom {
     antwort.on("end", ende);
     antwort.on("error", ende);
     antwort.on("aborted", ende);
+  }
 
+  /** From the request on: a server may also take it and never answer. */
+  private bewache(anfrage: ClientRequest): void {
     this.endeWache();
+    this.letzteMeldungMs = Date.now();
     this.stilleWache = setInterval(() => {
-      if (Date.now() - letzteMeldungMs <= STILLE_MAX_MS) return;
+      if (Date.now() - this.letzteMeldungMs <= STILLE_MAX_MS) return;
       warn("strom", "zu lange still - baue neu auf");
+      this.beendet(anfrage);
       anfrage.abort();
-      ende();
     }, WACHE_MS);
   }
 
+  /** An end, an error, an abort and a long silence may all come for one request. */
+  private beendet(anfrage: ClientRequest): void {
+    if (this.anfrage !== anfrage) return;
+    this.anfrage = null;
+    this.getrennt("verbindung_beendet");
+    this.spaeter();
+  }
+
   private spaeter(): void {
+    this.endeWache();
     if (this.gestoppt || this.wiederholer) return;
     this.wiederholer = setTimeout(() => {
       this.wiederholer = null;

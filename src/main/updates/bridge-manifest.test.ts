@@ -9,13 +9,14 @@ const BASE = `https://updates.${HOSTS.productDomain}/feed/`;
 
 function decide(payload: Partial<BridgePayload>, artifact: object | null = ARTIFACT) {
   const offered = { version: "1.3", artifacts: { "linux-x64": artifact }, ...payload };
-  const installed = { versionToStart: () => "1.2.0" };
+  const installed = { versionToStart: () => "1.2.0", isBad: (version: string) => version === "1.6.6" };
   return decideUpdate(offered, installed, { terminalVersion: "0.3.206", key: "linux-x64" });
 }
 
 test.each<[string, Partial<BridgePayload>, object | null, object]>([
   ["the same version, written shorter", { version: "1.2", minTerminalVersion: "9" }, null, { reason: "uptodate" }],
   ["an older one", { version: "1.1.9" }, ARTIFACT, { reason: "uptodate", active: "1.2.0", manifest: "1.1.9" }],
+  ["one that never got ready here", { version: "1.6.6" }, ARTIFACT, { update: false, reason: "known_bad" }],
   ["one for a newer terminal", { minTerminalVersion: "0.4.0" }, null, { reason: "terminal_too_old", need: "0.4.0" }],
   ["an unreadable minimum", { minTerminalVersion: "soon" }, ARTIFACT, { update: true }],
   ["no package for this machine", {}, null, { reason: "no_artifact_for_platform" }],

@@ -18,6 +18,7 @@ export interface BridgeArtifact {
 export type BridgeUpdateDecision =
   | { update: false; reason: "uptodate"; active: string; manifest: string }
   | { update: false; reason: "terminal_too_old"; need: string; have: string }
+  | { update: false; reason: "known_bad" }
   | { update: false; reason: "no_artifact_for_platform"; key: PlatformKey }
   | { update: true; version: string; protocol: unknown; artifact: BridgeArtifact; key: PlatformKey };
 
@@ -34,12 +35,13 @@ export async function fetchManifest(
 /** Whether this machine takes the offered version. Never an older one: there is no downgrade through the feed. */
 export function decideUpdate(
   payload: BridgePayload,
-  versions: Pick<BridgeVersions, "versionToStart">,
+  versions: Pick<BridgeVersions, "versionToStart" | "isBad">,
   { terminalVersion = ownVersion(), key = platformKey() } = {},
 ): BridgeUpdateDecision {
   const { version, minTerminalVersion, protocol } = payload;
   const active = versions.versionToStart();
   if (cmpVersion(version, active) <= 0) return { update: false, reason: "uptodate", active, manifest: version };
+  if (versions.isBad(version)) return { update: false, reason: "known_bad" };
   const need = String(minTerminalVersion ?? "");
   if (isVersionText(need) && cmpVersion(terminalVersion, need) < 0) {
     return { update: false, reason: "terminal_too_old", need, have: terminalVersion };

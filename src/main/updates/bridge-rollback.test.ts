@@ -27,6 +27,7 @@ test("an update that never gets ready gives way to the version before", async ()
   const keys = createKeyFixture();
   const manager = new BridgeSubprocessManager({
     resolveSpawn: () => resolveSpawn({ versions, env: {} }),
+    noteFailedStart: (version) => versions.noteFailedStart(version),
     log: keys.silent,
   });
   onTestFinished(async () => {
@@ -41,9 +42,7 @@ test("an update that never gets ready gives way to the version before", async ()
     keyStatus: keys.status,
     checkAuthStatus: async () => ({ authenticated: true, userId: null }),
     refreshAdminRole: () => {},
-    updateTray: () => {},
     triggerAfterLogin: () => {},
-    markBad: (version) => versions.markBad(version),
     log: keys.silent,
   });
   updater.init({ getManager: () => manager, requestRestart: restartBridgeForUpdate });

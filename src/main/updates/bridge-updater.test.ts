@@ -47,7 +47,7 @@ test("a version that does not come up is rolled back and not started again", asy
   const { update, updater, versions, root } = await bridgeWorld(createFeed);
   await update("1.0.0");
   const requestRestart = vi.fn(async (version: string) => {
-    versions.markBad(version);
+    versions.noteFailedStart(version);
     return { ok: false, reason: "restart_failed" };
   });
   updater.init({ ...running, requestRestart });

@@ -58,6 +58,7 @@ test("never runs a version that is not above the shipped one", async () => {
 test.each([
   [String(Date.now() - 6 * DAY), false],
   [String(Date.now() - 8 * DAY), true],
+  [String(Date.now() + 1900 * DAY), true],
   ["letters", true],
   ["", true],
 ])("a bad marker holding %j lets the version run again: %s", async (marker, runs) => {
@@ -75,6 +76,21 @@ test("the clean-up keeps what runs, the one below and the autostart's target", a
   expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["0.3.81", "0.3.80", "0.3.77"]);
   expect(lines).toContain("gc: loesche v0.3.79 (keep=0.3.81,0.3.80, runkey=v0.3.77)");
   expect(existsSync(join(root, ".staging"))).toBe(false);
+});
+
+test("only a version that never ran here is put aside, and not fetched again after the clean-up", async () => {
+  const { versions, folder } = await installed("1.0.0", "1.1.0", "1.2.0", "1.3.0");
+  versions.recordRunningVersion("1.0.0");
+  versions.noteFailedStart("1.0.0");
+  versions.noteFailedStart("1.3.0");
+  expect(versions.versionToStart()).toBe("1.2.0");
+  versions.gc();
+  // 1.2.0 starts next and 1.1.0 would follow it; 1.0.0 is the one that is known to work.
+  expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["1.3.0", "1.2.0", "1.1.0", "1.0.0"]);
+  for (const version of ["1.2.0", "1.1.0"]) versions.noteFailedStart(version);
+  expect(versions.versionToStart()).toBe("1.0.0");
+  expect(versions.isBad("1.3.0")).toBe(true);
+  expect(existsSync(join(folder("1.0.0"), ".bad"))).toBe(false);
 });
 
 test("the highwater only rises, while the autostart follows what runs", async () => {

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 import * as logger from "../log/logger";
@@ -7,9 +7,9 @@ import { messageOf } from "../log/message-of";
 import { BridgeRunKey } from "./bridge-run-key";
 import { noteRunVersion, readLastRunVersion } from "./last-run-version";
 import { verifyManifestSignature } from "./manifest-verify";
+import { hasRun, isMarkedBad, lastRun, markBad, markRan } from "./version-marks";
 import { cmpVersion, isVersionText, NO_VERSION, platformKey } from "./version-text";
 
-const BAD_MARKER_TTL_MS = 7 * 24 * 60 * 60 * 1000;
 const MANIFEST_MAX_CHARACTERS = 65_536;
 const VERSION_JSON_MAX_CHARACTERS = 8_192;
 const SHA256_RE = /^[0-9a-f]{64}$/;
@@ -77,6 +77,22 @@ export class BridgeVersions {
     return path && existsSync(path) ? path : null;
   }
 
+  /** The same program outside the terminal's own folder; null when it can't be copied. */
+  copySeed(): string | null {
+    const seed = this.seedBinary();
+    const dir = this.inRoot("standalone");
+    if (!seed || !dir) return null;
+    const copy = join(dir, this.binaryName());
+    try {
+      mkdirSync(dir, { recursive: true });
+      copyFileSync(seed, copy);
+    } catch (failure) {
+      // An earlier copy may still run, and can't be replaced then.
+      this.options.log(`Kopie der Bridge fuer den Standalone-Start fehlgeschlagen: ${messageOf(failure)}`);
+    }
+    return existsSync(copy) ? copy : null;
+  }
+
   binaryName(): string {
     return this.options.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
   }
@@ -92,7 +108,7 @@ export class BridgeVersions {
   /** The usable versions, newest first. */
   listManaged(): ManagedBridgeVersion[] {
     return this.listVersionDirs()
-      .filter(({ version, dir }) => !this.isBad(version, dir))
+      .filter(({ version }) => !this.isBad(version))
       .map((entry) => ({ ...entry, binary: join(entry.dir, this.binaryName()) }))
       .filter(({ version, dir, binary }) => existsSync(binary) && this.readVersionJson(dir)?.version === version);
   }
@@ -138,18 +154,23 @@ export class BridgeVersions {
   recordRunningVersion(version: string): void {
     if (!isVersionText(version)) return;
     this.syncRunKey(version);
+    const dir = this.inRoot(version);
+    if (dir) markRan(dir);
     noteRunVersion(this.managedRoot(), version, this.options.log);
   }
 
-  /** Keeps a version that did not come up from being started again for a week. */
-  markBad(version: string): void {
+  /** A version that has run here before only had a bad moment; a new one is left alone for a week. */
+  noteFailedStart(version: string): void {
     const dir = isVersionText(version) ? this.inRoot(version) : null;
-    if (!dir || !existsSync(dir)) return;
-    try {
-      writeFileSync(join(dir, ".bad"), String(Date.now()));
-    } catch {
-      // Then the next start tries it once more.
-    }
+    if (!dir || hasRun(dir) || version === this.readHighwater()) return;
+    this.options.log(`v${version} wurde nicht bereit — eine Woche gesperrt`);
+    markBad(dir);
+  }
+
+  isBad(version: string): boolean {
+    const dir = this.inRoot(version);
+    const allow = () => this.options.log(`.bad-Marker v${version} abgelaufen — Version wieder zugelassen`);
+    return dir !== null && isMarkedBad(dir, allow);
   }
 
   /** The standalone bridge's autostart follows the version that runs; it is never created here. */
@@ -167,7 +188,10 @@ export class BridgeVersions {
     }
   }
 
-  /** Deletes old versions. What runs now, the one below it and the autostart's target stay. */
+  /**
+   * Deletes old versions. What starts next, the one below it, what ran last and the autostart's target stay. So does a
+   * version that is known to be bad: without its marker it would be fetched again.
+   */
   gc(): void {
     const root = this.managedRoot();
     if (!root) return;
@@ -176,10 +200,13 @@ export class BridgeVersions {
       const active = this.versionToStart();
       const fallback = found.find(({ version }) => cmpVersion(version, active) < 0)?.version;
       const autostart = this.options.runKey.version(root);
-      const keep = [active, fallback].filter((version) => version !== undefined);
+      const wanted = [active, fallback, lastRun(found) ?? this.readHighwater()].filter(
+        (version) => version !== undefined,
+      );
+      const keep = [...new Set(wanted)].filter((version) => version !== NO_VERSION);
       const kept = `keep=${keep.join(",")}${autostart ? `, runkey=v${autostart}` : ""}`;
       for (const { version, dir } of found) {
-        if (keep.includes(version) || version === autostart) continue;
+        if (keep.includes(version) || version === autostart || this.isBad(version)) continue;
         this.options.log(`gc: loesche v${version} (${kept})`);
         remove(dir);
         if (existsSync(dir)) this.options.log(`gc: v${version} NICHT vollstaendig entfernt (gelockt?)`);
@@ -203,16 +230,6 @@ export class BridgeVersions {
     const valid = this.verifyManaged(entry);
     this.seen.set(entry.dir, { stamp, valid });
     return valid;
-  }
-
-  /** An expired or damaged marker is deleted: it must not block a version for ever. */
-  private isBad(version: string, dir: string): boolean {
-    const marker = join(dir, ".bad");
-    if (!existsSync(marker)) return false;
-    if (Date.now() - markedAt(marker) <= BAD_MARKER_TTL_MS) return true;
-    if (!remove(marker)) return true;
-    this.options.log(`.bad-Marker v${version} abgelaufen — Version wieder zugelassen`);
-    return false;
   }
 
   private inRoot(name: string): string | null {
@@ -240,14 +257,6 @@ function readJson(path: string, maxCharacters: number): Record<string, unknown> 
     return typeof value === "object" ? (value as Record<string, unknown> | null) : null;
   } catch {
     return null;
-  }
-}
-
-function markedAt(marker: string): number {
-  try {
-    return Number(readFileSync(marker, "utf8").trim()) || 0;
-  } catch {
-    return 0;
   }
 }
 

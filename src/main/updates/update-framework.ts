@@ -51,6 +51,10 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
   updater.allowDowngrade = false;
   updater.allowPrerelease = false;
   updater.requestHeaders = { "User-Agent": userAgent };
+  // The program file of the new version may have another name, and this process still starts it again.
+  updater.on("appimage-filename-updated", (path) => {
+    process.env.APPIMAGE = path;
+  });
   return {
     verifiesCodeSignature: "verifyUpdateCodeSignature" in updater || process.platform === "darwin",
     listen(events) {

@@ -139,15 +139,25 @@ test("stops the bridge first, but waits for it at most 12 s", async () => {
   expect(framework.quitAndInstall).toHaveBeenCalledOnce();
 });
 
-test("an installer that does not start may be tried again", async () => {
-  const { updater, framework, download } = await start();
+test("an installer that fails gives the terminal its bridge back, and the feed is not blamed", async () => {
+  const { updater, framework, feeds, on, download } = await start();
+  const [before, undo] = [vi.fn(async () => {}), vi.fn()];
+  updater.setBeforeInstall(before, undo);
   framework.quitAndInstall.mockImplementationOnce(() => {
+    // The framework tells it as an event, too.
+    on().error(new Error("EACCES"));
     throw new Error("EACCES");
   });
   await download();
+  expect(updater.installsAtQuit()).toBe(true);
   updater.install();
   await vi.advanceTimersByTimeAsync(1);
   expect(updater.isQuittingForUpdate()).toBe(false);
+  expect(updater.getStatus()).toEqual({ state: "error", message: "EACCES" });
+  expect(undo).toHaveBeenCalledOnce();
+  expect(updater.aktiverFeed()).toBe(feeds[0]);
+
+  await download();
   expect(updater.install()).toEqual({ ok: true });
   await vi.advanceTimersByTimeAsync(1);
   expect(framework.quitAndInstall).toHaveBeenCalledTimes(2);

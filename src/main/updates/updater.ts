@@ -40,7 +40,11 @@ export class TerminalUpdater {
   private gate = 0;
   private passedGate = 0;
   private beforeInstall: BeforeInstall | null = null;
+  private afterFailedInstall: () => unknown = () => {};
   private installInFlight = false;
+  /** The installer has been called: what fails from here on is its failure, and not the feed's. */
+  private isInstallerCalled = false;
+  private isArmedForQuit = false;
   private quittingSince: number | null = null;
   private readonly timers = new Set<NodeJS.Timeout>();
 
@@ -129,9 +133,15 @@ export class TerminalUpdater {
     return { ok: true };
   }
 
-  /** Runs before the installer: the bridge must have let go of its files. */
-  setBeforeInstall(hook: BeforeInstall | null): void {
+  /** Runs before the installer: the bridge must have let go of its files. `undo` runs when the terminal stays after all. */
+  setBeforeInstall(hook: BeforeInstall | null, undo: () => unknown = () => {}): void {
     this.beforeInstall = typeof hook === "function" ? hook : null;
+    this.afterFailedInstall = undo;
+  }
+
+  /** Whether an ordinary quit runs the installer too. */
+  installsAtQuit(): boolean {
+    return this.isArmedForQuit;
   }
 
   isQuittingForUpdate(): boolean {
@@ -162,8 +172,9 @@ export class TerminalUpdater {
 
   /** One failure may arrive twice, as a result and as an event: while a switch is pending the second is swallowed. */
   private failed(failure: unknown): void {
-    if (this.disposed || this.switchPending) return;
-    if (!this.switchFeed(failure)) this.setStatus({ state: "error", message: messageOf(failure) });
+    if (this.isInstallerCalled) this.installFailed(failure);
+    else if (this.disposed || this.switchPending) return;
+    else if (!this.switchFeed(failure)) this.setStatus({ state: "error", message: messageOf(failure) });
   }
 
   private switchFeed(failure: unknown): boolean {
@@ -189,7 +200,7 @@ export class TerminalUpdater {
 
   private async downloaded(framework: UpdateFramework, update: DownloadedUpdate): Promise<void> {
     // A check that an earlier download passed says nothing about this file.
-    framework.setInstallAtQuit(false);
+    this.armForQuit(framework, false);
     const gate = ++this.gate;
     const { version: knownVersion, releaseNotes: knownNotes } = this.pending;
     this.remember({ version: update.version ?? knownVersion, releaseNotes: update.releaseNotes ?? knownNotes });
@@ -199,7 +210,7 @@ export class TerminalUpdater {
     if (gate !== this.gate || this.disposed) return;
     if (failure === null) {
       this.passedGate = gate;
-      framework.setInstallAtQuit(true);
+      this.armForQuit(framework, true);
       this.options.log.log("updater", "manifest verified", { version });
       this.setStatus({ state: "ready", version, releaseNotes });
     } else {
@@ -231,12 +242,28 @@ export class TerminalUpdater {
     try {
       // Another download may have taken the checked one's place meanwhile.
       if (this.gate !== this.passedGate) throw new Error("newer download not verified");
+      this.isInstallerCalled = true;
       framework.quitAndInstall();
     } catch (failure) {
-      this.quittingSince = null;
-      this.installInFlight = false;
-      log.error("updater", "quit and install failed:", messageOf(failure));
+      this.installFailed(failure);
     }
+  }
+
+  /** One failure may arrive twice here as well. */
+  private installFailed(failure: unknown): void {
+    if (!this.installInFlight) return;
+    this.quittingSince = null;
+    this.installInFlight = false;
+    this.isInstallerCalled = false;
+    this.options.log.error("updater", "quit and install failed:", messageOf(failure));
+    // A newer download tells its own state.
+    if (this.gate === this.passedGate) this.setStatus({ state: "error", message: messageOf(failure) });
+    void outcomeOf(async () => this.afterFailedInstall());
+  }
+
+  private armForQuit(framework: UpdateFramework, on: boolean): void {
+    framework.setInstallAtQuit(on);
+    this.isArmedForQuit = on;
   }
 
   private remember({ version, releaseNotes }: FoundUpdate): void {

@@ -1,4 +1,13 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -63,6 +72,18 @@ test("a damaged key reads as none but is never replaced", () => {
   expect(status(encryption, folder).schluesselVorhanden).toBe(false);
   expect(() => keyErzeugen(encryption, folder)).toThrow("existiert bereits");
 });
+
+// The device that is always full plays the disk.
+test.skipIf(!existsSync("/dev/full")).each(["whale-key.bin", "whale-identitaet.json"])(
+  "a disk that is full when %s is written leaves nothing that blocks the next try",
+  (name) => {
+    symlinkSync("/dev/full", file(`${name}.tmp`));
+    expect(() => keyErzeugen(encryption, folder)).toThrow("ENOSPC");
+    rmSync(file(`${name}.tmp`), { force: true });
+    expect(readdirSync(folder)).toEqual([]);
+    expect(keyErzeugen(encryption, folder).keyId).toMatch(/^key-/);
+  },
+);
 
 test.each([
   { userId: null, geraetId: "g", keyId: "k", rolle: null, more: 1 },

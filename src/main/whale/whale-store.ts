@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { WhaleIdentity, WhaleKeyStatus, WhaleNewKey } from "../../page-api/types";
 import { isProtected, type SecureStorage } from "../secure-storage";
@@ -35,15 +35,16 @@ export function keyErzeugen(encryption: SecureStorage, folder: string): WhaleNew
   }
   if (existsSync(keyFile(folder))) throw new Error(KEY_EXISTS);
   const { pkcs8Der, publicRaw } = keys.neuesSchluesselpaar();
-  const blob = encryption.encryptString(pkcs8Der.toString("base64"));
-  try {
-    writeFileSync(keyFile(folder), blob, { flag: "wx", mode: OWNER_ONLY });
-  } catch (failure) {
-    throw (failure as NodeJS.ErrnoException).code === "EEXIST" ? new Error(KEY_EXISTS) : failure;
-  }
+  schluesselAblegen(folder, encryption.encryptString(pkcs8Der.toString("base64")));
   const keyId = `key-${randomBytes(8).toString("hex")}`;
   const geraetId = `terminal-${randomBytes(8).toString("hex")}`;
-  identitaetSchreiben(folder, { userId: null, geraetId, keyId, rolle: null });
+  try {
+    identitaetSchreiben(folder, { userId: null, geraetId, keyId, rolle: null });
+  } catch (failure) {
+    // Nobody has seen this key yet, and without its ids nobody ever could use it.
+    rmSync(keyFile(folder), { force: true });
+    throw failure;
+  }
   return { keyId, geraetId, publicKeyB64: publicRaw.toString("base64") };
 }
 
@@ -78,6 +79,19 @@ export function identitaetLesen(folder: string): WhaleIdentity | null {
   if (!isShortText(geraetId) || !isShortText(keyId)) return null;
   if (!(userId === null || isShortText(userId)) || !(rolle === null || isShortText(rolle))) return null;
   return { userId, geraetId, keyId, rolle };
+}
+
+/** Linked into place whole, and never over another key: a half-written one, as on a full disk, would block for ever. */
+function schluesselAblegen(folder: string, blob: Buffer): void {
+  const temporary = `${keyFile(folder)}.tmp`;
+  try {
+    writeFileSync(temporary, blob, { mode: OWNER_ONLY });
+    linkSync(temporary, keyFile(folder));
+  } catch (failure) {
+    throw (failure as NodeJS.ErrnoException).code === "EEXIST" ? new Error(KEY_EXISTS) : failure;
+  } finally {
+    rmSync(temporary, { force: true });
+  }
 }
 
 /** Moved into place whole: a half-written identity would make the key useless for ever. */

@@ -1,0 +1,141 @@
+// `node scripts/pictures.mjs FOLDER [WORD…]`: pictures of every layout and dialog in all sizes, looks and languages.
+// Words choose among them by their names: `connect 1024x600 light`.
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { chromium } from "playwright-core";
+import { needChromium } from "./browsers.mjs";
+import { build } from "./build.mjs";
+import { startShell } from "./shell.mjs";
+
+const SIZES = [
+  [1024, 600],
+  [1480, 900],
+  [2560, 1440],
+];
+const LANGUAGES = ["de", "fr"];
+const THEMES = ["dark", "light"];
+const TEXT_SIZES = ["compact", "xxl"];
+
+/** @type {Record<string, string>} What the menu is asked for before each picture. */
+const LAYOUTS = {
+  beginner: "layout.reset.beginner",
+  daytrader: "layout.reset.daytrader",
+  scalper: "layout.reset.scalper",
+  multimon: "layout.reset.multimon",
+  analyse: "layout.reset.analyse",
+};
+const DIALOGS = {
+  settings: "settings.open",
+  connect: "broker.connect",
+  manage: "broker.manage",
+  bridge: "bridge.status",
+  layouts: "workspace.save",
+  saved: "workspace.manage",
+  selftest: "help.selftest",
+  tour: "help.tour",
+};
+
+const [target, ...words] = process.argv.slice(2);
+if (!target) throw new Error("Where shall the pictures go?");
+const folder = resolve(target);
+mkdirSync(folder, { recursive: true });
+const isWanted = (/** @type {string} */ name) => {
+  const parts = name.split("-");
+  const kinds = [
+    Object.keys({ ...LAYOUTS, ...DIALOGS }),
+    SIZES.map((size) => size.join("x")),
+    THEMES,
+    TEXT_SIZES,
+    LANGUAGES,
+  ];
+  return kinds.every((kind) => {
+    const chosen = words.filter((word) => kind.includes(word));
+    return chosen.length === 0 || chosen.some((word) => parts.includes(word));
+  });
+};
+
+await build();
+for (const language of LANGUAGES) await takePictures(language);
+
+/** @param {string} language */
+async function takePictures(language) {
+  const names = allNames(language).filter(({ name }) => isWanted(name));
+  if (names.length === 0) return;
+  const home = mkdtempSync(join(tmpdir(), "kestrova-pictures-"));
+  const world = await createRequire(import.meta.url)("../out/standins/world.cjs").startWorld({
+    folder: join(home, "world"),
+    seed: 1,
+    alwaysOpen: true,
+  });
+  const storage = { "brantel-terminal-settings-v1": { state: { hasSeenTour: true, locale: language }, version: 0 } };
+  const { shell, ended } = startShell(
+    { chromium: needChromium(), headless: true, debugPort: true, storage },
+    { env: { ...process.env, ...world.env, BRANTEL_USERDATA: join(home, "terminal") } },
+  );
+  try {
+    const browser = await chromium.connectOverCDP(await shell.debugAddress());
+    const page = browser.contexts()[0]?.pages()[0];
+    if (!page) throw new Error("The program shows no window");
+    await page.getByRole("tab").first().waitFor();
+    // The ticket asks which account is meant; after that the figures of the accounts arrive.
+    await page
+      .locator("main")
+      .getByRole("button", { name: /Nordwind/ })
+      .last()
+      .click();
+    await page.waitForTimeout(6000);
+    let layout = "";
+    for (const { name, command, isDialog, width, height, theme, text } of names) {
+      await page.setViewportSize({ width, height });
+      await shell.clickMenu(`theme.${theme}`);
+      await shell.clickMenu(`density.${text}`);
+      if (isDialog || layout !== `${command} ${width}`) {
+        await shell.clickMenu(command);
+        await page.waitForTimeout(isDialog ? 700 : 1500);
+      }
+      layout = isDialog ? layout : `${command} ${width}`;
+      await page.waitForTimeout(250);
+      await page.screenshot({ path: join(folder, `${name}.png`) });
+      if (isDialog) await closeDialog(page);
+    }
+    await browser.close();
+  } finally {
+    await shell.quit().catch(() => {});
+    await ended;
+    await world.stop();
+    rmSync(home, { recursive: true, force: true, maxRetries: 3 });
+  }
+}
+
+/** @param {import("playwright-core").Page} page */
+async function closeDialog(page) {
+  await page.keyboard.press("Escape");
+  // Some take no Escape: their first button is the cross.
+  const dialog = page.getByRole("dialog");
+  if (await dialog.count())
+    await dialog
+      .locator("header button")
+      .first()
+      .click({ timeout: 2000 })
+      .catch(() => {});
+}
+
+/** @param {string} language */
+function allNames(language) {
+  const views = [
+    ...Object.entries(LAYOUTS).map(([view, command]) => ({ view, command, isDialog: false })),
+    ...Object.entries(DIALOGS).map(([view, command]) => ({ view, command, isDialog: true })),
+  ];
+  return views.flatMap(({ view, command, isDialog }) =>
+    SIZES.flatMap(([width = 0, height = 0]) =>
+      TEXT_SIZES.flatMap((text) =>
+        THEMES.map((theme) => {
+          const name = [view, `${width}x${height}`, text, theme, language].join("-");
+          return { name, command, isDialog, width, height, theme, text };
+        }),
+      ),
+    ),
+  );
+}

@@ -1,0 +1,28 @@
+import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** One odd entry must not cost the others. */
+export function readSnapshot(params: unknown): BridgeStatusSnapshot {
+  if (!isRecord(params)) return {};
+  const { connections } = params;
+  return { ...params, connections: Array.isArray(connections) ? connections.filter(isRecord) : [] } as object;
+}
+
+/**
+ * What is left of a snapshot when the bridge that sent it has ended: its accounts are known, but none of them is live.
+ * After a stop on purpose they are off, otherwise they are on their way back.
+ */
+export function withoutLife(last: BridgeStatusSnapshot | null, state: BridgeLifecycleState): BridgeStatusSnapshot {
+  const rest = (connection: BridgeConnection): BridgeConnection => {
+    const wasLive = connection.state === "connected" || connection.state === "starting";
+    return wasLive ? { ...connection, state: state === "idle" ? "stopped" : "reconnecting" } : connection;
+  };
+  return {
+    ...last,
+    bridge: { ...last?.bridge, state },
+    server: { ...last?.server, state: "disconnected" },
+    connections: last?.connections?.map(rest) ?? [],
+  };
+}
