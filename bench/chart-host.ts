@@ -86,6 +86,9 @@ export function benchHost(barCount: number) {
       const times: number[] = [];
       await nextFrame();
       for (let round = 0; round < count; round++) {
+        // A chart may let a price wait that comes too soon after another.
+        await new Promise((resolve) => setTimeout(resolve, 110));
+        await nextFrame();
         busyMs = 0;
         const begin = performance.now();
         bench.tick();

@@ -27,17 +27,18 @@ export interface ChartPage {
 
 /**
  * Measures the terminal's page, and after it one that has nothing but the chart kit. Both show so many charts of 50,000
- * bars each, in the same size. `measure` gets that size on the second page only.
+ * bars each, or of as many as are given, in the same size. `measure` gets that size on the second page only.
  */
 export async function compareCharts<Figures>(
   charts: number,
   measure: (page: ChartPage, bareSize: Size | null) => Promise<Figures>,
+  bars = BARS,
 ): Promise<{ value: Figures; baseline: Figures }> {
   const args = ["--allow-file-access-from-files"];
   const browser = await chromium.launch({ executablePath: needChromium(), args });
   const measured = async (show: (page: Page) => Promise<void>, bareSize: Size | null = null) => {
     const page = await browser.newPage({ viewport: { width: 1480, height: 900 } });
-    await page.addInitScript(benchHost, BARS);
+    await page.addInitScript(benchHost, bars);
     await show(page);
     await page.waitForFunction((count) => window.bench.painted() >= count, charts);
     await page.waitForTimeout(1000);

@@ -16,8 +16,8 @@ export const row: Row = {
       const value = await best(async () => {
         await terminal.quit();
         const begin = performance.now();
-        await terminal.start();
-        await terminal.usable();
+        terminal.open();
+        await terminal.shell.untilShown("main");
         return performance.now() - begin;
       });
       const baseline = await best(async () => {

@@ -59,8 +59,8 @@ test("each account is listed once, and one of 5,000 symbols is found while typin
   expect(await accounts.allInnerTexts()).toEqual([
     "Nordwind Markets · MT5",
     "Bergstein Invest · MT5",
-    "Büro-PC · MT5",
-    "Hauptkonto · CRYPTO",
+    "Südlicht Trading · Büro-PC · MT5",
+    "Bitget · Hauptkonto · CRYPTO",
   ]);
   await accounts.getByText("Bergstein").click();
   await expect.poll(() => bar.innerText()).toContain("25'000.00");

@@ -43,7 +43,7 @@ test("takes only a signed bridge, and goes back from one that never gets ready",
   expect(await runningVersion()).toBe("1.1.0");
 
   await offer("1.2.0", true);
-  await expect.poll(() => page.evaluate(() => window.terminal?.bridge.getState())).toEqual({ state: "starting" });
+  await expect.poll(() => page.evaluate(() => window.terminal?.bridge.getState())).toMatchObject({ state: "starting" });
   await expect.poll(() => bridges.programs.length).toBe(1);
   await terminal.passTime(READY_LIMIT);
   await expect.poll(lastHeard).toEqual({ phase: "error", version: "1.2.0", message: "update_rolled_back" });

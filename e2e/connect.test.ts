@@ -47,7 +47,7 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
   expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(SECRET);
   expect(readFileSync(hostLog, "utf8")).not.toContain(SECRET);
 
-  await page.locator("footer").getByText("Mein Konto").first().waitFor();
+  await page.locator('footer [data-tooltip="Mein Konto"]').waitFor();
   // The order panel asks which of several accounts shall trade.
   await page.getByRole("button", { name: "Mein Konto MT5" }).click();
   await page.getByRole("button", { name: "SL anzeigen" }).waitFor();

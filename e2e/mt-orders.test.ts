@@ -1,56 +1,9 @@
-import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
+import { formatMoney } from "../page/ui/format";
 import { launch } from "./harness";
-import type { Terminal } from "./terminal";
-
-const LOCAL = { id: "mt5-1", name: "Nordwind Markets" };
-const REMOTE = { id: "mt5-remote", name: "Büro-PC" };
+import { drag, LOCAL, openTicket, REMOTE } from "./order-ticket";
 
 const STATUS_POLL = 5_000;
-
-interface Position {
-  symbol: string;
-  type: string;
-  volume: number;
-  sl: number;
-  tp: number;
-  slProfit: number;
-  tpProfit: number;
-}
-
-/** The order ticket for EURUSD on one account, with the positions beside it. */
-async function openTicket(terminal: Terminal, account: typeof LOCAL) {
-  const { page, world } = terminal;
-  await terminal.usable();
-  await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
-  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
-  await ticket.getByRole("button", { name: "Nordwind" }).first().click();
-  await ticket.getByRole("button", { name: "XAUUSD", exact: true }).click();
-  const picker = page.getByRole("dialog");
-  await picker.getByRole("textbox").fill("EURUSD");
-  await picker.getByRole("region", { name: account.name }).getByText("EURUSD").first().click();
-  return {
-    ticket,
-    showStops: ticket.getByRole("button", { name: "SL anzeigen" }),
-    buy: ticket.getByRole("button", { name: /^Kaufen/ }),
-    row: page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "BUY" }),
-    bought: () =>
-      (world.accounts.positions(account.id) as unknown as Position[]).filter(
-        ({ symbol, type }) => symbol === "EURUSD" && type === "buy",
-      ),
-  };
-}
-
-/** Takes a level's label on the chart and moves it by so many pixels. */
-async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
-  const box = await label.boundingBox();
-  if (!box) throw new Error("The level isn't on the chart");
-  const [x, y] = [box.x + box.width / 3, box.y + box.height / 2];
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x, y + dy, { steps: 4 });
-  await page.mouse.up();
-}
 
 test.each([
   ["through the bridge of this machine", LOCAL, 0],
@@ -74,7 +27,7 @@ test.each([
   const stop = page.locator(`[data-price-line^="pos-sl-${account.id}"]`);
   await stop.waitFor();
   await drag(terminal, stop, -8);
-  await page.getByText(/^SL verschoben auf/).waitFor();
+  await page.getByText(/^✓ SL verschoben auf/).waitFor();
   expect(bought()[0]?.sl).toBeGreaterThan(position?.sl ?? 0);
   expect(bought()[0]?.tp).toBe(position?.tp);
 
@@ -95,10 +48,9 @@ test("while the server's account data fail, the bridge's own word sizes the orde
   const showsBalance = async () => {
     const { page } = terminal;
     const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
-    await ticket.getByText(`Balance: ${balance().toFixed(2)}`).waitFor();
-    await expect
-      .poll(async () => (await page.getByRole("contentinfo").innerText()).replaceAll("'", ""))
-      .toContain(balance().toFixed(2));
+    const shown = formatMoney(balance());
+    await ticket.getByText(`Balance: ${shown}`).waitFor();
+    await expect.poll(() => page.getByRole("contentinfo").innerText()).toContain(shown);
   };
   const showsPosition = async () => {
     const { page } = terminal;
@@ -129,8 +81,9 @@ test("an order whose answer is lost after it was carried out is called unknown, 
   const { buy, row, bought, showStops } = await openTicket(terminal, REMOTE);
   await showStops.click();
   await buy.click();
-  await page.getByText("✗ Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).").waitFor();
+  await page.getByText(/^✗ Buy .* EURUSD .* Büro-PC: Status unbekannt — bitte in »Positionen« prüfen/).waitFor();
   await row.waitFor();
+  await page.getByText(/✓ Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
   // The network layer itself may send a request anew on a fresh connection: its key keeps it one order.
   expect(bought()).toHaveLength(1);
 });
@@ -144,10 +97,10 @@ test("a bridge that dies in the middle of an order leaves it unconfirmed, not fa
   await buy.click();
   await expect.poll(bought).toHaveLength(1);
   world.bridges.programs[0]?.kill();
-  await page.getByText("Timeout — keine Bestätigung, bitte Position prüfen").waitFor();
+  await page.getByText(/Buy .* EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
   // The next bridge starts, and the order isn't sent to it once more.
   await expect.poll(() => world.bridges.programs.length).toBe(1);
-  await buy.waitFor();
+  await page.getByText(/✓ Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
   expect(bought()).toHaveLength(1);
 });
 

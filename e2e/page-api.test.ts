@@ -18,6 +18,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["app.getVersion", [], "1.0.0"],
   ["app.openExternal", ["https://kestrova.test/help"], true],
   ["app.logsTail", [2], [text, text]],
+  ["app.isDiskFull", [], false],
   ["window.toggleMaximize", [], true],
   ["window.minimize", [], true],
   ["window.hideToTray", [], true],

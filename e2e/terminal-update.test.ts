@@ -40,6 +40,17 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   await expect.poll(heard).toMatchObject({ state: "ready", version: "2.0.0" });
   await expect.poll(() => world.bridges.programs.length).toBe(1);
   expect(readFileSync(program, "utf8")).toBe("old program");
+
+  // The program's file is gone, so the installer can't replace it. The terminal stays, and so must its accounts.
+  rmSync(program);
+  const [bridge] = world.bridges.programs;
+  await install();
+  await expect.poll(heard).toEqual({ state: "error", message: expect.stringContaining("ENOENT") });
+  await expect.poll(() => world.bridges.programs.filter((other) => other !== bridge && other.key)).toHaveLength(1);
+
+  writeFileSync(program, "old program");
+  await check();
+  await expect.poll(heard).toMatchObject({ state: "ready", version: "2.0.0" });
   // The program may have ended before the browser can tell the answer.
   await Promise.all([install().catch(() => {}), terminal.ended()]);
   expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0"));

@@ -57,7 +57,13 @@ export class Terminal {
   }
 
   /** With a storage of its own where the data folder was emptied. */
-  async start(storage = this.options.storage ?? KNOWS_TERMINAL): Promise<void> {
+  async start(storage?: Record<string, unknown>): Promise<void> {
+    this.open(storage);
+    await this.attach();
+  }
+
+  /** Starts the program and leaves its page alone: a test tool in it costs time of its own. */
+  open(storage = this.options.storage ?? KNOWS_TERMINAL): void {
     const { now, bridgeVersion, env, args, program } = this.options;
     const settings = {
       chromium: needChromium(),
@@ -79,7 +85,11 @@ export class Terminal {
     this.program.host.stdout?.pipe(output, { end: false });
     this.program.host.stderr?.pipe(output, { end: false });
     this.shell = this.program.shell;
+  }
 
+  /** Takes hold of the main window's page; anew after its process died. */
+  async attach(): Promise<void> {
+    await this.browser?.close();
     this.browser = await chromium.connectOverCDP(await this.shell.debugAddress());
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error("The program shows no window");
@@ -95,6 +105,26 @@ export class Terminal {
   /** Either the workspace or the sign-in stands there. */
   async usable(): Promise<void> {
     await this.page.locator("main").waitFor();
+  }
+
+  /** As a crash, or the system when memory is short. */
+  async killPage(): Promise<void> {
+    await this.killBrowsers("renderer");
+  }
+
+  /** As a power cut: neither page nor host writes anything more. */
+  async kill(): Promise<void> {
+    const { program } = this;
+    this.program = undefined;
+    await this.killBrowsers("browser");
+    program?.host.kill("SIGKILL");
+    await program?.ended;
+  }
+
+  private async killBrowsers(kind: "browser" | "renderer"): Promise<void> {
+    const session = await this.browser?.newBrowserCDPSession();
+    const { processInfo = [] } = (await session?.send("SystemInfo.getProcessInfo")) ?? {};
+    for (const { type, id } of processInfo) if (type === kind) process.kill(id, "SIGKILL");
   }
 
   /** Ends the program as its user does and starts it again with the same data. */

@@ -6,22 +6,19 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   const next = page.getByRole("button", { name: /^Weiter \(/ });
   const done = page.getByRole("button", { name: "Fertig" });
   await next.waitFor();
-  while (
-    await next
-      .or(done)
-      .first()
-      .textContent()
-      .then((text) => text !== "Fertig")
-  ) {
+  const seen: (string | null)[] = [];
+  while (await next.count()) {
     const step = await next.textContent();
+    seen.push(step);
     await next.click();
     await expect.poll(() => next.or(done).first().textContent()).not.toBe(step);
   }
+  expect(seen).toEqual(seen.map((_, index) => `Weiter (${index + 1}/${seen.length + 1})`));
   await done.click();
-  await page.getByRole("tab", { name: "KI-Coach" }).waitFor();
+  await done.waitFor({ state: "detached" });
 
   await page.reload();
-  await page.getByRole("tab", { name: "KI-Coach" }).waitFor();
+  await page.getByRole("tab").first().waitFor();
   await page.waitForTimeout(500);
   expect(await next.count()).toBe(0);
   await shell.clickMenu("help.tour");

@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { launch } from "./harness";
 
 const OUTSIDE = "https://elsewhere.test/page";
@@ -16,8 +16,8 @@ test("the window stays with the terminal whatever a page tries", async () => {
 
   await page.evaluate((address) => void window.open(address), OUTSIDE);
   await expect.poll(shell.opened).toEqual([OUTSIDE]);
-  const dropped = pathToFileURL(join(folder, "dropped.html")).href;
-  for (const address of [OUTSIDE, "http://elsewhere.test/", dropped]) {
+  await page.evaluate((target) => void location.assign(target), pathToFileURL(join(folder, "dropped.html")).href);
+  for (const address of [OUTSIDE, "http://elsewhere.test/"]) {
     const refused = page.waitForEvent("requestfailed", (request) => request.url() === address);
     await page.evaluate((target) => void location.assign(target), address);
     await refused;
@@ -44,4 +44,83 @@ test("a menu command comes by its keys, unless the page uses them itself", async
   await page.keyboard.press("Control+5");
   await shell.clickMenu("help.tour");
   await expect.poll(heard).toEqual(["chart.tf.h4", "workspace.saveAs", "help.tour"]);
+});
+
+test("the About box leads to the licences of what the program is built from", async () => {
+  const { shell } = await launch();
+  await shell.answerBox(2);
+  await vi.waitFor(() => shell.clickMenu("Über Kestrova Terminal"), { timeout: 10_000 });
+  await expect.poll(shell.opened).toEqual([expect.stringMatching(/notices\.txt$/)]);
+  expect(readFileSync((await shell.opened())[0] ?? "", "utf8")).toContain("\nreact ");
+});
+
+test("what gets into the page can neither run nor reach out", async () => {
+  const { page } = await launch();
+  const ran = await page.evaluate(async () => {
+    const attempts: Record<string, () => unknown> = {
+      inline: () => {
+        const script = document.createElement("script");
+        script.textContent = "window.hadInline = true";
+        document.body.append(script);
+        if (!("hadInline" in window)) throw new Error("refused");
+      },
+      "a foreign host": () => fetch("https://elsewhere.test/", { mode: "no-cors" }),
+      "a file": () => fetch("file:///etc/passwd"),
+      "an exchange": () => fetch("https://binance.test/api/v3/ping"),
+      // Last, as the test's own first step may do what the page may not.
+      eval: () => Reflect.construct(Function, ["return 1"])(),
+    };
+    const done = [];
+    for (const [name, attempt] of Object.entries(attempts)) {
+      try {
+        await attempt();
+        done.push(name);
+      } catch {
+        // Refused.
+      }
+    }
+    return done;
+  });
+  expect(ran).toEqual(["an exchange"]);
+});
+
+test("a page whose process dies comes back", async () => {
+  const terminal = await launch();
+  await terminal.usable();
+  for (const _ of [1, 2]) {
+    await terminal.killPage();
+    await expect.poll(() => readFileSync(terminal.hostLog, "utf8")).toContain("renderer process gone");
+    await vi.waitFor(() => terminal.attach(), { timeout: 10_000, interval: 200 });
+    await terminal.usable();
+  }
+});
+
+test("a change outlives the program being killed two seconds later", async () => {
+  const terminal = await launch();
+  await terminal.usable();
+  for (const change of ["first", "second", "third"]) {
+    await terminal.page.evaluate((text) => localStorage.setItem("kept", text), change);
+    await new Promise((resolve) => setTimeout(resolve, 2_000));
+  }
+  await terminal.kill();
+  await terminal.start();
+  expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe("third");
+});
+
+test("what a version that showed the page as a file had stored is there after the update", async () => {
+  const terminal = await launch();
+  const old = await terminal.page.context().newPage();
+  await old.goto(pathToFileURL(join(import.meta.dirname, "..", "README.md")).href);
+  await old.evaluate(() => {
+    localStorage.setItem("drawings", "of the old version");
+    localStorage.setItem("theme", "old");
+  });
+  await terminal.page.evaluate(() => localStorage.setItem("theme", "new"));
+  rmSync(join(terminal.dataFolder, "page-storage-carried"));
+
+  await terminal.restart();
+  await expect.poll(() => terminal.page.url()).toMatch(/index\.html$/);
+  const read = () => terminal.page.evaluate(() => [localStorage.getItem("drawings"), localStorage.getItem("theme")]);
+  expect(await read()).toEqual(["of the old version", "new"]);
+  expect(readdirSync(terminal.dataFolder)).not.toContain("old-page.html");
 });

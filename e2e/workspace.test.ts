@@ -35,6 +35,34 @@ test("from every preset all panels open in dock and windows, and stand where the
   await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
 }, 120_000);
 
+test("a layout made in one window has an order ticket, and charts, that can be used in every other", async () => {
+  const { page, shell } = await launch();
+  await page.getByRole("tab").first().waitFor();
+  const sizes = [
+    { width: 2560, height: 1440 },
+    { width: 1024, height: 600 },
+    { width: 1480, height: 900 },
+  ];
+  for (const made of sizes)
+    for (const preset of ["beginner", "daytrader", "scalper", "multimon"]) {
+      await page.setViewportSize(made);
+      await shell.clickMenu(`layout.reset.${preset}`);
+      for (const size of [...sizes, made]) {
+        await page.setViewportSize(size);
+        const tooSmall = async () => {
+          const groups = await dockOf(page);
+          return groups.filter(({ tabs, place: [x = 0, y = 0, width = 0, height = 0] }) => {
+            // Where a low window can't hold all, a list beside the ticket is left its tab.
+            const [leastWidth, leastHeight] = tabs.includes("Trade-Panel") ? [260, 354] : [200, 24];
+            const isCut = x + width > size.width || y + height > size.height;
+            return isCut || width < leastWidth || height < leastHeight;
+          });
+        };
+        await expect.poll(tooSmall, { message: `${preset} of ${made.width} at ${size.width}` }).toEqual([]);
+      }
+    }
+}, 90_000);
+
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();

@@ -1,6 +1,12 @@
 import type { ChartDesign } from "../indicators/chart-design-store";
 import type { Density, MagnetMode } from "../state/settings-store";
-import { type ChartColours, expandShortHex, HEX_COLOR_PATTERN, isValidThemeValue } from "../state/theme/theme-colors";
+import {
+  type ChartColours,
+  expandShortHex,
+  HEX_COLOR_PATTERN,
+  hexToRgbTriplet,
+  isValidThemeValue,
+} from "../state/theme/theme-colors";
 import { QUICK_INDICATORS } from "../state/workspace/chart-tools-store";
 
 /** The look of a chart with every field filled. */
@@ -74,6 +80,13 @@ export function hexToRgba(color: string, alpha: number): string {
   if (!HEX_COLOR_PATTERN.test(hex)) return color;
   const rgb = Number.parseInt(expandShortHex(hex).slice(1), 16);
   return `rgba(${rgb >> 16}, ${(rgb >> 8) & 255}, ${rgb & 255}, ${Math.min(1, Math.max(0, alpha))})`;
+}
+
+/** What a colour looks like at this opacity over another one, for places that paint no transparency. */
+export function blend(color: string, share: number, under: string): string {
+  const [top, bottom] = [color, under].map((hex) => hexToRgbTriplet(hex)?.split(" ").map(Number));
+  if (!top || !bottom) return color;
+  return `rgb(${top.map((part, at) => Math.round(part * share + (bottom[at] ?? 0) * (1 - share))).join(", ")})`;
 }
 
 /** While the modifier key is held the magnet is the other way round. */

@@ -1,6 +1,5 @@
 import { clampFutureBars, FUTURE_BARS_DEFAULT } from "../state/prices/timeframes";
 import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
-import { registerSettingsStore } from "../state/sync/registry";
 
 /** In the order of the menus. */
 export const CHART_KINDS = ["candles", "line", "area", "heikin-ashi"] as const;
@@ -59,8 +58,6 @@ export const ChartPrefsStore = createPersistedStore<ChartPrefsState>(
     };
   },
 );
-
-registerSettingsStore(ChartPrefsStore);
 
 export const useChartKind = (panelId: string): ChartKind =>
   ChartPrefsStore((state) => state.byPanel[panelId] ?? "candles");

@@ -26,7 +26,8 @@ test("Heikin-Ashi bars open in the middle of the one before; a running bar keeps
 test.each([
   [[1.1, 1.25, 0], 0, 2],
   [[1.12345], 2, 5],
-  [[0.1 + 0.2], 0, 8],
+  [[1.1 + 0.0001, 0.1 + 0.2], 0, 4],
+  [[1 / 3], 0, 8],
   [[3, Number.NaN], 2, 2],
 ])("%j with at least %i decimals needs %i", (values, least, needed) => {
   expect(decimalsNeeded(values, least)).toBe(needed);

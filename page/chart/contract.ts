@@ -103,7 +103,7 @@ export interface ChartPanelModel {
   haOverlay: Readonly<HaOverlay>;
   source: ChartSourceState;
   market: ChartMarketState;
-  /** Some connection of any platform is connected. */
+  /** Some connection of any platform is there, or expected back. */
   hasBroker: boolean;
   /** For certain, no connected account lists the symbol. */
   lacksSource: boolean;
@@ -186,6 +186,8 @@ export interface PriceLine {
   dim?: boolean;
   /** Shown on hover; may hold line breaks. */
   titleText?: string;
+  /** Whose position it belongs to, where there are several accounts. Its tooltip and the question before closing say so. */
+  account?: string | undefined;
   /** The pill shows the label as it is. */
   exactLabel?: boolean;
   /** Where an entry's pill sits; with "beide" the axis carries the whole label as well. */

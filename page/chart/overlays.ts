@@ -59,4 +59,5 @@ export const ChartOverlaysContext = createContext<ChartOverlays>({});
 export const useChartOverlays = () => useContext(ChartOverlaysContext);
 
 /** Without the layer that draws, drawing tools would do nothing. */
-export const useCanDraw = () => useChartOverlays().surface?.some(({ id }) => id === "drawings") ?? false;
+export const canDraw = ({ surface = [] }: ChartOverlays) => surface.some(({ id }) => id === "drawings");
+export const useCanDraw = () => canDraw(useChartOverlays());

@@ -1,7 +1,8 @@
+import { CircleQuestionMark } from "lucide-react";
 import { useState } from "react";
 import { resolvePanelHelp } from "../state/workspace/panel-help";
 import { useT } from "../texts";
-import { Button, classes, Dialog, IconButton, Section } from "../ui";
+import { Button, Dialog, IconButton, Section } from "../ui";
 import styles from "./PanelHelpButton.module.css";
 
 /** The small "?" in a panel's header. */
@@ -13,8 +14,8 @@ export function PanelHelpButton({ helpId, className }: { helpId: string; classNa
       <IconButton
         size="small"
         label={t("help.button")}
-        icon="?"
-        className={classes(styles.button, className)}
+        icon={<CircleQuestionMark />}
+        {...(className ? { className } : {})}
         onClick={(event) => {
           event.stopPropagation();
           setOpen(true);

@@ -1,5 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { useAccountName } from "../state/accounts/account-name";
 import {
   fillSymbolLists,
   filterPickerSymbols,
@@ -105,11 +106,12 @@ interface GroupProps extends PickerGroup {
 
 function Group({ connection, rows, cut, headed, loading, onPick }: GroupProps) {
   const t = useT();
+  const name = useAccountName()(connection);
   return (
-    <section aria-label={connection.label}>
+    <section aria-label={name}>
       {headed && (
         <h3 className={styles.heading}>
-          {connection.label} <span className={styles.platform}>{connection.platform.toUpperCase()}</span>
+          {name} <span className={styles.platform}>{connection.platform.toUpperCase()}</span>
         </h3>
       )}
       {rows.map((symbol) => (

@@ -1,4 +1,5 @@
 import { memo, useEffect } from "react";
+import { MENU_OFF } from "../../src/page-api/channels";
 import { ChartOverlaysContext } from "../chart/overlays";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
@@ -8,7 +9,7 @@ import { SettingsStore } from "../state/settings-store";
 import { applyTheme } from "../state/theme/apply-theme";
 import { useEvent } from "../state/window-events";
 import { menuTexts, setLanguage, useT } from "../texts";
-import { Toaster } from "../ui";
+import { Marked, Toaster } from "../ui";
 import styles from "./AppShell.module.css";
 import { CHART_OVERLAYS } from "./chart-overlays";
 import { runCoachAction } from "./coach-actions";
@@ -19,6 +20,7 @@ import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
+import { unavailableCommands } from "./unavailable-commands";
 import { Workspace } from "./workspace/Workspace";
 
 /** The root of the page: the terminal, the sign-in, or the wait for the host's word on which of the two. */
@@ -84,7 +86,11 @@ function ShellNotice() {
   const notice = ShellStore((state) => state.notice);
   return (
     <div role="status" className={styles.noticePlace}>
-      {notice && <div className={styles.notice}>⚠ {notice}</div>}
+      {notice && (
+        <div className={styles.notice}>
+          <Marked text={`⚠ ${notice}`} />
+        </div>
+      )}
     </div>
   );
 }
@@ -106,7 +112,10 @@ function useNativeMenu(): void {
   }, [locale]);
   // The lookup changes with the language on the screen, which follows the setting.
   const t = useT();
-  useEffect(() => void window.terminal?.menu.rebuild(menuTexts()).catch(() => {}), [t]);
+  useEffect(() => {
+    const off = unavailableCommands().map((id) => [id, MENU_OFF]);
+    void window.terminal?.menu.rebuild({ ...menuTexts(), ...Object.fromEntries(off) }).catch(() => {});
+  }, [t]);
   useEffect(() => window.terminal?.menu.onCommand((command) => handleMenuCommand(command.id)), []);
 }
 

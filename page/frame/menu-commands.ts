@@ -1,3 +1,4 @@
+import { canDraw } from "../chart/overlays";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
@@ -9,6 +10,7 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
 import { hasQuickTradeReceiver } from "../trading/quick-trade-receivers";
+import { CHART_OVERLAYS } from "./chart-overlays";
 import type { PanelId } from "./panel-ids";
 import { openDialog, showShellNotice } from "./shell-store";
 import { storeLiveLayout } from "./workspace/live-layout";
@@ -39,7 +41,7 @@ export const MENU_PANEL_TOGGLES: ReadonlyMap<string, PanelId> = new Map<string, 
   ["panels.toggleLiquidityHeatmap", "liquidityHeatmap"],
 ]);
 
-const MENU_DRAW_TOOLS: ReadonlyMap<string, DrawingTool> = new Map<string, DrawingTool>([
+export const MENU_DRAW_TOOLS: ReadonlyMap<string, DrawingTool> = new Map<string, DrawingTool>([
   ["chart.drawTrendline", "trendline"],
   ["chart.drawRay", "ray"],
   ["chart.drawArrow", "arrow"],
@@ -101,7 +103,7 @@ const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ["chart.indicatorAdd", () => sendEvent("brantel:open-indicator-picker")],
   ["chart.clearDrawings", () => sendEvent("brantel:clear-drawings")],
   ...[...MENU_PANEL_TOGGLES].map(([id, panel]) => [id, openPanel(panel)] as const),
-  ...[...MENU_DRAW_TOOLS].map(([id, tool]) => [id, () => ChartToolsStore.getState().setDrawingTool(tool)] as const),
+  ...[...MENU_DRAW_TOOLS].map(([id, tool]) => [id, () => takeDrawingTool(tool)] as const),
   ...TIMEFRAME_CODES.map(
     (code) =>
       [`chart.tf.${code.toLowerCase()}`, () => SymbolGroupStore.getState().setGroupTimeframe("blue", code)] as const,
@@ -127,6 +129,11 @@ export function handleMenuCommand(id: string): void {
   else for (const [prefix, run] of FAMILIES) if (id.startsWith(prefix)) run(id.slice(prefix.length));
 }
 
+/** A tool in hand holds every chart still, so nobody gets one without the layer that draws. */
+function takeDrawingTool(tool: DrawingTool): void {
+  if (canDraw(CHART_OVERLAYS)) ChartToolsStore.getState().setDrawingTool(tool);
+}
+
 function toggleFormationsBox(): void {
   const settings = SettingsStore.getState();
   const hidden = settings.formationenFeldSichtbar === false;
@@ -149,7 +156,16 @@ function quickTradeObstacle(): string | null {
     if (!activeBroker) return "trade.quickNoBroker";
     if (activeBroker.platform === "crypto") return "trade.quickCryptoOnly";
   }
+  if (isTypingOrAsked()) return "trade.quickBlocked";
   if (hasQuickTradeReceiver()) return null;
   sendEvent("brantel:open-panel", { id: "trade" });
   return "trade.quickPanelOpened";
 }
+
+const TEXT_FIELDS =
+  "textarea, [contenteditable=true], input:not([type=checkbox], [type=radio], [type=button], [type=range])";
+
+/** Behind a dialog nobody sees what he orders, and in a text field the keys were meant for the text. */
+const isTypingOrAsked = (): boolean =>
+  document.querySelector("[role=dialog], [role=alertdialog]") !== null ||
+  document.activeElement?.matches(TEXT_FIELDS) === true;

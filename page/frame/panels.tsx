@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import type { PanelId } from "./panel-ids";
+import type { Role } from "./workspace/dock-room";
 
 /** What the workspace hands to a panel's content; each takes what it needs. */
 export interface PanelProps {
@@ -17,6 +18,10 @@ export interface PanelRow {
   title: string;
   /** The size of its floating window. */
   size: readonly [width: number, height: number];
+  /** Below this it can't show all that it must; the dock keeps it, and money buttons are off. Pixels at normal text size. */
+  least?: readonly [width: number, height: number];
+  /** What it does when the dock changes its size; it keeps its pixels when absent. */
+  role?: Role;
   /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
   symbols?: readonly [float: string, dock: string];
   timeframe?: string;
@@ -31,28 +36,37 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
     {
       title: "Chart",
       size: [720, 460],
+      least: [360, 220],
+      role: "gives",
       symbols: ["XAUUSD", "XAUUSD"],
       timeframe: "H1",
       load: async () => (await import("../chart/ChartPanel")).ChartPanel,
     },
   ],
-  ["watchlist", { title: "Watchlist", size: [300, 380] }],
+  ["watchlist", { title: "Watchlist", size: [300, 380], least: [200, 120] }],
   [
     "trade",
-    { title: "Trade-Panel", size: [320, 460], load: async () => (await import("../trading/TradePanel")).TradePanel },
+    {
+      title: "Trade-Panel",
+      size: [320, 460],
+      least: [260, 330],
+      role: "last",
+      load: async () => (await import("../trading/TradePanel")).TradePanel,
+    },
   ],
   [
     "positions",
     {
       title: "Positionen",
       size: [640, 240],
+      least: [350, 120],
       load: async () => (await import("../positions/open/PositionsPanel")).PositionsPanel,
     },
   ],
-  ["history", { title: "Verlauf", size: [640, 240] }],
+  ["history", { title: "Verlauf", size: [640, 240], least: [320, 120] }],
   ["account", { title: "Account", size: [320, 280] }],
   ["ai", { title: "KI-Prognose", size: [340, 340], symbols: ["XAUUSD", "XAUUSD"] }],
-  ["pending", { title: "Pending", size: [520, 220] }],
+  ["pending", { title: "Pending", size: [520, 220], least: [320, 120] }],
   ["calendar", { title: "Kalender", size: [520, 320] }],
   ["news", { title: "News", size: [520, 320] }],
   ["coach", { title: "KI-Coach", size: [400, 380] }],

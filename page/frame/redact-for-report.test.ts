@@ -19,6 +19,12 @@ test.each([
   expect(redactForReport(text).replace(/:$/, "")).toBe(clean);
 });
 
+test("long runs of any sign cost next to nothing", () => {
+  const started = performance.now();
+  for (const sign of ["-", "a.", "a@", "/", "0", "Ab+/"]) redactForReport(sign.repeat(100_000));
+  expect(performance.now() - started).toBeLessThan(1500);
+});
+
 test("no half of a secret is left at the cut", () => {
   const report = redactedStart(`${"x ".repeat(990)}${HEX} more`, 2000);
   expect(report.endsWith("x [REDACTED-HEX]")).toBe(true);

@@ -7,7 +7,7 @@ const SECRETS: readonly (readonly [pattern: RegExp, mark: string])[] = [
   [new RegExp(`\\b(?:${TOKEN_PREFIXES.join("|")})_[A-Za-z0-9_]{16,}`, "g"), "[REDACTED-TOKEN]"],
   [/\b[0-9a-fA-F]{32,}\b/g, "[REDACTED-HEX]"],
   [/\b[A-Za-z0-9+/]{40,}={0,2}(?!\w)/g, "[REDACTED-B64]"],
-  [/[\w.+-]+@[\w-]+\.[\w.-]+/g, "[REDACTED-EMAIL]"],
+  [/(?<![\w.+-])[\w.+-]+@[\w-]+\.[\w.-]+/g, "[REDACTED-EMAIL]"],
   [/[0-9a-fA-F]{8}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{12}/g, "[REDACTED-UUID]"],
 ];
 

@@ -1,6 +1,9 @@
 import { KiTerminalStore } from "../info/ki-terminal-store";
+import { keepSymbolsFresh } from "../state/accounts/symbol-lists";
+import { watchDisk } from "../state/storage/disk-watch";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
+import { resumeCommands } from "../trading/metatrader/send-command";
 import "./synced-stores";
 
 /** Work that begins with a sign-in. A job that must end with the sign-out answers how to end it. */
@@ -11,6 +14,9 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
     return undefined;
   },
   () => KiTerminalStore.getState().start(),
+  keepSymbolsFresh,
+  watchDisk,
+  resumeCommands,
 ];
 
 export function startJobs(jobs: typeof SIGNED_IN_JOBS): () => void {

@@ -1,6 +1,5 @@
 import { useMemo } from "react";
 import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
-import { registerSettingsStore } from "../state/sync/registry";
 
 /** The look of a chart. What is missing is the chart's own default, which comes from the theme. */
 export interface ChartDesign {
@@ -75,8 +74,6 @@ export const ChartDesignStore = createPersistedStore<ChartDesignState>(
       ),
   }),
 );
-
-registerSettingsStore(ChartDesignStore);
 
 /** What a chart panel draws with. */
 export function useEffectiveChartDesign(panelId: string): Readonly<ChartDesign> {

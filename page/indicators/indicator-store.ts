@@ -1,5 +1,4 @@
 import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
-import { registerSettingsStore } from "../state/sync/registry";
 import { findIndicatorDef, type IndicatorDefinition, type IndicatorValue } from "./catalogue";
 
 /** One indicator on one chart panel. */
@@ -90,8 +89,6 @@ export const IndicatorStore = createPersistedStore<IndicatorState>(
     };
   },
 );
-
-registerSettingsStore(IndicatorStore);
 
 export const useIndicators = (panelId: string): readonly IndicatorInstance[] =>
   IndicatorStore((state) => state.byPanel[panelId] ?? NO_INSTANCES);

@@ -1,5 +1,6 @@
+import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
-import type { TradeConnectionChoice } from "../state/trade-route/which-account";
+import type { TradeConnectionChoice, TradeConnectionEntry } from "../state/trade-route/which-account";
 import { useT } from "../texts";
 import { Badge, Button, Notice, Panel } from "../ui";
 import styles from "./AccountQuestion.module.css";
@@ -14,6 +15,8 @@ interface AccountQuestionProps {
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer }: AccountQuestionProps) {
   const t = useT();
   const [first] = auswahl;
+  const nameOf = ({ connectionId, label }: Pick<TradeConnectionEntry, "connectionId" | "label">) =>
+    nameOfAccount(connectionId, label);
   const alwaysFirst = () => {
     if (!first) return;
     const { connectionId, label: broker, platform } = first;
@@ -26,17 +29,17 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
       <p className={styles.hint}>{t("trade.whichConnectionHint")}</p>
       {ungeprueft.length > 0 && (
         <Notice tone="warning">
-          {t("trade.connectionsUnchecked", { brokers: ungeprueft.map(({ label }) => label).join(", ") })}
+          {t("trade.connectionsUnchecked", { brokers: ungeprueft.map(nameOf).join(", ") })}
         </Notice>
       )}
       {auswahl.map(({ connectionId, label, platform }) => (
         <Button key={connectionId} size="large" fill className={styles.account} onClick={() => onAnswer(connectionId)}>
-          {label} <Badge>{platform.toUpperCase()}</Badge>
+          {nameOf({ connectionId, label })} <Badge>{platform.toUpperCase()}</Badge>
         </Button>
       ))}
       {first && (
         <button type="button" className={styles.always} onClick={alwaysFirst}>
-          {t("trade.alwaysUseFirst", { broker: first.label })}
+          {t("trade.alwaysUseFirst", { broker: nameOf(first) })}
         </button>
       )}
     </Panel>

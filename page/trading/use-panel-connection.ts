@@ -1,4 +1,5 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbol-loads";
 import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
@@ -11,6 +12,8 @@ import {
   type TradeConnectionChoice,
 } from "../state/trade-route/which-account";
 import type { Connection, LinkGroup } from "../state/types";
+import { t } from "../texts";
+import { toast } from "../ui";
 
 interface PanelConnection {
   choice: TradeConnectionChoice;
@@ -51,7 +54,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     lastPick,
   });
 
-  useActiveBrokerFollowing(isMain, connectionId, isLoading);
+  useActiveBrokerFollowing(isMain, symbol, connectionId, isLoading);
 
   return {
     choice,
@@ -65,16 +68,28 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   };
 }
 
-function useActiveBrokerFollowing(isMain: boolean, connectionId: string | null, isLoading: boolean): void {
+function useActiveBrokerFollowing(
+  isMain: boolean,
+  symbol: string,
+  connectionId: string | null,
+  isLoading: boolean,
+): void {
   const activeBroker = BrokerStore((state) => state.activeBroker);
   const grund = BrokerStore((state) => state.activeBrokerGrund);
+  const followed = useRef<string | null>(null);
   useEffect(() => {
     if (!isMain) return;
     const { connections, setActiveBrokerAuto } = BrokerStore.getState();
     const connection = connections.find(({ id }) => id === connectionId);
-    if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund))
+    const last = followed.current;
+    followed.current = connectionId;
+    if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund)) {
+      // Without a word, the user's choice of another account would look broken.
+      const isUndone = grund === "wahl" && activeBroker?.id !== connection.id && last === connection.id;
+      const text = t("trade.accountKept", { symbol, account: nameOfAccount(connection.id, connection.id) });
+      if (isUndone) toast.show({ id: "account-kept", text });
       setActiveBrokerAuto(connection, "chart");
-    else if (activeBroker && shouldRevertChartChoice(connectionId, isLoading, grund))
+    } else if (activeBroker && shouldRevertChartChoice(connectionId, isLoading, grund))
       setActiveBrokerAuto(activeBroker, "notnagel");
-  }, [isMain, connectionId, isLoading, activeBroker, grund]);
+  }, [isMain, symbol, connectionId, isLoading, activeBroker, grund]);
 }

@@ -10,11 +10,12 @@ export interface ButtonProps extends Native {
   variant?: "default" | "primary" | "danger" | "buy" | "sell" | "ghost";
   size?: "small" | "normal" | "large";
   icon?: ReactNode;
-  /** Turns a spinner and takes no press. */
+  /** Turns a spinner in place of its words and takes no press. */
   busy?: boolean;
   /** Highlights a button that switches something on. */
   pressed?: boolean;
   fill?: boolean;
+  /** The tooltip; on a disabled button it says why it is off. */
   title?: string;
   ref?: Ref<HTMLButtonElement>;
 }
@@ -43,11 +44,18 @@ export function Button(props: ButtonProps) {
       aria-pressed={pressed}
       data-tooltip={title}
     >
-      {busy ? <Spinner /> : icon}
+      {icon}
       {children}
+      {busy && <BusyMark />}
     </button>
   );
 }
+
+const BusyMark = () => (
+  <span className={styles.busy}>
+    <Spinner />
+  </span>
+);
 
 export interface IconButtonProps extends Native {
   /** The button's name and tooltip. */
@@ -73,7 +81,8 @@ export function IconButton(props: IconButtonProps) {
       aria-pressed={pressed}
       data-tooltip={label}
     >
-      {busy ? <Spinner /> : icon}
+      {icon}
+      {busy && <BusyMark />}
     </button>
   );
 }

@@ -41,13 +41,12 @@ it("marks what is no number or out of range, and changes neither", () => {
   expect(changed).toHaveBeenLastCalledWith(null, "");
 });
 
-it("steps by arrow keys, and by the wheel only with the focus", () => {
+it("steps by arrow keys, and never by the wheel, which scrolls the panel around it", () => {
   render(<Lots />);
   fireEvent.keyDown(field(), { key: "ArrowUp", shiftKey: true });
   expect(field().value).toBe("0.20");
-  fireEvent.wheel(field(), { deltaY: -100 });
-  expect(field().value).toBe("0.20");
   field().focus();
-  fireEvent.wheel(field(), { deltaY: 100 });
-  expect(field().value).toBe("0.19");
+  // Not prevented: it goes on to the panel.
+  expect(fireEvent.wheel(field(), { deltaY: 100 })).toBe(true);
+  expect(field().value).toBe("0.20");
 });

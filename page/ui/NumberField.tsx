@@ -1,4 +1,4 @@
-import { type InputHTMLAttributes, type ReactNode, type Ref, useEffect, useRef, useState } from "react";
+import { type InputHTMLAttributes, type ReactNode, type Ref, useState } from "react";
 import { classes } from "./classes";
 import { plainDecimal, plainNumber, stepDecimal } from "./decimal";
 import { Field, type FieldProps, splitFieldProps } from "./Field";
@@ -22,7 +22,7 @@ export interface NumberFieldProps extends FieldProps, Native {
   inputRef?: Ref<HTMLInputElement>;
 }
 
-/** Takes comma and point; arrow keys step, with Shift by ten; the wheel steps only while the field has the focus. */
+/** Takes comma and point; arrow keys step, with Shift by ten. The wheel scrolls the page: it must never change an order. */
 export function NumberField(props: NumberFieldProps) {
   const [field, { value, onChange, min, max, step = 1, unit, inputRef, ...input }] = splitFieldProps(props);
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
@@ -42,21 +42,6 @@ export function NumberField(props: NumberFieldProps) {
     if (!input.disabled && !input.readOnly && number !== null) change(stepDecimal(number, step, count, min, max));
   };
 
-  const own = useRef<HTMLInputElement>(null);
-  const moveNow = useRef(move);
-  moveNow.current = move;
-  useEffect(() => {
-    const element = own.current;
-    // React listens to the wheel passively, so the panel behind would scroll along.
-    const onWheel = (event: WheelEvent) => {
-      if (document.activeElement !== element || event.deltaY === 0 || event.ctrlKey) return;
-      event.preventDefault();
-      moveNow.current(event.deltaY < 0 ? 1 : -1);
-    };
-    element?.addEventListener("wheel", onWheel, { passive: false });
-    return () => element?.removeEventListener("wheel", onWheel);
-  }, []);
-
   return (
     <Field {...field}>
       {(control) => (
@@ -69,11 +54,7 @@ export function NumberField(props: NumberFieldProps) {
             {...(outside ? { "aria-invalid": true } : {})}
             type="text"
             inputMode="decimal"
-            ref={(element) => {
-              own.current = element;
-              if (typeof inputRef === "function") return inputRef(element);
-              if (inputRef) inputRef.current = element;
-            }}
+            ref={inputRef}
             value={shown}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {

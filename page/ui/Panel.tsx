@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Cut } from "./Cut";
 import { classes } from "./classes";
 import styles from "./Panel.module.css";
 
@@ -13,7 +14,8 @@ export const Panel = ({ children, className }: PartProps) => (
 );
 
 export interface PanelHeaderProps {
-  title: ReactNode;
+  /** Only what the panel's tab doesn't say already. */
+  title?: ReactNode;
   /** Grey text behind the title. */
   detail?: ReactNode;
   /** Controls at the right end. */
@@ -23,8 +25,12 @@ export interface PanelHeaderProps {
 
 export const PanelHeader = ({ title, detail, actions, className }: PanelHeaderProps) => (
   <header className={classes(styles.header, className)}>
-    <h2 className={styles.title}>{title}</h2>
-    {detail && <span className={styles.detail}>{detail}</span>}
+    {title && (
+      <h2 className={styles.title} data-cut>
+        {title}
+      </h2>
+    )}
+    {detail && <Cut className={styles.detail}>{detail}</Cut>}
     {actions && <div className={styles.actions}>{actions}</div>}
   </header>
 );

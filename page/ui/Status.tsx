@@ -1,7 +1,8 @@
-import { TriangleAlert } from "lucide-react";
+import { Inbox, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "./Button";
 import { classes } from "./classes";
+import { Spinner } from "./Spinner";
 import styles from "./Status.module.css";
 
 export type Tone = "neutral" | "accent" | "up" | "down" | "warning" | "danger" | "info" | "success";
@@ -13,16 +14,24 @@ export interface EmptyStateProps {
   action?: ReactNode;
 }
 
-export function EmptyState({ title, hint, icon, action }: EmptyStateProps) {
+export function EmptyState({ title, hint, icon = <Inbox />, action }: EmptyStateProps) {
   return (
     <div className={styles.state}>
-      {icon && <span className={styles.stateIcon}>{icon}</span>}
+      <span className={styles.stateIcon}>{icon}</span>
       <div className={styles.stateTitle}>{title}</div>
       {hint && <div className={styles.stateHint}>{hint}</div>}
       {action}
     </div>
   );
 }
+
+/** For what is on its way: a normal load is over before it shows. */
+export const LoadingState = ({ title }: { title?: ReactNode }) => (
+  <div className={classes(styles.state, styles.late)}>
+    <Spinner />
+    {title && <div className={styles.stateTitle}>{title}</div>}
+  </div>
+);
 
 export interface ErrorStateProps {
   title: ReactNode;

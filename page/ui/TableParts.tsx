@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { type MouseEvent, memo, type PointerEvent, type ReactNode, useRef } from "react";
+import { Cut } from "./Cut";
 import { classes } from "./classes";
 import styles from "./Table.module.css";
 import type { Column, Sort } from "./table-columns";
@@ -36,13 +37,16 @@ export const Row = memo(function Row(props: RowProps) {
     >
       {columns.map((column) => (
         <td key={column.id} className={styles[column.align ?? "left"]}>
-          {column.cell(row)}
+          <Cell content={column.cell(row)} />
         </td>
       ))}
       {detail && <td className={styles.detail}>{detail}</td>}
     </tr>
   );
 });
+
+/** In a row of boxes a bare text would be cut without a sign. */
+const Cell = ({ content }: { content: ReactNode }) => (typeof content === "string" ? <Cut>{content}</Cut> : content);
 
 /** A press on a control inside the row is meant for that control alone. */
 const isOnRow = ({ target }: MouseEvent) => !(target as Element).closest("button, input, select, textarea, a, label");

@@ -8,7 +8,7 @@ const ICONS = { info: <Info />, success: <CircleCheck />, warning: <TriangleAler
 
 /** Shows the toasts; mounted once. */
 export function Toaster({ label, closeLabel }: { label: string; closeLabel: string }) {
-  const toasts = useSyncExternalStore(toast.subscribe, toast.list);
+  const toasts = toast.overPage(useSyncExternalStore(toast.subscribe, toast.list));
   return (
     <section className={styles.toaster} aria-label={label} aria-live="polite">
       {toasts.map((record) => (

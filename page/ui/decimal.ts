@@ -17,6 +17,13 @@ export function plainDecimal(text: string): string | null {
   return `${sign === "-" ? "-" : ""}${whole.replace(/\D/g, "") || "0"}${fraction && `.${fraction}`}`;
 }
 
+/**
+ * Whether a price was typed with a mark for the thousands that reads as the decimal mark: "112.208" while the market
+ * stands at 113,341.
+ */
+export const isThousandsSlip = (text: string, market: number): boolean =>
+  /^\d{1,3}\.\d{3}$/.test(plainDecimal(text) ?? "") && Number(plainDecimal(text)) * 100 < market;
+
 const decimals = (value: string) => value.split(".")[1]?.length ?? 0;
 
 /** One step up or down within the limits, without the dust of binary fractions; an empty text starts at the lower limit or 0. */

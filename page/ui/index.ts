@@ -13,6 +13,7 @@ export {
   type SwitchProps,
 } from "./Choice";
 export { ColorField, type ColorFieldProps, hexColorOr } from "./ColorField";
+export { Cut } from "./Cut";
 export { classes } from "./classes";
 export {
   ConfirmDialog,
@@ -25,6 +26,8 @@ export {
 export { plainDecimal, plainNumber } from "./decimal";
 export { DIALOG_POSITIONS_KEY } from "./dialog-position";
 export { Field, type FieldProps } from "./Field";
+export { formatAge, formatLots, formatMoney, formatPercent, formatPrice, formatProfit } from "./format";
+export { Marked } from "./Marked";
 export {
   ContextMenu,
   type ContextMenuProps,
@@ -52,6 +55,7 @@ export {
   ToolbarSpace,
 } from "./Panel";
 export { Popover, type PopoverProps } from "./Popover";
+export { usePlace, usePlaceShown, watchPlace } from "./places";
 export { RangeField, type RangeFieldProps } from "./RangeField";
 export { type Option, Select, type SelectProps } from "./Select";
 export { Spinner, type SpinnerProps } from "./Spinner";
@@ -63,6 +67,7 @@ export {
   type EmptyStateProps,
   ErrorState,
   type ErrorStateProps,
+  LoadingState,
   Notice,
   type NoticeProps,
   Progress,
@@ -80,6 +85,7 @@ export {
   type TextFieldProps,
 } from "./TextField";
 export { Toaster } from "./Toaster";
+export { ToastsOf } from "./ToastsOf";
 export { Tooltip, type TooltipProps } from "./Tooltip";
 export type { Column, Sort } from "./table-columns";
 export { type ToastAction, type ToastOptions, toast } from "./toast";

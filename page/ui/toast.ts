@@ -1,3 +1,5 @@
+import { isPlaceShown, onPlacesChange } from "./places";
+
 export interface ToastAction {
   label: string;
   onClick: () => void;
@@ -12,6 +14,10 @@ export interface ToastOptions {
   /** Showing the same id again replaces the toast in place. */
   id?: string;
   action?: ToastAction;
+  /** Shown there by `ToastsOf` while that place is on the screen, and over the page while it isn't. */
+  place?: string;
+  /** Says nothing anywhere else, as a question about what the place shows. */
+  onlyThere?: boolean;
 }
 
 export interface ToastRecord extends ToastOptions {
@@ -31,7 +37,14 @@ function change(next: readonly ToastRecord[]) {
   for (const listener of listeners) listener();
 }
 
-/** Short messages over the page, usable from anywhere; `Toaster` shows them. */
+// A message moves along with what is on the screen, and has its full time where it is read.
+onPlacesChange(() => {
+  if (!toasts.some(({ place }) => place)) return;
+  change([...toasts]);
+  for (const { id, place } of toasts) if (place && !timers.has(id)) toast.resume(id);
+});
+
+/** Short messages over the page or at their own place, usable from anywhere; `Toaster` and `ToastsOf` show them. */
 export const toast = {
   /** Answers the toast's id. */
   show(options: ToastOptions): string {
@@ -58,12 +71,22 @@ export const toast = {
     if (duration !== null)
       timers.set(
         id,
-        setTimeout(() => toast.dismiss(id), duration),
+        setTimeout(() => expire(record), duration),
       );
   },
   list: () => toasts,
+  /** Those that have no place on the screen. */
+  overPage: (all: readonly ToastRecord[]) =>
+    all.filter(({ place, onlyThere }) => !place || (!onlyThere && !isPlaceShown(place))),
   subscribe(listener: () => void) {
     listeners.add(listener);
     return () => void listeners.delete(listener);
   },
 };
+
+function expire({ id, tone, place }: ToastRecord): void {
+  toast.hold(id);
+  // Nobody looks at a hidden window, and what failed where nobody saw it waits to be read.
+  if (document.hidden) toast.resume(id);
+  else if (tone !== "error" || !place || isPlaceShown(place)) toast.dismiss(id);
+}

@@ -1,6 +1,6 @@
 /**
  * One tooltip for the whole page: it shows the `data-tooltip` of the element under the pointer or with the keyboard
- * focus. Hundreds of buttons and table cells so carry a tooltip without a component or a listener of their own.
+ * focus, or the whole text of a `data-cut` that has no room for it. Hundreds of buttons and table cells so carry a tooltip without a component or a listener of their own.
  */
 import styles from "./Tooltip.module.css";
 
@@ -26,11 +26,18 @@ if (typeof document !== "undefined") {
 }
 
 function aim(target: EventTarget | null, delay: number) {
-  const next = target instanceof Element ? target.closest("[data-tooltip]") : null;
+  const next = target instanceof Element ? target.closest("[data-tooltip], [data-cut]") : null;
   if (next === owner) return;
   hide();
   owner = next;
-  if (next?.getAttribute("data-tooltip")) timer = setTimeout(show, delay);
+  if (next && textOf(next)) timer = setTimeout(show, delay);
+}
+
+/** A name that is shown whole leaves the word to what stands around it. */
+function textOf(element: Element): string | null {
+  if (element.hasAttribute("data-tooltip")) return element.getAttribute("data-tooltip");
+  if (element.scrollWidth > element.clientWidth) return element.textContent;
+  return element.parentElement?.closest("[data-tooltip]")?.getAttribute("data-tooltip") ?? null;
 }
 
 function hide() {
@@ -41,7 +48,7 @@ function hide() {
 }
 
 function show() {
-  const text = owner?.getAttribute("data-tooltip");
+  const text = owner && textOf(owner);
   if (!owner?.isConnected || !text) return;
   bubble ??= Object.assign(document.createElement("div"), { id: "tooltip", role: "tooltip", popover: "manual" });
   bubble.className = styles.tooltip ?? "";

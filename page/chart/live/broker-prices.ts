@@ -4,14 +4,21 @@ import { addTickListener, requestTickSubscription } from "../../state/prices/bri
 import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
-import { FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
+import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";
 
-const READ_AGAIN_MS = 30 * 60_000;
+const CLOCK_AGAIN_MS = 30 * 60_000;
 const UNSURE_AGAIN_MS = 60_000;
+/** The running bar's volume, too, is the account's own. */
+const BARS_AGAIN_MS = 60_000;
+const LENT_AGAIN_MS = 30 * 60_000;
 const SILENT_AGAIN_MS = 5 * 60_000;
+/** From a bar's first price until the account surely has finished the one before. */
+const SOON_MS = 1000;
 /** After a longer pause the newest bar may be one from before it, and others may have come and gone. */
 const SILENCE_MS = 60_000;
+/** After a longer one, a single changed price may be the last one before it, told late. */
+const DOUBT_MS = 15 * 60_000;
 const MAX_MISSED = 5000;
 
 export interface BrokerPrices {
@@ -30,17 +37,19 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   const clock = isElsewhere ? new LentClock(timeframe) : new FeedClock(timeframe);
   let stopped = false;
   let lastTickMs = 0;
-  let readMs = 0;
+  let clockReadMs = 0;
+  let barsDueMs = 0;
   let reading = false;
   /** Prices wait for the account's clock: until then nobody knows whose bar they belong to. */
-  let waiting = false;
+  let waiting = 0;
   /** The server has no running bars: what has passed of one is told by the finished minutes. */
   let lentMinutes: readonly Candle[] = [];
   let price = 0;
   let lastBid = 0;
   let lastAsk = 0;
+  let lastChangeMs = 0;
 
-  const isSilent = () => Date.now() - live.lastPriceMs > SILENCE_MS;
+  const isSilent = () => Date.now() - lastTickMs > SILENCE_MS;
 
   const apply = (nowMs: number) => {
     const newest = live.newest();
@@ -49,12 +58,10 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     live.holdsMeansFrom(newest.time);
     if (time > newest.time) {
       live.append(beginBar(time, price, lentMinutes));
+      if (!isElsewhere) barsDueMs = Math.min(barsDueMs, nowMs + SOON_MS);
       return;
     }
-    if (price > newest.high) newest.high = price;
-    if (price < newest.low) newest.low = price;
-    newest.close = price;
-    live.changed();
+    if (layPrice(newest, price)) live.changed();
   };
 
   const readBars = async (code: string, count: number) => {
@@ -66,57 +73,77 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     return bars;
   };
 
-  const readMissed = async () => {
-    if (stopped || !live.newest()) return;
+  /** What live prices made of a bar is only a guess at the account's own: means of bid and ask, without a volume. */
+  const renewBars = async () => {
+    if (!live.newest()) return;
     const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
     const missed = Math.ceil((accountTime() - live.touchedSince()) / timeframeSeconds(timeframe));
     const bars = await readBars(timeframe, Math.min(MAX_MISSED, missed + 1));
-    if (!stopped) live.renew(bars, accountTime());
+    const [own, newest] = [bars.at(-1), live.newest()];
+    // Often nobody lends the server any bars of today.
+    if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * timeframeSeconds(timeframe)))
+      barsDueMs = Date.now() + LENT_AGAIN_MS;
+    if (stopped || !own || !newest) return;
+    // While the bar runs, the price is newer than the answer.
+    const isRunning = own.time === newest.time && clock.barTime(own.time, Date.now() / 1000) === own.time;
+    if (isRunning && price > 0 && !isSilent()) layPrice(own, price);
+    live.renew(bars, accountTime());
+    // The clocks differ a little, and the account's bar still runs.
+    if (own.time < newest.time && !isElsewhere) barsDueMs = Date.now() + 5 * SOON_MS;
   };
 
-  const readAccount = async () => {
-    reading = true;
+  /** Answers whether the market trades as far as the account's minutes tell. */
+  const readClock = async (): Promise<boolean> => {
+    clockReadMs = Date.now();
     const minutes = await readBars("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
     if (isElsewhere) lentMinutes = minutes;
-    await readMissed();
+    return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, Date.now() / 1000) !== null;
+  };
+
+  const readIfDue = async (): Promise<void> => {
+    const now = Date.now();
+    const isClockDue = !isSilent() && now - clockReadMs > (clock.isSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS);
+    const asksClock = isClockDue || waiting > 0;
+    const asksBars = now >= barsDueMs || waiting > 0;
+    if (reading || stopped || !(asksClock || asksBars)) return;
+    reading = true;
+    if (asksBars) barsDueMs = now + (isSilent() ? SILENT_AGAIN_MS : BARS_AGAIN_MS);
+    const trades = !asksClock || (await readClock());
+    if (asksBars && !stopped) await renewBars();
     reading = false;
     if (stopped) return;
-    if (waiting) apply(Date.now());
-    waiting = false;
+    if (waiting && !asksClock) return readIfDue();
+    // A terminal that connects again tells its last price once more, also on a closed market.
+    if (waiting > 1 || (waiting && trades)) apply(Date.now());
+    waiting = 0;
   };
 
   const onTick = (tick: Tick) => {
     if (tick.connection_id !== connectionId || tick.symbol !== symbol || !(tick.bid > 0) || !(tick.ask > 0)) return;
-    if (isElsewhere && isRepeated(tick)) return;
+    if (isElsewhere && !isNews(tick)) return;
     live.markAlive();
     if (!live.newest()) return;
     const now = live.lastPriceMs;
     price = (tick.bid + tick.ask) / 2;
-    const afterSilence = now - lastTickMs > SILENCE_MS;
+    if (waiting || isSilent()) waiting++;
     lastTickMs = now;
-    if (!reading && (afterSilence || now - readMs > (clock.isSure ? READ_AGAIN_MS : UNSURE_AGAIN_MS))) {
-      readMs = now;
-      waiting = afterSilence;
-      void readAccount();
-    }
     if (!waiting) apply(now);
+    void readIfDue();
   };
 
-  /** The server tells the last prices again and again, through the whole weekend. The first may be that old too. */
-  const isRepeated = ({ bid, ask }: Tick) => {
-    const isNew = lastBid > 0 && (bid !== lastBid || ask !== lastAsk);
+  /** The server tells the last prices again and again, through the whole weekend, and without their time. */
+  const isNews = ({ bid, ask }: Tick): boolean => {
+    const isChanged = lastBid > 0 && (bid !== lastBid || ask !== lastAsk);
     lastBid = bid;
     lastAsk = ask;
-    return !isNew;
+    if (!isChanged) return false;
+    const isSure = Date.now() - lastChangeMs < DOUBT_MS;
+    lastChangeMs = Date.now();
+    return isSure;
   };
 
-  // The computer may wake up to a closed market: no price would ask for what was missed before its end.
-  live.onCheck = () => {
-    const now = Date.now();
-    if (!isSilent() || now - readMs < SILENT_AGAIN_MS) return;
-    readMs = now;
-    void readMissed();
-  };
+  // Also without prices: the computer may wake up to a closed market, and a quiet one has finished bars too.
+  live.onCheck = () => void readIfDue();
   const stopListening = addTickListener(onTick);
   void requestTickSubscription(connectionId, [symbol], "active", panelId);
   return () => {
@@ -126,6 +153,15 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     live.stop();
     void requestTickSubscription(connectionId, [], "active", panelId);
   };
+}
+
+/** False when it was there already. */
+function layPrice(bar: Candle, price: number): boolean {
+  if (price === bar.close) return false;
+  if (price > bar.high) bar.high = price;
+  if (price < bar.low) bar.low = price;
+  bar.close = price;
+  return true;
 }
 
 function beginBar(time: number, price: number, minutes: readonly Candle[]): Candle {

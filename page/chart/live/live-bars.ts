@@ -3,11 +3,13 @@ import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-m
 import type { Candle } from "../../state/types";
 import type { StreamStatus } from "../contract";
 import { quietly } from "../kit";
+import { stepsToFollow } from "../panel/chart-view";
 import type { PriceChart } from "../panel/price-chart";
 
 const USER_PAUSE_MS = 8000;
-/** How far, in bars, the view may have moved from the newest ones and still follows them. */
-const FOLLOW_WINDOW = 3;
+/** Prices may come twenty times a second, and each drawing costs the whole chart: the eye reads no faster than this. */
+const DRAW_EVERY_MS = 100;
+const NOTHING_LEFT_OUT = { steps: 0, end: Number.NaN };
 
 /** What live prices need of their panel; read anew each time. */
 export interface LivePanel {
@@ -27,13 +29,18 @@ export interface LivePanel {
   priceChanged(): void;
 }
 
-/** Brings live prices into the panel's bars at once, and onto the chart at most once per frame. */
+/** Brings live prices into the panel's bars at once, and onto the chart a few times a second. */
 export class LiveBars {
   /** When the last price came, in ms. */
   lastPriceMs = 0;
   /** Called every few seconds, whether prices come or not. */
   onCheck: (() => void) | null = null;
   private _frame = 0;
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _isDirty = false;
+  private _drawnMs = Number.NEGATIVE_INFINITY;
+  /** How far the view should have moved on while the user was busy with the chart, and its end then. */
+  private _leftOut = NOTHING_LEFT_OUT;
 
   constructor(private readonly _panel: LivePanel) {}
 
@@ -75,26 +82,27 @@ export class LiveBars {
 
   /**
    * Lays the account's own bars over those that live prices made, which miss what was traded while nobody listened, as
-   * while the computer slept. `now` is by the account's clock: no bar stays that lies ahead of it.
+   * while the computer slept. What the account doesn't have never was. `now` is by the account's clock: no bar stays that
+   * lies ahead of it.
    */
   renew(own: readonly Candle[], now: number): void {
     const since = this.touchedSince();
-    const fresh = own.filter(({ time }) => time >= since);
-    const [first, newest] = [fresh[0], fresh.at(-1)];
-    if (!first || !newest) return;
+    const [first, newest] = [own[0], own.at(-1)];
+    if (!first || !newest || newest.time < since) return;
     const bars = this._panel.bars();
-    const from = bars.findLastIndex(({ time }) => time < first.time) + 1;
+    const from = bars.findLastIndex(({ time }) => time < Math.max(since, first.time)) + 1;
     const replaced = bars.splice(from);
     const later = replaced.filter(({ time }) => time > newest.time && time <= now);
-    const tail = [...fresh, ...later];
+    const tail = [...own.filter(({ time }) => time >= since), ...later];
     bars.push(...tail);
-    this._panel.meansSinceRef.current = later[0]?.time ?? Number.POSITIVE_INFINITY;
+    // The newest one may still run.
+    this._panel.meansSinceRef.current = newest.time;
 
     // The kit can't take a single bar away.
     const isKept = replaced.every((bar) => tail.some(({ time }) => time === bar.time));
     const changed = firstChangedBar(replaced, tail);
     if (isKept && tail.length === replaced.length && changed >= tail.length - 1) {
-      this.changed();
+      if (changed < tail.length) this.changed();
       return;
     }
     quietly(() => this.write(bars, isKept ? from + changed : 0));
@@ -106,10 +114,9 @@ export class LiveBars {
   write(bars: readonly Candle[], from: number): boolean {
     const chart = this._panel.chart();
     if (!chart) return false;
-    const last = chart.lastPosition();
+    const newest = chart.newestTime;
     const isWritten = chart.setSeriesData(bars, from);
-    // A hole of an hour may have been filled.
-    this._follow(chart, chart.lastPosition() - last);
+    if (newest > 0) this._follow(chart, chart.barsAfter(newest));
     return isWritten;
   }
 
@@ -121,16 +128,34 @@ export class LiveBars {
 
   /** The newest bar was changed in place. A chart behind another tab is written when it comes back. */
   changed(): void {
-    if (this._frame === 0 && this._panel.chart()?.isOnPage()) this._frame = requestAnimationFrame(this._draw);
+    this._isDirty = true;
+    this.draw();
+  }
+
+  /** Brings what was changed onto the chart, if anything was: each write has the kit go through all bars. */
+  draw(): void {
+    if (!this._isDirty || this._frame !== 0 || this._timer !== undefined || !this._panel.chart()?.isOnPage()) return;
+    const wait = this._drawnMs + DRAW_EVERY_MS - performance.now();
+    if (wait > 0) this._timer = setTimeout(this._askFrame, wait);
+    else this._askFrame();
   }
 
   stop(): void {
+    clearTimeout(this._timer);
+    this._timer = undefined;
     cancelAnimationFrame(this._frame);
     this._frame = 0;
   }
 
+  private readonly _askFrame = (): void => {
+    this._timer = undefined;
+    this._frame = requestAnimationFrame(this._draw);
+  };
+
   private readonly _draw = (): void => {
     this._frame = 0;
+    this._isDirty = false;
+    this._drawnMs = performance.now();
     const bars = this._panel.bars();
     const chart = this._panel.chart();
     if (!chart || bars.length === 0) return;
@@ -146,19 +171,18 @@ export class LiveBars {
     }
   };
 
-  /** Who looks at the newest bars goes on seeing them; who looks back is left in peace. */
   private _follow(chart: PriceChart, added: number): void {
-    const range = chart.visibleLogicalRange();
+    const { range } = chart.view;
     if (!range || added <= 0) return;
-    if (!this._panel.autoScroll()) {
-      if (Date.now() - this._panel.lastInputMs() < USER_PAUSE_MS) return;
-      // As it was when the first of them came: many come at once after a pause.
-      const count = chart.lastPosition() + 2 - added;
-      const isNear =
-        range.to >= count - FOLLOW_WINDOW && range.to <= count - 1 + this._panel.marginBars() + FOLLOW_WINDOW;
-      if (!isNear) return;
-    }
-    chart.setVisibleLogicalRange({ from: range.from + added, to: range.to + added });
+    // Steps that were left out are made up, unless the user has moved the view.
+    const due = added + (Math.abs(this._leftOut.end - range.to) < 0.01 ? this._leftOut.steps : 0);
+    const isAlways = this._panel.autoScroll();
+    const isBusy = !isAlways && Date.now() - this._panel.lastInputMs() < USER_PAUSE_MS;
+    this._leftOut = isBusy ? { steps: due, end: range.to } : NOTHING_LEFT_OUT;
+    if (isBusy) return;
+    const room = range.to - (chart.lastPosition() - due);
+    const steps = isAlways ? due : stepsToFollow(room, due, this._panel.marginBars());
+    if (steps > 0) chart.view.moveTo({ from: range.from + steps, to: range.to + steps });
   }
 }
 

@@ -47,8 +47,7 @@ function chartOf(timeframe: string, newest: string, read: ReadBars, isElsewhere 
     isOnPage: () => true,
     writeNewest: vi.fn((list: readonly Candle[]) => list.length),
     setSeriesData: vi.fn(() => true),
-    lastPosition: () => bars.length - 1,
-    visibleLogicalRange: () => null,
+    newestTime: 0,
   };
   const meansSinceRef = { current: Number.POSITIVE_INFINITY };
   const panel = { ...idlePanel, bars: () => bars, chart: () => chart as unknown as PriceChart, meansSinceRef };
@@ -180,6 +179,34 @@ describe("prices of a MetaTrader account", () => {
     stop();
   });
 
+  test("a finished bar is the account's own, and so is the volume of the running one", async () => {
+    const { price, bars, stop } = chartOf("M1", "2026-03-04T12:07", allBars(2));
+    for (const when of ["10:07:10", "10:07:50", "10:08:01", "10:08:03"]) await price(`2026-03-04T${when}`, 20);
+    expect(bars).toEqual([
+      { ...bar(at("2026-03-04T12:07"), 9), volume: 9 },
+      { ...bar(at("2026-03-04T12:08"), 9), high: 20, close: 20, volume: 9 },
+    ]);
+    stop();
+  });
+
+  test("a bar that the account doesn't have goes", async () => {
+    const { price, bars, times, live, stop } = chartOf("M15", "2026-03-06T23:45", allBars(2));
+    live.holdsMeansFrom(at("2026-03-06T23:45"));
+    bars.push(bar(at("2026-03-07T11:07")));
+    await price("2026-03-09T08:00");
+    expect(times()).not.toContain("2026-03-07T11:07");
+    expect(times().at(-1)).toBe("2026-03-09T10:00");
+    stop();
+  });
+
+  test("the last price, told once more when a terminal connects at the weekend, begins no bar", async () => {
+    const friday = allBars(2, { until: "2026-03-06T21:59" });
+    const { price, times, stop } = chartOf("M15", "2026-03-06T23:45", friday);
+    await price("2026-03-07T09:07");
+    expect(times()).toEqual(["2026-03-06T23:45"]);
+    stop();
+  });
+
   test("many prices between two frames are one write; strange and broken ones are none", async () => {
     const { price, bars, chart, stop } = chartOf("M15", "2026-03-04T10:00", runningM1(0));
     await price("2026-03-04T10:01", 5, { connection_id: "other" });
@@ -233,13 +260,15 @@ describe("prices of an account whose bridge runs elsewhere", () => {
   ])("%s", async (_, timeframe, read, newest, ticks, begun) => {
     const { price, bars, times, stop } = chartOf(timeframe, newest, read, true);
     let value = 2;
+    // The last price, and a change that nobody can date.
     await price(ticks[0] as string, value);
+    await price(ticks[0] as string, ++value);
     for (const when of ticks) await price(when, ++value);
     expect(times()).toEqual([newest, ...begun]);
     // What was traded before the first price belongs to its bar too: 9.
     if (begun.length > 1) expect(bars[1]).toMatchObject({ open: 9, high: 9 });
     // That one has ended: no price may touch it.
-    expect(bars[0]?.high).not.toBe(3);
+    expect(bars[0]?.high).not.toBe(4);
     expect(bars[0]?.open).toBe(bars[0]?.close);
     stop();
   });
@@ -249,6 +278,24 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     for (const when of ["2026-03-07T10:00", "2026-03-07T10:01", "2026-03-08T10:00"]) await price(when);
     expect(times()).toEqual(["2026-03-06T23:45"]);
     expect(live.lastPriceMs).toBe(0);
+    stop();
+  });
+
+  test("nobody asks the server each minute for bars that it doesn't get", async () => {
+    const read = vi.fn(allBars(2, { finished: true, until: "2026-03-03T20:00" }));
+    const { price, stop } = chartOf("M15", "2026-03-04T11:45", read, true);
+    for (let minute = 10; minute < 60; minute++) await price(`2026-03-04T10:${minute}`, minute);
+    expect(read.mock.calls.filter(([timeframe]) => timeframe === "M15").length).toBeLessThan(4);
+    stop();
+  });
+
+  test("a change that was slept through begins no bar at the weekend", async () => {
+    const lent = allBars(2, { finished: true, until: "2026-03-06T20:00" });
+    const { price, times, stop } = chartOf("M15", "2026-03-06T21:45", lent, true);
+    for (const [at, value] of [2, 3, 4, 5].entries()) await price(`2026-03-06T20:0${at}`, value);
+    const friday = times();
+    for (const when of ["2026-03-07T09:00", "2026-03-07T09:01", "2026-03-08T12:00"]) await price(when, 6);
+    expect(times()).toEqual(friday);
     stop();
   });
 
@@ -266,6 +313,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     until = "2026-03-08T22:05";
     await price("2026-03-08T22:05", 2);
     await price("2026-03-08T22:05", 3);
+    await price("2026-03-08T22:05", 4);
     expect(times().at(-1)).toBe("2026-03-09T00:05");
     stop();
   });
@@ -284,29 +332,9 @@ test("a chart behind another tab is not drawn", () => {
   vi.advanceTimersToNextFrame();
   expect(writeNewest).not.toHaveBeenCalled();
   isOnPage = true;
-  live.changed();
+  live.draw();
   vi.advanceTimersToNextFrame();
   expect(writeNewest).toHaveBeenCalledTimes(1);
-});
-
-describe("the view", () => {
-  test.each([
-    ["follows bars that came while nothing was drawn", 100, 130],
-    ["stays where the user looks back", 60, 60],
-  ])("%s", (_, to, expected) => {
-    const setVisibleLogicalRange = vi.fn();
-    const chart = {
-      isOnPage: () => true,
-      writeNewest: () => 30,
-      lastPosition: () => 129,
-      visibleLogicalRange: () => ({ from: 0, to }),
-      setVisibleLogicalRange,
-    };
-    const panel = { ...idlePanel, bars: () => [bar(0)], chart: () => chart as unknown as PriceChart };
-    new LiveBars(panel).changed();
-    vi.advanceTimersToNextFrame();
-    expect(setVisibleLogicalRange.mock.lastCall?.[0].to ?? to).toBe(expected);
-  });
 });
 
 test.each<[string, string, string, number | null]>([

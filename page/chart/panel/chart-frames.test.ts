@@ -1,15 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { chartColours } from "../../state/theme/theme-colors";
-import { DARK_THEME } from "../../state/theme/theme-palettes";
 import type { Candle } from "../../state/types";
-import { fullDesign } from "../chart-look";
 import { ChartFrames } from "./chart-frames";
 import { PriceChart } from "./price-chart";
-import { letChartsRun } from "./test-kit";
+import { letChartsRun, TEST_STYLE } from "./test-kit";
 import { visibleBars } from "./visible-bars";
 
-const colours = chartColours("dark", DARK_THEME);
-const style = { design: fullDesign({}, colours, true), colours, fontSize: 12, overlayOpacity: 0.3 };
 const barAt = (minute: number): Candle => ({ time: minute * 60, open: 1, high: 2, low: 1, close: 1, volume: 1 });
 const bars = Array.from({ length: 100 }, (_, minute) => barAt(minute));
 const frame = () => vi.advanceTimersByTimeAsync(17);
@@ -22,7 +17,7 @@ beforeEach(() => {
   letChartsRun();
   place = document.body.appendChild(document.createElement("div"));
   const shape = { kind: "candles", overlay: "off", timeframe: "M1", calendar: false } as const;
-  chart = new PriceChart(place, shape, style, 12, 80);
+  chart = new PriceChart(place, shape, TEST_STYLE, 12, 80);
   chart.kit.applyOptions({ autoSize: false });
   chart.kit.resize(600, 400);
   chart.setSeriesData(bars, 0);
@@ -48,7 +43,7 @@ test("listeners are called once in a frame in which the chart moved, and neither
   await frame();
   expect(await calls(() => {})).toBe(0);
   const moveAll = () => {
-    for (let bar = 1; bar < 5; bar++) chart.setVisibleLogicalRange({ from: bar, to: bar + 40 });
+    for (let bar = 1; bar < 5; bar++) chart.view.moveTo({ from: bar, to: bar + 40 });
     chart.writeNewest([...bars.slice(0, -1), { ...barAt(99), close: 2 }]);
     frames.requestFrame();
     frames.requestFrame();
@@ -69,7 +64,7 @@ test.each([
   [5, 20, null],
 ])("from place %i to %i, a list that begins at place 30 has %j in view", async (from, to, inView) => {
   await frame();
-  chart.setVisibleLogicalRange({ from, to });
+  chart.view.moveTo({ from, to });
   await frame();
   expect(visibleBars(chart.kit, bars.slice(30))).toEqual(inView);
 });

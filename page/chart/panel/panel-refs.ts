@@ -64,8 +64,6 @@ function createPanelRefs(): PanelRefs {
       setSeriesData: (bars, from) => liveBarsRef.current?.write(bars, from) ?? false,
       clearSeries: () => priceChartRef.current?.clearSeries(),
       fitView: (bars) => priceChartRef.current?.fitView(bars),
-      visibleLogicalRange: () => priceChartRef.current?.visibleLogicalRange() ?? null,
-      setVisibleLogicalRange: (range) => priceChartRef.current?.setVisibleLogicalRange(range),
       onVisibleRangeChange: (listener) => priceChartRef.current?.onVisibleRangeChange(listener) ?? (() => {}),
     },
   };

@@ -1,15 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { chartEma } from "../../indicators/maths/averages";
-import { chartColours } from "../../state/theme/theme-colors";
-import { DARK_THEME } from "../../state/theme/theme-palettes";
 import type { Candle } from "../../state/types";
-import { fullDesign } from "../chart-look";
 import { toHeikinAshi } from "../heikin-ashi";
 import { PriceChart } from "./price-chart";
-import { letChartsRun } from "./test-kit";
-
-const colours = chartColours("dark", DARK_THEME);
-const style = { design: fullDesign({}, colours, true), colours, fontSize: 12, overlayOpacity: 0.3 };
+import { letChartsRun, TEST_STYLE } from "./test-kit";
 
 const barAt = (minute: number, close = 100 + Math.sin(minute)): Candle => {
   return { time: minute * 60, open: 100, high: 102, low: 98, close, volume: minute };
@@ -23,7 +17,7 @@ afterEach(() => chart.remove());
 
 function chartOf(kind: "candles" | "heikin-ashi", bars: Candle[]): PriceChart {
   const shape = { kind, overlay: kind === "candles" ? "off" : "realLine", timeframe: "M1", calendar: false } as const;
-  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, style, 12, 80);
+  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, 12, 80);
   chart.showQuickIndicators(["ema-20", "volume"], []);
   chart.setSeriesData(bars, 0);
   return chart;
@@ -109,4 +103,14 @@ describe("live bars", () => {
     chart.showQuickIndicators([], barsOf(0, 60));
     expect(shown()).toHaveLength(1);
   });
+});
+
+test("the axis names the newest price, also to somebody who looks back", () => {
+  const bars = barsOf(0, 60);
+  chartOf("candles", bars);
+  const labels = () => chart.candles.priceLines().map((line) => line.options().price);
+  expect(chart.candles.options().lastValueVisible).toBe(false);
+  expect(labels()).toEqual([bars[59]?.close]);
+  chart.writeNewest([...bars, barAt(60, 101.25)]);
+  expect(labels()).toEqual([101.25]);
 });

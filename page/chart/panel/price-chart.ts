@@ -1,10 +1,11 @@
 import { CrosshairMode, createChart, type LogicalRange } from "lightweight-charts";
 import type { ChartCandleView } from "../../feeds/chart-data/types";
+import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
-import { initialVisibleRange } from "../chart-look";
 import type { ChartKind, HaOverlayMode } from "../chart-prefs-store";
 import { type CandleSeries, type ChartApi, kitTime, type LineSeries, quietly, removeChart } from "../kit";
 import { type ChartStyle, styleOptions } from "./chart-style";
+import { ChartView } from "./chart-view";
 import { FutureSlots } from "./future-slots";
 import { PriceSeries } from "./price-series";
 import { QuickIndicators } from "./quick-indicators";
@@ -28,6 +29,7 @@ export class PriceChart implements ChartCandleView {
   readonly kit: ChartApi;
   readonly candles: CandleSeries;
   readonly whitespace: LineSeries;
+  readonly view: ChartView;
   private readonly _prices: PriceSeries;
   private readonly _quick: QuickIndicators;
   private readonly _future: FutureSlots;
@@ -46,7 +48,8 @@ export class PriceChart implements ChartCandleView {
       autoSize: true,
       timeScale: {
         ...timeScale,
-        timeVisible: true,
+        // A bar that is a day or longer has no time of day.
+        timeVisible: timeframeSeconds(timeframe) < timeframeSeconds("D1"),
         secondsVisible: false,
         rightOffset: _rightOffset,
         minBarSpacing: 0.04,
@@ -58,10 +61,14 @@ export class PriceChart implements ChartCandleView {
     this._future = new FutureSlots(this.kit, timeframe, calendar);
     this.candles = this._prices.candles;
     this.whitespace = this._future.series;
+    this.view = new ChartView(this.kit, this.candles);
+    this.onResize(() => this.view.resized(this.lastPosition(), this._rightOffset));
   }
 
   setSeriesData(bars: readonly Candle[], from: number): boolean {
-    if (!this._writeTail(bars, from)) this._writeAll(bars);
+    this.view.keepDuring(() => {
+      if (!this._writeTail(bars, from)) this._writeAll(bars);
+    });
     return true;
   }
 
@@ -91,16 +98,11 @@ export class PriceChart implements ChartCandleView {
   }
 
   fitView(bars: readonly Candle[]): void {
-    const scale = this.kit.timeScale();
-    const range = initialVisibleRange(bars.length, scale.width());
-    const first = bars[0];
-    const last = bars.at(-1);
-    try {
-      if (range) scale.setVisibleLogicalRange(range);
-      else if (first && last) scale.setVisibleRange({ from: kitTime(first.time), to: kitTime(last.time) });
-    } catch {
-      quietly(() => scale.fitContent());
-    }
+    this.view.fit(bars.length);
+  }
+
+  get newestTime(): number {
+    return this._lastTime;
   }
 
   /** Of the newest bar, on the time scale. */
@@ -108,12 +110,8 @@ export class PriceChart implements ChartCandleView {
     return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
   }
 
-  visibleLogicalRange(): LogicalRange | null {
-    return quietly(() => this.kit.timeScale().getVisibleLogicalRange()) ?? null;
-  }
-
-  setVisibleLogicalRange(range: { from: number; to: number }): void {
-    quietly(() => this.kit.timeScale().setVisibleLogicalRange(range));
+  barsAfter(time: number): number {
+    return this.lastPosition() - (this.kit.timeScale().timeToIndex(kitTime(time), true) ?? 0);
   }
 
   onVisibleRangeChange(listener: (range: LogicalRange | null) => void): () => void {
@@ -152,9 +150,7 @@ export class PriceChart implements ChartCandleView {
   setFutureBars(count: number, bars: readonly Candle[]): void {
     if (count === this._futureBars) return;
     this._futureBars = count;
-    const range = this.visibleLogicalRange();
-    this._future.writeAll(bars.at(-1)?.time, count);
-    if (range) this.setVisibleLogicalRange(range);
+    this.view.keepDuring(() => this._future.writeAll(bars.at(-1)?.time, count));
   }
 
   setRightOffset(bars: number): void {
@@ -200,9 +196,6 @@ export class PriceChart implements ChartCandleView {
   private _dropSurplus(bars: readonly Candle[]): void {
     const first = bars[0];
     const surplus = first && this.kit.timeScale().timeToIndex(kitTime(first.time));
-    if (!surplus || surplus <= MAX_SURPLUS) return;
-    const range = this.visibleLogicalRange();
-    this._writeAll(bars);
-    if (range) this.setVisibleLogicalRange({ from: range.from - surplus, to: range.to - surplus });
+    if (surplus && surplus > MAX_SURPLUS) this.view.keepDuring(() => this._writeAll(bars));
   }
 }

@@ -13,6 +13,7 @@ import { type HeikinAshiState, toHeikinAshi, updateHeikinAshi } from "../heikin-
 import { type CandleSeries, type ChartApi, inOrder, kitTime, pointAt, quietly } from "../kit";
 import { priceFormatFor } from "../price-texts";
 import type { ChartStyle } from "./chart-style";
+import { NewestValueLabel } from "./newest-value-label";
 
 type Companion =
   { shows: "close"; series: ISeriesApi<"Line"> | ISeriesApi<"Area"> } | { shows: "candles"; series: CandleSeries };
@@ -24,6 +25,8 @@ export class PriceSeries {
   /** Stays under a line or an area without being seen: overlays are attached to it. */
   readonly candles: CandleSeries;
   private readonly _companion: Companion | null;
+  private readonly _candleLabel: NewestValueLabel | null;
+  private readonly _closeLabel: NewestValueLabel | null;
   private readonly _heikinAshi: { current: HeikinAshiState | null } = { current: null };
 
   constructor(
@@ -36,6 +39,8 @@ export class PriceSeries {
     const under = _overlay === "realCandles" ? _chart.addSeries(CandlestickSeries, QUIET) : null;
     this.candles = _chart.addSeries(CandlestickSeries, this._showsCandles() ? {} : QUIET);
     this._companion = under ? { shows: "candles", series: under } : this._addCloses();
+    this._candleLabel = this._showsCandles() ? new NewestValueLabel(this.candles) : null;
+    this._closeLabel = this._companion?.shows === "close" ? new NewestValueLabel(this._companion.series) : null;
     this.restyle(style);
   }
 
@@ -50,6 +55,8 @@ export class PriceSeries {
         bottomColor: colours.areaBottom,
       });
     else this._companion?.series.applyOptions({ color: this._kind === "line" ? colours.line : colours.text });
+    this._candleLabel?.paint(design.bull, design.bear);
+    this._closeLabel?.paint(this._kind === "heikin-ashi" ? colours.text : colours.line);
   }
 
   setDigits(digits: number): void {
@@ -67,19 +74,25 @@ export class PriceSeries {
           ? companion.series.setData(points(bars))
           : companion.series.setData(bars.map(({ time, close }) => ({ time: kitTime(time), value: close }))),
       );
+    this._moveLabels();
   }
 
   /** A bar that the series has already, or the one after its last; `isOlder` when others follow it. */
   writeBar(bar: Candle, before: Candle | undefined, isOlder: boolean): void {
     this.candles.update(point(this._kind === "heikin-ashi" ? this._toHeikinAshi(bar, before) : bar), isOlder);
     const companion = this._companion;
-    if (!companion) return;
     try {
-      if (companion.shows === "candles") companion.series.update(point(bar), isOlder);
-      else companion.series.update({ time: kitTime(bar.time), value: bar.close }, isOlder);
+      if (companion?.shows === "candles") companion.series.update(point(bar), isOlder);
+      else companion?.series.update({ time: kitTime(bar.time), value: bar.close }, isOlder);
     } catch {
       // The main series counts.
     }
+    if (!isOlder) this._moveLabels();
+  }
+
+  private _moveLabels(): void {
+    this._candleLabel?.move();
+    this._closeLabel?.move();
   }
 
   private _showsCandles(): boolean {

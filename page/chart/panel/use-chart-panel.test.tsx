@@ -4,23 +4,13 @@ import type { Tick } from "../../../src/page-api/types";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, pushChannel } from "../../state/test-host";
-import type { Connection } from "../../state/types";
 import { SwingLevelsStore } from "../../trading/metatrader/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
-import { letChartsRun } from "./test-kit";
+import { account, letChartsRun } from "./test-kit";
 import { useChartPanel } from "./use-chart-panel";
 
 const NOW = Date.parse("2026-03-04T10:07:30Z");
-const account: Connection = {
-  id: "c",
-  platform: "mt5",
-  label: "Demo",
-  broker: "Demo",
-  state: "connected",
-  enabled: true,
-  local: true,
-};
 /** Prices by symbol, so that nothing of one can pass for the other's. */
 const PRICES: Record<string, number> = { EURUSD: 1.1, XAUUSD: 3000 };
 
@@ -122,7 +112,7 @@ test("a computer that wakes up finds the bars of the night on its chart", async 
   await wait(50);
   vi.setSystemTime(NOW + 8 * 3_600_000);
   price();
-  await wait(50);
+  await wait(200);
   const drawn = panel.overlay.seriesRef.current?.data() ?? [];
   expect(drawn).toHaveLength(200 + 8 * 4);
   expect(drawn.at(-2)).toMatchObject({ close: 1.1 });

@@ -50,7 +50,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const [dataSource, setDataSource] = useState<ChartDataSource | null>(null);
   const [loadingOlder, setLoadingOlder] = useState(false);
   const [recoveryStatus, setRecoveryStatus] = useState<RecoveryStatus | null>(null);
-  const digits = usePriceDigits(refs, symbol, barsTick);
+  const digits = usePriceDigits(refs, { symbol, barsTick, brokerConnId, viewSymbol: source.viewSymbol });
 
   // The chart first: what follows writes into it.
   const chartVersion = usePriceChart(
@@ -136,7 +136,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     cryptoConnection: data.cryptoConnection,
     hasRealCandles,
     loadingOlder,
-    streamStatus,
+    streamStatus: source.isReconnecting ? "dead" : streamStatus,
     recoveryHint: useRecoveryHint(recoveryStatus),
     setRightMargin,
     autoScroll,

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useEffectiveChartDesign } from "../../indicators/chart-design-store";
 import { SettingsStore } from "../../state/settings-store";
 import { chartColours } from "../../state/theme/theme-colors";
+import { currentLanguage, useT } from "../../texts";
 import { chartFontSize, fullDesign } from "../chart-look";
 import { useHaOverlay } from "../chart-prefs-store";
 import type { ChartStyle } from "./chart-style";
@@ -11,11 +12,13 @@ export function useChartStyle(panelId: string): ChartStyle {
   const custom = SettingsStore((state) => (state.theme === "custom" ? state.customTheme : null));
   const density = SettingsStore((state) => state.density);
   const watermark = SettingsStore((state) => state.watermarkVisible);
+  useT();
+  const language = currentLanguage();
   const design = useEffectiveChartDesign(panelId);
   const { opacity: overlayOpacity } = useHaOverlay(panelId);
   return useMemo(() => {
     const colours = chartColours(theme, custom ?? SettingsStore.getState().customTheme);
     const fontSize = chartFontSize(density);
-    return { design: fullDesign(design, colours, watermark), colours, fontSize, overlayOpacity };
-  }, [theme, custom, density, watermark, design, overlayOpacity]);
+    return { design: fullDesign(design, colours, watermark), colours, fontSize, language, overlayOpacity };
+  }, [theme, custom, density, watermark, design, language, overlayOpacity]);
 }

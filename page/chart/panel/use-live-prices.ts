@@ -84,7 +84,7 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
 
   // It has a size again when it comes back from behind another tab.
   useEffect(
-    () => (chartVersion > 0 ? refs.priceChartRef.current?.onResize(() => live.changed()) : undefined),
+    () => (chartVersion > 0 ? refs.priceChartRef.current?.onResize(() => live.draw()) : undefined),
     [refs, live, chartVersion],
   );
 

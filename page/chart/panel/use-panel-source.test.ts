@@ -44,3 +44,35 @@ test("a symbol is missing only once the bridge has brought its accounts, and the
   const symbols = [placeholderSymbol("EURUSD")];
   expect(await lacksSourceAfter(10_000, () => list.settle({ ok: true, result: { symbols } }))).toBe(true);
 });
+
+test("an account that connects again keeps its place on the chart, and takes no orders meanwhile", async () => {
+  vi.useFakeTimers();
+  const symbols = [placeholderSymbol("XAUUSD")];
+  installHost({ bridge: { symbols: async () => ({ ok: true, result: { symbols } }) } });
+  const other = connection("other", "mt5");
+  BrokerStore.setState({ symbolsByConnection: { c: new Set(["XAUUSD"]) } });
+  const { result } = renderHook(() => usePanelSource("p", "XAUUSD"));
+  const shownAfter = async (ms: number, ...connections: Connection[]) => {
+    await act(async () => {
+      BrokerStore.getState().setConnections(connections);
+      await vi.advanceTimersByTimeAsync(ms);
+    });
+    const { source, brokerConnId, hasBroker } = result.current;
+    const { isReconnecting, viewSourceTradeable } = source;
+    return { brokerConnId, isReconnecting, hasBroker, viewSourceTradeable };
+  };
+  const away = { ...account, state: "reconnecting" };
+
+  const whole = { brokerConnId: "c", isReconnecting: false, hasBroker: true, viewSourceTradeable: true };
+  const held = { ...whole, isReconnecting: true, viewSourceTradeable: false };
+  expect(await shownAfter(100, account, other)).toEqual(whole);
+  expect(await shownAfter(20_000, away, other)).toEqual(held);
+  expect(await shownAfter(100, account, other)).toEqual(whole);
+  expect(await shownAfter(29_000, away, other)).toEqual(held);
+  expect(await shownAfter(2000, away, other)).toMatchObject({ brokerConnId: "other", isReconnecting: false });
+
+  // Nobody else has the symbol.
+  expect(await shownAfter(100, account)).toEqual(whole);
+  expect(await shownAfter(600_000, away)).toEqual(held);
+  expect(await shownAfter(100)).toMatchObject({ brokerConnId: null, hasBroker: false });
+});

@@ -13,6 +13,7 @@ import type { ChartCrypto } from "../contract";
 export interface PanelSource {
   source: ChartSourceState;
   market: ChartMarketState;
+  /** Some connection of any platform is there, or expected back. */
   hasBroker: boolean;
   /** See `ChartPanelModel`. */
   lacksSource: boolean;
@@ -30,7 +31,7 @@ export interface PanelSource {
 export function usePanelSource(panelId: string, symbol: string): PanelSource {
   const source = useChartSource(panelId, symbol);
   const connections = useConnections();
-  const hasBroker = BrokerStore((state) => state.connections.some((connection) => connection.state === "connected"));
+  const isAnyConnected = BrokerStore(({ connections }) => connections.some(({ state }) => state === "connected"));
   const lacksSource = !useAccountsPending() && source.marketFallbackBlocked;
   const { kind, connectionId } = source.chartSource;
   const cryptoBound = kind === "crypto";
@@ -38,7 +39,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
 
   const connection = cryptoConnectionById(cryptoBound, source.viewConnectionId, connections);
   const connected = connection?.state === "connected";
-  const market = useChartMarket(panelId, connection?.id ?? null, connected);
+  const market = useChartMarket(panelId, connection?.id ?? null, connected || source.isReconnecting);
   const exchangeId = connection && exchangeOfConnection(connection.id);
   const pair = exchangeId ? toExchangeSymbol(symbol, exchangeId) : null;
   const exchangeName = connection?.broker || exchangeId || "Krypto";
@@ -50,7 +51,7 @@ export function usePanelSource(panelId: string, symbol: string): PanelSource {
   return {
     source,
     market,
-    hasBroker,
+    hasBroker: isAnyConnected || source.isReconnecting,
     lacksSource,
     brokerConnId,
     isElsewhere: connections.some(({ id, local }) => id === brokerConnId && !local),

@@ -1,4 +1,7 @@
 import { useEffect, useState } from "react";
+import type { SymbolListResult } from "../../state/accounts/broker-reads-symbols";
+import { SymbolListsStore } from "../../state/accounts/symbol-lists";
+import { positiveOrNull } from "../../state/numbers";
 import type { Candle } from "../../state/types";
 import { symbolDigits } from "../../trading/metatrader/symbol-maths";
 import { decimalsNeeded } from "../price-texts";
@@ -6,15 +9,25 @@ import type { PanelRefs } from "./panel-refs";
 
 const BARS_READ = 300;
 
+interface PricedData {
+  symbol: string;
+  barsTick: number;
+  brokerConnId: string | null;
+  /** The account's own name for the symbol. */
+  viewSymbol: string;
+}
+
 /**
- * The decimals of the chart's prices: those that the symbol's name tells, or more when its bars have more. Their number
- * only grows, so that the axis doesn't jump.
+ * The decimals of the chart's prices: those that the symbol's name tells, or more when its bars have more, yet never more
+ * than the account knows. Their number only grows, so that the axis doesn't jump.
  */
 export function usePriceDigits(
   { barsRef, dataMetaRef, meansSinceRef }: PanelRefs,
-  symbol: string,
-  barsTick: number,
+  { symbol, barsTick, brokerConnId, viewSymbol }: PricedData,
 ): number {
+  const most = SymbolListsStore(({ lists }) =>
+    digitsOf(brokerConnId ? lists.get(brokerConnId) : undefined, viewSymbol),
+  );
   const [learned, setLearned] = useState({ symbol, decimals: 0 });
   useEffect(() => {
     if (barsTick === 0 || dataMetaRef.current?.symbol !== symbol) return;
@@ -25,8 +38,13 @@ export function usePriceDigits(
       return decimals === last.decimals && last.symbol === symbol ? last : { symbol, decimals };
     });
   }, [barsRef, dataMetaRef, symbol, barsTick, meansSinceRef]);
-  return Math.max(symbolDigits(symbol), learned.symbol === symbol ? learned.decimals : 0);
+  const needed = Math.max(symbolDigits(symbol), learned.symbol === symbol ? learned.decimals : 0);
+  return Math.min(needed, most);
 }
+
+/** A list without details, as the server's is, says 0. */
+const digitsOf = (list: SymbolListResult | undefined, symbol: string): number =>
+  positiveOrNull(list?.symbols.find(({ name }) => name === symbol)?.digits) ?? Number.POSITIVE_INFINITY;
 
 function pricesBefore(bars: readonly Candle[], time: number): number[] {
   const prices: number[] = [];

@@ -6,31 +6,36 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { AlertsStore } from "../alerts-store";
 import type { ChartOverlayProps } from "../contract";
+import { TEST_STYLE } from "../panel/test-kit";
 import { ChartPositionsFilterStore } from "../positions-filter-store";
 import { ChartPriceLines } from "./ChartPriceLines";
 
 const trade = vi.fn<(command: unknown) => Promise<BridgeCallResult>>();
 const done: BridgeCallResult = { ok: true, result: { success: true } };
-const natives = new Map<object, { price: number; title: string }>();
+
+interface Native {
+  price: number;
+  title: string;
+  color: string;
+  axisLabelColor: string;
+}
+const natives = new Map<object, Native>();
 
 // One pixel is one unit of price, and the top of the chart lies at 3000.
 const series = {
   priceToCoordinate: (price: number) => 3000 - price,
   coordinateToPrice: (y: number) => 3000 - y,
-  createPriceLine: (options: { price: number; title: string }) => {
+  createPriceLine: (options: Native) => {
     const line = { applyOptions: (next: typeof options) => void natives.set(line, next) };
     natives.set(line, options);
     return line;
   },
   removePriceLine: (line: object) => void natives.delete(line),
 };
-let newestX: number;
 const kit = {
   applyOptions: () => {},
-  options: () => ({ layout: { fontSize: 10 } }),
   paneSize: () => ({ width: 600, height: 2000 }),
   priceScale: () => ({ width: () => 50 }),
-  timeScale: () => ({ timeToCoordinate: () => newestX }),
 };
 const chart = {
   panelId: "chart-main",
@@ -50,6 +55,7 @@ const chart = {
     return () => clearInterval(timer);
   },
   requestFrame: () => {},
+  look: TEST_STYLE,
   onPrice: () => () => {},
 } as unknown as ChartOverlayProps;
 
@@ -64,6 +70,7 @@ const position = (ticket: string) => ({
 });
 const account = (id: string) => ({ connectionId: id, platform: "mt5", positions: [position(`${id}1`)] });
 let accounts: ReturnType<typeof account>[];
+let isSilent: boolean;
 
 const pass = (ms = 20) => act(() => vi.advanceTimersByTimeAsync(ms));
 const pill = (id: string) => document.querySelector<HTMLElement>(`[data-price-line="${id}"]`);
@@ -77,10 +84,10 @@ const show = async () => {
 beforeEach(async () => {
   vi.useFakeTimers();
   natives.clear();
-  newestX = 200;
   trade.mockReset().mockResolvedValue(done);
   accounts = [account("A"), account("B")];
-  const server = serverOf({ "/api/bridge/data": () => ({ connections: accounts }) });
+  isSilent = false;
+  const server = serverOf({ "/api/bridge/data": () => (isSilent ? Promise.reject(503) : { connections: accounts }) });
   installHost({
     api: { fetch: server.fetch },
     bridge: {
@@ -88,7 +95,7 @@ beforeEach(async () => {
       symbols: async () => ({ ok: true, result: { symbols: [{ name: "XAUUSD", digits: 2 }] } }),
     } as never,
   });
-  const connection = { platform: "mt5", broker: "B", state: "connected", enabled: true, local: true };
+  const connection = { platform: "mt5", broker: "Nordwind", state: "connected", enabled: true, local: true };
   BrokerStore.getState().setConnections(["A", "B"].map((id) => ({ ...connection, id, label: id })));
   setBridgeDataEnabled(true);
 });
@@ -181,6 +188,35 @@ test("a drag ends without a change when its position or its chart goes", async (
   expect(trade).not.toHaveBeenCalled();
 });
 
+test("let go outside the prices, or given up with Escape, a level goes back to where it was", async () => {
+  await show();
+  const stop = pill("pos-sl-A-A1") as HTMLElement;
+  grab(stop);
+  moveTo(stop, 900);
+  fireEvent.pointerUp(stop, { pointerId: 1, clientY: 2100 });
+  grab(stop);
+  moveTo(stop, 1970);
+  fireEvent.keyDown(window, { key: "Escape" });
+  letGo(stop);
+  // The system takes the pointer away.
+  grab(stop);
+  moveTo(stop, 1970);
+  fireEvent.pointerCancel(stop, { pointerId: 1 });
+  await pass();
+  expect(trade).not.toHaveBeenCalled();
+  expect(stop.textContent).toBe("SL 1950.00");
+});
+
+test("a double click on a position's ✕ only asks", async () => {
+  await show();
+  const button = pill("pos-entry-A-A1")?.querySelector("button") as HTMLElement;
+  fireEvent.click(button, { detail: 1 });
+  fireEvent.click(button, { detail: 2 });
+  await pass();
+  expect(trade).not.toHaveBeenCalled();
+  expect(button.textContent).toContain("Schliessen?");
+});
+
 test("a second finger neither moves nor drops what the first one holds", async () => {
   await show();
   const [first, second] = [pill("pos-sl-A-A1"), pill("pos-sl-B-B1")] as [HTMLElement, HTMLElement];
@@ -214,18 +250,18 @@ test("hidden accounts stay hidden while a level is dragged, and one hidden meanw
   expect(trade).not.toHaveBeenCalled();
 });
 
-test("a position is closed by the second click within 4 s, on the same pill", async () => {
+test("a position is closed by the second click within 4 s, on the same pill that names its account", async () => {
   await show();
   const close = (id: string) => {
     const button = pill(`pos-entry-${id}`)?.querySelector("button") as HTMLElement;
     fireEvent.click(button);
     return button;
   };
-  expect(close("A-A1").textContent).toBe("Schliessen?");
+  expect(close("A-A1").textContent).toBe("Schliessen? Nordwind · A");
   close("B-B1");
-  expect(close("A-A1").textContent).toBe("Schliessen?");
+  expect(close("A-A1").textContent).toBe("Schliessen? Nordwind · A");
   await pass(4000);
-  expect(screen.queryByText("Schliessen?")).toBeNull();
+  expect(screen.queryByText(/^Schliessen\?/)).toBeNull();
   close("A-A1");
   expect(trade).not.toHaveBeenCalled();
   close("A-A1");
@@ -245,11 +281,25 @@ test("an alert dragged across the market fires on the way it then has to go", as
   expect(AlertsStore.getState().alerts).toEqual([]);
 });
 
-test("the axis names positions only where the names don't hide the newest candles", async () => {
-  const names = () => [...natives.values()].map(({ title }) => title).slice(0, 2);
+test("a plan is hollow and an order filled, and the axis repeats no pill's words", async () => {
+  AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
   await show();
-  expect(names()).toEqual(["Long 0.1 1990.00 · +12.50", "SL 1950.00"]);
-  newestX = 550;
-  await pass();
-  expect(names()).toEqual(["", ""]);
+  const look = (price: number) => {
+    const line = [...natives.values()].find((native) => native.price === price);
+    return { title: line?.title, isFilled: line?.axisLabelColor === line?.color };
+  };
+  expect(look(2050)).toEqual({ title: "", isFilled: false });
+  expect(look(1990)).toEqual({ title: "", isFilled: true });
+  expect(look(1950)).toEqual({ title: "", isFilled: true });
+});
+
+test("the price of a stop-out follows from what the account has now, or isn't told", async () => {
+  accounts = [{ ...account("A"), account: { equity: 1000, margin: 400 } } as never];
+  await show();
+  const isTold = () => [...natives.values()].some(({ price }) => price === 1360) || pill("stopout-est") !== null;
+  await pass(100);
+  expect(isTold()).toBe(true);
+  isSilent = true;
+  await pass(20_000);
+  expect([isTold(), pill("pos-entry-A-A1") !== null]).toEqual([false, true]);
 });

@@ -1,10 +1,10 @@
 import { Fragment, useCallback, useRef, useState } from "react";
 import { OrderDraftStore, orderDraftOf } from "../../trading/metatrader/order-draft-store";
-import { pipSize, pipValuePerLot } from "../../trading/metatrader/symbol-maths";
+import { pipSize } from "../../trading/metatrader/symbol-maths";
 import type { ChartOverlayProps } from "../contract";
 import { useAxisFollowsLines } from "../panel/use-axis-follows-lines";
 import { useLevelsInView } from "./levels-in-view";
-import { collectLines, fittedPrices } from "./line-groups";
+import { collectLines, fittedLevels } from "./line-groups";
 import { PriceLinePills } from "./PriceLinePills";
 import { PRICE_LINE_SOURCES } from "./sources";
 
@@ -12,7 +12,7 @@ import { PRICE_LINE_SOURCES } from "./sources";
 export function ChartPriceLines(chart: ChartOverlayProps) {
   const { symbol, digits, barsRef } = chart;
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
-  const draftVolume = OrderDraftStore((state) => orderDraftOf(state, symbol).volume);
+  const draftMoney = OrderDraftStore((state) => orderDraftOf(state, symbol).moveMoney);
   const sources = PRICE_LINE_SOURCES.map((useSource) => useSource({ ...chart, lastClose }));
   const groups = sources.map(({ lines }) => lines);
 
@@ -23,9 +23,13 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
     setDragging(now);
     for (const source of latest.current) source.onDraggingChange?.(now);
   }, []);
-  const fitted = fittedPrices(groups);
+  const fitted = fittedLevels(groups);
   useLevelsInView(chart, fitted, dragging);
-  useAxisFollowsLines(chart.refitPriceAxis, fitted, dragging);
+  useAxisFollowsLines(
+    chart.refitPriceAxis,
+    fitted.map(({ price }) => price),
+    dragging,
+  );
 
   return (
     <>
@@ -35,8 +39,7 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
         figures={{
           digits,
           pipSize: pipSize(symbol),
-          pipValue: pipValuePerLot(symbol),
-          draftVolume,
+          draftMoney,
         }}
         onDraggingChange={onDraggingChange}
       />

@@ -3,7 +3,7 @@ import { type CSSProperties, memo, type PointerEvent, useCallback } from "react"
 import { useT } from "../../texts";
 import { classes } from "../../ui";
 import type { PriceLine } from "../contract";
-import { priceLineColor } from "./look";
+import { isPlanned, priceLineColor } from "./look";
 import styles from "./PriceLines.module.css";
 
 /** What a pill does. Goes by ids, since a line is made anew whenever a figure in it changes. */
@@ -12,7 +12,10 @@ export interface PillHands {
   press(id: string, event: PointerEvent<HTMLElement>): void;
   move(event: PointerEvent<HTMLElement>): void;
   release(event: PointerEvent<HTMLElement>): void;
-  remove(id: string): void;
+  /** The system took the pointer away. */
+  lose(event: PointerEvent<HTMLElement>): void;
+  /** `clicks` in quick succession, this one included. */
+  remove(id: string, clicks: number): void;
   click(id: string): void;
 }
 
@@ -25,12 +28,13 @@ interface Props {
 }
 
 export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, hands }: Props) {
-  const { id, kind, source, draggable, titleText, wert } = line;
+  const { id, kind, source, draggable, wert } = line;
   const clickable = Boolean(line.onClick) && !draggable;
   const mount = useCallback(
     (element: HTMLElement | null) => (element ? hands.mount(id, element) : undefined),
     [hands, id],
   );
+  const hint = [line.account, line.titleText || (draggable && "Ziehen zum Anpassen")].filter(Boolean).join("\n");
   const Text = clickable ? "button" : "span";
   return (
     <div
@@ -38,51 +42,72 @@ export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, ha
       className={classes(
         styles.pill,
         draggable && styles.draggable,
-        (draggable || titleText || line.onRemove || clickable) && styles.reachable,
+        (draggable || hint || line.onRemove || clickable) && styles.reachable,
         source === "position" && styles.position,
+        isPlanned(line) && styles.planned,
         line.dim && styles.dim,
         kind === "tranche" && styles.tranche,
         kind === "entry" && line.schildOrt === "rechts" && styles.right,
       )}
       style={{ "--line": priceLineColor(line) } as CSSProperties}
       data-price-line={id}
-      data-tooltip={titleText || (draggable ? "Ziehen zum Anpassen" : undefined)}
+      data-tooltip={hint || undefined}
       {...(draggable && {
         onPointerDown: (event) => hands.press(id, event),
         onPointerMove: hands.move,
         onPointerUp: hands.release,
-        onPointerCancel: hands.release,
-        onLostPointerCapture: hands.release,
+        onPointerCancel: hands.lose,
+        onLostPointerCapture: hands.lose,
       })}
     >
       <Text className={styles.text} {...(clickable && { type: "button", onClick: () => hands.click(id) })}>
         {text}
       </Text>
       {wert && <span className={wert.positiv ? styles.gain : styles.loss}>{wert.text}</span>}
-      {line.onRemove && <RemoveButton line={line} armed={armed} onClick={() => hands.remove(id)} />}
+      {line.onRemove && <RemoveButton line={line} armed={armed} onClick={(clicks) => hands.remove(id, clicks)} />}
     </div>
   );
 }, isSamePill);
 
-function RemoveButton({ line, armed, onClick }: { line: PriceLine; armed: boolean; onClick: () => void }) {
+function RemoveButton({
+  line,
+  armed,
+  onClick,
+}: {
+  line: PriceLine;
+  armed: boolean;
+  onClick: (clicks: number) => void;
+}) {
   const t = useT();
+  const question = `${t("chart.posCloseConfirm")}${line.account ? ` ${line.account}` : ""}`;
   const title = line.kind === "alert" ? "Alert löschen" : line.confirmRemove ? t("chart.posCloseTitle") : "Löschen";
   return (
     <button
       type="button"
       className={classes(styles.remove, armed && styles.armed)}
-      aria-label={armed ? t("chart.posCloseConfirm") : title}
+      aria-label={armed ? question : title}
       data-tooltip={title}
       onPointerDown={(event) => event.stopPropagation()}
-      onClick={onClick}
+      onKeyDown={(event) => event.repeat && event.preventDefault()}
+      onClick={({ detail }) => onClick(detail)}
     >
       <X />
-      {armed && t("chart.posCloseConfirm")}
+      {armed && question}
     </button>
   );
 }
 
-const COMPARED = ["id", "kind", "source", "draggable", "titleText", "dim", "schildOrt", "confirmRemove"] as const;
+const COMPARED = [
+  "id",
+  "kind",
+  "source",
+  "draggable",
+  "titleText",
+  "account",
+  "dim",
+  "schildOrt",
+  "confirmRemove",
+] as const;
 
 /** The price moves the pill without drawing it again. */
 function isSamePill(a: Props, b: Props): boolean {

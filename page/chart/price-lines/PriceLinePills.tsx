@@ -1,8 +1,7 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { SettingsStore } from "../../state/settings-store";
-import type { Candle } from "../../state/types";
-import type { ChartHandles, PriceLine } from "../contract";
-import { type ChartApi, claimPress, kitTime, quietly } from "../kit";
+import type { ChartHandles, ChartOverlayProps, PriceLine } from "../contract";
+import { claimPress, quietly } from "../kit";
 import { NativeLines } from "./native-lines";
 import { type PillHands, PriceLinePill } from "./PriceLinePill";
 import styles from "./PriceLines.module.css";
@@ -11,7 +10,7 @@ import { PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText } from "./texts";
 import { useArmedRemove } from "./use-armed-remove";
 
-type Chart = Omit<ChartHandles, "whitespaceSeriesRef" | "visibleBars" | "barsTick">;
+type Chart = Omit<ChartHandles, "whitespaceSeriesRef" | "visibleBars" | "barsTick"> & Pick<ChartOverlayProps, "look">;
 
 interface Props {
   chart: Chart;
@@ -38,10 +37,11 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       onDraggingChange: (dragging) => latest.current.onDraggingChange(dragging),
       requestFrame,
     });
-    const pressOf = ({ pointerId, clientY }: PointerEvent): PillPress => {
-      const top = containerRef.current?.getBoundingClientRect().top ?? 0;
-      return { pointerId, y: clientY - top };
+    const placeOf = ({ clientX, clientY }: PointerEvent) => {
+      const { left, top } = containerRef.current?.getBoundingClientRect() ?? { left: 0, top: 0 };
+      return { x: clientX - left, y: clientY - top };
     };
+    const pressOf = (event: PointerEvent): PillPress => ({ pointerId: event.pointerId, y: placeOf(event).y });
     const hands: PillHands = {
       mount: (id, element) => placer.add(id, element),
       press: (id, event) => {
@@ -52,7 +52,14 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
         drag.start(line, pressOf(event));
       },
       move: (event) => drag.move(pressOf(event)),
-      release: ({ pointerId }) => drag.end(pointerId),
+      release: (event) => {
+        const { x, y } = placeOf(event);
+        const pane = chartRef.current && quietly(() => chartRef.current?.paneSize());
+        const isInside = x >= 0 && x <= (containerRef.current?.clientWidth ?? 0) && y >= 0 && y <= (pane?.height ?? 0);
+        if (isInside) drag.end(event.pointerId);
+        else drag.giveBack(event.pointerId);
+      },
+      lose: ({ pointerId }) => drag.giveBack(pointerId),
       remove,
       click: (id) => lineOf(latest.current.lines, id)?.onClick?.(),
     };
@@ -65,7 +72,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   useEffect(() => {
     if (drag.id !== null && !lineOf(lines, drag.id)?.draggable) drag.cancel();
   }, [drag, lines]);
-  const native = useNativeLines(chart, lines);
+  useNativeLines(chart, lines);
 
   const density = SettingsStore((state) => state.density);
   useEffect(() => {
@@ -84,14 +91,13 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       const chart = chartRef.current;
       const pane = chart && quietly(() => chart.paneSize());
       placer.place(latest.current.lines, yOf, pane?.height || Number.POSITIVE_INFINITY, drag);
-      if (chart && pane) native.current?.setNamesAll(hasRoomForNames(chart, pane.width, barsRef.current.at(-1)));
       if (!latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts")) return;
       const width = (chart && quietly(() => chart.priceScale("right").width())) || SCALE_WIDTH_GUESS;
       if (width === scaleWidth) return;
       scaleWidth = width;
       layer.current?.style.setProperty("--scale-width", `${width}px`);
     });
-  }, [hasLines, placer, drag, native, chartRef, seriesRef, barsRef, onFrame]);
+  }, [hasLines, placer, drag, chartRef, seriesRef, onFrame]);
 
   return (
     <div ref={layer} className={styles.layer}>
@@ -111,18 +117,10 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
 const never = () => () => {};
 
 const SCALE_WIDTH_GUESS = 60;
-/** Twice the width of a long name on the axis, in heights of its text. */
-const NAMES_EM = 32;
-
-/** Names on the axis lie over the chart where a trader looks most: at the newest candles and the room before them. */
-function hasRoomForNames(chart: ChartApi, width: number, newest: Candle | undefined): boolean {
-  const x = newest && quietly(() => chart.timeScale().timeToCoordinate(kitTime(newest.time)));
-  return width - (x ?? 0) > NAMES_EM * (quietly(() => chart.options().layout.fontSize) ?? 0);
-}
-
 const lineOf = (lines: readonly PriceLine[], id: string) => lines.find((line) => line.id === id);
 
-function useNativeLines({ seriesRef, chartVersion }: Chart, lines: readonly PriceLine[]) {
+function useNativeLines({ seriesRef, chartVersion, look }: Chart, lines: readonly PriceLine[]): void {
+  const { background } = look.design;
   const native = useRef<NativeLines | null>(null);
   // Another version is another chart, with another series that has none of the lines yet.
   useEffect(() => {
@@ -131,6 +129,5 @@ function useNativeLines({ seriesRef, chartVersion }: Chart, lines: readonly Pric
     native.current = own;
     return () => own?.clear();
   }, [seriesRef, chartVersion]);
-  useEffect(() => native.current?.sync(lines), [lines, chartVersion]);
-  return native;
+  useEffect(() => native.current?.sync(lines, background), [lines, background, chartVersion]);
 }

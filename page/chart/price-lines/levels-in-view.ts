@@ -8,20 +8,24 @@ interface PriceRange {
   maxValue: number;
 }
 
-/** How far outside the candles a level may lie, in heights of theirs; further ones would press them flat. */
-const REACH = 1;
+export interface FittedLevel {
+  price: number;
+  /** How far outside the candles it may lie to be shown, in heights of theirs. */
+  reach: number;
+}
+
 /** A level in view stays a little longer, or the axis would jump to and fro at the limit. */
-const KEPT_REACH = 1.2;
+const KEPT = 1.2;
 
 /** Makes the price axis wide enough for the levels near the candles shown, so that a stop can be seen and taken. */
 export class LevelsInView {
   private _shown: ReadonlySet<number> = new Set();
 
-  widen({ minValue, maxValue }: PriceRange, levels: readonly number[]): PriceRange {
+  widen({ minValue, maxValue }: PriceRange, levels: readonly FittedLevel[]): PriceRange {
     const height = maxValue - minValue;
-    const isNear = (level: number) =>
-      Math.max(minValue - level, level - maxValue) <= height * (this._shown.has(level) ? KEPT_REACH : REACH);
-    const near = levels.filter(isNear);
+    const isNear = ({ price, reach }: FittedLevel) =>
+      Math.max(minValue - price, price - maxValue) <= height * reach * (this._shown.has(price) ? KEPT : 1);
+    const near = levels.filter(isNear).map(({ price }) => price);
     this._shown = new Set(near);
     return { minValue: Math.min(minValue, ...near), maxValue: Math.max(maxValue, ...near) };
   }
@@ -30,7 +34,7 @@ export class LevelsInView {
 /** While a level is dragged the axis stands still: it would run away from under the pointer. */
 export function useLevelsInView(
   { seriesRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "chartVersion">,
-  levels: readonly number[],
+  levels: readonly FittedLevel[],
   dragging: boolean,
 ): void {
   const latest = useRef(levels);

@@ -1,4 +1,5 @@
 import type { PriceLine } from "../contract";
+import type { FittedLevel } from "./levels-in-view";
 
 /** The order in which lines are drawn, and in which pills of the same price claim their place. */
 export const LINE_GROUPS = [
@@ -18,13 +19,20 @@ export const LINE_GROUPS = [
 export type LineGroup = (typeof LINE_GROUPS)[number];
 export type LineGroups = Partial<Record<LineGroup, readonly PriceLine[]>>;
 
-/** The price axis makes room for these when they move. */
-const FITTED: readonly LineGroup[] = ["draft", "risk", "cryptoTpsl", "mtPositions"];
+const linesIn = (sources: readonly LineGroups[], group: LineGroup): readonly PriceLine[] =>
+  sources.flatMap((source) => source[group] ?? []);
 
-const linesIn = (sources: readonly LineGroups[], groups: readonly LineGroup[]): PriceLine[] =>
-  groups.flatMap((group) => sources.flatMap((source) => source[group] ?? []));
+export const collectLines = (sources: readonly LineGroups[]): PriceLine[] =>
+  LINE_GROUPS.flatMap((group) => linesIn(sources, group));
 
-export const collectLines = (sources: readonly LineGroups[]): PriceLine[] => linesIn(sources, LINE_GROUPS);
+/** The levels that the price axis makes room for when they move. */
+export const fittedLevels = (sources: readonly LineGroups[]): FittedLevel[] =>
+  FITTED.flatMap(([group, reach]) => linesIn(sources, group).map(({ price }) => ({ price, reach })));
 
-export const fittedPrices = (sources: readonly LineGroups[]): number[] =>
-  linesIn(sources, FITTED).map(({ price }) => price);
+/** Who sets a level must see it; one that lies there for days must not press the candles flat. */
+const FITTED: readonly (readonly [LineGroup, reach: number])[] = [
+  ["draft", 1],
+  ["risk", 1],
+  ["cryptoTpsl", 0.25],
+  ["mtPositions", 0.25],
+];

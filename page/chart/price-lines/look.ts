@@ -1,5 +1,7 @@
 import { LineStyle } from "lightweight-charts";
-import type { PriceLine, PriceLineKind } from "../contract";
+import type { PriceLine, PriceLineKind, PriceLineSource } from "../contract";
+
+type Looked = Pick<PriceLine, "kind" | "source">;
 
 export const AI_PRICE_LINE_COLOR = "#d946ef";
 
@@ -16,6 +18,12 @@ export const PRICE_LINE_COLORS: Readonly<Record<PriceLineKind, string>> = {
   tranche: "#2dd4bf",
 };
 
+/** What lies at no broker or exchange yet: drawn hollow, everything else filled. */
+export const isPlanned = ({ kind, source }: Looked): boolean =>
+  PLANNED_SOURCES.has(source) || kind === "liqpreview" || kind === "stopout";
+
+const PLANNED_SOURCES: ReadonlySet<PriceLineSource> = new Set<PriceLineSource>(["draft", "risk", "alert"]);
+
 const KIND_STYLES: Partial<Record<PriceLineKind, LineStyle>> = {
   liqpreview: LineStyle.LargeDashed,
   tranche: LineStyle.SparseDotted,
@@ -25,8 +33,6 @@ const KIND_STYLES: Partial<Record<PriceLineKind, LineStyle>> = {
   be: LineStyle.Dashed,
   entry: LineStyle.Solid,
 };
-
-type Looked = Pick<PriceLine, "kind" | "source">;
 
 export const priceLineColor = ({ kind, source }: Looked): string =>
   source === "ki" ? AI_PRICE_LINE_COLOR : PRICE_LINE_COLORS[kind];

@@ -10,15 +10,20 @@ export interface MtPositionActions {
 
 const SIDE_NAMES: Readonly<Record<string, string>> = { buy: "Long", sell: "Short" };
 
-/** Entry, stop-loss and take-profit of each position. One without a broker's ticket can't be changed or closed. */
+/**
+ * Entry, stop-loss and take-profit of each position. One without a broker's ticket can't be changed or closed. `nameOf`
+ * answers nothing where there is only one account.
+ */
 export const mtPositionLines = (
   positions: readonly ChartMtPosition[],
   digits: number,
   actions: MtPositionActions,
+  nameOf: (connectionId: string) => string | undefined,
 ): PriceLine[] =>
   positions.flatMap((position) => {
     const { entry, volume, profit, currency, side, brokerTicket } = position;
     const key = `${position.connectionId}-${position.ticket}`;
+    const account = nameOf(position.connectionId);
     const lines: PriceLine[] = [];
     if (entry !== null) {
       const name = SIDE_NAMES[side ?? ""] ?? "Pos";
@@ -30,6 +35,7 @@ export const mtPositionLines = (
         draggable: false,
         label: `${name}${volume === null ? "" : ` ${volume}`} ${entry.toFixed(digits)}${moneySuffix(profit, currency)}`,
         exactLabel: true,
+        account,
         ...(brokerTicket && { onRemove: () => actions.onClose(position), confirmRemove: true }),
       });
     }
@@ -45,6 +51,7 @@ export const mtPositionLines = (
         draggable: Boolean(brokerTicket),
         label: `${level.toUpperCase()} ${price.toFixed(digits)}${moneySuffix(money, currency)}`,
         exactLabel: true,
+        account,
         ...(brokerTicket && {
           onDrag: (to: number) => actions.onDrag(position, level, to),
           onDragEnd: (to: number) => actions.onDragEnd(position, level, to),

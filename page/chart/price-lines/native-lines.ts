@@ -1,7 +1,8 @@
 import type { IPriceLine } from "lightweight-charts";
+import { blend } from "../chart-look";
 import type { PriceLine } from "../contract";
 import { type CandleSeries, quietly } from "../kit";
-import { priceLineColor, priceLineStyle } from "./look";
+import { isPlanned, priceLineColor, priceLineStyle } from "./look";
 import { priceLineShortLabel } from "./texts";
 
 interface Drawn {
@@ -12,27 +13,18 @@ interface Drawn {
 /** The chart kit's own lines with their axis labels, for one series. */
 export class NativeLines {
   private readonly _drawn = new Map<string, Drawn>();
-  private _lines: readonly PriceLine[] = [];
-  private _namesAll = true;
 
   constructor(private readonly _series: CandleSeries) {}
 
-  /** Without, the axis doesn't repeat what a pill says whole. */
-  setNamesAll(namesAll: boolean): void {
-    if (namesAll === this._namesAll) return;
-    this._namesAll = namesAll;
-    this.sync(this._lines);
-  }
-
-  sync(lines: readonly PriceLine[]): void {
-    this._lines = lines;
+  /** `background` is the chart's. */
+  sync(lines: readonly PriceLine[], background: string): void {
     // The kit paints in the order of creation: an entry must come after the break-even that belongs to it.
     const newBreakEvens = new Set(
       lines.filter(({ id }) => id.startsWith(BE) && !this._drawn.has(id)).map(({ id }) => id),
     );
     for (const line of lines) {
       if (line.id.startsWith(ENTRY) && newBreakEvens.has(BE + line.id.slice(ENTRY.length))) this._remove(line.id);
-      this._draw(line);
+      this._draw(line, background);
     }
     const kept = new Set(lines.map(({ id }) => id));
     for (const id of [...this._drawn.keys()]) if (!kept.has(id)) this._remove(id);
@@ -42,15 +34,18 @@ export class NativeLines {
     for (const id of [...this._drawn.keys()]) this._remove(id);
   }
 
-  private _draw(line: PriceLine): void {
-    const name = priceLineShortLabel(line);
-    const title = line.exactLabel && name === line.label && !this._namesAll ? "" : name;
-    const shown = `${line.price}:${title}:${line.kind}:${line.source}`;
+  private _draw(line: PriceLine, background: string): void {
+    const color = priceLineColor(line);
+    const axisLabelColor = isPlanned(line) ? blend(color, 0.25, background) : color;
+    // The pill says it already, and a name would lie over the newest candles: only where the user wants it twice.
+    const title = line.schildOrt === "beide" ? priceLineShortLabel(line) : "";
+    const shown = `${line.price}:${title}:${line.kind}:${axisLabelColor}`;
     const drawn = this._drawn.get(line.id);
     if (drawn?.shown === shown) return;
     const options = {
       price: line.price,
-      color: priceLineColor(line),
+      color,
+      axisLabelColor,
       lineWidth: 1 as const,
       lineStyle: priceLineStyle(line),
       axisLabelVisible: true,

@@ -46,6 +46,7 @@ export class PillDrag {
 
   start({ id, price }: PriceLine, press: PillPress): void {
     if (this._drag) return;
+    window.addEventListener("keydown", this._onKey, true);
     this._drag = { id, press, y: null, startPrice: price, lastPrice: null, pending: null };
     this._chart.onDraggingChange(true);
   }
@@ -79,12 +80,29 @@ export class PillDrag {
     this._chart.onDraggingChange(false);
   }
 
+  /** Let go where no price is, or broken off: the level is where it was, and nothing is sent. */
+  giveBack(pointerId: number): void {
+    const drag = this._drag;
+    if (drag?.press.pointerId !== pointerId) return;
+    // Only what has been told elsewhere must be taken back.
+    drag.pending = drag.lastPrice === null ? null : drag.startPrice;
+    this._deliver(drag);
+    this.cancel();
+  }
+
   /** Nothing is sent: the line or the chart has gone. */
   cancel(): void {
     if (this._take()) this._chart.onDraggingChange(false);
   }
 
+  private readonly _onKey = (event: KeyboardEvent): void => {
+    if (event.key !== "Escape" || !this._drag) return;
+    event.stopPropagation();
+    this.giveBack(this._drag.press.pointerId);
+  };
+
   private _take(): Drag | null {
+    window.removeEventListener("keydown", this._onKey, true);
     const drag = this._drag;
     this._drag = null;
     return drag;

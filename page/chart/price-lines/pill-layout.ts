@@ -19,7 +19,8 @@ export function layoutPriceLinePills(pills: readonly PillPlace[], paneHeight: nu
     .sort((a, b) => a.y - b.y);
   let free = Number.NEGATIVE_INFINITY;
   for (const { y, height, at } of inside) {
-    const place = Math.max(y, free);
+    // One at the very top is pushed in whole.
+    const place = Math.max(y, free, height / 2);
     free = place + height + PILL_GAP_PX;
     if (place + height <= paneHeight) places[at] = place;
   }

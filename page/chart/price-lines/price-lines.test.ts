@@ -10,11 +10,12 @@ test.each([
   ["the first of two at one price keeps it", [pill(50), pill(50)], [50, 70]],
   ["a lower one is pushed by both", [pill(60), pill(50), pill(50)], [90, 50, 70]],
   ["far ones stay", [pill(150), pill(10)], [150, 10]],
+  ["one at the top is seen whole", [pill(2), pill(12)], [9, 29]],
   ["outside or unknown", [pill(-1), pill(201), pill(null), pill(Number.NaN)], [null, null, null, null]],
   ["pushed out of the pane", [pill(180), pill(180)], [180, null]],
 ])("places pills: %s", (_, pills, places) => expect(layoutPriceLinePills(pills, 200)).toEqual(places));
 
-const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, pipValue: 10, refPrice: 2000, draftVolume: 0.5 };
+const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, refPrice: 2000, draftMoney: 50 };
 const line = (fields: Partial<PriceLine>): PriceLine => ({
   id: "x",
   price: 1995,
@@ -25,8 +26,8 @@ const line = (fields: Partial<PriceLine>): PriceLine => ({
 });
 
 test.each<[Partial<PriceLine>, string, string]>([
-  [{}, "SL", "SL 1995.00 · 500p · −2500"],
-  [{ kind: "tp", price: 2000.1 }, "TP", "TP 2000.10 · 10p · +50"],
+  [{}, "SL", "SL 1995.00 · 500p · −250"],
+  [{ kind: "tp", price: 2000.1 }, "TP", "TP 2000.10 · 10p · +5"],
   [{ source: "risk", label: "Long-SL" }, "Long-SL", "Long-SL 1995.00 · 500p"],
   [{ kind: "alert", source: "alert", label: "Alert ▼" }, "Alert ▼", "Alert ▼ 1995.00"],
   [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "links" }, "", "Long 1"],
@@ -40,7 +41,8 @@ test.each<[Partial<PriceLine>, string, string]>([
 
 test("the price axis makes room for near levels, and doesn't jump when one is at the limit", () => {
   const view = new LevelsInView();
-  const widen = (minValue: number, maxValue: number, ...levels: number[]) => {
+  const widen = (minValue: number, maxValue: number, ...prices: number[]) => {
+    const levels = prices.map((price) => ({ price, reach: 1 }));
     const range = view.widen({ minValue, maxValue }, levels);
     return [range.minValue, range.maxValue];
   };

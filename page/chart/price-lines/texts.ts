@@ -4,12 +4,10 @@ import type { PriceLine } from "../contract";
 export interface PriceLineFigures {
   digits: number;
   pipSize: number;
-  /** Money per lot and pip. */
-  pipValue: number;
   /** The last close, 0 without bars. */
   refPrice: number;
-  /** Lots of the proposed order, 0 for none. */
-  draftVolume: number;
+  /** What the proposed order wins or loses when the price moves by 1.0; 0 for unknown. */
+  draftMoney: number;
 }
 
 const FIXED_NAMES: Partial<Record<PriceLine["kind"], string>> = {
@@ -37,11 +35,12 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   if (kind === "entry") return `Entry ${price}`;
   if (kind === "alert") return `${short} ${price}`;
 
-  const { pipSize, pipValue, refPrice, draftVolume } = figures;
-  const pips = pipSize > 0 ? Math.round(Math.abs(line.price - refPrice) / pipSize) : 0;
+  const { pipSize, refPrice, draftMoney } = figures;
+  const distance = Math.abs(line.price - refPrice);
+  const pips = pipSize > 0 ? Math.round(distance / pipSize) : 0;
   const text = `${short} ${price} · ${pips}p`;
-  if (source !== "draft" || !(draftVolume > 0)) return text;
-  return `${text} · ${kind === "sl" ? "−" : "+"}${(pips * pipValue * draftVolume).toFixed(0)}`;
+  if (source !== "draft" || !(draftMoney > 0)) return text;
+  return `${text} · ${kind === "sl" ? "−" : "+"}${(distance * draftMoney).toFixed(0)}`;
 }
 
 /** " · +12.50 USD"; empty for an unknown amount. */

@@ -11,7 +11,9 @@ export function useArmedRemove(lineOf: (id: string) => PriceLine | undefined) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  const remove = useCallback((id: string) => {
+  const remove = useCallback((id: string, clicks: number) => {
+    // The second click of a double click is no answer to a question that nobody has read.
+    if (clicks > 1) return;
     const line = latest.current.lineOf(id);
     const arms = Boolean(line?.confirmRemove) && latest.current.armed !== id;
     clearTimeout(timer.current);

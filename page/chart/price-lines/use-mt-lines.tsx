@@ -1,9 +1,12 @@
 import { useMemo, useState } from "react";
+import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries } from "../../state/accounts/account-summaries";
+import { useConnections } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
 import type { ChartMtPosition } from "../../trading/metatrader/chart-mt-position";
 import { estimateStopOutPrice } from "../../trading/metatrader/stop-out-price";
 import { useChartMtPositions } from "../../trading/metatrader/use-chart-mt-positions";
+import { ToastsOf, usePlace } from "../../ui";
 import type { PriceLine } from "../contract";
 import {
   ChartPositionsFilterStore,
@@ -12,13 +15,15 @@ import {
   isConnectionVisible,
 } from "../positions-filter-store";
 import { ChartNotice } from "../view/ChartNotice";
-import { mtPositionLines } from "./mt-position-lines";
+import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 import type { PriceLineChart, PriceLineSource } from "./sources";
 
 /** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
-export function useMtLines({ symbol, digits, barsRef, group, lastClose }: PriceLineChart): PriceLineSource {
+export function useMtLines(chart: PriceLineChart): PriceLineSource {
+  const { panelId, symbol, digits, barsRef, group, lastClose } = chart;
   const t = useT();
-  const positions = useChartMtPositions({ symbol, lineDigits: digits, barsRef, t });
+  usePlace(panelId, chart.containerRef);
+  const positions = useChartMtPositions({ panelId, symbol, lineDigits: digits, barsRef, t });
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
   const drag = useLevelDrag();
   // The positions as a drag would have them: filtered too, or hidden accounts would flash up while one is moved.
@@ -30,7 +35,13 @@ export function useMtLines({ symbol, digits, barsRef, group, lastClose }: PriceL
 
   const mayMove = ({ connectionId }: ChartMtPosition) =>
     isConnectionVisible(hiddenConnectionsForGroup(ChartPositionsFilterStore.getState(), group), connectionId);
-  const mtPositions = mtPositionLines(visible, digits, {
+  const accounts = useConnections();
+  const nameOf = useAccountName();
+  const ownerOf = (id: string) => {
+    const account = accounts.length > 1 && accounts.find((connection) => connection.id === id);
+    return account ? nameOf(account) : undefined;
+  };
+  const actions: MtPositionActions = {
     onDrag: (position, level, price) => {
       if (mayMove(position)) drag.preview(() => positions.handlePositionDrag(position, level, price));
     },
@@ -38,11 +49,16 @@ export function useMtLines({ symbol, digits, barsRef, group, lastClose }: PriceL
       if (mayMove(position)) void drag.send(() => positions.handlePositionDragEnd(position, level, price));
     },
     onClose: (position) => void positions.handlePositionClose(position),
-  });
+  };
+  const mtPositions = mtPositionLines(visible, digits, actions, ownerOf);
   const feedback = positions.posModFeedback;
   return {
     lines: { mtPositions, stopOut: useStopOut(visible, lastClose, digits) },
-    notice: feedback && <ChartNotice tone={feedback.ok ? "success" : "danger"}>{feedback.text}</ChartNotice>,
+    notice: feedback && (
+      <ChartNotice tone={feedback.ok ? "success" : "danger"}>
+        <ToastsOf place={panelId} closeLabel={t("common.close")} />
+      </ChartNotice>
+    ),
     onDraggingChange: drag.onDraggingChange,
   };
 }
@@ -53,7 +69,7 @@ function useStopOut(visible: readonly ChartMtPosition[], current: number, digits
   const summaries = useConnectionAccountSummaries();
   const [position, second] = visible;
   const account = position && summaries.find(({ connectionId }) => connectionId === position.connectionId);
-  if (!position || second || !account) return [];
+  if (!position || second || !account?.isCurrent) return [];
   const { side, entry, profit } = position;
   const price = estimateStopOutPrice({ side, entry, current, profit, equity: account.equity, margin: account.margin });
   if (price === null) return [];

@@ -60,9 +60,15 @@ export function ChartToolbar({ onCommand, children }: Props) {
       <ActiveToolChip />
       <div className={styles.middle}>{children}</div>
       <ModeSwitch />
-      <ToolbarSeparator />
       {TRADE_BUTTONS.map(([command, variant, Icon, key]) => (
-        <Button key={command} variant={variant} icon={<Icon />} title={t(key)} onClick={() => onCommand(command)}>
+        <Button
+          key={command}
+          className={styles.order}
+          variant={variant}
+          icon={<Icon />}
+          title={t(key)}
+          onClick={() => onCommand(command)}
+        >
           <span className={styles.label}>{t(key)}</span>
         </Button>
       ))}

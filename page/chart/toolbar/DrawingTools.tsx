@@ -19,6 +19,7 @@ import { ChartToolsStore, DRAWING_TOOLS, type DrawingTool } from "../../state/wo
 import { useT } from "../../texts";
 import { Menu } from "../../ui";
 import { DrawingsStore } from "../drawings/drawings-store";
+import { useCanDraw } from "../overlays";
 import styles from "./ChartToolbar.module.css";
 import { DropdownButton } from "./DropdownButton";
 
@@ -110,7 +111,8 @@ export function MagnetControl() {
 /** The tool in hand, and the way to lay it down. */
 export function ActiveToolChip() {
   const active = ChartToolsStore((state) => state.drawingTool);
-  if (active === "none") return null;
+  const canDraw = useCanDraw();
+  if (active === "none" || !canDraw) return null;
   return (
     <button
       type="button"

@@ -1,8 +1,10 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { onEvent } from "../../state/window-events";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { t } from "../../texts";
 import type { ChartPanelModel } from "../contract";
 import { ChartHeader } from "./ChartHeader";
@@ -27,7 +29,12 @@ afterEach(() => {
   BrokerStore.getState().resetBrokerAuswahl();
 });
 
-const crypto = { hasRealCandles: true, cryptoBound: true } as const;
+const crypto = {
+  hasRealCandles: true,
+  cryptoBound: true,
+  market: { supported: true, resolution: { status: "ready", marketType: "spot", origin: "default" } },
+  overlay: { panelId: "chart-main", symbol: "BTCUSD", timeframe: "H1", crypto: { exchangeName: "Bitget" } },
+} as unknown as Partial<ChartPanelModel>;
 
 test.each<[string, ChartPanelModel, string[], string[]]>([
   ["no connection", chartOf({ hasBroker: false }), ["chart.noBrokerTag"], []],
@@ -69,6 +76,31 @@ test("offers the account's own name for a symbol that it lists otherwise", () =>
   render(<ChartHeader chart={chartOf({ setSymbol })} />);
   fireEvent.click(screen.getByText(t("chart.accountSymbolHint", { sym: "XAUUSD.m" })));
   expect(setSymbol).toHaveBeenCalledWith("XAUUSD.m");
+});
+
+test.each([
+  ["an exchange without charts", { ...crypto, market: { supported: false } }],
+  ["a coin without candles", { ...crypto, overlay: { ...crypto.overlay, symbol: "DOGEUSD" } }],
+])("says that %s has none instead of waiting, and leads back to a source that has", (_, fields) => {
+  TradeSourceStore.getState().setViewSourceOverride("chart-main", "crypto-okx");
+  const chart = chartOf({ ...fields, hasRealCandles: false } as Partial<ChartPanelModel>, { hasOverride: true });
+  render(<ChartHeader chart={chart} />);
+  expect(screen.getByText(t("chart.noChartTag"))).toBeTruthy();
+  render(<SourceNotice chart={chart} />);
+  fireEvent.click(screen.getByRole("button", { name: t("chartSource.auto") }));
+  expect(TradeSourceStore.getState().viewSourceOverride).toEqual({});
+});
+
+test("a panel with a timeframe of its own leads back to that of its group", () => {
+  const followGroup = () => screen.queryByRole("button", { name: t("chart.followGroup") });
+  const { setPanelTimeframe } = SymbolGroupStore.getState();
+  const chart = chartOf({});
+  render(<ChartHeader chart={{ ...chart, overlay: { ...chart.overlay, group: "blue" } }} />);
+  expect(followGroup()).toBeNull();
+  act(() => setPanelTimeframe("chart-main", "M5"));
+  fireEvent.click(followGroup() as HTMLElement);
+  expect(SymbolGroupStore.getState().panelTimeframes).toEqual({});
+  expect(followGroup()).toBeNull();
 });
 
 test("leads from an empty chart to the connections", () => {

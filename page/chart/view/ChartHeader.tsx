@@ -1,22 +1,25 @@
-import { ArrowRightToLine, Magnet, PanelRightDashed } from "lucide-react";
+import { ArrowRightToLine, CircleDot, Magnet, PanelRightDashed, SlidersHorizontal, TriangleAlert } from "lucide-react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { PanelHelpButton } from "../../controls/PanelHelpButton";
 import { SymbolPicker } from "../../controls/SymbolPicker";
+import { nameOfAccount } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker } from "../../state/accounts/broker-store";
-import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import { useTradeTarget } from "../../state/trade-route/trade-target";
 import { useT } from "../../texts";
-import { Badge, classes, IconButton, Select } from "../../ui";
+import { Badge, Cut, IconButton, Popover, Select } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { CHART_SYMBOL_CHOICES } from "../source-labels";
+import { DropdownButton } from "../toolbar/DropdownButton";
 import styles from "./ChartHeader.module.css";
 import { ChartMarketSelect } from "./ChartMarketSelect";
 import { ChartSlots } from "./ChartSlots";
 import { ChartViewSourceSelect } from "./ChartViewSourceSelect";
 import { HaOverlayControls } from "./HaOverlayControls";
 import { SourceStatus } from "./SourceStatus";
+import { Timeframes } from "./Timeframes";
+import { useHeaderRoom } from "./use-header-room";
 
 interface Props {
   chart: ChartPanelModel;
@@ -24,12 +27,51 @@ interface Props {
 
 export function ChartHeader({ chart }: Props) {
   const t = useT();
-  const { overlay, source, market, cryptoBound, recoveryHint } = chart;
+  const { overlay, source, cryptoBound, recoveryHint } = chart;
+  const [ref, room] = useHeaderRoom();
+  return (
+    <header ref={ref} className={styles.header} data-room={room}>
+      <SymbolChoice chart={chart} />
+      {room !== "menu" && <Timeframes chart={chart} />}
+      {room === "all" ? (
+        <Controls chart={chart} />
+      ) : (
+        <Popover
+          label={t("chart.viewMenu")}
+          className={styles.menu}
+          trigger={
+            <DropdownButton title={t("chart.viewMenu")} icon={<SlidersHorizontal />}>
+              {room === "menu" && overlay.timeframe}
+            </DropdownButton>
+          }
+        >
+          {room === "menu" && <Timeframes chart={chart} />}
+          <Controls chart={chart} />
+        </Popover>
+      )}
+      <div className={styles.end}>
+        <TradeBadge source={source} />
+        <ChartSlots place="headerEnd" chart={overlay} />
+        <SourceStatus chart={chart} />
+        {room !== "menu" && <PanelHelpButton helpId="chart" />}
+        <LinkGroupDot panelId={overlay.panelId} />
+      </div>
+      {cryptoBound && recoveryHint && (
+        <div className={styles.recovery} role="status">
+          {t(`bitgetRecovery.${recoveryHint}`)}
+        </div>
+      )}
+    </header>
+  );
+}
+
+/** Where the prices come from, and how they are drawn. */
+function Controls({ chart }: Props) {
+  const t = useT();
+  const { overlay, source, market, cryptoBound } = chart;
   const { panelId, symbol, chartKind } = overlay;
   return (
-    <header className={styles.header}>
-      <SymbolChoice chart={chart} />
-      <Timeframes chart={chart} />
+    <>
       <ChartViewSourceSelect
         panelId={panelId}
         symbol={symbol}
@@ -53,19 +95,7 @@ export function ChartHeader({ chart }: Props) {
       {chartKind === "heikin-ashi" && <HaOverlayControls panelId={panelId} overlay={chart.haOverlay} />}
       <Toggles chart={chart} />
       <ChartSlots place="headerSwitches" chart={overlay} />
-      <TradeBadge source={source} />
-      <div className={styles.end}>
-        <ChartSlots place="headerEnd" chart={overlay} />
-        <SourceStatus chart={chart} />
-        <PanelHelpButton helpId="chart" />
-        <LinkGroupDot panelId={panelId} />
-      </div>
-      {cryptoBound && recoveryHint && (
-        <div className={styles.recovery} role="status">
-          {t(`bitgetRecovery.${recoveryHint}`)}
-        </div>
-      )}
-    </header>
+    </>
   );
 }
 
@@ -92,26 +122,6 @@ function SymbolChoice({ chart: { overlay, setSymbol } }: Props) {
       onChange={setSymbol}
       options={choices.map((name) => ({ value: name, label: name }))}
     />
-  );
-}
-
-function Timeframes({ chart: { overlay, setTimeframe } }: Props) {
-  const t = useT();
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own
-    <div role="group" aria-label={t("menu.chartTimeframe")} className={styles.timeframes}>
-      {TIMEFRAME_CODES.map((code) => (
-        <button
-          key={code}
-          type="button"
-          aria-pressed={code === overlay.timeframe}
-          className={classes(styles.timeframe, code === overlay.timeframe && styles.current)}
-          onClick={() => setTimeframe(code)}
-        >
-          {code}
-        </button>
-      ))}
-    </div>
   );
 }
 
@@ -156,14 +166,21 @@ function TradeBadge({ source }: Pick<ChartPanelModel, "source">) {
   const { tradeTarget, viewConnectionId } = source;
   if (tradeTarget)
     return (
-      <Badge tone="success" title={t("chartSource.tradeBadgeTitle")}>
-        ● {t("chartSource.tradeBadge", { account: tradeTarget.broker })}
-      </Badge>
+      <div className={styles.trade}>
+        <Badge tone="success" title={t("chartSource.tradeBadgeTitle")}>
+          <CircleDot />{" "}
+          <Cut>
+            {t("chartSource.tradeBadge", { account: nameOfAccount(tradeTarget.connectionId, tradeTarget.broker) })}
+          </Cut>
+        </Badge>
+      </div>
     );
   if (!viewConnectionId || !elsewhere || elsewhere.connectionId === viewConnectionId) return null;
   return (
-    <Badge tone="warning" title={t("chartSource.viewMismatchTitle")}>
-      ⚠ {t("chartSource.viewMismatch")}
-    </Badge>
+    <div className={styles.trade}>
+      <Badge tone="warning" title={t("chartSource.viewMismatchTitle")}>
+        <TriangleAlert /> <Cut>{t("chartSource.viewMismatch")}</Cut>
+      </Badge>
+    </div>
   );
 }

@@ -1,6 +1,7 @@
 import { useBrokerSymbolLists } from "../../feeds/chart-data/broker-symbol-lists-store";
 import { brokerSymbolStatus } from "../../feeds/chart-data/broker-symbols";
 import type { ChartSourceState } from "../../feeds/chart-data/types";
+import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useT } from "../../texts";
@@ -18,6 +19,7 @@ interface Props extends Pick<ChartSourceState, SourceFields> {
 export function ChartViewSourceSelect(props: Props) {
   const { panelId, symbol, viewConnectionId, hasOverride, tradeHere, viewSourceTradeable } = props;
   const t = useT();
+  const nameOf = useAccountName();
   const lists = useBrokerSymbolLists();
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
   const sources = useConnections().filter(
@@ -35,9 +37,9 @@ export function ChartViewSourceSelect(props: Props) {
         onChange={(id) => setViewSourceOverride(panelId, id || null)}
         options={[
           { value: "", label: t("chartSource.auto") },
-          ...sources.map(({ id, broker, enabled }) => ({
-            value: id,
-            label: enabled === false ? `${broker} · ${t("chartSource.viewOnly")}` : broker,
+          ...sources.map((account) => ({
+            value: account.id,
+            label: nameOf(account) + (account.enabled === false ? ` · ${t("chartSource.viewOnly")}` : ""),
           })),
         ]}
       />

@@ -1,39 +1,66 @@
-import { ChartNoAxesCombined } from "lucide-react";
-import type { ReactNode } from "react";
+import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
-import { Button, EmptyState } from "../../ui";
+import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import { ChartNotice } from "./ChartNotice";
 import styles from "./SourceNotice.module.css";
-
-type Chart = Pick<ChartPanelModel, "hasBroker" | "lacksSource" | "hasRealCandles">;
+import { isUncharted } from "./uncharted";
 
 /** Says over the chart why it shows no prices. */
-export function SourceNotice({ chart: { hasBroker, lacksSource, hasRealCandles } }: { chart: Chart }) {
+export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   const t = useT();
-  if (!hasBroker)
+  if (!chart.hasBroker)
     return (
-      <Cover>
-        <EmptyState
-          icon={<ChartNoAxesCombined />}
-          title={t("chart.noBrokerTitle")}
-          hint={t("chart.noBrokerHint")}
-          action={
-            <Button variant="primary" onClick={() => sendEvent("brantel:open-connect")}>
-              {t("chart.noBrokerButton")}
-            </Button>
-          }
-        />
-      </Cover>
+      <Cover
+        title={t("chart.noBrokerTitle")}
+        hint={t("chart.noBrokerHint")}
+        action={
+          <Button variant="primary" onClick={() => sendEvent("brantel:open-connect")}>
+            {t("chart.noBrokerButton")}
+          </Button>
+        }
+      />
     );
-  if (lacksSource)
-    return (
-      <Cover>
-        <EmptyState title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />
-      </Cover>
-    );
-  return hasRealCandles ? null : <ChartNotice tone="warning">⚠ {t("chart.waitingForSource")}</ChartNotice>;
+  if (chart.lacksSource)
+    return <Cover title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />;
+  if (isUncharted(chart)) return <Uncharted chart={chart} />;
+  return chart.hasRealCandles ? null : <Waiting />;
 }
 
-const Cover = ({ children }: { children: ReactNode }) => <div className={styles.cover}>{children}</div>;
+function Uncharted({ chart: { overlay, source } }: { chart: ChartPanelModel }) {
+  const t = useT();
+  const follow = () => TradeSourceStore.getState().setViewSourceOverride(overlay.panelId, null);
+  return (
+    <Cover
+      title={t("chart.noChartTitle", { src: overlay.crypto.exchangeName, symbol: overlay.symbol })}
+      hint={t("chart.noChartHint")}
+      action={source.hasOverride && <Button onClick={follow}>{t("chartSource.auto")}</Button>}
+    />
+  );
+}
+
+const LONG_MS = 5_000;
+
+/** A load is no fault, until it takes too long for one. */
+function Waiting() {
+  const t = useT();
+  const [isLong, setIsLong] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLong(true), LONG_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <ChartNotice tone={isLong ? "warning" : "neutral"} late>
+      {isLong ? <TriangleAlert /> : <Spinner />} {t("chart.waitingForSource")}
+    </ChartNotice>
+  );
+}
+
+const Cover = (state: { title: string; hint: string; action?: ReactNode }) => (
+  <div className={styles.cover}>
+    <EmptyState icon={<ChartNoAxesCombined />} {...state} />
+  </div>
+);

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { PriceFreshnessBadge } from "../../controls/PriceFreshness";
+import { useNameOfAccount } from "../../state/accounts/account-name";
 import { useBrokerSymbols } from "../../state/accounts/broker-store";
 import { symbolRoot } from "../../state/accounts/symbol-root";
 import { useT } from "../../texts";
@@ -7,6 +8,8 @@ import { Button } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import { cryptoSourceLabel, referenceMarketName, sourceLegendLabel } from "../source-labels";
 import styles from "./ChartHeader.module.css";
+import notice from "./ChartNotice.module.css";
+import { isUncharted } from "./uncharted";
 
 interface Props {
   chart: ChartPanelModel;
@@ -25,7 +28,7 @@ export function SourceStatus({ chart }: Props) {
   return (
     <span className={styles.status}>
       <Freshness chart={chart} />
-      {!chart.source.marketFallbackBlocked && (
+      {!chart.source.marketFallbackBlocked && !isUncharted(chart) && (
         <>
           <span aria-hidden>·</span>
           <SourceName chart={chart} />
@@ -36,11 +39,14 @@ export function SourceStatus({ chart }: Props) {
   );
 }
 
-function Freshness({ chart: { source, lacksSource, overlay, hasRealCandles, streamStatus } }: Props) {
+function Freshness({ chart }: Props) {
   const t = useT();
-  if (!hasRealCandles) return <span>{t(lacksSource ? "chart.noMatchingSourceTag" : "chart.waitingForSource")}</span>;
+  const { source, lacksSource, overlay, hasRealCandles, streamStatus } = chart;
+  if (lacksSource) return <span>{t("chart.noMatchingSourceTag")}</span>;
+  if (isUncharted(chart)) return <span>{t("chart.noChartTag")}</span>;
+  if (!hasRealCandles) return <span className={notice.late}>{t("chart.waitingForSource")}</span>;
   const { kind, connectionId } = source.chartSource;
-  if (kind === "broker" && connectionId && overlay.dataSource === "broker")
+  if (kind === "broker" && connectionId && overlay.dataSource === "broker" && !source.isReconnecting)
     return <PriceFreshnessBadge connectionId={connectionId} symbol={source.viewSymbol} streamStatus={streamStatus} />;
   const [tone, text] = STREAM_TEXTS[streamStatus];
   return (
@@ -53,15 +59,16 @@ function Freshness({ chart: { source, lacksSource, overlay, hasRealCandles, stre
 function SourceName({ chart: { source, overlay, cryptoBound } }: Props) {
   const t = useT();
   const { brokerBinding, viewSymbol } = source;
+  const account = useNameOfAccount(brokerBinding?.connectionId, brokerBinding?.broker ?? "");
   const { symbol, dataSource } = overlay;
   let name = t("chart.refSource", { src: referenceMarketName(symbol) });
   let hint = t("chart.refSourceTitle");
   if (brokerBinding && brokerBinding.platform !== "crypto") {
-    name = sourceLegendLabel(dataSource, brokerBinding.broker, brokerBinding.platform, t);
+    name = sourceLegendLabel(dataSource, account, brokerBinding.platform, t);
     if (viewSymbol !== symbol) name += ` · ${viewSymbol}`;
     hint = name;
   } else if (brokerBinding && cryptoBound) {
-    name = cryptoSourceLabel(dataSource, brokerBinding.broker, t);
+    name = cryptoSourceLabel(dataSource, account, t);
     hint = name;
   }
   return (

@@ -19,14 +19,14 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
   const symbol = brokerSymbol || chartSymbol;
   let shown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const show = (bars: readonly Candle[], fit = true) => {
-    shown = showBars(panel, ownBars(bars), { fit }) || shown;
+  const show = (bars: Candle[], fit = true) => {
+    shown = showBars(panel, bars, { fit }) || shown;
   };
 
   setDataSource("broker");
   const remembered = getCachedBars(barsCacheKey(connectionId, symbol, timeframe)) ?? [];
   const cached = cutAtLastGap(remembered, timeframe).slice(-INITIAL_BROKER_BARS);
-  if (cached.length >= MIN_CHART_BARS) show(cached);
+  if (cached.length >= MIN_CHART_BARS) show(ownBars(cached));
 
   const load = async (attempt: number) => {
     let received = 0;

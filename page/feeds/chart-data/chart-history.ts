@@ -60,6 +60,8 @@ export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]):
 
 interface OlderPage {
   bars: Candle[];
+  /** See `HistoryPage`. */
+  received?: number;
   failed: boolean;
   /** Nothing lies before these bars. */
   isStart: boolean;
@@ -100,24 +102,20 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     setLoading(false);
   }
 
-  function takePage({ bars: fetched, failed, isStart }: OlderPage, source: HistorySource): void {
-    const { barsRef, timeframe, view } = panel.options();
+  function takePage({ bars: fetched, received = 0, failed, isStart }: OlderPage, source: HistorySource): void {
+    const { barsRef, timeframe } = panel.options();
     const bars = barsRef.current;
     const older = fetched.filter(({ time }) => time < (bars[0]?.time ?? 0));
     const joined = mergeBarsByTime(bars, ownBars(older));
     const whole = source.kind === "broker" ? cutAtLastGap(joined, timeframe) : joined;
     const merged = whole.slice(-MAX_CHART_BARS);
-    const added = merged.length - bars.length;
-    if (added <= 0) {
+    if (merged.length <= bars.length) {
       if (!failed) reachStart();
       return;
     }
-    const range = view.visibleLogicalRange();
     if (!showBars(panel, merged)) return;
-    // The user keeps looking at the same candles.
-    if (range) view.setVisibleLogicalRange({ from: range.from + added, to: range.to + added });
     if (source.kind === "broker") {
-      if (history.cursor) history.cursor.consumed += fetched.length;
+      if (history.cursor) history.cursor.consumed += received;
       rememberBars(source.connectionId, source.symbol, timeframe, merged);
     }
     if (isStart || whole.length < joined.length || merged.length >= MAX_CHART_BARS) reachStart();
@@ -140,7 +138,7 @@ async function brokerPage(
   if (!cursor) return { bars: [], failed: true, isStart: false };
   const { barsRef, timeframe } = panel.options();
   const position = olderPageOffset(cursor, barsRef.current);
-  const { bars, error, requested } = await fetchHistoryPage(
+  const { bars, received, error, requested } = await fetchHistoryPage(
     connectionId,
     symbol,
     timeframe,
@@ -148,7 +146,7 @@ async function brokerPage(
     OLDER_BROKER_PAGE_BARS,
   );
   if (error !== null) return { bars: [], failed: true, isStart: false };
-  return { bars, failed: false, isStart: bars.length < requested };
+  return { bars, received, failed: false, isStart: received < requested };
 }
 
 async function bitgetPage(

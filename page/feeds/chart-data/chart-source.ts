@@ -67,6 +67,7 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
     viewSymbol,
     brokerBinding: bindingOf(chartSource),
     viewConnectionId: chartSource.connectionId,
+    isReconnecting: false,
     hasOverride: override !== undefined,
     tradeHere: inputs.tradeHere,
     tradeTarget: targetWhen(inputs.tradeHere),

@@ -11,6 +11,8 @@ export interface ChartSourceState {
   /** Null for "market". */
   brokerBinding: SymbolBinding | null;
   viewConnectionId: string | null;
+  /** The account shown has gone and is expected back: its last prices stay meanwhile. */
+  isReconnecting: boolean;
   /** The panel's own choice of a source is in force. */
   hasOverride: boolean;
   tradeHere: boolean;
@@ -63,15 +65,14 @@ export interface ChartCandleView {
   /**
    * Writes the bars into every series of the panel: prices, volume, EMA lines, and the empty slots behind the last bar.
    * The bars before index `from` are those written last, so with `from` near the end only the tail needs writing.
-   * Answers false or throws when there is no price series or it refused; failures of the other series don't count.
+   * The same candles stay in view. Answers false or throws when there is no price series or it refused; failures of the
+   * other series don't count.
    */
   setSeriesData(bars: readonly Candle[], from: number): boolean;
   /** Empties candles and volume. */
   clearSeries(): void;
   /** The first look at a new list of bars. */
   fitView(bars: readonly Candle[]): void;
-  visibleLogicalRange(): LogicalRange | null;
-  setVisibleLogicalRange(range: LogicalRange): void;
   /** Hears each change of the visible range; subscribed anew whenever `chartVersion` changes. */
   onVisibleRangeChange(listener: (range: LogicalRange | null) => void): () => void;
 }

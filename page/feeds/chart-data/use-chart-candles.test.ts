@@ -26,8 +26,6 @@ function panel(change: Partial<ChartCandlesOptions> = {}) {
     setSeriesData: vi.fn((_bars: readonly Candle[], _from: number) => true),
     clearSeries: vi.fn(),
     fitView: vi.fn(),
-    visibleLogicalRange: () => ({ from: 2, to: 100 }),
-    setVisibleLogicalRange: vi.fn(),
     onVisibleRangeChange: (listener: typeof hear) => {
       hear = listener;
       return () => {
@@ -103,7 +101,6 @@ describe("a broker's chart", () => {
     await chart.scrollToStart();
     expect(chart.barsRef.current).toHaveLength(1502);
     expect(isWhole(chart.barsRef.current)).toBe(true);
-    expect(chart.view.setVisibleLogicalRange).toHaveBeenLastCalledWith({ from: 1002, to: 1100 });
     expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
   });
 

@@ -4,6 +4,7 @@ import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../sta
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./broker-symbol-lists-store";
 import { resolveChartSource } from "./chart-source";
 import type { ChartSourceState } from "./types";
+import { useSteadySource } from "./use-steady-source";
 
 /** Decides for a panel where its candles and prices come from, and whether its orders go there. */
 export function useChartSource(panelId: string, symbol: string): ChartSourceState {
@@ -41,5 +42,5 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
     setViewSourceOverride(panelId, null);
     setTradeHere(panelId, false);
   }, [overrideLacksSymbol, panelId]);
-  return decision;
+  return useSteadySource(decision, JSON.stringify([symbol, overrideId]), connections, lists);
 }

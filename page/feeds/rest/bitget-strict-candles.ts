@@ -1,3 +1,4 @@
+import { isSoundBar } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
@@ -100,7 +101,7 @@ function soundCandle(row: unknown, timeframe: string, latestMs: number): Candle 
   if (!numbers.every(Number.isFinite)) return null;
   const [ms, open, high, low, close, volume] = numbers as [number, number, number, number, number, number];
   if (!Number.isSafeInteger(ms) || ms > latestMs) return null;
-  if (!(low > 0) || low > Math.min(open, close) || high < Math.max(open, close) || volume < 0) return null;
-  const time = barBucket(timeframe, ms)?.time;
-  return time !== undefined && time * 1000 === ms ? { time, open, high, low, close, volume } : null;
+  const candle = { time: ms / 1000, open, high, low, close, volume };
+  const isWhole = isSoundBar(candle) && volume >= 0 && barBucket(timeframe, ms)?.time === candle.time;
+  return isWhole ? candle : null;
 }

@@ -1,4 +1,4 @@
-import { sortUniqueBars } from "../../state/prices/candles";
+import { isSoundBar, sortUniqueBars } from "../../state/prices/candles";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 
@@ -11,7 +11,7 @@ export async function fetchServerHistory(symbol: string, timeframe: string, limi
   const query = `symbol=${encodeURIComponent(symbol)}&tf=${encodeURIComponent(timeframe)}&limit=${limit}`;
   try {
     const answer = await apiClient.get<{ bars?: Candle[] } | null>(`/api/market/history?${query}`);
-    return sortUniqueBars((answer?.bars ?? []).filter(({ time, close }) => Number.isFinite(time) && close > 0));
+    return sortUniqueBars((answer?.bars ?? []).filter(isSoundBar));
   } catch {
     return [];
   }

@@ -1,7 +1,8 @@
 import { Pencil } from "lucide-react";
 import { useState } from "react";
 import type { BridgeConnection } from "../../../src/page-api/types";
-import { BrokerNamesStore, connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
+import { accountName } from "../../state/accounts/account-name";
+import { BrokerNamesStore, useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useT } from "../../texts";
 import { Badge, Button, Dot, IconButton, TextField, type Tone } from "../../ui";
 import { connectionStateText } from "./bridge-rules";
@@ -45,7 +46,7 @@ export function BridgeConnectionRow(props: Props) {
     <li>
       {dot}
       <span className={styles.grow}>
-        {connectionDisplayName(names, id, label || id)} {platform?.toUpperCase()}{" "}
+        {accountName(connection, names)} {platform?.toUpperCase()}{" "}
         {helperOutdated && (
           <Badge tone="warning" title={t("connectDialog.eaUpdateHint")}>
             {t("connectDialog.eaUpdateBadge")}
@@ -60,12 +61,12 @@ export function BridgeConnectionRow(props: Props) {
         onClick={() => onRename(true)}
       />
       {canDisconnect && (
-        <Button size="small" disabled={busy} onClick={onDisconnect}>
-          {disconnecting ? "…" : t("connectDialog.bridgeDisconnect")}
+        <Button size="small" busy={disconnecting} disabled={busy} onClick={onDisconnect}>
+          {t("connectDialog.bridgeDisconnect")}
         </Button>
       )}
-      <Button size="small" disabled={busy} title={t("connectDialog.bridgeRemove")} onClick={onRemove}>
-        {removing ? "…" : t("connectDialog.bridgeRemove")}
+      <Button size="small" busy={removing} disabled={busy} onClick={onRemove}>
+        {t("connectDialog.bridgeRemove")}
       </Button>
     </li>
   );

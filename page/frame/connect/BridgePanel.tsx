@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
 import { type Lookup, useT } from "../../texts";
-import { Button, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
+import { Button, Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
 import {
   type DerivedBridgeState,
@@ -134,7 +134,9 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
             ) : null,
           )}
       </Section>
-      <p className={styles.note}>ℹ {t("connectDialog.bridgeManageHint")}</p>
+      <p className={styles.note}>
+        <Marked text={`ℹ ${t("connectDialog.bridgeManageHint")}`} />
+      </p>
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { subscribeBridgeData } from "../../state/accounts/bridge-data";
 import { type BridgeData, idOfBridgeData } from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
-import { Badge, Button, Notice, Section } from "../../ui";
+import { Badge, Button, Marked, Notice, Section } from "../../ui";
 import { BridgePanel } from "./BridgePanel";
 import type { DerivedBridgeState } from "./bridge-rules";
 import styles from "./connect.module.css";
@@ -22,7 +22,9 @@ export function DesktopConnectView({ onBack, onClose }: Props) {
       <BridgePanel onStatusChange={setState} />
       {state === "running_online" && <FoundAccounts />}
       <Footer>
-        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button onClick={onBack}>
+          <Marked text={t("connectDialog.back")} />
+        </Button>
         <Button variant="primary" onClick={onClose}>
           {t("connectDialog.doneButton")}
         </Button>
@@ -37,13 +39,15 @@ function FoundAccounts() {
   useEffect(() => subscribeBridgeData((snapshot) => snapshot.data && setData(snapshot.data)), []);
   const accounts = data?.connections ?? [];
   return (
-    <Section title={`🔍 ${t("connectDialog.foundHeading")}`}>
+    <Section title={<Marked text={`🔍 ${t("connectDialog.foundHeading")}`} />}>
       <p className={styles.note}>{t(accounts.length > 0 ? "connectDialog.foundHint" : "connectDialog.foundEmpty")}</p>
       <ul className={styles.rows}>
         {accounts.map((entry, index) => (
           <li key={idOfBridgeData(entry) ?? index}>
             <AccountName entry={entry} />
-            <Badge tone="success">✓ {t("connectDialog.cloudConnectedBadge")}</Badge>
+            <Badge tone="success">
+              <Marked text={`✓ ${t("connectDialog.cloudConnectedBadge")}`} />
+            </Badge>
           </li>
         ))}
       </ul>
@@ -64,7 +68,9 @@ export function BridgeStatusView({ onBack, onClose }: Props) {
         <strong>{t("connectDialog.statusServiceHeading")}</strong> {t("connectDialog.statusServiceBody")}
       </Notice>
       <Footer>
-        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button onClick={onBack}>
+          <Marked text={t("connectDialog.back")} />
+        </Button>
         <Button variant="primary" disabled={state === "unknown"} onClick={onClose}>
           {t("connectDialog.close")}
         </Button>

@@ -1,5 +1,5 @@
 import { useT } from "../../texts";
-import { Button } from "../../ui";
+import { Button, Marked } from "../../ui";
 import styles from "./connect.module.css";
 import type { PlannedProvider } from "./exchanges";
 import { Footer, Tile } from "./parts";
@@ -14,7 +14,9 @@ export function ComingSoonView({ provider, onBack }: { provider: PlannedProvider
         <p>{t("connectDialog.comingSoonBody")}</p>
       </div>
       <Footer>
-        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button onClick={onBack}>
+          <Marked text={t("connectDialog.back")} />
+        </Button>
       </Footer>
     </>
   );

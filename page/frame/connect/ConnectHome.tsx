@@ -1,9 +1,10 @@
 import { Monitor } from "lucide-react";
 import { useState } from "react";
+import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
-import { Badge, Button, classes, Disclosure, Dot, Section, TextField } from "../../ui";
+import { Badge, Button, classes, Disclosure, Dot, Marked, Section, TextField } from "../../ui";
 import styles from "./connect.module.css";
 import {
   type CloudState,
@@ -50,7 +51,12 @@ export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchang
               >
                 <Tile {...target} />
                 <span className={styles.grow}>
-                  {target.name} {connected && <Badge tone="success">✓ {t("connectDialog.connectedLabel")}</Badge>}
+                  {target.name}{" "}
+                  {connected && (
+                    <Badge tone="success">
+                      <Marked text={`✓ ${t("connectDialog.connectedLabel")}`} />
+                    </Badge>
+                  )}
                   <span className={styles.note}>{t("connectDialog.providerKindCrypto")}</span>
                 </span>
               </button>
@@ -74,7 +80,9 @@ export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchang
           connected={cloud.connectedExchanges}
           onPick={(id) => onExchange(otherExchangeTarget(id))}
         />
-        <p className={styles.note}>ℹ {t("connectDialog.cloudInfo")}</p>
+        <p className={styles.note}>
+          <Marked text={`ℹ ${t("connectDialog.cloudInfo")}`} />
+        </p>
       </Section>
     </div>
   );
@@ -82,16 +90,21 @@ export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchang
 
 function DesktopCard({ onDesktop }: { onDesktop(): void }) {
   const t = useT();
+  const nameOf = useAccountName();
   const accounts = useConnections().filter((connection) => connection.platform !== "crypto");
   return (
-    <Section title={t("connectDialog.desktopHeading")} className={styles.card}>
+    <Section title={<Marked text={t("connectDialog.desktopHeading")} />} className={styles.card}>
       <p className={styles.note}>{t("connectDialog.desktopSubtitle")}</p>
       <ul className={styles.notes}>
-        <li>⚠ {t("connectDialog.desktopWarning1")}</li>
-        <li>⚠ {t("connectDialog.desktopWarning2")}</li>
-        <li>ℹ {t("connectDialog.desktopWarning3")}</li>
+        {["⚠ desktopWarning1", "⚠ desktopWarning2", "ℹ desktopWarning3", "ℹ desktopInfo"].map((line) => {
+          const [sign, key] = line.split(" ");
+          return (
+            <li key={key}>
+              <Marked text={`${sign} ${t(`connectDialog.${key}`)}`} />
+            </li>
+          );
+        })}
       </ul>
-      <p className={styles.note}>ℹ {t("connectDialog.desktopInfo")}</p>
       {accounts.length > 0 && (
         <>
           <h4 className={styles.caption}>{t("connectDialog.desktopAccountsHeading")}</h4>
@@ -100,7 +113,7 @@ function DesktopCard({ onDesktop }: { onDesktop(): void }) {
               <li key={account.id}>
                 <Dot tone={account.state === "connected" ? "success" : "warning"} />
                 <span className={styles.grow}>
-                  {account.label || account.broker} · {account.platform.toUpperCase()}
+                  {nameOf(account)} · {account.platform.toUpperCase()}
                 </span>
                 <span className={styles.note}>{t(accountStateKey(account))}</span>
               </li>

@@ -2,7 +2,7 @@ import { type FormEvent, useState } from "react";
 import type { ApiError } from "../../state/server/api-client";
 import { cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
-import { Button, Notice, SecretField, TextField } from "../../ui";
+import { Button, Marked, Notice, SecretField, TextField } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, connectErrorText, type ExchangeTarget, failureWords } from "./exchanges";
 import { Footer } from "./parts";
@@ -77,14 +77,24 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
     );
 
   const errorBox = error && <Notice tone="danger">{t(...error)}</Notice>;
-  const back = <Button onClick={onBack}>{t("connectDialog.back")}</Button>;
+  const back = (
+    <Button onClick={onBack}>
+      <Marked text={t("connectDialog.back")} />
+    </Button>
+  );
   if (justConnected || cloud.connectedExchanges.has(target.id)) {
     return (
       <div className={styles.view}>
         <Notice tone="success">
-          <strong>✓ {t("connectDialog.cryptoConnectedTitle", { name: target.name })}</strong>
+          <strong>
+            <Marked text={`✓ ${t("connectDialog.cryptoConnectedTitle", { name: target.name })}`} />
+          </strong>
           <p>{t(target.id === DEMO ? "connectDialog.demoConnectedBody" : "connectDialog.cryptoConnectedBody")}</p>
-          {nurLesen && <p>ℹ {t("connectDialog.utaNurLesen")}</p>}
+          {nurLesen && (
+            <p>
+              <Marked text={`ℹ ${t("connectDialog.utaNurLesen")}`} />
+            </p>
+          )}
         </Notice>
         {errorBox}
         <Footer>
@@ -107,13 +117,19 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
   const secret = { showLabel: t("connectDialog.anzeigen"), hideSecretLabel: t("connectDialog.verbergen") };
   return (
     <form className={styles.view} onSubmit={submit}>
-      {!target.featured && <Notice tone="warning">⚠ {t("connectDialog.communityWarning")}</Notice>}
+      {!target.featured && (
+        <Notice tone="warning">
+          <Marked text={`⚠ ${t("connectDialog.communityWarning")}`} />
+        </Notice>
+      )}
       <Steps target={target} />
       <TextField {...field("apiKey", "api-key", "cryptoApiKey")} />
       <SecretField {...secret} {...field("apiSecret", "api-secret", "cryptoApiSecret")} />
       {needsPassphrase && <SecretField {...secret} {...field("passphrase", "passphrase", "cryptoPassphrase")} />}
       <p className={styles.note}>{t("connectDialog.cryptoSecurityNote")}</p>
-      <p className={styles.note}>ℹ {t("connectDialog.cryptoSyncHint")}</p>
+      <p className={styles.note}>
+        <Marked text={`ℹ ${t("connectDialog.cryptoSyncHint")}`} />
+      </p>
       {errorBox}
       <Footer>
         {back}
@@ -139,9 +155,15 @@ function Steps({ target }: { target: ExchangeTarget }) {
           <li key={step}>{step}</li>
         ))}
         <li>{t("connectDialog.cryptoStep3")}</li>
-        <li className={styles.emphasis}>{t("connectDialog.cryptoStep4")}</li>
+        <li className={styles.emphasis}>
+          <Marked text={t("connectDialog.cryptoStep4")} />
+        </li>
       </ol>
-      {demo && <p>ℹ {t("connectDialog.demoHinweisKlassisch")}</p>}
+      {demo && (
+        <p>
+          <Marked text={`ℹ ${t("connectDialog.demoHinweisKlassisch")}`} />
+        </p>
+      )}
     </Notice>
   );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useAccountName } from "../../state/accounts/account-name";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
 import {
@@ -8,7 +9,7 @@ import {
   idOfBridgeData,
 } from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
-import { Button, classes, Dot, EmptyState, Notice, Spinner } from "../../ui";
+import { Button, Dot, EmptyState, formatMoney, formatProfit, Marked, Notice, Spinner } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, initialsOf } from "./exchanges";
 import { ExchangeRows, Footer, Tile } from "./parts";
@@ -51,7 +52,9 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
         <Connections bridge={data?.connections ?? []} cloud={cloud} onCloudChanged={onCloudChanged} />
       )}
       <Footer>
-        <Button onClick={onBack}>{t("connectDialog.back")}</Button>
+        <Button onClick={onBack}>
+          <Marked text={t("connectDialog.back")} />
+        </Button>
         <Button variant="primary" onClick={onClose}>
           {t("connectDialog.close")}
         </Button>
@@ -92,7 +95,7 @@ function Connections({ bridge, cloud, onCloudChanged }: ConnectionsProps) {
   const t = useT();
   const count = bridge.length + cloud.connections.length;
   if (count === 0)
-    return <EmptyState icon="📭" title={t("connectDialog.manageEmpty")} hint={t("connectDialog.manageEmptyHint")} />;
+    return <EmptyState title={t("connectDialog.manageEmpty")} hint={t("connectDialog.manageEmptyHint")} />;
   const both = bridge.length > 0 && cloud.connections.length > 0;
   return (
     <>
@@ -121,12 +124,12 @@ function Connections({ bridge, cloud, onCloudChanged }: ConnectionsProps) {
 
 export function AccountName({ entry }: { entry: BridgeDataConnection }) {
   const id = idOfBridgeData(entry);
-  const title = [entry.broker, entry.platform?.toUpperCase(), entry.accountLabel].filter(Boolean).join(" · ");
+  const name = useAccountName()({ id: id ?? "", broker: entry.broker, label: entry.accountLabel });
   return (
     <>
       <Tile initials={initialsOf(entry.platform)} />
       <div className={styles.grow}>
-        {title || id}
+        {[name, entry.platform?.toUpperCase()].filter(Boolean).join(" · ")}
         <div className={styles.id}>{id}</div>
       </div>
     </>
@@ -138,13 +141,10 @@ function Figures({ entry: { account } }: { entry: BridgeDataConnection }) {
   const { balance, equity, profit } = account;
   return (
     <div className={styles.figures}>
-      {balance.toFixed(2)}
-      {typeof equity === "number" && <div className={styles.note}>Equity: {equity.toFixed(2)}</div>}
+      {formatMoney(balance)}
+      {typeof equity === "number" && <div className={styles.note}>Equity: {formatMoney(equity)}</div>}
       {typeof profit === "number" && (
-        <div className={classes(profit >= 0 ? styles.up : styles.down)}>
-          {profit >= 0 && "+"}
-          {profit.toFixed(2)}
-        </div>
+        <div className={profit >= 0 ? styles.up : styles.down}>{formatProfit(profit)}</div>
       )}
     </div>
   );

@@ -1,6 +1,6 @@
 import type { BridgeConnection } from "../../../src/page-api/types";
 import { useT } from "../../texts";
-import { Notice } from "../../ui";
+import { Marked, Notice } from "../../ui";
 import { waitingForHelper } from "./bridge-rules";
 import styles from "./connect.module.css";
 
@@ -23,7 +23,11 @@ export function Mt4EaHelp({ connections }: { connections: readonly BridgeConnect
       {others.length > 0 && (
         <Notice tone="warning">
           <strong>{t("connectDialog.mt4EaHeading")}</strong>
-          {installed && <p className={styles.up}>{t("connectDialog.mt4EaInstalledOk")}</p>}
+          {installed && (
+            <p className={styles.up}>
+              <Marked text={t("connectDialog.mt4EaInstalledOk")} />
+            </p>
+          )}
           <Steps keys={["mt4EaStep1", "mt4EaStepRefresh", "mt4EaStepOptions", "mt4EaStep2", "mt4EaStep3"]} />
           <p className={styles.note}>{t("connectDialog.mt4EaFootnote")}</p>
         </Notice>

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { ApiError } from "../../state/server/api-client";
 import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
-import { Badge, Button, Dot, Notice } from "../../ui";
+import { Badge, Button, Dot, Marked, Notice } from "../../ui";
 import styles from "./connect.module.css";
 import { failureWords, initialsOf } from "./exchanges";
 
@@ -51,12 +51,14 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
               {detailed ? (
                 <Badge>{t("connectDialog.manageCryptoKind", "API")}</Badge>
               ) : (
-                <Badge tone="success">✓ {t("connectDialog.connectedLabel")}</Badge>
+                <Badge tone="success">
+                  <Marked text={`✓ ${t("connectDialog.connectedLabel")}`} />
+                </Badge>
               )}{" "}
               {tier === "community" && <Badge tone="warning">{t("connectDialog.communityBadge")}</Badge>}
               {label && <div className={styles.note}>{label}</div>}
             </div>
-            <Button size="small" disabled={busy === exchange} onClick={() => void disconnect(exchange)}>
+            <Button size="small" busy={busy === exchange} onClick={() => void disconnect(exchange)}>
               {t(busy === exchange ? "connectDialog.submitting" : "connectDialog.disconnect")}
             </Button>
           </li>

@@ -1,3 +1,4 @@
+import { useEffect, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
 import { useAppVersion } from "../../state/use-host-value";
 import { useT } from "../../texts";
@@ -13,6 +14,7 @@ const openOutside = (address: string) => void window.terminal?.app.openExternal(
 export function AboutDialog({ open, onClose }: ShellDialogProps) {
   const t = useT();
   const version = useAppVersion();
+  const [hasNotices, setHasNotices] = useState(false);
   return (
     <Dialog
       open={open}
@@ -42,7 +44,27 @@ export function AboutDialog({ open, onClose }: ShellDialogProps) {
         <small>
           Charts: TradingView Lightweight Charts™ © TradingView, Inc. · Apache License 2.0 · https://www.tradingview.com
         </small>
+        <Button variant="ghost" aria-expanded={hasNotices} onClick={() => setHasNotices(!hasNotices)}>
+          {t("about.notices")}
+        </Button>
+        {hasNotices && <Notices />}
       </div>
     </Dialog>
+  );
+}
+
+/** The licences of all that the program is built from; the build gathers them. */
+function Notices() {
+  const [text, setText] = useState("…");
+  useEffect(() => {
+    fetch("./notices.txt")
+      .then((answer) => answer.text())
+      .then(setText, () => setText("—"));
+  }, []);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it.
+    <pre className={styles.notices} tabIndex={0}>
+      {text}
+    </pre>
   );
 }

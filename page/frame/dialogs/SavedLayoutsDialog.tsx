@@ -38,7 +38,7 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
     if (!name.trim()) return setError("layouts.errName");
     if (!dockModel) return setError("layouts.errSnapshot");
     const { groupSymbols, groupTimeframes, panelGroups } = SymbolGroupStore.getState();
-    SavedLayoutsStore.getState().save({
+    const id = SavedLayoutsStore.getState().save({
       name: name.trim(),
       dockModel,
       includesSymbols: withSymbols,
@@ -48,6 +48,7 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
         panelGroups: { ...panelGroups },
       },
     });
+    if (id === null) return setError("layouts.errStorage");
     setError(null);
     setName("");
     setTab("manage");

@@ -1,10 +1,9 @@
 import { useRef } from "react";
 import { useAccountSummary, useAccountSummaryOutdated } from "../../state/accounts/account-summaries";
 import { useActiveBroker } from "../../state/accounts/broker-store";
-import { formatMoney } from "../../state/price-freshness/status-bar-rules";
 import { clockStampOf } from "../../state/steady-clock";
 import { currentLanguage, useT } from "../../texts";
-import { classes } from "../../ui";
+import { classes, formatMoney } from "../../ui";
 import styles from "./StatusBar.module.css";
 
 /** The active account's money. Figures that the bar has no room for stand in the tooltip of the others. */

@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import { connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
+import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import { availabilityKey } from "../../state/price-freshness/status-bar-rules";
 import type { Connection } from "../../state/types";
@@ -10,13 +10,13 @@ import styles from "./StatusBar.module.css";
 /** Names the account that orders and figures refer to, and changes it. */
 export function BrokerSwitcher() {
   const t = useT();
-  const names = useBrokerNames();
+  const nameOf = useAccountName();
   const connections = useConnections();
   const active = useActiveBroker();
   if (connections.length === 0) return null;
 
   const label = active
-    ? `${connectionDisplayName(names, active.id, active.broker)} ${active.platform.toUpperCase()}${suffix(t, active)}`
+    ? `${nameOf(active)} ${active.platform.toUpperCase()}${suffix(t, active)}`
     : t("status.noBroker");
   const content = (
     <>
@@ -43,8 +43,7 @@ export function BrokerSwitcher() {
       items={connections.map((connection) => ({
         label: (
           <span className={connection.state === "connected" ? undefined : styles.away}>
-            {connectionDisplayName(names, connection.id, connection.label || connection.broker)} ·{" "}
-            {connection.platform.toUpperCase()}
+            {nameOf(connection)} · {connection.platform.toUpperCase()}
             {suffix(t, connection)}
           </span>
         ),

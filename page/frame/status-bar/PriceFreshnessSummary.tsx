@@ -1,5 +1,6 @@
 import { FreshnessText, useReadsEnglish } from "../../controls/PriceFreshness";
 import styles from "../../controls/PriceFreshness.module.css";
+import { useAccountName } from "../../state/accounts/account-name";
 import { useFreshnessClock } from "../../state/price-freshness/price-freshness-clock";
 import { FRESHNESS_STATES, type FreshnessState } from "../../state/price-freshness/price-freshness-server";
 import { freshnessTexts } from "../../state/price-freshness/price-freshness-texts";
@@ -27,6 +28,7 @@ const TEXTS = {
 export function PriceFreshnessSummary() {
   const summary = summarizeFreshness(useFreshnessClock());
   const english = useReadsEnglish();
+  const nameOf = useAccountName();
   if (!summary) return null;
   const { zustand, accounts } = summary;
   const texts = english ? TEXTS.english : TEXTS.german;
@@ -55,7 +57,7 @@ export function PriceFreshnessSummary() {
         {accounts.map(({ entry, freshness }, index) => (
           <div key={index} className={styles.account}>
             <div className={styles.name}>
-              {entry.accountLabel || entry.broker || idOfBridgeData(entry) || texts.nameless}
+              {nameOf({ id: idOfBridgeData(entry) || texts.nameless, broker: entry.broker, label: entry.accountLabel })}
             </div>
             <FreshnessText anzeige={freshness} englisch={english} />
             <p className={styles.detail}>{freshnessTexts(freshness, english).detail}</p>

@@ -3,7 +3,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeKeyStatus, ServerBridgeStatus } from "../../../src/page-api/types";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { formatMoney } from "../../state/price-freshness/status-bar-rules";
 import { AuthStore } from "../../state/server/auth-store";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
@@ -101,12 +100,3 @@ test("names the active account and says why it can't be used", async () => {
   expect(screen.getByText("Far MT5 · nicht mehr in aktueller Liste")).toBeTruthy();
   expect(screen.queryByRole("button")).toBeNull();
 });
-
-test.each([
-  [1234567.891, "1'234'567.89"],
-  [-1234.5, "-1'234.50"],
-  [-0.5, "-0.50"],
-  [999.999, "1'000.00"],
-  [null, "—"],
-  [Number.NaN, "—"],
-])("%s reads %s", (value, text) => expect(formatMoney(value)).toBe(text));

@@ -1,8 +1,8 @@
-import { LayoutGrid } from "lucide-react";
+import { Download, LayoutGrid } from "lucide-react";
 import type { TerminalApi } from "../../../src/page-api/terminal";
 import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } from "../../../src/page-api/types";
 import { useFit } from "../../controls/use-fit";
-import { connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
+import { useAccountName } from "../../state/accounts/account-name";
 import { statusTone } from "../../state/price-freshness/status-bar-rules";
 import { AuthStore } from "../../state/server/auth-store";
 import { useAppVersion, useHostValue } from "../../state/use-host-value";
@@ -72,15 +72,15 @@ function KeyProblem({ status }: { status: BridgeKeyStatus | null }) {
 }
 
 function ServerConnections({ connections }: { connections: ServerBridgeConnection[] | undefined }) {
-  const names = useBrokerNames();
+  const nameOf = useAccountName();
   if (!connections?.length) return null;
   return (
     <span className={styles.connections}>
-      {connections.slice(0, MAX_CONNECTIONS).map(({ id, label, broker, status }) => {
-        const name = connectionDisplayName(names, id, label || broker);
+      {connections.slice(0, MAX_CONNECTIONS).map((connection) => {
+        const name = nameOf(connection);
         return (
-          <span key={id} className={styles.connection} data-tooltip={name}>
-            <Dot tone={status === "connected" ? "success" : "danger"} />
+          <span key={connection.id} className={styles.connection} data-tooltip={name}>
+            <Dot tone={connection.status === "connected" ? "success" : "danger"} />
             <span className={styles.connectionName}>{name}</span>
           </span>
         );
@@ -105,8 +105,9 @@ function UpdateState({ status }: { status: TerminalUpdateStatus | null }) {
   if (status?.state === "ready") return <span className={styles.update}>Update bereit</span>;
   if (status?.state !== "downloading") return null;
   return (
-    <span className={classes(styles.update, styles.steady)} data-widest="↓ 100%">
-      {`↓ ${Math.round(status.percent ?? 0)}%`}
+    <span className={styles.update}>
+      <Download />
+      <span className={styles.steady} data-widest="100%">{`${Math.round(status.percent ?? 0)}%`}</span>
     </span>
   );
 }

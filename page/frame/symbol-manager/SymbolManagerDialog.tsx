@@ -1,7 +1,7 @@
 import { Search } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { useAccountName } from "../../state/accounts/account-name";
 import { bindingForConnection } from "../../state/accounts/broker-context-rules";
-import { connectionDisplayName, useBrokerNames } from "../../state/accounts/broker-names-store";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
 import type { Connection } from "../../state/types";
@@ -60,7 +60,7 @@ interface BrowserProps {
 /** Mounted while the dialog is open, so that the lists loaded for it go with it. */
 function Browser({ search, setSearch, openCategories, toggle, onClose }: BrowserProps) {
   const t = useT();
-  const names = useBrokerNames();
+  const nameOf = useAccountName();
   const active = useActiveBroker();
   const tabs = connectionTabs(useConnections(), active);
   const [chosen, choose] = useState<string>(active?.id ?? tabs[0]?.id ?? MARKET_TAB_ID);
@@ -77,9 +77,9 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
   );
   const rows = useMemo(() => symbolRows(symbols, search, openCategories), [symbols, search, openCategories]);
 
-  const label = ({ id, broker }: Connection) => {
-    const count = symbolsOf(id).symbols.length;
-    return connectionDisplayName(names, id, broker) + (count > 0 ? ` (${count})` : "");
+  const label = (account: Connection) => {
+    const count = symbolsOf(account.id).symbols.length;
+    return nameOf(account) + (count > 0 ? ` (${count})` : "");
   };
   return (
     <div className={styles.browser}>

@@ -1,12 +1,16 @@
 import { type DockviewApi, DockviewReact, type DockviewReadyEvent, type IDockviewPanelProps } from "dockview-react";
 import "dockview-react/dist/styles/dockview.css";
+import { PanelsTopLeft } from "lucide-react";
 import { type FunctionComponent, useCallback, useLayoutEffect, useRef } from "react";
 import { isRecord } from "../../state/storage/create-store";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { useT } from "../../texts";
+import { EmptyState } from "../../ui";
 import { isPanelId } from "../panel-ids";
 import styles from "./DockWorkspace.module.css";
+import { keepDockFitting } from "./dock-fit";
 import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
@@ -29,18 +33,26 @@ function DockPanel({ api, params }: IDockviewPanelProps) {
 /** The kit fails on a content that it finds no component for, such as that of a newer version's layout. */
 const COMPONENTS: Record<string, FunctionComponent<IDockviewPanelProps>> = new Proxy({}, { get: () => DockPanel });
 
+function NoPanels() {
+  const t = useT();
+  return <EmptyState icon={<PanelsTopLeft />} title={t("mode.noPanels")} />;
+}
+
 /** Panels in tabbed groups beside and below each other. */
 export function DockWorkspace() {
   const dock = useRef<DockviewApi | null>(null);
+  const place = useRef<HTMLDivElement>(null);
   const withdraw = useRef<() => void>(() => {});
 
   const onReady = ({ api }: DockviewReadyEvent) => {
     dock.current = api;
     restore(api);
+    const endFitting = place.current ? keepDockFitting(api, place.current) : undefined;
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
     const unpublish = publishLayout({ mode: "dock", read: () => api.toJSON() });
     withdraw.current = () => {
       unpublish();
+      endFitting?.();
       changes.dispose();
       dock.current = null;
     };
@@ -63,14 +75,16 @@ export function DockWorkspace() {
   useEvent("brantel:new-trade", () => dock.current && addNewDockPanel(dock.current, "trade"));
 
   return (
-    <DockviewReact
-      className={styles.dock}
-      theme={THEME}
-      components={COMPONENTS}
-      floatingGroupBounds="boundedWithinViewport"
-      defaultRenderer="onlyWhenVisible"
-      onReady={onReady}
-    />
+    <div ref={place} className={styles.dock}>
+      <DockviewReact
+        theme={THEME}
+        components={COMPONENTS}
+        watermarkComponent={NoPanels}
+        floatingGroupBounds="boundedWithinViewport"
+        defaultRenderer="onlyWhenVisible"
+        onReady={onReady}
+      />
+    </div>
   );
 }
 

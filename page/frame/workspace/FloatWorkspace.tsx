@@ -20,12 +20,16 @@ import {
 } from "./float-layout";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
+import { textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, panelsFromDockModel } from "./panel-records";
 import { useChosenPreset } from "./use-chosen-preset";
 
 /** Every panel is a free window. */
 export function FloatWorkspace() {
   const [model, setModel] = useState(firstModel);
+  const { ref, area } = useArea();
+  const latestArea = useRef(area);
+  latestArea.current = area;
   const latest = useRef(model);
   const show = useCallback((next: FloatModel) => {
     latest.current = next;
@@ -39,7 +43,7 @@ export function FloatWorkspace() {
   useLayoutEffect(() => publishLayout({ mode: "float", read: () => latest.current }), []);
   useStoredModel(latest, show);
 
-  useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, window.innerWidth)));
+  useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, latestArea.current)));
 
   const ids = model.panels.map((panel) => panel.id).join("\n");
   useEffect(() => {
@@ -48,16 +52,18 @@ export function FloatWorkspace() {
   }, [ids]);
 
   const addNew = (kind: NewPanelKind) => {
-    const added = addNewPanel(latest.current, kind);
+    const added = addNewPanel(latest.current, kind, latestArea.current);
     SymbolGroupStore.getState().registerPanel(added.id, NEW_PANELS[kind].group);
     change(added.model);
   };
-  useEvent("brantel:open-panel", ({ id }) => isPanelId(id) && change(openPanel(latest.current, id)));
+  useEvent(
+    "brantel:open-panel",
+    ({ id }) => isPanelId(id) && change(openPanel(latest.current, id, latestArea.current)),
+  );
   useEvent("brantel:new-chart", () => addNew("chart"));
   useEvent("brantel:new-positions", () => addNew("positions"));
   useEvent("brantel:new-trade", () => addNew("trade"));
 
-  const { ref, area } = useArea();
   const front = Math.max(...model.panels.map((panel) => panel.z));
   return (
     <div ref={ref} className={styles.area}>
@@ -92,11 +98,21 @@ function firstModel(): FloatModel {
   if (stored?.panels.length) return stored;
   // The dock is still on the screen when this view is built in its place.
   const docked = panelsFromDockModel(readLiveLayout("dock") ?? currentConfig.dockModel);
-  const room = window.innerWidth;
+  const room = roomBeforeMeasuring();
   const model = docked ? floatLayoutFromPanels(docked, room) : floatLayoutFromPreset(currentConfig.layoutName, room);
   queueMicrotask(() => setFloatModel(model));
   return model;
 }
+
+/** Between toolbar and status bar; at the program's start they aren't there yet. */
+function roomBeforeMeasuring(): Area {
+  const place = document.querySelector("main");
+  const { clientWidth: width, clientHeight: height } = place ?? document.documentElement;
+  return width > 0 ? { width, height: place ? height : height - BARS_HEIGHT * textScale() } : UNMEASURED;
+}
+
+const BARS_HEIGHT = 56;
+const UNMEASURED: Area = { width: 1480, height: 800 };
 
 /** The server's copy may come late: what others write into the store is shown, what came from here is known. */
 function useStoredModel(latest: RefObject<FloatModel>, show: (model: FloatModel) => void): void {
@@ -113,7 +129,7 @@ function useStoredModel(latest: RefObject<FloatModel>, show: (model: FloatModel)
 
 function useArea() {
   const ref = useRef<HTMLDivElement>(null);
-  const [area, setArea] = useState<Area>({ width: 1480, height: 800 });
+  const [area, setArea] = useState(roomBeforeMeasuring);
   useLayoutEffect(() => {
     const element = ref.current;
     if (!element) return;

@@ -1,9 +1,13 @@
-import { memo } from "react";
+import { Hourglass } from "lucide-react";
+import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { PanelFitContext } from "../../controls/panel-fit";
 import { SafetyNet } from "../../controls/SafetyNet";
 import { useT } from "../../texts";
-import { EmptyState, Spinner, useLoaded } from "../../ui";
+import { EmptyState, LoadingState, useLoaded } from "../../ui";
 import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS, type PanelProps } from "../panels";
+import styles from "./PanelContent.module.css";
+import { panelNeeds } from "./panel-needs";
 import { panelTitle } from "./panel-titles";
 
 interface Props {
@@ -20,15 +24,50 @@ export const PanelContent = memo(function PanelContent({ component, instanceId, 
   if (!PANELS.get(component)?.load) return <NotYet title={panelTitle(component)} />;
   const given = { ...contentProps(component, instanceId, params, where), ...(setTitle ? { setTitle } : {}) };
   return (
-    <SafetyNet>
-      <LoadedPanel id={component} {...given} />
-    </SafetyNet>
+    <FittingPlace component={component} instanceId={instanceId}>
+      <SafetyNet>
+        <LoadedPanel id={component} {...given} />
+      </SafetyNet>
+    </FittingPlace>
   );
 });
 
+/** Tells the panel when it is smaller than its kind may be. */
+function FittingPlace({
+  component,
+  instanceId,
+  children,
+}: {
+  component: PanelId;
+  instanceId: string;
+  children: ReactNode;
+}) {
+  const place = useRef<HTMLDivElement>(null);
+  const [fits, setFits] = useState(true);
+  useEffect(() => {
+    const element = place.current;
+    if (!element) return;
+    const observer = new ResizeObserver(() => {
+      const { least } = panelNeeds(component);
+      const { clientWidth, clientHeight } = element;
+      // A hidden panel has no size at all. A pixel may be lost to borders and rounding.
+      if (clientWidth > 0) setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [component]);
+  return (
+    <PanelFitContext value={fits}>
+      <div ref={place} className={styles.place} data-tour={instanceId}>
+        {children}
+      </div>
+    </PanelFitContext>
+  );
+}
+
 function LoadedPanel({ id, ...props }: PanelProps & { id: PanelId }) {
   const Content = useLoaded(PANELS.get(id)?.load);
-  return Content ? <Content {...props} /> : <EmptyState title={<Spinner />} />;
+  return Content ? <Content {...props} /> : <LoadingState />;
 }
 
 function contentProps(component: PanelId, panelId: string, params: Props["params"], where: Props["where"]): PanelProps {
@@ -50,5 +89,5 @@ const text = (value: unknown) => (typeof value === "string" ? value : undefined)
 
 function NotYet({ title }: { title: string }) {
   const t = useT();
-  return <EmptyState title={t("connectDialog.comingSoonTitle", { name: title })} />;
+  return <EmptyState icon={<Hourglass />} title={t("connectDialog.comingSoonTitle", { name: title })} />;
 }

@@ -1,6 +1,7 @@
 import type { ColourGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
 import { LINK_GROUP_ORDER, LINK_GROUPS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { storeLiveLayout } from "./live-layout";
 import { SavedLayoutsStore } from "./saved-layouts-store";
 
 /** Symbols, timeframes and groups come back in either mode, the arrangement only in the dock. */
@@ -14,6 +15,7 @@ export function applySavedLayout(layoutId: string): void {
   for (const [panelId, group] of Object.entries(panelGroups ?? {}))
     if (LINK_GROUP_ORDER.includes(group)) setPanelGroup(panelId, group);
   sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
+  storeLiveLayout();
 }
 
 function coloured(values: Partial<Record<string, string>> | undefined): [ColourGroup, string][] {

@@ -1,7 +1,9 @@
-import { createDockview, type DockviewApi, type SerializedDockview } from "dockview-react";
+import { createDockview, type DockviewApi, type IDockviewPanel, type SerializedDockview } from "dockview-react";
 import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
+import { panelNeeds, textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
 import { legacyTitleReplacement, panelTitle } from "./panel-titles";
 
@@ -22,7 +24,9 @@ export function dockPanelCount(model: object): number | null {
 
 /** Fails on a damaged model. */
 export function loadDockModel(api: DockviewApi, model: object): void {
-  api.fromJSON(model as SerializedDockview);
+  // The terminal has neither, and the kit would keep such an edge whatever is loaded or cleared later.
+  const { edgeGroups: _, popoutGroups: __, ...usable } = model as SerializedDockview;
+  api.fromJSON(fittedModel(usable, api));
   if (api.totalPanels === 0) throw new Error("no panel in the layout");
   const { registerPanel } = SymbolGroupStore.getState();
   for (const panel of api.panels) {
@@ -75,23 +79,32 @@ function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
   const beside = position && api.getPanel(position.referenceId);
+  // Where a low window has no room for both, they become tabs, the more important one in front.
+  const isTab = position?.direction === "within" || (beside && !hasRoomBelow(beside, step));
   // In a low window the panel above or below must keep some lines, a chart its half.
   const room = (beside?.group.height ?? 0) * (beside?.api.component === "chart" ? 0.5 : 0.7);
   const size = {
     ...(initialWidth ? { initialWidth } : {}),
     ...(initialHeight ? { initialHeight: Math.min(initialHeight, room) } : {}),
   };
-  const place = position && { referencePanel: position.referenceId, direction: position.direction };
+  const place =
+    position && ({ referencePanel: position.referenceId, direction: isTab ? "within" : position.direction } as const);
   api.addPanel({
     id,
     component,
     title,
     ...(params ? { params } : {}),
-    ...size,
+    ...(isTab ? {} : size),
     ...(place ? { position: place } : {}),
-    // Of several tabs the first one is in front.
-    inactive: position?.direction === "within",
+    // Of several tabs the first one is in front, or the order ticket.
+    inactive: Boolean(isTab) && panelNeeds(component).role !== "last",
   });
+}
+
+function hasRoomBelow({ api: { component }, group }: IDockviewPanel, { component: added, position }: LayoutBuildStep) {
+  if (position?.direction === "right") return true;
+  const needed = panelNeeds(component).least.height + panelNeeds(added).least.height;
+  return group.height >= needed + 2 * TAB_BAR_HEIGHT * textScale();
 }
 
 /** Brings the panel of that kind to the front, or opens it. */

@@ -46,12 +46,11 @@ export function floatWindowSize(component: string, step?: Pick<LayoutBuildStep, 
 
 const positive = (value: unknown) => (typeof value === "number" && value > 0 ? value : undefined);
 
-/** `room` is the width that the windows have. */
-export function floatLayoutFromPreset(layoutName: string, room?: number): FloatModel {
+export function floatLayoutFromPreset(layoutName: string, room?: Area): FloatModel {
   return cascade(presetOf(layoutName).buildSteps, (step) => floatWindowSize(step.component, step), room);
 }
 
-export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: number): FloatModel {
+export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: Area): FloatModel {
   return cascade(panels, (panel) => floatWindowSize(panel.component), room);
 }
 
@@ -59,7 +58,7 @@ export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: num
 function cascade<P extends PanelRecord>(
   panels: readonly P[],
   sizeOf: (panel: P) => { width: number; height: number },
-  room = Number.POSITIVE_INFINITY,
+  area?: Area,
 ) {
   const chart = { x: 24, y: 24 };
   const column = { x: 780, y: 24 };
@@ -76,9 +75,8 @@ function cascade<P extends PanelRecord>(
         column.y = 24;
       }
     }
-    const size = sizeOf(panel);
-    place.x = Math.max(0, Math.min(place.x, room - size.width));
-    return { id, component, title, ...(params ? { params } : {}), ...place, ...size, z: index + 1 };
+    const rect = within({ ...place, ...sizeOf(panel) }, area);
+    return { id, component, title, ...(params ? { params } : {}), ...rect, z: index + 1 };
   });
   return { panels: placed, nextZ: placed.length + 1 };
 }
@@ -92,6 +90,18 @@ export function clampRect(rect: Rect, area: Area): Rect {
     height,
     x: between(rect.x, -(width - 120), Math.max(0, area.width - 80)),
     y: between(rect.y, 0, Math.max(0, area.height - FLOAT_TITLE_BAR_HEIGHT)),
+  };
+}
+
+/** Moved in so far, and cut where it must be, that it is seen whole. */
+function within(rect: Rect, area: Area = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY }): Rect {
+  const width = Math.max(FLOAT_MIN_WIDTH, Math.min(rect.width, area.width));
+  const height = Math.max(FLOAT_MIN_HEIGHT, Math.min(rect.height, area.height));
+  return {
+    width,
+    height,
+    x: Math.max(0, Math.min(rect.x, area.width - width)),
+    y: Math.max(0, Math.min(rect.y, area.height - height)),
   };
 }
 
@@ -132,11 +142,11 @@ export function removePanel(model: FloatModel, id: string): FloatModel {
 }
 
 /** Brings the panel of that name forward, out of its title bar if need be, or opens it. */
-export function openPanel(model: FloatModel, component: string): FloatModel {
+export function openPanel(model: FloatModel, component: string, area?: Area): FloatModel {
   if (model.panels.some((panel) => panel.id === component))
     return changePanel(raisePanel(model, component), component, { minimized: false });
   const size = component === "chart" ? { width: 720, height: 460 } : { width: 380, height: 340 };
-  return addPanel(model, { id: component, component, title: panelTitle(component) }, { x: 60, y: 60, ...size });
+  return addPanel(model, { id: component, component, title: panelTitle(component) }, { x: 60, y: 60, ...size }, area);
 }
 
 const NEW_PANEL_PLACES: Record<NewPanelKind, Rect> = {
@@ -145,17 +155,18 @@ const NEW_PANEL_PLACES: Record<NewPanelKind, Rect> = {
   trade: { x: 160, y: 100, width: 380, height: 560 },
 };
 
-export function addNewPanel(model: FloatModel, kind: NewPanelKind): { model: FloatModel; id: string } {
+export function addNewPanel(model: FloatModel, kind: NewPanelKind, area?: Area): { model: FloatModel; id: string } {
   const ids = model.panels.map((panel) => panel.id);
   const { number } = nextPanelNumber(ids, kind);
   const { title, params = {} } = NEW_PANELS[kind];
   const panel = { id: `${kind}-${number}`, component: kind, title: `${title} ${number}`, params: { ...params } };
-  return { model: addPanel(model, panel, NEW_PANEL_PLACES[kind]), id: panel.id };
+  return { model: addPanel(model, panel, NEW_PANEL_PLACES[kind], area), id: panel.id };
 }
 
-function addPanel(model: FloatModel, panel: PanelRecord, place: Rect): FloatModel {
+function addPanel(model: FloatModel, panel: PanelRecord, place: Rect, area?: Area): FloatModel {
   const offset = (model.panels.length % 8) * 28;
-  const added = { ...panel, ...place, x: place.x + offset, y: place.y + offset, z: model.nextZ };
+  const rect = within({ ...place, x: place.x + offset, y: place.y + offset }, area);
+  const added = { ...panel, ...rect, z: model.nextZ };
   return { panels: [...model.panels, added], nextZ: model.nextZ + 1 };
 }
 

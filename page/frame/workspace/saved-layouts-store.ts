@@ -20,7 +20,8 @@ export interface SavedLayout {
 interface SavedLayoutsState {
   /** Oldest first. */
   layouts: SavedLayout[];
-  save(layout: Omit<SavedLayout, "id" | "createdAt">): string;
+  /** Answers the new id, or null when there was no room to store it. */
+  save(layout: Omit<SavedLayout, "id" | "createdAt">): string | null;
   rename(id: string, name: string): void;
   remove(id: string): void;
   get(id: string): SavedLayout | undefined;
@@ -43,7 +44,9 @@ export const SavedLayoutsStore = createPersistedStore<SavedLayoutsState>(
       const createdAt = Date.now();
       const id = `lyt-${createdAt}-${savedInThisRun}`;
       set(({ layouts }) => ({ layouts: [...layouts, { ...layout, id, createdAt }] }));
-      return id;
+      if (SavedLayoutsStore.isStored()) return id;
+      get().remove(id);
+      return null;
     },
     rename: (id, name) =>
       set(({ layouts }) => ({ layouts: layouts.map((layout) => (layout.id === id ? { ...layout, name } : layout)) })),

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { storeLiveLayout } from "./live-layout";
 
 /** Builds every preset that is chosen while the workspace is shown; what it starts with is its own affair. */
 export function useChosenPreset(build: (layoutName: string) => void): void {
@@ -12,6 +13,7 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     if (built.current === wanted) return;
     built.current = wanted;
     build(layoutName);
+    storeLiveLayout();
   }, [layoutName, resetCounter]);
   useEvent("brantel:layout-reset", ({ name }) => WorkspaceStore.getState().applyDefaultLayout(name));
 }

@@ -14,6 +14,7 @@ import { legacyTitleReplacement } from "./panel-titles";
 import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
 
 const AREA = { width: 1480, height: 800 };
+const SMALL = { width: 1024, height: 540 };
 const panel = (id: string, component = id) => ({ id, component, title: id });
 
 test("docked panels become windows: charts on the diagonal, the rest in columns", () => {
@@ -26,7 +27,7 @@ test("docked panels become windows: charts on the diagonal, the rest in columns"
   expect(nextZ).toBe(4);
   const many = floatLayoutFromPanels(Array.from({ length: 12 }, (_, index) => panel(`p${index}`, "news")));
   expect(many.panels[11]).toMatchObject({ x: 1140, y: 24 });
-  expect(floatLayoutFromPanels([panel("chart"), panel("trade")], 1024).panels[1]).toMatchObject({ x: 704, y: 24 });
+  expect(floatLayoutFromPanels([panel("chart"), panel("trade")], SMALL).panels[1]).toMatchObject({ x: 704, y: 24 });
   expect(floatLayoutFromPreset("constructor").panels[0]?.id).toBe("chart-main");
 });
 
@@ -46,6 +47,8 @@ test("windows are opened once, raised and numbered past the taken ones", () => {
     ["coach", 2],
   ]);
   expect(addNewPanel(model, "chart").id).toBe("chart-1");
+  const added = addNewPanel(model, "trade", SMALL).model.panels.at(-1);
+  expect(added).toMatchObject({ x: 216, y: 0, width: 380, height: 540 });
   expect(nextPanelNumber(["chart-main", "chart-3"], "chart")).toEqual({ number: 4, last: "chart-3" });
 });
 

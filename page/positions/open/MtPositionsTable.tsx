@@ -1,8 +1,11 @@
 import { useMemo } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { type Lookup, useT } from "../../texts";
-import { type Column, classes, Table } from "../../ui";
-import { fittingColumns, useScaledWidth } from "./fitting-columns";
+import { symbolDigits } from "../../trading/metatrader/symbol-maths";
+import { type Column, classes, formatLots, Table } from "../../ui";
+import { AccountHeading } from "./AccountHeading";
+import { isAccountLine, type PositionLine } from "./account-lines";
+import { fittingColumns, type Room, useRoom } from "./fitting-columns";
 import styles from "./MtPositionsTable.module.css";
 import { useMovedRows } from "./moved-rows";
 import { PositionActions } from "./PositionActions";
@@ -10,49 +13,81 @@ import type { PositionDesk } from "./position-desk";
 import { formatPositionNumber } from "./position-rules";
 
 interface MtPositionsTableProps {
-  rows: readonly MtPosition[];
+  lines: readonly PositionLine[];
+  /** Accounts whose positions are old news. */
+  silent: ReadonlyMap<string, unknown>;
   desk: PositionDesk;
 }
 
-export function MtPositionsTable({ rows, desk }: MtPositionsTableProps) {
+export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps) {
   const t = useT();
-  const [place, width] = useScaledWidth();
-  const moved = useMovedRows(rows.map(rowKey));
-  const columns = useMemo(() => fittingColumns(columnsOf(t, desk, moved, width), width), [t, desk, moved, width]);
+  const [place, room] = useRoom();
+  const moved = useMovedRows(lines.map(lineKey));
+  const columns = useMemo(
+    () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room), room.width)),
+    [t, desk, moved, room],
+  );
+  const lineClass = (line: PositionLine) => {
+    if (isAccountLine(line)) return styles.account;
+    return silent.has(line.connectionId) ? styles.old : undefined;
+  };
   return (
     <div ref={place} className={styles.place}>
-      <Table label={t("positions.pl")} className={styles.table} columns={columns} rows={rows} rowKey={rowKey} />
+      <Table
+        label={t("positions.pl")}
+        className={classes(styles.table, isCompactIn(room) && styles.small)}
+        columns={columns}
+        rows={lines}
+        rowKey={lineKey}
+        rowClass={lineClass}
+      />
     </div>
   );
 }
 
-/** From here on the close button has room for its word. */
-const ROOMY_WIDTH = 640;
-/** Below this, the lots have room for themselves and not for their heading. */
-const TINY_WIDTH = 310;
+/** From here on the figures have the normal size, and the buttons their words. */
+const ROOMY_WIDTH = 680;
+const SMALL_TEXT = 11 / 13;
+const TINY_WIDTH = 360;
+
+const isCompactIn = ({ width }: Room) => width < ROOMY_WIDTH;
+
+const lineKey = (line: PositionLine) => (isAccountLine(line) ? `account ${line.account}` : rowKey(line));
 
 const rowKey = (row: MtPosition) =>
   // Rows without a ticket can't be told apart by anything but what they are.
   ticketKey(row.connectionId, row.ticket ?? `${row.symbol} ${row.type} ${row.openTime} ${row.openPrice}`);
 
-function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, room: number): Column<MtPosition>[] {
-  const isCompact = room < ROOMY_WIDTH;
+/** An account's line has one cell over the whole width. */
+const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLine>[] =>
+  columns.map(({ sortBy: _, ...column }, at) => ({
+    ...column,
+    cell: (line) => (isAccountLine(line) ? at === 0 && <AccountHeading line={line} /> : column.cell(line)),
+  }));
+
+function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, room: Room): Column<MtPosition>[] {
+  const isCompact = isCompactIn(room);
+  const isTiny = room.width < TINY_WIDTH;
+  const text = isCompact ? SMALL_TEXT : 1;
+  const actions = isCompact ? 5.25 * room.press : 134 + 3 * room.press;
+  /** Without side and lots beside it, nobody knows what a button closes. */
+  const isBlind = room.width < 122 + actions;
   const price = (id: "openPrice" | "currentPrice" | "sl" | "tp", key: string): Column<MtPosition> => ({
     id,
     header: t(key),
     align: "right",
-    width: 61,
-    cell: (row) => numberOrDash(row[id], shownDecimals(row.symbol)),
+    width: 70 * text,
+    cell: (row) => numberOrDash(row[id], shownDecimals(row)),
   });
   return [
-    { id: "symbol", header: t("positions.symbol"), width: 62, cell: ({ symbol }) => <b>{symbol ?? "—"}</b> },
-    { id: "side", header: t("positions.side"), width: 36, cell: ({ type }) => <Side type={type} /> },
+    { id: "symbol", header: t("positions.symbol"), width: 66 * text, cell: ({ symbol }) => <b>{symbol ?? "—"}</b> },
+    { id: "side", header: t("positions.side"), width: 42 * text, cell: ({ type }) => <Side type={type} /> },
     {
       id: "volume",
-      header: t("positions.volume"),
+      header: isTiny ? "Lot" : t("positions.volume"),
       align: "right",
-      width: room < TINY_WIDTH ? 38 : 48,
-      cell: ({ volume }) => numberOrDash(volume, 2),
+      width: isTiny ? 30 : 56 * text,
+      cell: ({ volume }) => formatLots(volume),
     },
     price("openPrice", "positions.entry"),
     price("currentPrice", "positions.current"),
@@ -60,7 +95,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
       id: "profit",
       header: t("positions.pl"),
       align: "right",
-      width: 58,
+      width: 74 * text,
       cell: ({ profit }) => <Profit value={profit ?? 0} />,
     },
     price("sl", "positions.sl"),
@@ -69,14 +104,24 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
       id: "actions",
       header: "",
       align: "right",
-      width: isCompact ? 102 : 184,
+      width: actions,
       fixed: true,
-      cell: (row) => <PositionActions row={row} desk={desk} hasMoved={moved.has(rowKey(row))} isCompact={isCompact} />,
+      cell: (row) => (
+        <PositionActions
+          row={row}
+          desk={desk}
+          hasMoved={moved.has(rowKey(row))}
+          isCompact={isCompact}
+          isBlind={isBlind}
+        />
+      ),
     },
   ];
 }
 
-const shownDecimals = (symbol: string | null) => (symbol === "EURUSD" || symbol === "GBPUSD" ? 5 : 2);
+/** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
+const shownDecimals = ({ symbol, openPrice }: MtPosition) =>
+  openPrice !== null && openPrice < 10 ? 5 : symbolDigits(symbol ?? "");
 
 const numberOrDash = (value: number | null, decimals: number) =>
   typeof value === "number" ? formatPositionNumber(value, decimals) : "—";

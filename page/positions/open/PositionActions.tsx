@@ -1,10 +1,13 @@
+import { Check, Cloud, X } from "lucide-react";
 import { useState } from "react";
+import { useNameOfAccount } from "../../state/accounts/account-name";
 import { isLocalOrCrypto } from "../../state/accounts/broker-choice";
 import { useConnections } from "../../state/accounts/broker-store";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
-import { isVolumeOutdated, PositionLocksStore } from "../../trading/metatrader/position-locks";
-import { Button, NumberField } from "../../ui";
+import { CommandsStore, runningAt } from "../../trading/commands/register";
+import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/part-closes";
+import { Button, classes, NumberField } from "../../ui";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
 import { halfOf } from "./position-rules";
@@ -16,31 +19,44 @@ interface PositionActionsProps {
   hasMoved: boolean;
   /** Marks in place of words. */
   isCompact: boolean;
+  /** There is no room to show what the buttons act on. */
+  isBlind: boolean;
 }
 
 /** The buttons of one position. A command on its way locks them in every panel. */
-export function PositionActions({ row, desk, hasMoved, isCompact }: PositionActionsProps) {
+export function PositionActions({ row, desk, hasMoved, isCompact, isBlind }: PositionActionsProps) {
   const t = useT();
-  const { ticket, connectionId, volume, openPrice, currentPrice } = row;
+  const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;
   const key = ticketKey(connectionId, ticket ?? "");
-  const running = PositionLocksStore((state) => state.running.get(key));
-  const isOutdated = PositionLocksStore((state) => isVolumeOutdated(state, key, volume));
+  const running = CommandsStore((state) => runningAt(state, { account: connectionId, ticket: ticket ?? "" }));
+  const isOutdated = PartClosesStore((state) => isVolumeOutdated(state, key, volume));
   const isEditing = desk.state(({ editing }) => editing === key);
   const connections = useConnections();
+  const accountName = useNameOfAccount(connectionId, row.broker ?? connectionId);
   if (isEditing)
-    return <PartialClose row={row} desk={desk} isRunning={running !== undefined} isLocked={hasMoved || isOutdated} />;
+    return (
+      <PartialClose
+        row={row}
+        desk={desk}
+        isRunning={running !== undefined}
+        isLocked={hasMoved || isOutdated || isBlind}
+      />
+    );
 
   const isRelayed = !isLocalOrCrypto(connections.find(({ id }) => id === connectionId));
-  const cloud = isRelayed ? "☁ " : "";
-  const isLocked = ticket === null || running !== undefined || hasMoved;
+  // In a narrow row the tooltip alone says it.
+  const cloud = isRelayed && !isCompact && <Cloud />;
+  const isLocked = ticket === null || running !== undefined || hasMoved || isBlind;
+  const name = [symbol, type?.toUpperCase(), accountName].filter(Boolean).join(" · ");
   const hasPrices = openPrice !== null && currentPrice !== null;
-  const modifyTip = (tip: string) => t(isRelayed ? "positions.modifyViaServerHint" : tip);
+  const tip = (ofRelayed: string, own: string) => t(isBlind ? "trade.panelTooSmall" : isRelayed ? ofRelayed : own);
+  const modifyTip = (own: string) => tip("positions.modifyViaServerHint", own);
   /** A double click is one press. */
   const onPress = (action: () => unknown) => (event: { detail: number }) => {
     if (event.detail < 2) void action();
   };
   return (
-    <span className={styles.actions}>
+    <span className={classes(styles.actions, isCompact && styles.compact)}>
       <Button
         size="small"
         title={modifyTip("positions.tipPartial")}
@@ -68,12 +84,21 @@ export function PositionActions({ row, desk, hasMoved, isCompact }: PositionActi
       <Button
         size="small"
         variant="danger"
-        title={t(isRelayed ? "positions.closeViaServerHint" : "positions.tipClose")}
+        className={styles.close}
+        title={`${name}: ${tip("positions.closeViaServerHint", "positions.tipClose")}`}
         aria-label={t("positions.close")}
         disabled={isLocked}
+        busy={running?.action === "close"}
         onClick={onPress(() => desk.close(row))}
       >
-        {running === "close" ? "…" : isCompact ? "✕" : `${cloud}${t("positions.close")}`}
+        {isCompact ? (
+          <X />
+        ) : (
+          <>
+            {cloud}
+            {t("positions.close")}
+          </>
+        )}
       </Button>
     </span>
   );
@@ -98,10 +123,11 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         variant="danger"
         title={t("positions.tipPartialConfirm")}
         aria-label={t("positions.tipPartialConfirm")}
-        disabled={isRunning || isLocked || !(Number(lot) > 0)}
+        disabled={isLocked || !(Number(lot) > 0)}
+        busy={isRunning}
         onClick={({ detail }) => detail < 2 && run()}
       >
-        {isRunning ? "…" : "✓"}
+        <Check />
       </Button>
       <Button
         size="small"
@@ -110,7 +136,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         disabled={isRunning}
         onClick={() => desk.edit(null)}
       >
-        ✕
+        <X />
       </Button>
       <NumberField
         hideLabel

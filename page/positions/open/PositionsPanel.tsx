@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useState } from "react";
+import { Fragment, memo, useMemo, useState } from "react";
 import {
   ChartPositionsFilterStore,
   filterVisibleConnections,
@@ -6,10 +6,17 @@ import {
   hiddenConnectionsForGroup,
 } from "../../chart/positions-filter-store";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { nameOfAccount } from "../../state/accounts/account-name";
+import { useAccountNews } from "../../state/accounts/account-news";
+import { useBrokerNames } from "../../state/accounts/broker-names-store";
+import { useConnections } from "../../state/accounts/broker-store";
+import type { MtPosition } from "../../state/accounts/mt-position";
 import type { LinkGroup } from "../../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { useT } from "../../texts";
-import { Button, classes, EmptyState, Notice, Panel, PanelBody, PanelHeader } from "../../ui";
+import { Button, classes, EmptyState, LoadingState, Panel, PanelBody, PanelHeader, ToastsOf } from "../../ui";
+import { lastSeen } from "./AccountHeading";
+import { linesByAccount, profitByCurrency, type SilentAccounts, silentAccounts } from "./account-lines";
 import { MtPositionsTable } from "./MtPositionsTable";
 import styles from "./PositionsPanel.module.css";
 import { PositionDesk } from "./position-desk";
@@ -19,9 +26,9 @@ import { useMtPositions } from "./use-mt-positions";
 
 /** Every open position, priced live, with what can be done to it. */
 export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) {
+  const t = useT();
   const { rows, connected, loading } = useMtPositions(panelId);
-  const [desk] = useState(() => new PositionDesk());
-  useEffect(() => desk.open(), [desk]);
+  const [desk] = useState(() => new PositionDesk(panelId));
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
   const visible = useMemo(
@@ -29,55 +36,90 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
     [rows, hidden],
   );
 
-  if (loading) return <EmptyState title="Lade Positionen …" />;
+  const silent = useSilentAccounts(hidden);
+  const nameOf = (id: string) => nameOfAccount(id, rows.find((row) => row.connectionId === id)?.broker ?? id);
+
+  if (loading) return <LoadingState title="Lade Positionen …" />;
   const isEmpty = visible.length === 0;
   return (
     <Panel>
       <PanelHeader
         className={styles.header}
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}
-        detail={
-          !isEmpty && (
-            <Summary count={visible.length} total={visible.reduce((sum, row) => sum + (row.profit ?? 0), 0)} />
-          )
-        }
+        detail={!isEmpty && <Summary rows={visible} />}
         actions={<LinkGroupDot panelId={panelId} />}
       />
       <PanelBody className={styles.body}>
-        {isEmpty ? <NoPositions hidden={hidden} group={group} /> : <MtPositionsTable rows={visible} desk={desk} />}
+        {isEmpty ? (
+          <NoPositions hidden={hidden} group={group} silent={silent} nameOf={nameOf} />
+        ) : (
+          <MtPositionsTable lines={linesByAccount(visible, silent, nameOf)} silent={silent} desk={desk} />
+        )}
         <Sections versteckt={hidden} />
       </PanelBody>
       {/* Below the rows: above them it would push another row under the pointer. */}
-      <ErrorBanner desk={desk} />
+      <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.messages} />
     </Panel>
   );
 }
 
-function Summary({ count, total }: { count: number; total: number }) {
+/** What nobody has confirmed for a while, of the accounts that the panel shows. */
+function useSilentAccounts(hidden: HiddenConnections): SilentAccounts {
+  const told = useAccountNews(({ positions }) => positions);
+  const now = useAccountNews((news) => news.now);
+  const connections = useConnections();
+  useBrokerNames();
+  return useMemo(() => {
+    const silent = silentAccounts(told, now, (id) => connections.some((connection) => connection.id === id));
+    return new Map(filterVisibleConnections([...silent], hidden, ([id]) => id));
+  }, [told, now, connections, hidden]);
+}
+
+function Summary({ rows }: { rows: readonly MtPosition[] }) {
+  const sums = [...profitByCurrency(rows)];
   return (
     <>
-      · {count} {count === 1 ? "Position" : "Positionen"} ·{" "}
-      <b className={classes(styles.total, total >= 0 ? styles.gain : styles.loss)}>
-        {total >= 0 && "+"}
-        {formatPositionNumber(total)}
-      </b>
+      · {rows.length} {rows.length === 1 ? "Position" : "Positionen"}
+      {sums.map(([currency, total]) => (
+        <Fragment key={currency}>
+          {" "}
+          ·{" "}
+          <b className={classes(styles.total, total >= 0 ? styles.gain : styles.loss)}>
+            {total >= 0 && "+"}
+            {formatPositionNumber(total)}
+          </b>
+          {sums.length > 1 && ` ${currency ?? ""}`}
+        </Fragment>
+      ))}
     </>
   );
 }
 
-function ErrorBanner({ desk }: { desk: PositionDesk }) {
-  const error = desk.state((state) => state.error);
-  return error ? <Notice tone="danger">✗ {error}</Notice> : null;
+interface NoPositionsProps {
+  hidden: HiddenConnections;
+  group: LinkGroup;
+  silent: SilentAccounts;
+  nameOf: (id: string) => string;
 }
 
-function NoPositions({ hidden, group }: { hidden: HiddenConnections; group: LinkGroup }) {
+/** "None" is said only when every account said so. */
+function NoPositions({ hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;
   const ofGroup = group === "none" ? "" : ` (${LINK_GROUP_LABELS[group]})`;
   return (
     <EmptyState
-      title={t("positions.empty")}
-      hint={n > 0 && t("positions.gefiltertHinweis", { n }) + ofGroup}
+      title={t(silent.size > 0 ? "positions.unknown" : "positions.empty")}
+      hint={
+        <>
+          {[...silent].map(([id, age]) => (
+            <div key={id}>
+              {nameOf(id)}: {lastSeen(t, age)}
+            </div>
+          ))}
+          {n > 0 && t("positions.gefiltertHinweis", { n }) + ofGroup}
+        </>
+      }
       action={
         n > 0 && (
           <Button size="small" onClick={() => ChartPositionsFilterStore.getState().alleSichtbarGruppe(group)}>

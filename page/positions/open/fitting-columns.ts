@@ -1,10 +1,13 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { Column } from "../../ui";
 
-/** What can be missed first in a narrow panel comes first. */
-const SPARED = ["tp", "sl", "openPrice", "currentPrice", "side", "volume"];
+/** What can be missed first in a narrow panel comes first: a close needs side and lots more than the profit. */
+const SPARED = ["tp", "sl", "openPrice", "currentPrice", "profit", "side", "volume"];
 
 const BASE_TEXT = 13;
+const PRESS = 24;
+/** It comes and goes with the rows; the columns stay. */
+const SCROLL_BAR = 10;
 
 /** The columns that a place of this width (in pixels at normal text size) has room for: half a number is a wrong one. */
 export function fittingColumns<R>(columns: readonly Column<R>[], width: number): readonly Column<R>[] {
@@ -16,20 +19,29 @@ export function fittingColumns<R>(columns: readonly Column<R>[], width: number):
   return left;
 }
 
-/** The element's width in pixels at normal text size, in steps, so that dragging an edge renders little. */
-export function useScaledWidth(): [RefObject<HTMLDivElement | null>, number] {
+/** All in pixels at normal text size. */
+export interface Room {
+  width: number;
+  /** The least width of a button, which doesn't shrink with the text. */
+  press: number;
+}
+
+/** The room in an element, in steps, so that dragging an edge renders little. */
+export function useRoom(): [RefObject<HTMLDivElement | null>, Room] {
   const ref = useRef<HTMLDivElement>(null);
-  const [width, setWidth] = useState(Number.POSITIVE_INFINITY);
+  const [room, setRoom] = useState<Room>({ width: Number.POSITIVE_INFINITY, press: PRESS });
   useEffect(() => {
     const element = ref.current;
     if (!element) return;
     const measure = () => {
       const text = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || BASE_TEXT;
-      setWidth(Math.floor((element.clientWidth * BASE_TEXT) / text / 4) * 4);
+      const width = Math.floor(((element.clientWidth - SCROLL_BAR) * BASE_TEXT) / text / 4) * 4;
+      const press = Math.max(PRESS, (PRESS * BASE_TEXT) / text);
+      setRoom((last) => (last.width === width && last.press === press ? last : { width, press }));
     };
     const observer = new ResizeObserver(measure);
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
-  return [ref, width];
+  return [ref, room];
 }

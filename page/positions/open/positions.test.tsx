@@ -1,16 +1,23 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ApiFetchRequest, BridgeCallResult, MtTradeCommand, Tick } from "../../../src/page-api/types";
+import type {
+  ApiFetchRequest,
+  BridgeCallResult,
+  BridgePositionsEvent,
+  MtTradeCommand,
+  Tick,
+} from "../../../src/page-api/types";
 import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { withPolledPositions } from "../../state/accounts/mt-positions";
+import { AuthStore } from "../../state/server/auth-store";
 import { steadyNow } from "../../state/steady-clock";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import { t } from "../../texts";
 import type { ChartMtPosition } from "../../trading/metatrader/chart-mt-position";
-import { PositionLocksStore } from "../../trading/metatrader/position-locks";
+import { PartClosesStore } from "../../trading/metatrader/part-closes";
 import { useChartMtPositions } from "../../trading/metatrader/use-chart-mt-positions";
 import { toast } from "../../ui";
 import { PositionsPanel } from "./PositionsPanel";
@@ -123,6 +130,8 @@ test("a partial close keeps to the broker's steps and leaves something over", ()
 });
 
 const commands: MtTradeCommand[] = [];
+/** Of the server; null when it fails. */
+let answers: () => object | null;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 let held: object[];
 let symbolsAnswer: BridgeCallResult;
@@ -136,12 +145,14 @@ beforeEach(() => {
   answered = Promise.resolve();
   answer = () => ({ ok: true, result: { success: true, message: "" } });
   held = [position("1"), position("2", { symbol: "AUDUSD" })];
+  answers = () => dataOf({ A: held });
   symbolsAnswer = { ok: true, result: { symbols: [{ ...placeholderSymbol("EURUSD"), digits: 5, volume_step: 0.01 }] } };
   installHost({
     api: {
       fetch: async (_: ApiFetchRequest) => {
         await answered;
-        return { status: 200, ok: true, data: dataOf({ A: held }) };
+        const data = answers();
+        return data ? { status: 200, ok: true, data } : { status: 500, ok: false };
       },
     },
     bridge: {
@@ -165,7 +176,9 @@ afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
-  PositionLocksStore.setState({ running: new Map(), partClosed: new Map() });
+  // What was sent is forgotten with its user.
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  PartClosesStore.setState({ before: new Map() });
   ChartPositionsFilterStore.getState().alleSichtbarGruppe("blue");
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();
@@ -257,7 +270,17 @@ test("a second panel sends nothing into a running partial close, and a late fail
   slow.settle({ ok: false, error: "RPC timeout: method=trade" });
   await settle();
   expect(commands).toHaveLength(1);
-  expect(toast.list()).toMatchObject([{ text: "Timeout — keine Bestätigung, bitte Position prüfen" }]);
+  expect(toast.list()).toMatchObject([
+    { text: "Schliessen · Buy 0.50 EURUSD · A: Timeout — keine Bestätigung, bitte Position prüfen", duration: null },
+  ]);
+  // Both halves would be the whole position, so the next one asks first.
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands).toHaveLength(1);
+  press("Trotzdem senden");
+  await settle();
+  expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.5]);
 });
 
 test("while half of a position is being closed in the table, the chart's ✕ sends nothing into it, and says so", async () => {
@@ -265,7 +288,9 @@ test("while half of a position is being closed in the table, the chart's ✕ sen
   answer = () => slow.promise;
   render(<PositionsPanel />);
   const barsRef = { current: [] };
-  const chart = renderHook(() => useChartMtPositions({ symbol: "EURUSD", lineDigits: 5, barsRef, t })).result;
+  const chart = renderHook(() =>
+    useChartMtPositions({ panelId: "chart", symbol: "EURUSD", lineDigits: 5, barsRef, t }),
+  ).result;
   await settle();
   press("½");
   press("Teilschluss mit diesem Lot-Wert ausführen");
@@ -309,6 +334,45 @@ test("without the account's symbol list a stop isn't guessed, and the list is as
   press("BE");
   await settle();
   expect(commands).toMatchObject([{ action: "modify", ticket: "1", sl: 1.1 }]);
+});
+
+test("two accounts name their positions, whose sums stay apart by currency", async () => {
+  const inEuro = { account: { currency: "EUR" } };
+  answers = () => {
+    const data = dataOf({ B: [position("1", { profit: -20 }), position("2")], A: [position("3")] });
+    data.connections[0] = { ...(data.connections[0] as (typeof data.connections)[0]), ...inEuro };
+    return data;
+  };
+  render(<PositionsPanel />);
+  await settle();
+  const lines = screen.getAllByRole("row").map(({ textContent }) => textContent);
+  expect(lines.slice(1)).toEqual([
+    "A",
+    expect.stringContaining("+100.00"),
+    "Broker BEUR",
+    expect.stringContaining("-20.00"),
+    expect.stringContaining("+100.00"),
+  ]);
+  expect(screen.getByText(/3 Positionen/).textContent).toContain("+80.00 EUR");
+});
+
+test("says that there are none only while the account says so, and greys what has grown old", async () => {
+  const pushes = pushChannel<BridgePositionsEvent>();
+  Object.assign(window.terminal?.bridge ?? {}, { onPositions: pushes.on });
+  answers = () => null;
+  render(<PositionsPanel />);
+  act(() => pushes.send({ connection_id: "A", positions: [position("1")] }));
+  await settle();
+  expect(screen.queryByText(/zuletzt gesehen/)).toBeNull();
+  await settle(62_000);
+  expect(screen.getByText("zuletzt gesehen vor 1 min")).toBeTruthy();
+  expect(screen.getByText("EURUSD")).toBeTruthy();
+  act(() => pushes.send({ connection_id: "A", positions: [] }));
+  await settle();
+  expect(screen.getByText("Du hast keine offenen Positionen.")).toBeTruthy();
+  await settle(62_000);
+  expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
+  expect(screen.getByText("A: zuletzt gesehen vor 1 min")).toBeTruthy();
 });
 
 test("tells of hidden accounts and shows them again", async () => {

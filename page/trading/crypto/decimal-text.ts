@@ -1,4 +1,4 @@
-import { plainNumber } from "../../ui/decimal";
+import { plainDecimal, plainNumber } from "../../ui/decimal";
 
 /**
  * Sizes and prices leave the page as decimal texts. Digits are cut on the text, since arithmetic on binary fractions can
@@ -13,9 +13,9 @@ export function truncateDecimals(text: string, decimals: number): string {
   return text.slice(0, decimals > 0 ? point + 1 + decimals : point);
 }
 
-/** Null for what is no number above 0, or no longer is after cutting or rounding. The first comma counts as a point. */
+/** Null for what is no number above 0, or no longer is after cutting or rounding. */
 export function formatDecimal(value: unknown, decimals: number, mode: "floor" | "round" = "floor"): string | null {
-  const number = typeof value === "number" ? value : Number(String(value ?? "").replace(",", "."));
+  const number = typeof value === "number" ? value : Number(plainDecimal(String(value ?? "")));
   if (!Number.isFinite(number) || number <= 0) return null;
   const places = clampDecimals(decimals);
   const text = mode === "round" ? rounded(number, places) : truncateDecimals(plainNumber(number), places);

@@ -1,5 +1,4 @@
 import { createPersistedStore, isRecord } from "../../state/storage/create-store";
-import { registerSettingsStore } from "../../state/sync/registry";
 
 /** A limit order some price steps behind the price that is trailed until the market takes it. */
 export interface MakerEntrySettings {
@@ -57,8 +56,6 @@ export const MakerEntryStore = createPersistedStore<MakerEntryState>(
     zurueck: () => set({ e: { ...MAKER_ENTRY_DEFAULTS } }),
   }),
 );
-
-registerSettingsStore(MakerEntryStore);
 
 export function normalizeMakerEntrySettings(value: unknown): MakerEntrySettings {
   const record = isRecord(value) ? value : {};

@@ -23,6 +23,7 @@ describe("decimal texts", () => {
     [123456.789, 12, "floor", "123456.789"],
     [100, 0, "floor", "100"],
     ["2.50", 2, "floor", "2.5"],
+    ["1.000,50", 2, "floor", "1000.5"],
     [0.0004, 3, "floor", null],
     ["0", 2, "floor", null],
     [-1, 2, "round", null],
@@ -71,6 +72,7 @@ describe("futures", () => {
   } as const;
   test.each([
     ["cut to the step", {}, { size: "0.014" }],
+    ["typed with a comma", { size: "0,0157" }, { size: "0.014" }],
     ["limit", { orderType: "limit", price: "99.96" }, { size: "0.014", price: "100" }],
     ["the risk comes first", { leverageAcknowledged: false, size: "x" }, "leverageAck"],
     ["less than one step", { size: 0.0019 }, "amountInvalid"],

@@ -60,7 +60,7 @@ export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotO
 export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<CryptoFuturesOrderRequest> {
   const { symbol, side, action, orderType, rule } = input;
   if (!input.leverageAcknowledged) return refused("leverageAck");
-  const stepped = floorToPrecisionAndStep(Number(input.size), rule.quantityPrecision, rule.sizeStep);
+  const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);
   if (size === null) return refused("amountInvalid");
   if (Number(size) < rule.minTradeAmount) return refused("tooSmall");

@@ -1,5 +1,4 @@
 import { createPersistedStore } from "../../state/storage/create-store";
-import { registerSettingsStore } from "../../state/sync/registry";
 import { type TrancheState, updateTranchen } from "./tranchen";
 
 /** How the chart shows the additions to a position. */
@@ -49,8 +48,6 @@ export const TranchenStore = createPersistedStore<TranchenStoreState>({ key: "ke
       staende: { ...staende, [key]: { tranchen: [], letzteMenge: Number.isFinite(size) && size > 0 ? size : 0 } },
     })),
 }));
-
-registerSettingsStore(TranchenStore);
 
 let trancheCount = 0;
 

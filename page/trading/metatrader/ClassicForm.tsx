@@ -24,9 +24,11 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
   const { terms } = ticketOf(source);
   const { setSl, setTp } = OrderDraftStore.getState();
   return (
-    <>
+    <div className={styles.fields}>
       <div className={styles.row}>
-        <span className={styles.label}>{t("trade.lot")}</span>
+        <span className={styles.label} data-cut>
+          {t("trade.lot")}
+        </span>
         <LotField label={t("trade.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
       </div>
       <SlTpEditor
@@ -34,7 +36,7 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
         symbol={symbol}
         prices={prices}
         digits={terms.digits}
-        brokerDigits={record?.digits || null}
+        brokerDigits={record?.digits ?? null}
         direction={form.direction}
         volume={classicLot(form.lot)}
         slPrice={draft.sl}
@@ -44,6 +46,6 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
         allowSlCurrency
         levels={levels}
       />
-    </>
+    </div>
   );
 }

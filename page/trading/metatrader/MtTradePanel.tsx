@@ -1,42 +1,52 @@
-import { type ReactNode, useEffect, useRef } from "react";
-import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { useEffect, useRef } from "react";
+import { usePanelFits } from "../../controls/panel-fit";
 import { SymbolPicker } from "../../controls/SymbolPicker";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { SettingsStore } from "../../state/settings-store";
 import type { Connection } from "../../state/types";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
-import { Panel, PanelHeader, Segmented } from "../../ui";
+import { formatMoney, Panel, Segmented } from "../../ui";
+import { dropQuestion } from "../commands/ask-first";
+import { dropFault, tellFault } from "../commands/tell-outcome";
+import { TicketHeader } from "../TicketHeader";
 import { useQuickTrades } from "../use-quick-trades";
-import { AccountBox } from "./AccountBox";
 import { ClassicForm } from "./ClassicForm";
 import { targetOf } from "./command-target";
 import styles from "./MtTradePanel.module.css";
 import { OrderButtons } from "./OrderButtons";
 import { OrderDraftStore } from "./order-draft-store";
-import { isSubmitting, showOrderFeedback } from "./order-runs";
-import { classicLot, directionOf, midOf } from "./order-ticket";
+import type { OrderPricesStore } from "./order-prices";
+import { classicLot, directionOf } from "./order-ticket";
 import { QuoteLine } from "./QuoteLine";
 import { RiskForm } from "./RiskForm";
 import { sizeByRisk } from "./risk-lot";
 import { firstGuideLines } from "./stop-behind-swing";
-import { submitMtOrder } from "./submit-order";
+import { type PressedOrder, submitMtOrder } from "./submit-order";
 import { SwingLevelsStore, swingLevelsOf } from "./swing-levels-store";
 import { changeTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
-import { type TradeDirection, TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 import { hasUnreadableField } from "./unreadable-field";
-import { type TicketSource, ticketOf, useMargins, useOrderPrices, useSymbolRecord, useTicket } from "./use-ticket";
+import {
+  type TicketSource,
+  ticketOf,
+  useMargins,
+  useMoveValue,
+  useOrderPrices,
+  useSymbolRecord,
+  useTicket,
+} from "./use-ticket";
 
 export interface MtTradePanelProps {
   panelId?: string;
   /** Null without any account: the panel then shows demo prices and sends nothing. */
   targetConnection: Connection | null;
-  /** Stands above the ticket. */
-  bar?: ReactNode;
+  /** Present where the user chose the account and can choose again. */
+  onAskAgain?: (() => void) | undefined;
 }
 
 /** Market orders on a MetaTrader account, sized by risk or by hand. Nothing in here renders for a tick but small parts. */
-export function MtTradePanel({ panelId = "trade", targetConnection: connection, bar }: MtTradePanelProps) {
+export function MtTradePanel({ panelId = "trade", targetConnection: connection, onAskAgain }: MtTradePanelProps) {
   const t = useT();
   const { symbol, setSymbol } = useLinkedSymbol(panelId, "XAUUSD");
   const mode = SettingsStore((state) => state.tradeMode);
@@ -47,8 +57,10 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
   const prices = useOrderPrices(connectionId, symbol, panelId);
   const record = useSymbolRecord(connectionId, symbol);
   const isRisk = mode === "risk";
+  const hasRoom = usePanelFits();
   const source: TicketSource = { mode, symbol, form, connection, record, prices };
   useMargins(prices, connectionId, symbol, isRisk && linesShown);
+  useMoveValue(prices, connectionId, symbol, record);
 
   const change = (patch: Partial<TicketForm>) => changeTicketForm(panelId, patch);
   const { direction } = form;
@@ -61,44 +73,56 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
     const { prices: now, terms } = ticketOf(source);
     if (!now.quote) return;
     const swings = swingLevelsOf(SwingLevelsStore.getState(), symbol);
-    const first = firstGuideLines(symbol, midOf(now.quote), swings, terms.digits);
+    const first = firstGuideLines(symbol, now.quote, swings, terms);
     TradeLinesStore.getState().show(symbol, { ...first, direction });
   };
 
   const ticketRef = useRef<HTMLDivElement>(null);
-  const submit = (side: "buy" | "sell") => {
-    // Nothing below may touch the feedback of an order on its way: it is what keeps a second one back.
-    if (isSubmitting(panelId)) return;
+  const submit = (side: "buy" | "sell", how: { isShortcut?: boolean; asked?: PressedOrder } = {}) => {
+    if (!hasRoom) {
+      tellFault(panelId, t("trade.panelTooSmall"));
+      return;
+    }
     const ticket = ticketOf(source);
     if (connection && hasUnreadableField(ticketRef.current)) {
-      showOrderFeedback(panelId, { art: "error", text: t("trade.riskCannotTrade") });
+      tellFault(panelId, t("trade.riskCannotTrade"));
       return;
     }
     if (connection && isRisk) change({ direction: directionOf(side) });
-    void submitMtOrder(panelId, side, connection && targetOf(connection), ticket);
+    const conn = connection && targetOf(connection);
+    const onWanted = (asked: PressedOrder) => latestSubmit.current(asked.side, { asked });
+    void submitMtOrder({ panelId, side, conn, ticket, onWanted, ...how });
   };
-  useQuickTrades(panelId, submit);
+  // A question is answered by the ticket as it is then.
+  const latestSubmit = useRef(submit);
+  latestSubmit.current = submit;
+  useEffect(() => () => dropQuestion(panelId), [panelId]);
+  useQuickTrades(panelId, (side) => submit(side, { isShortcut: true }));
 
   return (
     <Panel>
-      {bar}
-      <PanelHeader title={t("trade.title")} actions={<LinkGroupDot panelId={panelId} />} />
+      <TicketHeader panelId={panelId} connection={connection} onAskAgain={onAskAgain}>
+        <Balance prices={prices} />
+      </TicketHeader>
       <div ref={ticketRef} className={styles.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>
         <div className={styles.form}>
-          <AccountBox connection={connection} prices={prices} />
+          {connection && !connection.local && <p className={styles.hint}>{t("trade.remoteRelayNote")}</p>}
           <Segmented
             fill
             label={t("trade.title")}
             value={mode}
-            onChange={SettingsStore.getState().setTradeMode}
+            onChange={(next) => {
+              // What was said of the other form's fields helps nobody here.
+              dropFault(panelId);
+              SettingsStore.getState().setTradeMode(next);
+            }}
             options={[
               { value: "risk", label: t("trade.modeRisk") },
               { value: "classic", label: t("trade.modeClassic") },
             ]}
           />
           <p className={styles.hint}>{t(isRisk ? "trade.modeRiskHint" : "trade.modeClassicHint")}</p>
-          <div className={styles.row}>
-            <span className={styles.label}>{t("trade.symbol")}</span>
+          <div className={styles.halves}>
             <SymbolPicker
               value={symbol}
               allowFreeText={!hasActiveBroker}
@@ -112,8 +136,17 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
                 setSymbol(typed);
               }}
             />
+            <Segmented
+              fill
+              label={t("trade.sltp.direction")}
+              value={direction}
+              onChange={(next) => change({ direction: next })}
+              options={[
+                { value: "long", label: t("trade.sltp.long") },
+                { value: "short", label: t("trade.sltp.short") },
+              ]}
+            />
           </div>
-          <DirectionChoice value={direction} onChange={(next) => change({ direction: next })} />
           {isRisk ? (
             <RiskForm source={source} onChange={change} onShowLines={showLines} />
           ) : (
@@ -130,22 +163,14 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
   );
 }
 
-function DirectionChoice({ value, onChange }: { value: TradeDirection; onChange: (value: TradeDirection) => void }) {
+function Balance({ prices }: { prices: OrderPricesStore }) {
   const t = useT();
+  const balance = prices((state) => state.balance);
+  if (balance === null) return null;
   return (
-    <div className={styles.row}>
-      <span className={styles.label}>{t("trade.sltp.direction")}</span>
-      <Segmented
-        fill
-        label={t("trade.sltp.direction")}
-        value={value}
-        onChange={onChange}
-        options={[
-          { value: "long", label: t("trade.sltp.long") },
-          { value: "short", label: t("trade.sltp.short") },
-        ]}
-      />
-    </div>
+    <span className={styles.balance}>
+      {t("trade.balanceLabel")} <b>{formatMoney(balance)}</b>
+    </span>
   );
 }
 
@@ -155,6 +180,7 @@ function PublishedVolume({ source }: { source: TicketSource }) {
   const { symbol, form, mode, lines } = ticket;
   const ofRisk = () => (lines.shown ? sizeByRisk(form.direction, ticket).lot : null);
   const volume = (mode === "risk" ? ofRisk() : classicLot(form.lot)) ?? 0;
-  useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume), [symbol, volume]);
+  const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
+  useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume, moveMoney), [symbol, volume, moveMoney]);
   return null;
 }

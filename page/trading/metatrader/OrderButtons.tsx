@@ -1,9 +1,10 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef } from "react";
+import { usePanelFits } from "../../controls/panel-fit";
 import { useT } from "../../texts";
-import { Button, classes } from "../../ui";
+import { Button, formatLots, formatPrice, formatProfit, ToastsOf } from "../../ui";
+import { CommandsStore, runningAt } from "../commands/register";
 import styles from "./OrderButtons.module.css";
-import { feedbackOf, OrderRunsStore, watchOrderRuns } from "./order-runs";
-import { formatLot, previewOrder } from "./order-ticket";
+import { checkOrder, previewOrder } from "./order-ticket";
 import { type TicketSource, useTicket } from "./use-ticket";
 
 type Side = "buy" | "sell";
@@ -18,9 +19,10 @@ export interface OrderButtonsProps {
 export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
   const t = useT();
   const ticket = useTicket(source);
-  const feedback = OrderRunsStore((state) => feedbackOf(state, panelId));
-  const isSending = feedback.art === "submitting";
-  useEffect(() => watchOrderRuns(panelId), [panelId]);
+  const { connection, symbol } = source;
+  const running = CommandsStore((state) => connection && runningAt(state, { account: connection.id, symbol }));
+  const isSending = Boolean(running);
+  const hasRoom = usePanelFits();
 
   // A disabled button loses the focus; a trader at the keyboard goes on where he was.
   const pressed = useRef<HTMLButtonElement | null>(null);
@@ -33,14 +35,23 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
   const button = (side: Side) => {
     const order = previewOrder(side, ticket);
     const price = ticket.prices.quote?.[side === "buy" ? "ask" : "bid"];
-    const isOwn = isSending && feedback.side === side;
+    const isOwn = running?.side === side;
+    const isOff = isSending || !connection || !order || !hasRoom;
+    const whyOff = () => {
+      if (!connection) return "trade.connectionMissing";
+      if (isSending) return "trade.orderRunning";
+      if (!hasRoom) return "trade.panelTooSmall";
+      const checked = checkOrder(side, ticket);
+      return "fault" in checked && checked.fault ? checked.fault : "trade.lotMissing";
+    };
     return (
       <Button
         variant={side}
         size="large"
         className={styles.order}
-        disabled={isSending || !source.connection || !order}
-        aria-busy={isOwn || undefined}
+        disabled={isOff}
+        {...(isOff && { title: t(whyOff()) })}
+        busy={isOwn}
         onKeyDown={ignoreRepeat}
         onClick={(event) => {
           if (isSecondOfDoubleClick(event)) return;
@@ -50,24 +61,19 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
           onOrder(side);
         }}
       >
-        <span className={styles.side}>{isOwn ? "…" : t(side === "buy" ? "trade.buy" : "trade.sell")}</span>
-        <span className={styles.price}>{price === undefined ? "—" : price.toFixed(ticket.terms.digits)}</span>
+        <span className={styles.side}>{t(side === "buy" ? "trade.buy" : "trade.sell")}</span>
+        <span className={styles.price}>{formatPrice(price, ticket.terms.digits)}</span>
         <span className={styles.size}>
-          {order ? `${formatLot(order.volume)} Lot` : "—"}
-          {order && order.risk !== null && ` · −${order.risk.toFixed(2)}`}
+          {formatLots(order?.volume)}
+          {order && <span className={styles.unit}> Lot</span>}
+          {order && order.risk !== null && ` · ${formatProfit(-order.risk)}`}
         </span>
       </Button>
     );
   };
   return (
     <div className={styles.buttons}>
-      <p
-        className={classes(styles.feedback, feedback.art === "error" && styles.error)}
-        role={feedback.art === "error" ? "alert" : "status"}
-      >
-        {feedback.art === "success" && `✓ ${feedback.text}`}
-        {feedback.art === "error" && `✗ ${feedback.text}`}
-      </p>
+      <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.feedback} />
       {button("sell")}
       {button("buy")}
     </div>

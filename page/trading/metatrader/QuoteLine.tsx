@@ -1,4 +1,5 @@
 import { useT } from "../../texts";
+import { formatPrice } from "../../ui";
 import { midOf } from "./order-ticket";
 import styles from "./QuoteLine.module.css";
 import { type TicketSource, useTicket } from "./use-ticket";
@@ -13,10 +14,10 @@ export function QuoteLine({ source }: { source: TicketSource }) {
   return (
     <div className={styles.line}>
       <span>
-        {t("trade.priceLabel")} <b>{quote ? midOf(quote).toFixed(terms.digits) : "—"}</b> {t(status)}
+        {t("trade.priceLabel")} <b>{formatPrice(quote && midOf(quote), terms.digits)}</b> {t(status)}
       </span>
       <span>
-        {t("trade.spread")} <b>{spread === null ? "—" : spread.toFixed(spread < 0.01 ? 5 : 2)}</b>
+        {t("trade.spread")} <b>{formatPrice(spread, (spread ?? 0) < 0.01 ? 5 : 2)}</b>
       </span>
     </div>
   );

@@ -1,14 +1,15 @@
+import { RotateCcw, X } from "lucide-react";
 import { useEffect } from "react";
 import { useT } from "../../texts";
-import { Button, NumberField, Segmented } from "../../ui";
+import { Button, formatLots, formatMoney, formatPrice, IconButton, NumberField, Segmented } from "../../ui";
 import { LotField } from "./LotField";
 import ticket from "./MtTradePanel.module.css";
-import { formatAmount2, formatLot } from "./order-ticket";
 import styles from "./RiskForm.module.css";
 import { type RiskLotResult, sizeByRisk } from "./risk-lot";
 import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 import { type TicketSource, useTicket } from "./use-ticket";
+import { Warning } from "./Warning";
 
 interface RiskFormProps {
   source: TicketSource;
@@ -25,6 +26,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
     const { longSl, shortSl } = tradeLinesOf(state, symbol);
     return (form.direction === "long" ? longSl : shortSl) !== null;
   });
+  const isUnsized = prices((state) => state.moveValue === null) && hasStop;
   const hasPrice = prices((state) => state.quote !== null);
   if (!shown)
     return (
@@ -32,62 +34,77 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
         <Button fill disabled={!connection || !hasPrice} onClick={onShowLines}>
           {t("trade.risk2.showSl")}
         </Button>
-        <p className={ticket.hint}>{t("trade.risk2.showSlHint")}</p>
+        <p className={styles.hint}>{t("trade.risk2.showSlHint")}</p>
       </div>
     );
   const lines = TradeLinesStore.getState();
   const inPercent = form.riskUnit === "percent";
   return (
     <>
-      <div className={styles.row}>
-        <span className={styles.label}>{t("trade.risk2.riskLabel")}</span>
-        <Segmented
-          size="small"
-          label={t("trade.risk2.riskLabel")}
-          value={form.riskUnit}
-          onChange={(riskUnit) => onChange({ riskUnit })}
-          options={[
-            { value: "percent", label: "%" },
-            { value: "currency", label: "$" },
-          ]}
-        />
-        <NumberField
-          key={form.riskUnit}
-          hideLabel
-          label={t("trade.risk2.riskLabel")}
-          value={inPercent ? form.riskPercent : form.riskAmount}
-          onChange={(_, text) => onChange(inPercent ? { riskPercent: text } : { riskAmount: text })}
-          min={inPercent ? 0.1 : 1}
-          step={inPercent ? 0.1 : 1}
-        />
-      </div>
-      <div className={styles.row}>
-        <span className={styles.label}>{t("trade.risk2.rrLabel")}</span>
-        <span className={styles.ratio}>1 :</span>
-        <NumberField
-          hideLabel
-          label={t("trade.risk2.rrLabel")}
-          value={form.rr}
-          onChange={(_, rr) => onChange({ rr })}
-          min={0.1}
-          step={0.1}
-        />
-      </div>
-      {!hasStop && (
-        <div className={styles.row}>
-          <span className={styles.label}>{t("trade.risk2.lot")}</span>
-          <span />
-          <LotField label={t("trade.risk2.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+      <div className={ticket.fields}>
+        {isUnsized && <Warning text={t("trade.noMoveValue")} />}
+        {!isUnsized && (
+          <div className={ticket.row}>
+            <span className={ticket.label} data-cut>
+              {t("trade.risk2.riskLabel")}
+            </span>
+            <Segmented
+              size="small"
+              label={t("trade.risk2.riskLabel")}
+              value={form.riskUnit}
+              onChange={(riskUnit) => onChange({ riskUnit })}
+              options={[
+                { value: "percent", label: "%" },
+                { value: "currency", label: "$" },
+              ]}
+            />
+            <NumberField
+              key={form.riskUnit}
+              hideLabel
+              label={t("trade.risk2.riskLabel")}
+              value={inPercent ? form.riskPercent : form.riskAmount}
+              onChange={(_, text) => onChange(inPercent ? { riskPercent: text } : { riskAmount: text })}
+              min={inPercent ? 0.1 : 1}
+              step={inPercent ? 0.1 : 1}
+            />
+          </div>
+        )}
+        <div className={ticket.row}>
+          <span className={ticket.label} data-cut>
+            {t("trade.risk2.rrLabel")}
+          </span>
+          <span className={styles.ratio}>1 :</span>
+          <NumberField
+            hideLabel
+            label={t("trade.risk2.rrLabel")}
+            value={form.rr}
+            onChange={(_, rr) => onChange({ rr })}
+            min={0.1}
+            step={0.1}
+          />
         </div>
-      )}
-      <RiskSummary source={source} />
-      <div className={styles.actions}>
-        <Button size="small" disabled={!hasStop} onClick={() => lines.clearSide(symbol, form.direction)}>
-          {t("trade.risk2.deleteSl")}
-        </Button>
-        <Button size="small" onClick={() => lines.hide(symbol)}>
-          {t("trade.risk2.reset")}
-        </Button>
+        {(isUnsized || !hasStop) && (
+          <div className={ticket.row}>
+            <span className={ticket.label} data-cut>
+              {t("trade.risk2.lot")}
+            </span>
+            <LotField label={t("trade.risk2.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+          </div>
+        )}
+      </div>
+      <div className={styles.summary}>
+        <div className={styles.figures}>
+          <RiskSummary source={source} />
+        </div>
+        <div className={styles.actions}>
+          <IconButton
+            label={t("trade.risk2.deleteSl")}
+            icon={<X />}
+            disabled={!hasStop}
+            onClick={() => lines.clearSide(symbol, form.direction)}
+          />
+          <IconButton label={t("trade.risk2.reset")} icon={<RotateCcw />} onClick={() => lines.hide(symbol)} />
+        </div>
       </div>
     </>
   );
@@ -101,48 +118,45 @@ function RiskSummary({ source }: { source: TicketSource }) {
   const result = sizeByRisk(form.direction, now);
   const { adjust, actualRisk, reward, lot, slPrice, tpPrice } = result;
   const level = (key: string, price: number | null) =>
-    price === null ? "" : `${t(key)} ${price.toFixed(now.terms.digits)}`;
+    price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;
 
   useEffect(() => TradeLinesStore.getState().setTp(symbol, tpPrice), [symbol, tpPrice]);
 
-  if (result.blocked && adjust !== "noSl")
-    return (
-      <p className={styles.warning} role="alert">
-        ⚠ {t(`trade.risk2.${adjust}`)}
-      </p>
-    );
-  const lots = <RiskSummaryRow label={t("trade.risk2.lot")} value={lot === null ? "—" : formatLot(lot)} />;
+  // Above, the form says that the lots are typed by hand.
+  if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;
+  if (result.blocked && adjust !== "noSl") return <Warning text={t(`trade.risk2.${adjust}`)} />;
+  const lots = <RiskSummaryRow label={t("trade.risk2.lot")} value={formatLots(lot)} />;
   if (adjust === "noSl")
     return (
-      <div className={styles.summary}>
-        <p className={styles.warning}>⚠ {t("trade.risk2.noSlActive")}</p>
+      <>
+        <Warning text={t("trade.risk2.noSlActive")} />
         {lots}
-      </div>
+      </>
     );
   return (
-    <div className={styles.summary}>
+    <>
       <RiskSummaryRow
         label={t("trade.risk2.loss")}
         level={level("positions.sl", slPrice)}
-        value={`-${formatAmount2(actualRisk)}`}
+        value={`-${formatMoney(actualRisk)}`}
         cls={styles.loss}
       />
       <RiskSummaryRow
         label={t("trade.risk2.profit")}
         level={level("positions.tp", tpPrice)}
-        value={reward === null ? "—" : `+${formatAmount2(reward)}`}
+        value={reward === null ? "—" : `+${formatMoney(reward)}`}
         cls={styles.gain}
       />
       {lots}
-      {adjust !== "none" && <p className={styles.note}>{t(`trade.risk2.${adjust}Note`, noteValues(result))}</p>}
-    </div>
+      {adjust !== "none" && <p className={ticket.warning}>{t(`trade.risk2.${adjust}Note`, noteValues(result))}</p>}
+    </>
   );
 }
 
 const noteValues = ({ lot, actualRisk, desiredRisk }: RiskLotResult) => ({
-  lot: lot === null ? "—" : formatLot(lot),
-  actual: formatAmount2(actualRisk),
-  wanted: formatAmount2(desiredRisk),
+  lot: formatLots(lot),
+  actual: formatMoney(actualRisk),
+  wanted: formatMoney(desiredRisk),
 });
 
 interface RiskSummaryRowProps {

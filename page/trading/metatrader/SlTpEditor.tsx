@@ -1,18 +1,28 @@
 import { Lightbulb } from "lucide-react";
-import { type ReactNode, useEffect } from "react";
+import { useEffect } from "react";
 import { positiveOrNull } from "../../state/numbers";
 import { useT } from "../../texts";
-import { Button, NumberField, type Option, Select, TextField } from "../../ui";
+import { Button, Cut, classes, formatPrice, NumberField, type Option, Select, TextField } from "../../ui";
+import { isThousandsSlip } from "../../ui/decimal";
+import ticket from "./MtTradePanel.module.css";
 import type { OrderPricesStore } from "./order-prices";
-import { levelFault, midOf } from "./order-ticket";
+import { fillPrice, levelFault, midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
-import { levelDistance, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "./sl-tp-maths";
+import {
+  type LevelBasis,
+  levelDistance,
+  moneyAtLevel,
+  resolveTpPrice,
+  type SlTpInputMode,
+  slPriceFromMode,
+} from "./sl-tp-maths";
 import { suggestSl } from "./stop-behind-swing";
 import type { SwingLevels } from "./swing-levels-store";
 import { pointFromDigits, symbolPoint } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
 import { UNUSABLE_FIELD } from "./unreadable-field";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
+import { Warning } from "./Warning";
 
 export interface SlTpEditorProps {
   symbol: string;
@@ -48,16 +58,21 @@ export function SlTpEditor(props: SlTpEditorProps) {
   const t = useT();
   const point = pointFromDigits(brokerDigits) ?? symbolPoint(symbol);
   const hasEntry = prices((state) => state.quote !== null);
-  const entry = () => entryOf(prices);
+  const moveValue = prices((state) => state.moveValue);
+  const basis = (): LevelBasis => {
+    const { quote } = prices.getState();
+    const [entry, fill] = quote ? [midOf(quote), fillPrice(direction, quote)] : [0, 0];
+    return { direction, entry, fill, symbol, volume, point, moveValue };
+  };
   const slLevel = positiveOrNull(Number(props.slPrice));
-  const derivedFrom = [direction, volume, symbol, props.digits, point, hasEntry];
+  const derivedFrom = [direction, volume, symbol, props.digits, point, hasEntry, moveValue?.from];
 
   const sl = useLevelInput({
     text: props.slPrice,
     onChange: props.onSlChange,
     emptyMode: "price",
     digits: props.digits,
-    derive: (mode, value) => slPriceFromMode(mode, value, direction, entry(), symbol, volume, point),
+    derive: (mode, value) => slPriceFromMode(mode, value, basis()),
     derivedFrom,
   });
   const tp = useLevelInput({
@@ -65,7 +80,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
     onChange: props.onTpChange,
     emptyMode: "none",
     digits: props.digits,
-    derive: (mode, value) => resolveTpPrice(mode, value, direction, entry(), symbol, volume, slLevel, point),
+    derive: (mode, value) => resolveTpPrice(mode, value, basis(), slLevel),
     derivedFrom: [...derivedFrom, slLevel],
   });
   useEffect(() => {
@@ -75,86 +90,92 @@ export function SlTpEditor(props: SlTpEditorProps) {
   const options = (usable: (mode: SlTpInputMode) => boolean): Option<SlTpInputMode>[] =>
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key) }));
   const distance = { prices, symbol, point, volume, direction, digits: props.digits };
-  const needsVolume = (mode: SlTpInputMode) => mode === "currency" && !(volume && volume > 0);
+  const fault = ({ mode, value }: LevelInputState): string | null => {
+    if (mode === "price") return isThousandsSlip(value, basis().entry) ? "trade.sltp.thousands" : null;
+    if (mode !== "currency") return null;
+    return !volume ? "trade.sltp.needVolume" : moveValue === null ? "trade.noMoveValue" : null;
+  };
+  const faultOf = (input: LevelInputState) => {
+    const key = fault(input);
+    return key && <Warning text={t(key, { value: input.value })} />;
+  };
 
   return (
-    <div className={styles.editor}>
+    <>
       <LevelInput
+        name={t("positions.sl")}
         title={t("trade.sl")}
         modeLabel={t("trade.sltp.slModeAria")}
         modes={options((mode) => mode !== "rr" && mode !== "none" && (allowSlCurrency || mode !== "currency"))}
         input={sl}
         hasEntry={hasEntry}
-      >
-        <LevelDistanceLine level="sl" text={props.slPrice} mode={sl.mode} {...distance} />
-        {needsVolume(sl.mode) && <Warning>{t("trade.sltp.needVolume")}</Warning>}
+      />
+      <div className={styles.stopLines}>
+        {props.slPrice !== "" && <LevelDistanceLine level="sl" text={props.slPrice} mode={sl.mode} {...distance} />}
+        {faultOf(sl)}
         <SlSuggestionButton
           {...distance}
           levels={props.levels}
+          isSecond={props.slPrice !== ""}
           onPick={(text) => sl.change({ mode: "price", value: text })}
         />
-      </LevelInput>
+      </div>
       <LevelInput
+        name={t("positions.tp")}
         title={t("trade.tp")}
         modeLabel={t("trade.sltp.tpModeAria")}
         modes={options(() => true)}
         input={tp}
         hasEntry={hasEntry}
-      >
-        {tp.mode !== "none" && <LevelDistanceLine level="tp" text={props.tpPrice} mode={tp.mode} {...distance} />}
-        {tp.mode === "rr" && slLevel === null && <Warning>{t("trade.sltp.needSl")}</Warning>}
-        {needsVolume(tp.mode) && <Warning>{t("trade.sltp.needVolume")}</Warning>}
-      </LevelInput>
-    </div>
+      />
+      {props.tpPrice !== "" && <LevelDistanceLine level="tp" text={props.tpPrice} mode={tp.mode} {...distance} />}
+      {tp.mode === "rr" && slLevel === null && <Warning text={t("trade.sltp.needSl")} />}
+      {faultOf(tp)}
+    </>
   );
 }
 
-const entryOf = (prices: OrderPricesStore): number => {
-  const { quote } = prices.getState();
-  return quote ? midOf(quote) : 0;
-};
-
 interface LevelInputProps {
+  /** Short, for the row. */
+  name: string;
   title: string;
   modeLabel: string;
   modes: readonly Option<SlTpInputMode>[];
   input: LevelInputState;
   hasEntry: boolean;
-  children: ReactNode;
 }
 
-function LevelInput({ title, modeLabel, modes, input, hasEntry, children }: LevelInputProps) {
+function LevelInput({ name, title, modeLabel, modes, input, hasEntry }: LevelInputProps) {
   const t = useT();
   const { mode, value, change, isLost } = input;
   const state = isLost && hasEntry ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
   return (
-    <fieldset className={styles.level}>
-      <legend className={styles.title}>{title}</legend>
-      <div className={styles.row}>
-        <Select hideLabel label={modeLabel} value={mode} onChange={(next) => change({ mode: next })} options={modes} />
-        {mode === "rr" && (
-          <TextField
-            {...state}
-            hideLabel
-            label={title}
-            placeholder={t("trade.sltp.rrPlaceholder")}
-            value={value}
-            onChange={(next) => change({ value: next })}
-          />
-        )}
-        {mode !== "rr" && mode !== "none" && (
-          <NumberField
-            {...state}
-            hideLabel
-            label={title}
-            placeholder={t("trade.sltp.valuePlaceholder")}
-            value={value}
-            onChange={(_, next) => change({ value: next })}
-          />
-        )}
-      </div>
-      {children}
-    </fieldset>
+    <div className={classes(ticket.row, styles.level)}>
+      <span className={ticket.label} data-tooltip={title}>
+        {name}
+      </span>
+      <Select hideLabel label={modeLabel} value={mode} onChange={(next) => change({ mode: next })} options={modes} />
+      {mode === "rr" && (
+        <TextField
+          {...state}
+          hideLabel
+          label={title}
+          placeholder={t("trade.sltp.rrPlaceholder")}
+          value={value}
+          onChange={(next) => change({ value: next })}
+        />
+      )}
+      {mode !== "rr" && mode !== "none" && (
+        <NumberField
+          {...state}
+          hideLabel
+          label={title}
+          placeholder={t("trade.sltp.valuePlaceholder")}
+          value={value}
+          onChange={(_, next) => change({ value: next })}
+        />
+      )}
+    </div>
   );
 }
 
@@ -176,25 +197,25 @@ interface DistanceLineProps extends DistanceProps {
 /** Follows the price by itself, so that the inputs above it never render for a tick. */
 function LevelDistanceLine({ level, text, mode, prices, symbol, point, volume, direction }: DistanceLineProps) {
   const t = useT();
-  const quote = prices((state) => state.quote);
+  const { quote, moveValue } = prices();
   const mid = quote && midOf(quote);
   const price = positiveOrNull(Number(text));
   const fault = levelFault(level, price, direction, mid);
-  if (fault) return <Warning>{t(fault)}</Warning>;
-  const distance = levelDistance(mid, price, symbol, point, volume);
-  const amount = distance?.amount ?? null;
+  if (fault) return <Warning text={t(fault)} />;
+  const distance = levelDistance(mid, price, symbol, point);
+  const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
   const isStop = level === "sl";
   return (
     <div className={styles.distance}>
       {mode !== "price" && price !== null && <b>{text}</b>}
-      <span>
+      <Cut>
         {distance
           ? t("trade.sltp.distance", { pips: Math.round(distance.pips), points: Math.round(distance.points) })
           : "—"}
-      </span>
-      <span className={amount === null ? undefined : isStop ? styles.loss : styles.gain}>
+      </Cut>
+      <span className={classes(styles.money, amount !== null && (isStop ? styles.loss : styles.gain))}>
         {t(isStop ? "trade.sltp.risk" : "trade.sltp.gain")}{" "}
-        {amount === null ? "—" : `${isStop ? "−" : "+"}${amount.toFixed(0)}`}
+        {amount === null ? "—" : `${isStop ? "−" : "+"}${formatPrice(amount, 0)}`}
       </span>
     </div>
   );
@@ -202,15 +223,17 @@ function LevelDistanceLine({ level, text, mode, prices, symbol, point, volume, d
 
 interface SuggestionProps extends DistanceProps {
   levels: SwingLevels;
+  /** There is a stop already: it is offered only where there is room. */
+  isSecond: boolean;
   onPick: (text: string) => void;
 }
 
-function SlSuggestionButton({ prices, symbol, direction, digits, levels, onPick }: SuggestionProps) {
+function SlSuggestionButton({ prices, symbol, direction, digits, levels, isSecond, onPick }: SuggestionProps) {
   const t = useT();
   // Only the text is taken from the prices, so that this renders when the suggestion changes and not with every tick.
   const text = prices(({ quote }) => {
     const found = suggestSl(direction, levels, quote && midOf(quote), symbol);
-    return found ? `${found.art} ${found.price.toFixed(digits)}` : null;
+    return found ? `${found.art} ${formatPrice(found.price, digits)}` : null;
   });
   if (!text) return null;
   const [art, price = ""] = text.split(" ");
@@ -219,7 +242,7 @@ function SlSuggestionButton({ prices, symbol, direction, digits, levels, onPick 
       size="small"
       variant="ghost"
       icon={<Lightbulb />}
-      className={styles.suggestion}
+      className={classes(styles.suggestion, isSecond && styles.second)}
       title={t("trade.sltp.suggestApply")}
       onClick={() => onPick(price)}
     >
@@ -227,9 +250,3 @@ function SlSuggestionButton({ prices, symbol, direction, digits, levels, onPick 
     </Button>
   );
 }
-
-const Warning = ({ children }: { children: string }) => (
-  <div className={styles.warning} role="alert">
-    ⚠ {children}
-  </div>
-);

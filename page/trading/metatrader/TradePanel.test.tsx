@@ -4,6 +4,7 @@ import type { BridgeCallResult, BridgeLifecycleState, MtTradeCommand, Tick } fro
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { AuthStore } from "../../state/server/auth-store";
 import type { ServerTicks } from "../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../state/settings-store";
 import { installHost, later, pushChannel } from "../../state/test-host";
@@ -14,7 +15,6 @@ import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { toast } from "../../ui";
 import { TradePanel } from "../TradePanel";
 import { OrderDraftStore } from "./order-draft-store";
-import { OrderRunsStore } from "./order-runs";
 import { TicketFormsStore } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 
@@ -29,6 +29,8 @@ const account = (id: string): Connection => ({
 });
 
 const DONE: BridgeCallResult = { ok: true, result: { success: true, message: "Ausgeführt" } };
+
+const UNCLEAR = "Buy 0.10 EURUSD · Broker A: Timeout — keine Bestätigung, bitte Position prüfen";
 
 const orders: MtTradeCommand[] = [];
 const ticks = pushChannel<Tick>();
@@ -46,7 +48,8 @@ beforeEach(() => {
   isServerUp = true;
   serverTicks = {};
   for (const id of ["A", "B"]) {
-    rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01 };
+    const tick = { trade_tick_value: 1, trade_tick_size: 0.00001 };
+    rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01, ...tick };
     balances[id] = 10_000;
   }
   const connections = () =>
@@ -90,7 +93,8 @@ afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
-  OrderRunsStore.setState({ byPanel: {}, quickTrades: {} });
+  // What was sent is forgotten with its user.
+  AuthStore.setState({ userId: crypto.randomUUID() });
   TicketFormsStore.setState({ byPanel: new Map() });
   TradeLinesStore.setState({ lines: {} });
   OrderDraftStore.setState({ drafts: {} });
@@ -173,7 +177,7 @@ test("while an order is on its way no other goes out, not even from the same pan
   again.unmount();
   slow.settle({ ok: false, error: "bridge exited (code=1, signal=null)" });
   await settle();
-  expect(toast.list()).toMatchObject([{ text: "Timeout — keine Bestätigung, bitte Position prüfen", tone: "error" }]);
+  expect(toast.overPage(toast.list())).toMatchObject([{ text: UNCLEAR, tone: "error" }]);
 });
 
 test("neither a refused press nor a view that comes back lets a second order past the first", async () => {
@@ -195,7 +199,7 @@ test("neither a refused press nor a view that comes back lets a second order pas
   await price(1.1);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toHaveLength(1);
-  expect(toast.list()).toMatchObject([{ text: "Zu viele Orders — bitte kurz warten." }]);
+  expect(screen.getByText("✗ Zu viele Orders — bitte kurz warten.")).toBeTruthy();
 });
 
 test("a key hit by chance after a press with the mouse sends nothing; at the keyboard the button keeps its place", async () => {
@@ -211,17 +215,76 @@ test("a key hit by chance after a press with the mouse sends nothing; at the key
   expect(document.activeElement).toBe(buy());
 });
 
-test("an outcome that nobody knows stays on the screen until the next order", async () => {
+test("while an order may still run, the next one asks first, and sends only what the question named", async () => {
   answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
   await open("classic");
   await price(1.1);
   fireEvent.click(buy());
   await settle(60_000);
-  expect(screen.getByText("✗ Timeout — keine Bestätigung, bitte Position prüfen")).toBeTruthy();
+  expect(screen.getByText(`✗ ${UNCLEAR}`)).toBeTruthy();
   answer = () => DONE;
+  const wanted = () => fireEvent.click(screen.getByRole("button", { name: "Trotzdem senden" }));
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText(/^⚠ Die erste Order läuft vielleicht noch: Buy 0\.10 EURUSD · Broker A\./)).toBeTruthy();
+  type("Lot-Grösse", "0.5");
+  wanted();
+  expect(screen.getByText(/^✗ Das Ticket hat sich inzwischen geändert/)).toBeTruthy();
+  expect(orders).toHaveLength(1);
+
   fireEvent.click(buy());
-  await settle(6000);
-  expect(screen.queryByText(/Timeout|Ausgeführt/)).toBeNull();
+  expect(orders).toHaveLength(1);
+  wanted();
+  await settle(1500);
+  expect(orders.map(({ volume }) => volume)).toEqual([0.1, 0.5]);
+  // He has said so once.
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(3);
+});
+
+test("button and shortcut at the same moment are one order, a refused one may be tried again at once", async () => {
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle(30);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toHaveLength(1);
+  await settle(1500);
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
+  fireEvent.click(buy());
+  await settle(30);
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(3);
+});
+
+test("an order that hangs holds back its own symbol on its own account, and nothing else", async () => {
+  const store = BrokerStore.getState();
+  const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
+  store.setConnections([account("A"), account("B")]);
+  bind("A");
+  answer = () => new Promise(() => {});
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle();
+  expect(buy().disabled).toBe(true);
+  act(() => bind("B"));
+  await settle(400);
+  await price(1.1, { connection_id: "B" });
+  fireEvent.click(buy());
+  expect(orders.map(({ connection_id }) => connection_id)).toEqual(["A", "B"]);
+});
+
+test("a price that nobody confirms any more is none, until a new one comes", async () => {
+  await open("classic");
+  await price(1.1);
+  await settle(30_000);
+  expect(buy().disabled).toBe(false);
+  isServerUp = false;
+  await settle(25_000);
+  expect(screen.getByText(/Warte auf Live-Preis/)).toBeTruthy();
+  expect([buy().disabled, buy().dataset.tooltip]).toEqual([true, "Warte auf Live-Preis vom Broker …"]);
+  await price(1.1);
+  expect(buy().disabled).toBe(false);
 });
 
 test("a press that was on its way when the account changed finds no price, though the new one's is known", async () => {
@@ -315,6 +378,15 @@ test("on a cheap coin the first stop lies above 0, and one dragged below blocks 
   expect(orders).toEqual([]);
 });
 
+test("what one form complains of isn't said of the other", async () => {
+  await open("risk");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText(/Bitte zuerst »SL anzeigen« klicken/)).toBeTruthy();
+  fireEvent.click(screen.getByRole("radio", { name: "Klassisch" }));
+  expect(screen.queryByText(/Bitte zuerst »SL anzeigen« klicken/)).toBeNull();
+});
+
 test("classic order: typed levels go out, wrong or unreadable ones stop it", async () => {
   await open("classic");
   await price(1.1);
@@ -387,6 +459,17 @@ test("while the chosen account is still on its way, the only other one gets no o
   await settle();
   fireEvent.click(buy());
   expect(orders).toMatchObject([{ connection_id: "B" }]);
+});
+
+test("another account chosen for a symbol that is bound is undone with a word", async () => {
+  const store = BrokerStore.getState();
+  store.setConnections([account("A"), account("B")]);
+  store.setBinding("EURUSD", { connectionId: "A", broker: "", platform: "mt5" });
+  await open("classic");
+  expect(toast.list()).toEqual([]);
+  act(() => store.setActiveBroker(account("B")));
+  expect(BrokerStore.getState().activeBroker?.id).toBe("A");
+  expect(toast.list()[0]?.text).toContain("EURUSD wird auf Broker A");
 });
 
 test("says that no account trades the symbol only once the bridge has brought its own", async () => {

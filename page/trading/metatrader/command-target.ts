@@ -2,14 +2,12 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
 import type { MtCommandTarget } from "./mt-commands";
 
-export const targetOf = ({ id, local, platform }: Connection): MtCommandTarget => ({
-  connectionId: id,
-  local: local === true,
-  platform,
-});
+/** Null for an exchange: its orders take another road. */
+export const targetOf = ({ id, local, platform }: Connection): MtCommandTarget | null =>
+  platform === "crypto" ? null : { connectionId: id, local: local === true, platform };
 
-/** An account that is not in the list counts as one that the server reaches. */
-export function targetById(connectionId: string): MtCommandTarget {
+/** Null for an account that isn't in the list: nobody knows on which road it would be reached, or what it is. */
+export function targetById(connectionId: string): MtCommandTarget | null {
   const connection = BrokerStore.getState().connections.find(({ id }) => id === connectionId);
-  return connection ? targetOf(connection) : { connectionId, local: false, platform: "mt5" };
+  return connection ? targetOf(connection) : null;
 }

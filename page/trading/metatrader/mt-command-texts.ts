@@ -1,4 +1,5 @@
 import { type ApiError, statusOf } from "../../state/server/api-client";
+import type { CommandResult } from "../commands/outcome";
 
 /** What a bridge or the server answered about a trade. */
 export interface MtTradeAnswer {
@@ -42,13 +43,26 @@ export interface BridgeErrorTexts {
 
 export function bridgeErrorText(error: string | null | undefined, texts: BridgeErrorTexts): string {
   if (!error) return texts.failed;
-  if (error.includes("not_connected") || error.includes("connection not found")) return texts.offline;
+  if (isOffline(error)) return texts.offline;
   return error.includes("query_timeout") ? texts.timeout : error;
 }
 
-/** Somebody on the way gave up waiting or ended in the middle: the order may have been carried out all the same. */
-export const isLostAnswer = (error: string | null | undefined): boolean =>
-  /RPC timeout|bridge exited|bridge stopping|query_timeout/.test(error ?? "");
+export const isOffline = (error: string): boolean => /not_connected|connection not found/.test(error);
+
+/** Somebody on the way gave up waiting or ended in the middle. */
+export const isLostAnswer = (error: string): boolean =>
+  /RPC timeout|bridge exited|bridge stopping|query_timeout/.test(error);
+
+/**
+ * What an answer that is no success says about the trade. Refused is only what MetaTrader has a code for, and unsent only
+ * what proves it: everything else, its own timeout (10012) included, may have been carried out.
+ */
+export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
+  const code = Number(/retcode_(\d+)/.exec(error)?.[1]);
+  if (code === 10010) return "partly";
+  if (code === 10004 || code === 10006 || code === 10007 || (code >= 10013 && code <= 10046)) return "refused";
+  return isOffline(error) || error.includes("bridge not running") ? "unsent" : "unclear";
+}
 
 export function serverTradeErrorText(failure: unknown, fallback: string): string {
   const status = statusOf(failure);
@@ -57,11 +71,13 @@ export function serverTradeErrorText(failure: unknown, fallback: string): string
   if (status === 429) return "Zu viele Orders — bitte kurz warten.";
   if (status === 409 || code === "connection_offline")
     return "Verbindung offline — die Bridge auf dem entfernten Gerät ist gerade nicht erreichbar.";
-  if (status === 400 && code === "unknown_connection") return "Verbindung nicht bekannt oder offline.";
+  if (status === 400 && code === "unknown_connection") return UNKNOWN_CONNECTION;
   if (status === 401 || status === 403) return "Nicht angemeldet — bitte neu einloggen.";
   if (status === 503) return "Dienst vorübergehend nicht verfügbar — bitte erneut versuchen.";
   return fallback;
 }
+
+export const UNKNOWN_CONNECTION = "Verbindung nicht bekannt oder offline.";
 
 /** The server, or something on the way to it, broke down after it may have taken the command. */
 export function isUnclearFailure(failure: unknown): boolean {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult, BridgeCallResult, MtTradeCommand } from "../../../src/page-api/types";
-import { installHost } from "../../state/test-host";
+import { installHost, later } from "../../state/test-host";
 import { closeMtPartial, closeMtPosition, isDone, modifyMtPosition, placeMtOrder } from "./mt-commands";
 
 const LOCAL = { connectionId: "a", local: true, platform: "mt5" };
@@ -10,7 +10,7 @@ const ORDER = { symbol: "EURUSD", side: "buy", volume: 0.1, commandId: "id-1" } 
 const commands: MtTradeCommand[] = [];
 const posts: { path: string; body: unknown; key: string | undefined }[] = [];
 let bridgeAnswers: () => BridgeCallResult | Promise<BridgeCallResult>;
-let serverAnswers: () => ApiFetchResult;
+let serverAnswers: () => ApiFetchResult | Promise<ApiFetchResult>;
 let results: () => ApiFetchResult;
 
 const listed = (result: object) => () => ({ status: 200, ok: true, data: { results: [result] } });
@@ -47,6 +47,7 @@ test("sends a level only when it is a price: a 0 would take the stop away", asyn
   bridgeAnswers = () => ({ ok: true, result: { success: true, message: "" } });
   const levels = { sl: 0, tp: Number.NaN };
   expect(await placeMtOrder({ ...ORDER, conn: LOCAL, ...levels })).toEqual({
+    result: "done",
     ok: true,
     success: true,
     via: "local",
@@ -64,7 +65,7 @@ test("sends a level only when it is a price: a 0 would take the stop away", asyn
 
 test("sends nothing without a usable level or part", async () => {
   const conn = LOCAL;
-  const nothing = { ok: false, success: false, via: "local" };
+  const nothing = { result: "unsent", ok: false, success: false, via: "local" };
   expect(await modifyMtPosition({ conn, ticket: "7", sl: 0, commandId: "x" })).toEqual({
     ...nothing,
     message: "Kein gültiger SL/TP-Wert",
@@ -77,6 +78,7 @@ test("sends nothing without a usable level or part", async () => {
   expect(commands).toEqual([]);
 });
 
+const UNKNOWN = "Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).";
 const UNCONFIRMED = "Timeout — keine Bestätigung, bitte Position prüfen";
 
 test.each([
@@ -86,7 +88,8 @@ test.each([
   ["query_timeout after 5 s", UNCONFIRMED],
   ["bridge not running (state=crashed)", "bridge not running (state=crashed)"],
   ["not_connected", "Bridge nicht verbunden"],
-  ["", "Order fehlgeschlagen"],
+  ["", UNKNOWN],
+  ["EA timeout", `EA timeout · ${UNKNOWN}`],
 ])("local order: the host says %j", async (error, message) => {
   bridgeAnswers = () => ({ ok: false, error });
   expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: LOCAL }))).toMatchObject({
@@ -97,22 +100,47 @@ test.each([
   expect(commands).toHaveLength(1);
 });
 
-test("shows why the broker refused", async () => {
-  const refusals = [
-    [{ error: "order failed: retcode_10019", message: "no money" }, "Nicht genug Margin"],
-    [{ error: "retcode_99999", message: "Sonderfall" }, "Sonderfall"],
-    [{ error: "retcode_99999", message: "" }, "Order abgelehnt"],
-  ] as const;
-  for (const [result, message] of refusals) {
-    bridgeAnswers = () => ({ ok: true, result: { success: false, ...result } });
-    expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ ok: true, success: false, message });
-  }
-  results = listed({ commandId: "r1", success: false, message: "retcode_10018" });
-  const refused = await outcomeOf(closeMtPosition({ conn: REMOTE, ticket: "7", commandId: "x" }));
-  expect(refused).toEqual({ ok: true, success: false, via: "server", message: "Markt geschlossen" });
+test.each([
+  [{ error: "order failed: retcode_10019", message: "no money" }, "refused", "Nicht genug Margin"],
+  [{ error: "retcode_10044", message: "Nur schliessen" }, "refused", "Nur schliessen"],
+  [{ error: "retcode_10044", message: "" }, "refused", "Order abgelehnt"],
+  [{ error: "retcode_10010" }, "partly", "Nur teilweise ausgeführt"],
+  [{ error: "not_connected" }, "unsent", "Bridge nicht verbunden"],
+  // MetaTrader's own timeout, and whatever nobody knows: the broker may have carried it out.
+  [{ error: "retcode_10012", message: "timed out" }, "unclear", `timed out · ${UNKNOWN}`],
+  [{ error: "retcode_99999", message: "Sonderfall" }, "unclear", `Sonderfall · ${UNKNOWN}`],
+  [{}, "unclear", UNKNOWN],
+])("the broker answers %j: %s", async (said, result, message) => {
+  bridgeAnswers = () => ({ ok: true, result: { success: false, ...said } });
+  expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ result, success: false, message });
 });
 
-const UNKNOWN = "Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).";
+test("the server lists why a bridge elsewhere refused", async () => {
+  const close = { conn: REMOTE, ticket: "7", commandId: "x" };
+  results = listed({ commandId: "r1", success: false, message: "retcode_10018" });
+  expect(await outcomeOf(closeMtPosition(close))).toMatchObject({ result: "refused", message: "Markt geschlossen" });
+  results = listed({ commandId: "r1", success: false, message: "not_connected" });
+  expect(await outcomeOf(closeMtPosition(close))).toMatchObject({
+    result: "unsent",
+    message: "Bridge nicht verbunden",
+  });
+});
+
+test("an exchange's order never takes the road of a MetaTrader account, and a silent server is given 15 s", async () => {
+  const exchange = { ...REMOTE, platform: "crypto" };
+  expect((await placeMtOrder({ ...ORDER, conn: exchange })).result).toBe("unsent");
+  expect(posts).toEqual([]);
+  const late = later<ApiFetchResult>();
+  serverAnswers = () => late.promise;
+  const onTaken = vi.fn();
+  const order = placeMtOrder({ ...ORDER, conn: REMOTE, onTaken });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect((await order).result).toBe("unclear");
+  // What became of it can still be asked for.
+  late.settle({ status: 200, ok: true, data: { commandId: "r1" } });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(onTaken).toHaveBeenCalledWith("r1");
+});
 
 test.each([
   [{ status: 0, error: "timeout" }, UNKNOWN],
@@ -149,7 +177,7 @@ test("a bridge that got no answer from its trading program doesn't know either",
 });
 
 test("a relayed order whose result stays out is unknown, not failed, and never sent again", async () => {
-  const unknown = { ok: true, success: false, via: "server", unknown: true, message: UNKNOWN };
+  const unknown = { result: "unclear", ok: true, success: false, via: "server", unknown: true, message: UNKNOWN };
   results = () => ({ status: 500, ok: false });
   expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toEqual(unknown);
   // An answer without an id must not take the result of some other command for its own.
@@ -165,7 +193,7 @@ test("without a bridge, and when the wait is broken off", async () => {
   const closing = closeMtPosition({ conn: REMOTE, ticket: "7", commandId: "x", signal: wait.signal });
   await vi.advanceTimersByTimeAsync(700);
   wait.abort();
-  expect(await closing).toEqual({ ok: false, success: false, via: "server", message: "abgebrochen" });
+  expect(await closing).toMatchObject({ result: "unclear", ok: false, via: "server", message: "abgebrochen" });
   installHost({});
   expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ ok: false, message: "Bridge nicht verbunden" });
 });

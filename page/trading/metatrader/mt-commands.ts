@@ -1,13 +1,19 @@
 import type { BridgeCallResult, MtTradeCommand } from "../../../src/page-api/types";
 import { newClientId } from "../../state/client-id";
+import { soonOrFailed } from "../../state/server/api-client";
 import { type BridgeCommandResult, bridgeCommandsApi, waitForCommandResult } from "../../state/server/bridge-routes";
+import type { CommandOutcome, CommandResult } from "../commands/outcome";
+import type { CommandAction } from "../commands/register";
 import {
   bridgeErrorText,
   isLostAnswer,
+  isOffline,
   isUnclearFailure,
   type MtTradeAnswer,
   mtResultText,
+  resultOfFailure,
   serverTradeErrorText,
+  UNKNOWN_CONNECTION,
 } from "./mt-command-texts";
 
 /**
@@ -15,6 +21,7 @@ import {
  * carried out although no answer came. None of these functions rejects.
  */
 
+/** Made by `targetOf` and `targetById`, from a MetaTrader account that is in the list. */
 export interface MtCommandTarget {
   connectionId: string;
   /** Served by the bridge on this machine; every other account is reached through the server. */
@@ -22,29 +29,26 @@ export interface MtCommandTarget {
   platform: string;
 }
 
-export interface MtCommandOutcome {
+export interface MtCommandOutcome extends CommandOutcome {
   /** An answer about the command came back, be it a refusal. */
   ok: boolean;
   success: boolean;
   via: "local" | "server";
-  /** For the user, as it is. */
-  message: string;
-  /** Nobody knows whether a relayed command was carried out. */
+  /** Nobody knows whether the command was carried out. */
   unknown?: true;
 }
 
-export const isDone = ({ ok, success, unknown }: MtCommandOutcome): boolean => ok && success && !unknown;
+export const isDone = ({ ok, success, unknown }: Pick<MtCommandOutcome, "ok" | "success" | "unknown">): boolean =>
+  ok && success && !unknown;
 
-/** The command may have been carried out or not, on either road. */
-export const isUnclear = ({ unknown, message }: MtCommandOutcome): boolean =>
-  unknown === true || message === UNCONFIRMED;
-
-interface Sending {
+export interface Sending {
   conn: MtCommandTarget;
   /** Made once per action of the user. */
   commandId: string;
   /** Ends the wait for a relayed command's result; the command itself can't be taken back. */
   signal?: AbortSignal | undefined;
+  /** Told under which id the server will list what comes of it, however late the server says so. */
+  onTaken?: ((relayId: string) => void) | undefined;
 }
 
 export interface MtOrder extends Sending {
@@ -134,6 +138,13 @@ const MODIFY_TEXTS: OperationTexts = {
   failed: "SL/TP ändern fehlgeschlagen",
   unknown: "Status unbekannt — bitte in »Positionen« prüfen (SL/TP evtl. gesetzt).",
 };
+
+/** For a command that was sent, and whose answer came to nobody. */
+export const unheardOutcome = (action: CommandAction): CommandOutcome => {
+  const texts = { order: ORDER_TEXTS, close: CLOSE_TEXTS, part: CLOSE_TEXTS, modify: MODIFY_TEXTS }[action];
+  return { result: "unclear", message: texts.unknown };
+};
+
 const OFFLINE = "Bridge nicht verbunden";
 const UNCONFIRMED = "Timeout — keine Bestätigung, bitte Position prüfen";
 
@@ -142,65 +153,107 @@ interface Roads {
   relay: (key: string) => Promise<{ commandId: string }>;
 }
 
-const send = ({ conn, commandId, signal }: Sending, texts: OperationTexts, { local, relay }: Roads) =>
-  isLocalMtConnection(conn)
+function send({ conn, commandId, signal, onTaken }: Sending, texts: OperationTexts, { local, relay }: Roads) {
+  // The relay would take an exchange's id for that of an account which it doesn't know yet.
+  if (conn.platform === "crypto") return Promise.resolve(notSent(conn, UNKNOWN_CONNECTION));
+  return isLocalMtConnection(conn)
     ? sendToBridge(local(conn.connectionId, commandId), texts)
-    : sendToServer(() => relay(commandId), texts, signal);
+    : sendToServer(() => relay(commandId), texts, signal, onTaken);
+}
 
 async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Promise<MtCommandOutcome> {
-  const failed = (message: string): MtCommandOutcome => ({ ok: false, success: false, via: "local", message });
   const trade = bridgeTradeFunction();
-  if (!trade) return failed(OFFLINE);
+  if (!trade) return outcome("unsent", "local", OFFLINE);
   try {
     const envelope = await trade(command);
-    if (!envelope.ok) {
-      const { error } = envelope;
-      if (isLostAnswer(error)) return failed(UNCONFIRMED);
-      return failed(bridgeErrorText(error, { offline: OFFLINE, timeout: UNCONFIRMED, failed: texts.failed }));
-    }
+    if (!envelope.ok) return failureOf(envelope.error, texts);
     const result = envelope.result as MtTradeAnswer | null | undefined;
+    if (result?.success) return outcome("done", "local", result.message || "ok");
     // The bridge took the command, and what it said of it can't be read.
-    if (!result) return failed(UNCONFIRMED);
-    if (result.success) return { ok: true, success: true, via: "local", message: result.message || "ok" };
-    if (isLostAnswer(result.error)) return failed(UNCONFIRMED);
-    return { ok: true, success: false, via: "local", message: mtResultText(result, texts.refused) };
+    if (!result) return outcome("unclear", "local", UNCONFIRMED);
+    return answerOf("local", result, texts, UNCONFIRMED);
   } catch (error) {
-    return failed((error as Error | null)?.message || "Unbekannter Fehler");
+    return failureOf((error as Error | null)?.message, texts);
   }
 }
+
+/** Of a call that brought no answer of the broker. */
+function failureOf(error: string | null | undefined, texts: OperationTexts): MtCommandOutcome {
+  const result = resultOfFailure(error ?? "");
+  if (result !== "unclear") {
+    const text = bridgeErrorText(error, { offline: OFFLINE, timeout: UNCONFIRMED, failed: texts.failed });
+    return outcome(result, "local", text);
+  }
+  return outcome(result, "local", unclearText(error, texts, UNCONFIRMED));
+}
+
+/** The host would wait for two minutes, and so long nobody would tell the trader anything. */
+const POST_LIMIT_MS = 15_000;
 
 async function sendToServer(
   post: () => Promise<{ commandId: string } | null>,
   texts: OperationTexts,
   signal: AbortSignal | undefined,
+  onTaken: Sending["onTaken"],
 ): Promise<MtCommandOutcome> {
-  const unclear: MtCommandOutcome = { ok: true, success: false, via: "server", unknown: true, message: texts.unknown };
+  const unclear = outcome("unclear", "server", texts.unknown);
   try {
-    const taken = await post();
+    const posted = post().then((answer) => {
+      if (answer?.commandId) onTaken?.(answer.commandId);
+      return answer;
+    });
+    const taken = await soonOrFailed(posted, POST_LIMIT_MS);
     // Taken without an id: no result can ever be told from those of other commands.
     if (!taken?.commandId) return unclear;
     const result = await waitForCommandResult(taken.commandId, 10_000, 500, signal);
-    if (signal?.aborted) return { ok: false, success: false, via: "server", message: "abgebrochen" };
-    if (!result || (!result.success && isLostAnswer(result.message))) return unclear;
-    return serverCommandResult(result, texts.refused);
+    if (signal?.aborted) return { ...unclear, ok: false, message: "abgebrochen" };
+    return result ? serverCommandResult(result, texts.refused, texts) : unclear;
   } catch (failure) {
     if (isUnclearFailure(failure)) return { ...unclear, ok: false };
-    return { ok: false, success: false, via: "server", message: serverTradeErrorText(failure, texts.failed) };
+    return outcome("unsent", "server", serverTradeErrorText(failure, texts.failed));
   }
 }
 
-export function serverCommandResult({ success, message }: BridgeCommandResult, fallback: string): MtCommandOutcome {
-  if (success) return { ok: true, success: true, via: "server", message: message || "ok" };
-  const text = mtResultText({ error: message ?? "", message: message ?? "" }, fallback);
-  return { ok: true, success: false, via: "server", message: text };
+export function serverCommandResult(
+  { success, message }: BridgeCommandResult,
+  fallback: string,
+  texts: Pick<OperationTexts, "unknown"> = ORDER_TEXTS,
+): MtCommandOutcome {
+  if (success) return outcome("done", "server", message || "ok");
+  const said = message ?? "";
+  return answerOf("server", { error: said, message: said }, { ...texts, refused: fallback }, texts.unknown);
 }
 
-const notSent = ({ local }: MtCommandTarget, message: string): MtCommandOutcome => ({
-  ok: false,
-  success: false,
-  via: local === true ? "local" : "server",
-  message,
-});
+/** Of an answer that names no success. */
+function answerOf(
+  via: "local" | "server",
+  answer: MtTradeAnswer,
+  texts: Pick<OperationTexts, "refused" | "unknown">,
+  lost: string,
+): MtCommandOutcome {
+  const error = answer.error || answer.message || "";
+  const result = resultOfFailure(error);
+  if (result === "unclear") return outcome(result, via, unclearText(answer.message || error, texts, lost));
+  return outcome(result, via, isOffline(error) ? OFFLINE : mtResultText(answer, texts.refused));
+}
+
+/** What was said may help the trader, and mustn't pass for a refusal. */
+function unclearText(said: string | null | undefined, { unknown }: Pick<OperationTexts, "unknown">, lost: string) {
+  if (!said) return unknown;
+  return isLostAnswer(said) ? lost : `${said} · ${unknown}`;
+}
+
+function outcome(result: CommandResult, via: "local" | "server", message: string): MtCommandOutcome {
+  const isAnswered = result === "unclear" ? via === "server" : result !== "unsent";
+  const success = result === "done";
+  return { result, ok: isAnswered, success, via, message, ...(result === "unclear" && { unknown: true }) };
+}
+
+const notSent = ({ local }: MtCommandTarget, message: string): MtCommandOutcome =>
+  outcome("unsent", local === true ? "local" : "server", message);
+
+/** For an account that isn't in the list, and so has no road. */
+export const notInList = (): MtCommandOutcome => outcome("unsent", "server", UNKNOWN_CONNECTION);
 
 const isLevel = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;
 

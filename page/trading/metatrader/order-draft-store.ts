@@ -8,6 +8,8 @@ export interface OrderDraft {
   tp: string;
   /** 0 for none. */
   volume: number;
+  /** What these lots win or lose when the price moves by 1.0; 0 while that is unknown. */
+  moveMoney: number;
 }
 
 interface OrderDraftState {
@@ -15,10 +17,10 @@ interface OrderDraftState {
   drafts: Readonly<Record<string, OrderDraft>>;
   setSl(symbol: string, sl: string): void;
   setTp(symbol: string, tp: string): void;
-  setVolume(symbol: string, volume: number): void;
+  setVolume(symbol: string, volume: number, moveMoney?: number): void;
 }
 
-export const ORDER_DRAFT_DEFAULT: OrderDraft = Object.freeze({ sl: "", tp: "", volume: 0 });
+export const ORDER_DRAFT_DEFAULT: OrderDraft = Object.freeze({ sl: "", tp: "", volume: 0, moveMoney: 0 });
 
 export const OrderDraftStore = createStore<OrderDraftState>((set) => {
   const change = (symbol: string, patch: Partial<OrderDraft>) =>
@@ -31,7 +33,7 @@ export const OrderDraftStore = createStore<OrderDraftState>((set) => {
     drafts: {},
     setSl: (symbol, sl) => change(symbol, { sl }),
     setTp: (symbol, tp) => change(symbol, { tp }),
-    setVolume: (symbol, volume) => change(symbol, { volume }),
+    setVolume: (symbol, volume, moveMoney = 0) => change(symbol, { volume, moveMoney }),
   };
 });
 

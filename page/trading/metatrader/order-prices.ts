@@ -1,4 +1,4 @@
-import { isPushHeld } from "../../state/accounts/account-figures";
+import { isCurrent, isPushHeld } from "../../state/accounts/account-figures";
 import { currentFigures, followAccounts } from "../../state/accounts/account-news";
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../state/accounts/bridge-data";
 import { decimalsOf } from "../../state/numbers";
@@ -7,12 +7,14 @@ import { type BidAsk, normalizeTicks } from "../../state/prices/ticks-normalize"
 import { connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
 import { steadyNow, steadyTimeOf } from "../../state/steady-clock";
 import { createStore, type Store } from "../../state/storage/create-store";
+import type { PriceMoveValue } from "./price-move-value";
 
 /**
  * What a ticket knows of the market and the account. Orders are sized by exactly what stands here, and this is what the
  * panel shows. One record belongs to one account and one symbol: another of either starts with an empty one.
  */
 export interface OrderPrices {
+  /** Null before the first one, and once neither it nor the account has been heard of for a while. */
   quote: BidAsk | null;
   /** The most decimals that any price had so far. */
   decimals: number;
@@ -21,6 +23,8 @@ export interface OrderPrices {
   /** Margin of one lot. */
   marginLong: number | null;
   marginShort: number | null;
+  /** Undefined until it is known whether anybody can tell it. */
+  moveValue: PriceMoveValue | null | undefined;
 }
 
 export type OrderPricesStore = Store<OrderPrices>;
@@ -33,6 +37,7 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
     freeMargin: null,
     marginLong: null,
     marginShort: null,
+    moveValue: undefined,
   }));
 
 const SHOWN_EVERY_MS = 100;
@@ -56,8 +61,10 @@ export function followOrderPrices(
     store.setState({ quote: { bid, ask }, decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)) });
   };
   let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(takeNewest, FIRST_AFTER_MS);
+  let toldAt: number | undefined;
   const take = (quote: BidAsk) => {
     newest = quote;
+    toldAt = steadyNow();
     timer ??= setTimeout(takeNewest, SHOWN_EVERY_MS);
   };
   const ends = [
@@ -67,8 +74,14 @@ export function followOrderPrices(
       take(tick);
     }),
     followAccounts((news) => {
-      const { balance = null, freeMargin = null } = currentFigures(news, connectionId) ?? {};
+      const figures = currentFigures(news, connectionId);
+      const { balance = null, freeMargin = null } = figures ?? {};
       const last = store.getState();
+      // A quiet symbol's price holds while its account speaks. After a silence only a new one counts.
+      if (!figures && last.quote && !isCurrent(toldAt, steadyNow())) {
+        newest = null;
+        store.setState({ quote: null });
+      }
       if (last.balance !== balance || last.freeMargin !== freeMargin) store.setState({ balance, freeMargin });
     }),
     subscribeBridgeAnswers((data, { updatedAt }) => {

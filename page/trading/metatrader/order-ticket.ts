@@ -1,10 +1,9 @@
 import { positiveOrNull } from "../../state/numbers";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../state/settings-store";
-import { plainNumber } from "../../ui/decimal";
 import type { OrderDraft } from "./order-draft-store";
 import { type RiskTicket, sizeByRisk } from "./risk-lot";
-import { isOnItsSide, levelDistance } from "./sl-tp-maths";
+import { isOnItsSide, moneyAtLevel } from "./sl-tp-maths";
 import { roundLots } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
 
@@ -64,18 +63,15 @@ export const directionOf = (side: "buy" | "sell"): TradeDirection => (side === "
 
 export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 
+/** The price at which an order opens. */
+export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
+  direction === "long" ? ask : bid;
+
 export const classicLot = (text: string): number | null => positiveOrNull(roundLots(Number(text)));
-
-export const formatAmount2 = (value: number | null | undefined): string =>
-  typeof value === "number" && Number.isFinite(value) ? value.toFixed(2) : "—";
-
-/** All decimals that are sent, and at least two. */
-export const formatLot = (lots: number): string =>
-  plainNumber(lots).replace(/^(\d+)(?:\.(\d*))?$/, (_, whole, part = "") => `${whole}.${part.padEnd(2, "0")}`);
 
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
-  const { mode, symbol, form, prices, lines, draft } = ticket;
+  const { mode, form, prices, lines, draft } = ticket;
   if (!prices.quote) return null;
   if (mode === "risk") {
     if (!lines.shown) return null;
@@ -85,8 +81,7 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
   const volume = classicLot(form.lot);
   if (volume === null) return null;
   const sl = positiveOrNull(Number(draft.sl));
-  const mid = midOf(prices.quote);
-  const isFitting = levelFault("sl", sl, directionOf(side), mid) === null;
-  const distance = isFitting ? levelDistance(mid, sl, symbol, 0, volume) : null;
-  return { volume, risk: distance?.amount ?? null };
+  const isFitting = levelFault("sl", sl, directionOf(side), midOf(prices.quote)) === null;
+  const fill = fillPrice(directionOf(side), prices.quote);
+  return { volume, risk: isFitting ? moneyAtLevel(fill, sl, volume, prices.moveValue) : null };
 }

@@ -1,71 +1,150 @@
-import { changeMtPosition } from "../../state/accounts/account-news";
-import { refreshBridgeData } from "../../state/accounts/bridge-data";
-import { ticketKey } from "../../state/accounts/mt-position";
+import { accountNewsNow, changeMtPosition } from "../../state/accounts/account-news";
+import type { MtPosition } from "../../state/accounts/mt-position";
+import { t } from "../../texts";
+import { formatLots } from "../../ui";
+import { askFirst } from "../commands/ask-first";
+import type { CommandResult } from "../commands/outcome";
+import { answerQuestions, warningAt } from "../commands/register";
+import { tellFault } from "../commands/tell-outcome";
 import { targetById } from "./command-target";
+import type { SentCommand } from "./command-traces";
 import {
   closeMtPartial,
   closeMtPosition,
   isDone,
-  isUnclear,
   type MtClose,
   type MtCommandOutcome,
   modifyMtPosition,
   newPositionCommandId,
+  notInList,
 } from "./mt-commands";
-import { lockPosition, markPartClosed, type PositionAction } from "./position-locks";
+import { markPartClosed } from "./part-closes";
+import { commandName, sendCommand } from "./send-command";
 
 export interface PositionId {
   connectionId: string;
   ticket: string;
 }
 
+/** How a close is pressed for. */
+export interface ClosePress {
+  panelId: string;
+  /** The user has read that an earlier close may still run. */
+  isWanted?: boolean | undefined;
+  /** Called when he says yes to another one. */
+  onWanted: () => void;
+}
+
 /**
- * What table and chart do to an open position. Each command locks the position on every panel, and what it did stands
- * in the one list before the lock opens. Callers hold `whileFree` from the press on.
+ * What table and chart do to an open position, and how they tell of it. What a command did stands in the one list before
+ * the position is free again. Callers hold `whileFree` from the press on.
  */
-export const closePosition = (position: PositionId): Promise<MtCommandOutcome> =>
-  command(position, "close", closeMtPosition, (outcome) => isDone(outcome) && change(position, null));
+export const closePosition = (position: PositionId, press: ClosePress): Promise<boolean> =>
+  close(position, press, {
+    action: "close",
+    send: closeMtPosition,
+    done: () => t("chart.posCloseOk", { ticket: position.ticket }),
+    settle: () => change(position, null),
+  });
 
 /** `before`: the lots that the list showed when a part of them was to be closed. */
 export const closePositionPart = (
   position: PositionId,
+  press: ClosePress,
   volume: number,
   before: number | null,
-): Promise<MtCommandOutcome> =>
-  command(
-    position,
-    "modify",
-    (target) => closeMtPartial({ ...target, volume }),
-    (outcome) => (isDone(outcome) || isUnclear(outcome)) && markPartClosed(keyOf(position), before),
-  );
+): Promise<boolean> =>
+  close(position, press, {
+    action: "part",
+    size: volume,
+    send: (close) => closeMtPartial({ ...close, volume }),
+    done: ({ message }, symbol) =>
+      t("trade.feedbackSuccess", { side: t("positions.close"), volume: formatLots(volume), symbol, message }),
+    settle: () => markPartClosed(position, before),
+  });
 
-export const movePositionLevel = (position: PositionId, level: "sl" | "tp", price: number): Promise<MtCommandOutcome> =>
-  command(
-    position,
-    "modify",
-    (target) => modifyMtPosition({ ...target, [level]: price }),
+export const movePositionLevel = (
+  position: PositionId,
+  panelId: string,
+  kind: "sl" | "tp",
+  price: number,
+  digits: number,
+): Promise<CommandResult> =>
+  command(position, panelId, {
+    action: "modify",
+    level: { kind, price },
+    send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
+    done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: price.toFixed(digits) }),
     // The money reported for the old level says nothing about the new one.
-    (outcome) => isDone(outcome) && change(position, { [level]: price, [`${level}Profit`]: null }),
-  );
+    settle: () => change(position, { [kind]: price, [`${kind}Profit`]: null }),
+  });
 
-const keyOf = ({ connectionId, ticket }: PositionId) => ticketKey(connectionId, ticket);
-const change = ({ connectionId, ticket }: PositionId, to: Parameters<typeof changeMtPosition>[2]) =>
+/**
+ * While an earlier close may still run, another one asks first: two halves are the whole position, and on an account that
+ * nets, a second whole one can open the opposite.
+ */
+async function close(position: PositionId, press: ClosePress, what: PositionCommand): Promise<boolean> {
+  const { panelId, isWanted, onWanted } = press;
+  const place = { account: position.connectionId, ticket: position.ticket };
+  const warning = warningAt(place);
+  if (warning && !isWanted) {
+    const held = heldPosition(position)?.volume;
+    const onYes = () => {
+      // The first close may have run while the question stood there.
+      if (heldPosition(position)?.volume === held) onWanted();
+      else tellFault(panelId, t("trade.ticketChanged"));
+    };
+    askFirst(panelId, { place, warning, command: commandName(aimOf(position, what)), onYes });
+    return false;
+  }
+  const closeAnswered = answerQuestions(place);
+  const result = await command(position, panelId, what);
+  if (result !== "refused" && result !== "unsent") closeAnswered();
+  return result === "done";
+}
+
+const change = ({ connectionId, ticket }: PositionId, to: Partial<MtPosition> | null) =>
   changeMtPosition(connectionId, ticket, to);
 
-async function command(
-  position: PositionId,
-  action: PositionAction,
-  send: (target: MtClose) => Promise<MtCommandOutcome>,
-  settle: (outcome: MtCommandOutcome) => unknown,
-): Promise<MtCommandOutcome> {
-  const { connectionId, ticket } = position;
-  lockPosition(keyOf(position), action);
-  try {
-    const outcome = await send({ conn: targetById(connectionId), ticket, commandId: newPositionCommandId() });
-    settle(outcome);
-    return outcome;
-  } finally {
-    lockPosition(keyOf(position), null);
-    refreshBridgeData();
-  }
+interface PositionCommand extends Pick<SentCommand, "action" | "level"> {
+  /** Of the position, when absent. */
+  size?: number;
+  send: (close: MtClose) => Promise<MtCommandOutcome>;
+  done: (outcome: MtCommandOutcome, symbol: string) => string;
+  /** Once it was carried out. */
+  settle: () => void;
 }
+
+async function command(position: PositionId, panelId: string, what: PositionCommand): Promise<CommandResult> {
+  const { connectionId, ticket } = position;
+  const { send, done, settle } = what;
+  const aim = aimOf(position, what);
+  const conn = targetById(connectionId);
+  const { result } = await sendCommand(
+    { ...aim, id: newPositionCommandId(), panelId, done: (told) => done(told, aim.symbol) },
+    async (sending) => {
+      const answer = conn ? await send({ ...sending, conn, ticket }) : notInList();
+      if (isDone(answer)) settle();
+      return answer;
+    },
+  );
+  return result;
+}
+
+function aimOf(position: PositionId, { action, level, size }: PositionCommand): Omit<SentCommand, "before"> {
+  const { symbol, type, volume } = heldPosition(position) ?? {};
+  return {
+    action,
+    ...(level && { level }),
+    account: position.connectionId,
+    ticket: position.ticket,
+    symbol: symbol ?? "",
+    side: type ?? "",
+    size: size ?? volume ?? 0,
+  };
+}
+
+const heldPosition = ({ connectionId, ticket }: PositionId): MtPosition | undefined =>
+  accountNewsNow()
+    .positions.get(connectionId)
+    ?.rows.find((row) => row.ticket === ticket);

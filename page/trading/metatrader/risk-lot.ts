@@ -1,7 +1,8 @@
 import { positiveOrNull, roundToDigits } from "../../state/numbers";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
 import type { OrderPrices } from "./order-prices";
-import { floorToVolumeStep, pipSize, pipValuePerLot } from "./symbol-maths";
+import { pipValuePerLot } from "./price-move-value";
+import { floorToVolumeStep, pipSize } from "./symbol-maths";
 import type { SymbolTerms } from "./symbol-records";
 import type { TicketForm } from "./ticket-forms";
 import type { TradeDirection, TradeLines } from "./trade-lines-store";
@@ -20,7 +21,7 @@ export function sizeByRisk(
   direction: TradeDirection,
   { symbol, form, prices, lines, terms }: RiskTicket,
 ): RiskLotResult {
-  const { quote, marginLong, marginShort, freeMargin, balance } = prices;
+  const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : roundToDigits(price, terms.digits));
   const result = computeRiskLot(direction, {
     longSl: levelOf(lines.longSl),
@@ -28,7 +29,7 @@ export function sizeByRisk(
     entryAsk: quote?.ask ?? Number.NaN,
     entryBid: quote?.bid ?? Number.NaN,
     pip: pipSize(symbol),
-    pipVal: pipValuePerLot(symbol),
+    pipVal: moveValue ? pipValuePerLot(symbol, moveValue) : moveValue === null ? null : 0,
     rr: positiveOrNull(Number(form.rr)) ?? 1,
     riskAmount: riskMoney(form, balance),
     vmin: terms.volumeMin || 0.01,
@@ -85,8 +86,8 @@ export interface RiskLotInputs {
   entryAsk: number;
   entryBid: number;
   pip: number;
-  /** Money per lot and pip. */
-  pipVal: number;
+  /** Money per lot and pip; 0 while that is being asked for, null when nobody can tell it. */
+  pipVal: number | null;
   /** The take-profit lies this many stop distances away. */
   rr: number;
   /** The money to lose at the stop-loss. */
@@ -104,7 +105,16 @@ export interface RiskLotInputs {
 }
 
 export type RiskLotAdjust =
-  "noSl" | "slWrongSide" | "slAtMarket" | "noRisk" | "none" | "minLot" | "maxLot" | "margin" | "marginInsufficient";
+  | "noSl"
+  | "slWrongSide"
+  | "slAtMarket"
+  | "noRisk"
+  | "noMoveValue"
+  | "none"
+  | "minLot"
+  | "maxLot"
+  | "margin"
+  | "marginInsufficient";
 
 export interface RiskLotResult {
   hasSl: boolean;
@@ -150,6 +160,8 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
   const distance = Math.abs(entry - slPrice);
   if (!(distance > 0)) return stopped("slAtMarket", { desiredRisk: riskAmount });
   const slPips = distance / pip;
+  const tpPrice = isLong ? entry + distance * rr : entry - distance * rr;
+  if (pipVal === null) return { ...withoutStop(inputs), hasSl: true, slPrice, slPips, tpPrice, adjust: "noMoveValue" };
   if (riskAmount === null || !(riskAmount > 0) || !(pipVal > 0)) return stopped("noRisk", { slPips });
 
   const pipMoney = slPips * pipVal;
@@ -172,13 +184,14 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
     desiredRisk: riskAmount,
     actualRisk,
     reward: actualRisk * rr,
-    tpPrice: isLong ? entry + distance * rr : entry - distance * rr,
+    tpPrice,
     lot,
     adjust,
     blocked: false,
   };
 }
 
+/** The lots typed by hand. */
 function withoutStop({ manualLot, vmin, vstep, vmax }: RiskLotInputs): RiskLotResult {
   const wanted = manualLot === null ? null : floorToVolumeStep(Math.max(manualLot, vmin), vstep);
   const lot = wanted !== null && vmax > 0 ? Math.min(wanted, vmax) : wanted;

@@ -1,21 +1,30 @@
 import { positiveOrNull } from "../../state/numbers";
-import { pipSize, pipValuePerLot } from "./symbol-maths";
+import { isThousandsSlip, plainDecimal } from "../../ui/decimal";
+import type { PriceMoveValue } from "./price-move-value";
+import { pipSize } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
 
 /** The unit of a stop-loss or take-profit input; "rr" and "none" are for the take-profit alone. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
 
-const numberAboveZero = (text: string): number | null => positiveOrNull(Number(text));
+const numberAboveZero = (text: string): number | null => positiveOrNull(Number(plainDecimal(text)));
+
+/** What a typed level is worked out from. */
+export interface LevelBasis {
+  direction: TradeDirection;
+  /** The middle of the quote; 0 without one, and then only prices can be read. */
+  entry: number;
+  /** The price at which the order would open. */
+  fill: number;
+  symbol: string;
+  volume: number | null;
+  point: number;
+  moveValue: PriceMoveValue | null | undefined;
+}
 
 /** How far from the entry the typed value lies, in price; null when the value can't say it. */
-export function slTpDistance(
-  mode: SlTpInputMode,
-  value: string,
-  entry: number,
-  symbol: string,
-  volume: number | null,
-  point: number,
-): number | null {
+export function slTpDistance(mode: SlTpInputMode, value: string, basis: LevelBasis): number | null {
+  const { entry, symbol, volume, point, moveValue } = basis;
   const typed = numberAboveZero(value);
   if (typed === null) return null;
   switch (mode) {
@@ -25,45 +34,37 @@ export function slTpDistance(
       return typed * point;
     case "percent":
       return (entry * typed) / 100;
-    case "currency": {
-      const pipMoney = pipValuePerLot(symbol) * (volume ?? 0);
-      return pipMoney > 0 ? (typed / pipMoney) * pipSize(symbol) : null;
-    }
+    case "currency":
+      return moveValue && volume && volume > 0 ? typed / (moveValue.perLot * volume) : null;
     default:
       return null;
   }
 }
 
-export function slPriceFromMode(
-  mode: SlTpInputMode,
-  value: string,
-  direction: TradeDirection,
-  entry: number,
-  symbol: string,
-  volume: number | null,
-  point: number,
-): number | null {
-  if (mode === "price") return numberAboveZero(value);
-  const distance = entry > 0 ? slTpDistance(mode, value, entry, symbol, volume, point) : null;
-  return distance === null ? null : positiveOrNull(direction === "long" ? entry - distance : entry + distance);
+export function slPriceFromMode(mode: SlTpInputMode, value: string, basis: LevelBasis): number | null {
+  if (mode === "price") return typedPrice(value, basis.entry);
+  return priceAt(basis, mode, basis.direction === "long" ? -1 : 1, slTpDistance(mode, value, basis));
 }
 
 export function resolveTpPrice(
   mode: SlTpInputMode,
   value: string,
-  direction: TradeDirection,
-  entry: number,
-  symbol: string,
-  volume: number | null,
+  basis: LevelBasis,
   slPrice: number | null,
-  point: number,
 ): number | null {
   if (mode === "none") return null;
-  if (mode === "price") return numberAboveZero(value);
-  if (!(entry > 0)) return null;
-  const distance =
-    mode === "rr" ? rewardDistance(value, entry, slPrice) : slTpDistance(mode, value, entry, symbol, volume, point);
-  return distance === null ? null : positiveOrNull(direction === "long" ? entry + distance : entry - distance);
+  if (mode === "price") return typedPrice(value, basis.entry);
+  const distance = mode === "rr" ? rewardDistance(value, basis.entry, slPrice) : slTpDistance(mode, value, basis);
+  return priceAt(basis, mode, basis.direction === "long" ? 1 : -1, distance);
+}
+
+const typedPrice = (text: string, market: number): number | null =>
+  isThousandsSlip(text, market) ? null : numberAboveZero(text);
+
+/** Money is won and lost from the price at which the order opens; all else is counted from the price on the screen. */
+function priceAt({ entry, fill }: LevelBasis, mode: SlTpInputMode, sign: 1 | -1, distance: number | null) {
+  if (distance === null || !(entry > 0)) return null;
+  return positiveOrNull((mode === "currency" ? fill : entry) + sign * distance);
 }
 
 function rewardDistance(value: string, entry: number, slPrice: number | null): number | null {
@@ -85,24 +86,24 @@ export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, m
   return belongsBelow ? price < market : price > market;
 }
 
-export interface LevelDistance {
-  pips: number;
-  points: number;
-  /** Money between price and level; null without a volume. */
-  amount: number | null;
-}
-
+/** What lies between a price and a level. */
 export function levelDistance(
   price: number | null,
   level: number | null,
   symbol: string,
   point: number,
-  volume: number | null,
-): LevelDistance | null {
+): { pips: number; points: number } | null {
   if (!price || !level || price <= 0 || level <= 0) return null;
   const distance = Math.abs(price - level);
-  const pip = pipSize(symbol);
-  const pips = pip > 0 ? distance / pip : 0;
-  const amount = volume !== null && volume > 0 ? pips * pipValuePerLot(symbol) * volume : null;
-  return { pips, points: point > 0 ? distance / point : 0, amount };
+  return { pips: distance / pipSize(symbol), points: point > 0 ? distance / point : 0 };
+}
+
+/** What an order opened at `fill` wins or loses at the level; null while a part of that is unknown. */
+export function moneyAtLevel(
+  fill: number,
+  level: number | null,
+  volume: number | null,
+  moveValue: PriceMoveValue | null | undefined,
+): number | null {
+  return level && volume && moveValue ? Math.abs(fill - level) * volume * moveValue.perLot : null;
 }

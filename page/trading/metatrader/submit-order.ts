@@ -1,41 +1,110 @@
+import { isNearer } from "../../state/numbers";
 import { t } from "../../texts";
-import { isDone, isUnclear, type MtCommandTarget, newOrderCommandId, placeMtOrder } from "./mt-commands";
-import { isSubmitting, showOrderFeedback } from "./order-runs";
-import { checkOrder, formatLot, type Ticket } from "./order-ticket";
+import { formatLots } from "../../ui";
+import { askFirst } from "../commands/ask-first";
+import {
+  answerQuestions,
+  CommandsStore,
+  forgetPress,
+  isSamePress,
+  notePress,
+  runningAt,
+  warningAt,
+  whileFree,
+} from "../commands/register";
+import { tellFault } from "../commands/tell-outcome";
+import { isDone, type MtCommandTarget, newOrderCommandId, placeMtOrder } from "./mt-commands";
+import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
+import { commandName, sendCommand, sideName } from "./send-command";
 import { TradeLinesStore } from "./trade-lines-store";
 
-/** Sends the ticket's order for this side, unless the panel's last one is still on its way. */
-export async function submitMtOrder(
-  panelId: string,
-  side: "buy" | "sell",
-  conn: MtCommandTarget | null,
-  ticket: Ticket,
-): Promise<void> {
-  if (!conn || isSubmitting(panelId)) return;
-  const order = checkOrder(side, ticket);
-  if ("fault" in order) {
-    if (order.fault) showOrderFeedback(panelId, { art: "error", text: t(order.fault) });
-    return;
+/** An order as it stood on the screen when it was pressed for. */
+export interface PressedOrder extends CheckedOrder {
+  account: string;
+  symbol: string;
+  side: "buy" | "sell";
+  mode: Ticket["mode"];
+  price: number;
+}
+
+export interface OrderPress {
+  panelId: string;
+  side: "buy" | "sell";
+  conn: MtCommandTarget | null;
+  ticket: Ticket;
+  /** Of menu or keyboard, which repeats while it is held. */
+  isShortcut?: boolean;
+  /** The order that a question was about, and that the user wants all the same. */
+  asked?: PressedOrder;
+  /** Called when the user says yes to sending it. */
+  onWanted: (order: PressedOrder) => void;
+}
+
+/** Sends the ticket's order for this side, unless one of its account and symbol is still on its way. */
+export async function submitMtOrder(press: OrderPress): Promise<void> {
+  const { panelId, side, conn, ticket, isShortcut, asked, onWanted } = press;
+  if (!conn) return;
+  const place = { account: conn.connectionId, symbol: ticket.symbol };
+  const button = { ...place, side };
+  const isSame = isSamePress(button);
+  const isRunning = runningAt(CommandsStore.getState(), place) !== undefined;
+  if (isShortcut && (isSame || isRunning)) notePress(button);
+  if (isRunning) return;
+  // It can't be told from a second press that was meant: whoever made one must hear that it sent nothing.
+  if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
+  const checked = checkOrder(side, ticket);
+  if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault)));
+
+  const price = ticket.prices.quote ? midOf(ticket.prices.quote) : 0;
+  const warning = warningAt(place);
+  const now: PressedOrder = { ...button, ...checked, mode: ticket.mode, price };
+  if (asked && !isStill(asked, now)) return void tellFault(panelId, t("trade.ticketChanged"));
+  if (warning && !asked) {
+    const command = commandName({ ...now, action: "order", size: now.volume });
+    return askFirst(panelId, { place, warning, command, onYes: () => onWanted(now) });
   }
-  const { symbol, mode } = ticket;
-  showOrderFeedback(panelId, { art: "submitting", side });
-  try {
-    const outcome = await placeMtOrder({ conn, symbol, side, commandId: newOrderCommandId(), ...order });
-    if (!isDone(outcome)) {
-      showOrderFeedback(panelId, { art: "error", text: outcome.message, stays: isUnclear(outcome) });
-      return;
-    }
-    if (mode === "risk") TradeLinesStore.getState().hide(symbol);
-    const done = t("trade.feedbackSuccess", {
-      side: t(side === "buy" ? "trade.sideBuy" : "trade.sideSell"),
-      volume: formatLot(order.volume),
+  const closeAnswered = answerQuestions(place);
+  notePress(button);
+  await whileFree(place, { action: "order", side }, async () => {
+    // The lots that the question named, with the levels that the ticket shows.
+    const isRefused = await send(panelId, conn, asked ? { ...now, volume: asked.volume } : now);
+    if (!isRefused) closeAnswered();
+    else if (!isShortcut) forgetPress(button);
+  });
+}
+
+/** Answers whether nothing came of it for certain. */
+async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
+  const { account, symbol, side, volume, sl, tp, mode } = order;
+  const id = newOrderCommandId();
+  const outcome = await sendCommand(
+    {
+      id,
+      panelId,
+      account,
+      action: "order",
       symbol,
-      message: outcome.message,
-    });
-    const text = outcome.via === "server" ? `${done} · ${t("trade.viaServer")}` : done;
-    showOrderFeedback(panelId, { art: "success", text });
-  } catch (error) {
-    const text = (error as Error | null)?.message || t("trade.feedbackUnknownError");
-    showOrderFeedback(panelId, { art: "error", text });
-  }
+      side,
+      size: volume,
+      done: ({ message }) =>
+        t("trade.feedbackSuccess", { side: sideName(side), volume: formatLots(volume), symbol, message }),
+    },
+    (sending) => placeMtOrder({ ...sending, conn, symbol, side, volume, sl, tp }),
+  );
+  if (isDone(outcome) && mode === "risk") TradeLinesStore.getState().hide(symbol);
+  return outcome.result === "refused" || outcome.result === "unsent";
+}
+
+/** What the market does while a question is read. */
+const PRICE_MAY_MOVE = 0.002;
+const LOTS_MAY_MOVE = 0.05;
+
+/** Whether the ticket still says what the question was about. */
+function isStill(asked: PressedOrder, now: PressedOrder): boolean {
+  const isSame = (["account", "symbol", "side", "mode", "sl"] as const).every((field) => asked[field] === now[field]);
+  return (
+    isSame &&
+    isNearer(asked.price, now.price, asked.price * PRICE_MAY_MOVE) &&
+    isNearer(asked.volume, now.volume, Math.max(asked.volume * LOTS_MAY_MOVE, 1e-9))
+  );
 }

@@ -1,40 +1,63 @@
 import { decimalsOf, powerOfTenth } from "../../state/numbers";
 
-/**
- * What a symbol's name alone tells of it. Digits and point count only where the broker's own record has none; pip size
- * and pip value always come from here, so risk-sized lots rest on rough US-dollar amounts.
- */
+/** What a symbol's name alone tells of it. Digits, point and contract count only where the broker says nothing. */
 
-type Row = readonly [name: RegExp, value: number];
+type Row<T> = readonly [name: RegExp, value: T];
 
-const PIP_SIZES: readonly Row[] = [
+const COIN = /^(BTC|ETH|SOL|LTC|XRP|DOGE)/;
+const INDEX = /^([A-Z]{2,5}[1-9]\d{1,3}(?!\d)|NAS|SPX|DAX)/;
+const OIL = /OIL|^X?(BRENT|WTI)|^X(BR|TI)USD/;
+const CURRENCY = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY";
+
+const PIP_SIZES: readonly Row<number>[] = [
   [/JPY|^XA[UG]/, 0.01],
-  [/^(BTC|ETH|SOL|LTC|XRP|DOGE|NAS|US30|US500|SPX|DAX|UK)/, 1],
+  [COIN, 1],
+  [INDEX, 1],
+  [OIL, 0.01],
+  [/GAS/, 0.001],
 ];
 
-const PIP_VALUES: readonly Row[] = [
-  [/JPY$/, 9.1],
-  [/^XAU/, 10],
-  [/^XAG/, 5],
-  [/^(BTC|ETH|NAS|US30|US500|SPX|DAX)/, 1],
-];
-
-const DIGITS: readonly Row[] = [
+const DIGITS: readonly Row<number>[] = [
   [/JPY/, 3],
   [/^(EUR|GBP|AUD|NZD|USD|CHF|CAD)/, 5],
 ];
 
-const lookUp = (table: readonly Row[], symbol: string, otherwise: number): number => {
+/** Units in one lot, as most brokers have it. */
+const LOT_UNITS: readonly Row<number>[] = [
+  [new RegExp(`^(${CURRENCY})(${CURRENCY})`), 100_000],
+  [/^XAU/, 100],
+  [/^XAG/, 5000],
+  [OIL, 1000],
+  [COIN, 1],
+  [INDEX, 1],
+];
+
+const INDEX_CURRENCIES: readonly Row<string>[] = [
+  [/^(US|NAS|SPX)/, "USD"],
+  [/^(DAX|DE|GER|EU|FRA)/, "EUR"],
+  [/^UK/, "GBP"],
+  [/^JP/, "JPY"],
+];
+
+function lookUp<T>(table: readonly Row<T>[], symbol: string): T | undefined {
   const name = symbol.toUpperCase();
-  return table.find(([pattern]) => pattern.test(name))?.[1] ?? otherwise;
-};
+  return table.find(([pattern]) => pattern.test(name))?.[1];
+}
 
-export const pipSize = (symbol: string): number => lookUp(PIP_SIZES, symbol, 0.0001);
+export const pipSize = (symbol: string): number => lookUp(PIP_SIZES, symbol) ?? 0.0001;
 
-/** US dollars per lot and pip. */
-export const pipValuePerLot = (symbol: string): number => lookUp(PIP_VALUES, symbol, 10);
+/** Null where brokers don't agree on one. */
+export const usualLotUnits = (symbol: string): number | null => lookUp(LOT_UNITS, symbol) ?? null;
 
-export const symbolDigits = (symbol: string): number => lookUp(DIGITS, symbol, 2);
+/** The currency that the symbol's prices are counted in. */
+export function quoteCurrency(symbol: string): string | null {
+  const name = symbol.toUpperCase();
+  const quoted = new RegExp(`^[A-Z]{3,4}?(${CURRENCY})`).exec(name)?.[1];
+  if (INDEX.test(name)) return lookUp(INDEX_CURRENCIES, name) ?? null;
+  return quoted ?? (OIL.test(name) ? "USD" : null);
+}
+
+export const symbolDigits = (symbol: string): number => lookUp(DIGITS, symbol) ?? 2;
 
 export const symbolPoint = (symbol: string): number => powerOfTenth(symbolDigits(symbol));
 

@@ -1,5 +1,6 @@
-import { loadSymbols } from "../../state/accounts/symbol-lists";
-import { positiveOrNull } from "../../state/numbers";
+import { loadSymbols, SymbolListsStore } from "../../state/accounts/symbol-lists";
+import { symbolRoot } from "../../state/accounts/symbol-root";
+import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { BrokerSymbol } from "../../state/types";
 import { symbolDigits } from "./symbol-maths";
 
@@ -14,7 +15,28 @@ export async function findSymbolRecord(connectionId: string, symbol: string): Pr
   if (error !== null) return { art: "unavailable" };
   const list = byName(symbols);
   const record = list.get(symbol) ?? list.get(symbol.toUpperCase());
-  return record ? { art: "ok", record } : { art: "missing" };
+  if (!record) return { art: "missing" };
+  return { art: "ok", record: positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) } };
+}
+
+/**
+ * Of an account whose bridge runs elsewhere only names and prices are known. Most brokers agree on the volumes of a
+ * symbol, and a guess that is too strict is refused by none.
+ */
+function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
+  const root = symbolRoot(symbol);
+  const records = [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) =>
+    symbols.filter(({ name, volume_min }) => positiveOrNull(volume_min) && symbolRoot(name) === root),
+  );
+  if (root === "" || records.length === 0) return {};
+  const known = (field: "volume_min" | "volume_step" | "volume_max") =>
+    records.flatMap((record) => positiveOrNull(record[field]) ?? []);
+  const most = known("volume_max");
+  return {
+    volume_min: Math.max(...known("volume_min")),
+    volume_step: Math.max(0, ...known("volume_step")),
+    ...(most.length > 0 && { volume_max: Math.min(...most) }),
+  };
 }
 
 const listsByName = new WeakMap<readonly BrokerSymbol[], List>();
@@ -47,7 +69,7 @@ export function symbolTerms(
   symbol: string,
   otherwiseDigits = symbolDigits(symbol),
 ): SymbolTerms {
-  const digits = positiveOrNull(record?.digits) ?? otherwiseDigits;
+  const digits = finiteOrNull(record?.digits) ?? otherwiseDigits;
   const point = positiveOrNull(record?.point) ?? 10 ** -digits;
   return {
     digits,

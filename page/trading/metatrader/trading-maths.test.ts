@@ -1,23 +1,30 @@
 import { expect, test } from "vitest";
 import { computeRiskLot, type RiskLotInputs } from "./risk-lot";
 import { demoPrice, demoSpread } from "./sample-bars";
-import { levelDistance, parseRiskReward, resolveTpPrice, slPriceFromMode } from "./sl-tp-maths";
+import {
+  type LevelBasis,
+  levelDistance,
+  moneyAtLevel,
+  parseRiskReward,
+  resolveTpPrice,
+  type SlTpInputMode,
+  slPriceFromMode,
+} from "./sl-tp-maths";
 import { suggestSl } from "./stop-behind-swing";
-import { floorToVolumeStep, pipSize, pipValuePerLot, pointFromDigits, roundLots, symbolDigits } from "./symbol-maths";
+import { floorToVolumeStep, pipSize, pointFromDigits, roundLots, symbolDigits } from "./symbol-maths";
 
-test("reads pips, pip values and digits from a symbol's name", () => {
-  const table = ["USDJPY", "JPYX", "xauusd", "XAGUSD", "BTCUSD", "SOLUSD", "UK100", "US30", "EURUSD", "EURJPY"];
-  expect(table.map((name) => [name, pipSize(name), pipValuePerLot(name), symbolDigits(name)])).toEqual([
-    ["USDJPY", 0.01, 9.1, 3],
-    ["JPYX", 0.01, 10, 3],
-    ["xauusd", 0.01, 10, 2],
-    ["XAGUSD", 0.01, 5, 2],
-    ["BTCUSD", 1, 1, 2],
-    ["SOLUSD", 1, 10, 2],
-    ["UK100", 1, 10, 2],
-    ["US30", 1, 1, 2],
-    ["EURUSD", 0.0001, 10, 5],
-    ["EURJPY", 0.01, 9.1, 3],
+test("reads pips and digits from a symbol's name", () => {
+  const table = ["USDJPY", "xauusd", "BTCUSD", "UK100", "UKOIL", "US30", "JP225", "EURUSD", "EURJPY"];
+  expect(table.map((name) => [name, pipSize(name), symbolDigits(name)])).toEqual([
+    ["USDJPY", 0.01, 3],
+    ["xauusd", 0.01, 2],
+    ["BTCUSD", 1, 2],
+    ["UK100", 1, 2],
+    ["UKOIL", 0.01, 2],
+    ["US30", 1, 2],
+    ["JP225", 1, 2],
+    ["EURUSD", 0.0001, 5],
+    ["EURJPY", 0.01, 3],
   ]);
   expect([5, 2.4, 0, -1, 11, Number.NaN, null].map(pointFromDigits)).toEqual([
     0.00001,
@@ -108,32 +115,52 @@ test.each([
   expect(computeRiskLot("long", { ...GOLD, ...change })).toMatchObject(expected);
 });
 
-test("reads a stop-loss in every unit", () => {
-  const sl = (mode: Parameters<typeof slPriceFromMode>[0], value: string, volume: number | null = 0.1, entry = 2000) =>
-    slPriceFromMode(mode, value, "long", entry, "XAUUSD", volume, 0.01);
-  expect([sl("price", "1990.5"), sl("pips", "100"), sl("points", "100"), sl("percent", "1")]).toEqual([
-    1990.5, 1999, 1999, 1980,
-  ]);
-  expect(sl("currency", "100")).toBe(1999);
-  expect([sl("currency", "100", null), sl("pips", ""), sl("percent", "100"), sl("pips", "5", 1, 0)]).toEqual([
-    null,
-    null,
-    null,
-    null,
-  ]);
-  expect(slPriceFromMode("pips", "100", "short", 2000, "XAUUSD", null, 0.01)).toBe(2001);
+const TYPED: LevelBasis = {
+  direction: "long",
+  entry: 2000,
+  fill: 2000.1,
+  symbol: "XAUUSD",
+  volume: 0.1,
+  point: 0.01,
+  moveValue: { perLot: 100, from: "broker" },
+};
+
+test.each<[string, SlTpInputMode, string, Partial<LevelBasis>, number | null]>([
+  ["a price", "price", "1990.5", {}, 1990.5],
+  ["pips", "pips", "100", {}, 1999],
+  ["points", "points", "100", {}, 1999],
+  ["percent", "percent", "1", {}, 1980],
+  ["pips of a sale", "pips", "100", { direction: "short" }, 2001],
+  ["money, from where the order opens", "currency", "100", {}, 1990.1],
+  ["money without lots", "currency", "100", { volume: null }, null],
+  ["money without a value of the move", "currency", "100", { moveValue: null }, null],
+  ["nothing", "pips", "", {}, null],
+  ["the whole price", "percent", "100", {}, null],
+  ["pips without an entry", "pips", "5", { entry: 0 }, null],
+  ["a thousands point at 113,341", "price", "112.208", { entry: 113_341 }, null],
+  ["three decimals near the market", "price", "112.208", { entry: 113.3 }, 112.208],
+])("reads a stop-loss typed as %s", (_, mode, value, basis, price) => {
+  expect(slPriceFromMode(mode, value, { ...TYPED, ...basis })).toBe(price);
 });
 
 test("reads a take-profit as a multiple of the risk", () => {
-  const tp = (value: string, slPrice: number | null) =>
-    resolveTpPrice("rr", value, "long", 2000, "XAUUSD", null, slPrice, 0.01);
+  const tp = (value: string, slPrice: number | null) => resolveTpPrice("rr", value, TYPED, slPrice);
   expect([tp("2:1", 1990), tp("2", null), tp("x", 1990), tp("2", 2000)]).toEqual([2020, null, null, null]);
-  expect(["2", " 2:1 ", "1:2", "0:1", "a:b", ""].map(parseRiskReward)).toEqual([2, 2, 0.5, null, null, null]);
+  expect(["2", " 2:1 ", "1:2", "1,5", "0:1", "a:b", ""].map(parseRiskReward)).toEqual([
+    2,
+    2,
+    0.5,
+    1.5,
+    null,
+    null,
+    null,
+  ]);
 });
 
 test("tells how far a level lies away, and suggests one behind the last swing", () => {
-  expect(levelDistance(2000, 1990, "XAUUSD", 0.01, 0.1)).toEqual({ pips: 1000, points: 1000, amount: 1000 });
-  expect(levelDistance(2000, null, "XAUUSD", 0.01, 0.1)).toBeNull();
+  expect(levelDistance(2000, 1990, "XAUUSD", 0.01)).toEqual({ pips: 1000, points: 1000 });
+  expect(levelDistance(2000, null, "XAUUSD", 0.01)).toBeNull();
+  expect(moneyAtLevel(2000, 1990, 0.1, TYPED.moveValue)).toBe(100);
   const swings = { swingHigh: 2010, swingLow: 1995, refPrice: 2000, source: "swing" } as const;
   expect(suggestSl("long", swings, 2000, "XAUUSD")).toEqual({ price: 1994.95, art: "support" });
   expect(suggestSl("short", swings, 2000, "XAUUSD")).toEqual({ price: 2010.05, art: "resistance" });

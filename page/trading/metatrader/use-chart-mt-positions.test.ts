@@ -4,8 +4,10 @@ import type { ApiFetchRequest, BridgeCallResult, MtTradeCommand } from "../../..
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { AuthStore } from "../../state/server/auth-store";
 import { installHost, later } from "../../state/test-host";
 import { t } from "../../texts";
+import { toast, watchPlace } from "../../ui";
 import type { ChartMtPosition, PositionLevel } from "./chart-mt-position";
 import { estimateStopOutPrice } from "./stop-out-price";
 import { useChartMtPositions } from "./use-chart-mt-positions";
@@ -66,6 +68,9 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  // What was sent is forgotten with its user.
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  for (const { id } of toast.list()) toast.dismiss(id);
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
   vi.useRealTimers();
@@ -76,7 +81,10 @@ const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 async function chart(lastClose?: number) {
   const bars = lastClose === undefined ? [] : [{ close: lastClose }];
   const barsRef = { current: bars };
-  const { result } = renderHook(() => useChartMtPositions({ symbol: "XAUUSD", lineDigits: 2, barsRef, t }));
+  const { result } = renderHook(() =>
+    useChartMtPositions({ panelId: "chart", symbol: "XAUUSD", lineDigits: 2, barsRef, t }),
+  );
+  watchPlace("chart", document.body);
   await settle();
   const first = () => result.current.posList[0] as ChartMtPosition;
   return {
@@ -129,10 +137,10 @@ test("a second drop into a running change sends nothing, and a failed one gives 
   await act(() => result.current.handlePositionDragEnd(first(), "sl", 1996));
   slow.settle({ ok: true, result: { success: false, error: "retcode_10016" } });
   await act(() => running);
-  expect(result.current.posModFeedback).toEqual({ ok: false, text: "Ungültige SL/TP-Werte" });
+  expect(result.current.posModFeedback?.text).toBe("SL 1995 · Buy 1.00 XAUUSD · near: Ungültige SL/TP-Werte");
   expect(commands).toHaveLength(1);
   expect(result.current.posListShown[0]?.sl).toBe(1990);
-  await settle(4000);
+  await settle(5000);
   expect(result.current.posModFeedback).toBeNull();
 });
 

@@ -1,8 +1,10 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { followAccounts, openMtPositions } from "../../state/accounts/account-news";
-import { ticketKey } from "../../state/accounts/mt-position";
 import { roundToDigits } from "../../state/numbers";
 import type { Lookup } from "../../texts";
+import { toast } from "../../ui";
+import { type CommandAction, whileFree } from "../commands/register";
+import { tellFault } from "../commands/tell-outcome";
 import {
   type ChartMtPosition,
   chartMtPositions,
@@ -12,13 +14,18 @@ import {
   withMovedLevel,
 } from "./chart-mt-position";
 import { checkMovedLevel } from "./moved-level";
-import { isDone, type MtCommandOutcome } from "./mt-commands";
 import { closePosition, movePositionLevel, type PositionId } from "./position-commands";
-import { type PositionFeedback, usePositionFeedback } from "./position-feedback";
-import { whileFree } from "./position-locks";
 import { findSymbolRecord, symbolTerms } from "./symbol-records";
 
+/** What came of a command for a position, as the chart says it. */
+export interface PositionFeedback {
+  ok: boolean;
+  text: string;
+}
+
 export interface ChartMtPositionsOptions {
+  /** The chart's panel, where the outcomes are told. */
+  panelId: string;
   symbol: string;
   /** Price digits of the chart's lines. */
   lineDigits: number;
@@ -39,10 +46,11 @@ export interface ChartMtPositions {
 }
 
 /** The open MetaTrader positions of a chart's symbol, and what the user does to them on the chart. */
-export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtPositionsOptions): ChartMtPositions {
+export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPositions {
+  const { panelId, symbol, lineDigits, barsRef, t } = options;
   const [posList, setPosList] = useState<readonly ChartMtPosition[]>([]);
   const [preview, setPreview] = useState<{ line: string; price: number } | null>(null);
-  const [posModFeedback, showFeedback] = usePositionFeedback();
+  const posModFeedback = useFeedback(panelId);
 
   useEffect(
     () =>
@@ -57,8 +65,8 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
   const posListShown = useMemo(() => withPreview(posList, preview), [posList, preview]);
 
   // Read when a drop is handled, so that the handlers stay the same from render to render.
-  const now = useRef({ symbol, lineDigits, barsRef, t });
-  now.current = { symbol, lineDigits, barsRef, t };
+  const now = useRef({ panelId, symbol, lineDigits, barsRef, t });
+  now.current = { panelId, symbol, lineDigits, barsRef, t };
 
   const handlePositionDrag = useCallback(
     (position: ChartMtPosition, level: PositionLevel, price: number) =>
@@ -66,67 +74,32 @@ export function useChartMtPositions({ symbol, lineDigits, barsRef, t }: ChartMtP
     [],
   );
 
-  /** Runs the command unless another one is on its way for the position, from wherever; what comes of it is shown. */
-  const once = useCallback(
-    async ({ connectionId, ticket }: PositionId, failed: string, run: () => Promise<PositionFeedback | null>) => {
-      try {
-        const isFree = await whileFree(ticketKey(connectionId, ticket), async () => {
-          const feedback = await run();
-          if (feedback) showFeedback(feedback);
-        });
-        if (!isFree) showFeedback({ ok: false, text: now.current.t("chart.posBusy") });
-      } catch {
-        showFeedback({ ok: false, text: now.current.t(failed) });
-      }
-    },
-    [showFeedback],
-  );
+  const handlePositionDragEnd = useCallback(async (position: ChartMtPosition, level: PositionLevel, price: number) => {
+    const line = positionLineId(position, level);
+    await once(position, "modify", now.current, async (id) => {
+      const { symbol: dropSymbol, lineDigits: digitsOfChart } = now.current;
+      const found = await findSymbolRecord(id.connectionId, dropSymbol);
+      const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
+      const moved = roundToDigits(price, terms.digits);
+      if (!(Number.isFinite(moved) && moved > 0)) return;
+      const { panelId: panel, t: text } = now.current;
+      // After another symbol's bars have come, their last close says nothing about this position.
+      const current = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
+      const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
+      if (fault) tellFault(panel, text(fault));
+      else await movePositionLevel(id, panel, level, moved, terms.digits);
+    });
+    // Meanwhile another line may be on its way.
+    setPreview((last) => (last?.line === line ? null : last));
+  }, []);
 
-  const handlePositionDragEnd = useCallback(
-    async (position: ChartMtPosition, level: PositionLevel, price: number) => {
-      const line = positionLineId(position, level);
-      const { connectionId, brokerTicket: ticket } = position;
-      const modify = async (id: PositionId) => {
-        const { symbol: dropSymbol, lineDigits: digitsOfChart } = now.current;
-        const found = await findSymbolRecord(connectionId, dropSymbol);
-        const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
-        const moved = roundToDigits(price, terms.digits);
-        if (!(Number.isFinite(moved) && moved > 0)) return null;
-        const { t: text } = now.current;
-        // After another symbol's bars have come, their last close says nothing about this position.
-        const current = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
-        const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
-        if (fault) return { ok: false, text: text(fault) };
-        const outcome = await movePositionLevel(id, level, moved);
-        if (!isDone(outcome)) return { ok: false, text: outcome.message || text("chart.posModFailed") };
-        const done = text(level === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", {
-          price: moved.toFixed(terms.digits),
-        });
-        return { ok: true, text: withRoad(done, outcome, text) };
-      };
-      if (ticket) {
-        const id = { connectionId, ticket };
-        await once(id, "chart.posModFailed", () => modify(id));
-      }
-      // Meanwhile another line may be on its way.
-      setPreview((last) => (last?.line === line ? null : last));
-    },
-    [once],
-  );
-
-  const handlePositionClose = useCallback(
-    async ({ connectionId, brokerTicket: ticket }: ChartMtPosition) => {
-      if (!ticket) return;
-      const id = { connectionId, ticket };
-      await once(id, "chart.posCloseFailed", async () => {
-        const { t: text } = now.current;
-        const outcome = await closePosition(id);
-        if (!isDone(outcome)) return { ok: false, text: outcome.message || text("chart.posCloseFailed") };
-        return { ok: true, text: withRoad(text("chart.posCloseOk", { ticket }), outcome, text) };
-      });
-    },
-    [once],
-  );
+  const handlePositionClose = useCallback(async (position: ChartMtPosition) => {
+    const close = (isWanted: boolean): Promise<void> => {
+      const press = { panelId: now.current.panelId, isWanted, onWanted: () => void close(true) };
+      return once(position, "close", now.current, (id) => closePosition(id, press));
+    };
+    await close(false);
+  }, []);
 
   return { posList, posListShown, posModFeedback, handlePositionDrag, handlePositionDragEnd, handlePositionClose };
 }
@@ -142,5 +115,19 @@ function withPreview(
   });
 }
 
-const withRoad = (text: string, { via }: MtCommandOutcome, t: Lookup) =>
-  via === "server" ? `${text} · ${t("trade.viaServer")}` : text;
+/** Runs the command unless another one is on its way for the position, from wherever. */
+async function once(
+  { connectionId, brokerTicket: ticket }: ChartMtPosition,
+  action: CommandAction,
+  { panelId, t }: Pick<ChartMtPositionsOptions, "panelId" | "t">,
+  run: (id: PositionId) => Promise<unknown>,
+): Promise<void> {
+  if (!ticket) return;
+  const isFree = await whileFree({ account: connectionId, ticket }, { action }, () => run({ connectionId, ticket }));
+  if (!isFree) tellFault(panelId, t("chart.posBusy"));
+}
+
+function useFeedback(panelId: string): PositionFeedback | null {
+  const told = useSyncExternalStore(toast.subscribe, toast.list).findLast(({ place }) => place === panelId);
+  return useMemo(() => (told ? { ok: told.tone === "success", text: told.text } : null), [told]);
+}

@@ -34,10 +34,9 @@ export function useLevelInput(options: {
   };
   const output = ({ mode, value }: TypedLevel) => {
     const price = derive(mode, value);
-    // A typed price keeps all its decimals: the broker's own number of them may still be unknown.
-    const decimals = mode === "price" ? Math.max(digits, value.split(".")[1]?.length ?? 0) : digits;
-    if (price !== null) write(price.toFixed(Math.min(decimals, 10)));
-    else if (mode === "none" || (mode === "price" && value === "")) write("");
+    if (price !== null) write(price.toFixed(digits));
+    // A typed price that can't be read is no other one.
+    else if (mode === "none" || mode === "price") write("");
   };
 
   useEffect(() => {

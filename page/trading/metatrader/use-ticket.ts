@@ -4,6 +4,7 @@ import { SymbolListsStore } from "../../state/accounts/symbol-lists";
 import { fetchMargin } from "../../state/prices/broker-reads";
 import type { TradeMode } from "../../state/settings-store";
 import type { BrokerSymbol, Connection } from "../../state/types";
+import { followPriceMove } from "./follow-price-move";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
 import type { Ticket } from "./order-ticket";
@@ -76,12 +77,24 @@ export function useMargins(prices: OrderPricesStore, connectionId: string | null
   }, [prices, connectionId, symbol, wanted]);
 }
 
+export function useMoveValue(
+  prices: OrderPricesStore,
+  connectionId: string | null,
+  symbol: string,
+  record: BrokerSymbol | null,
+): void {
+  useEffect(
+    () => (connectionId === null ? undefined : followPriceMove(prices, { connectionId, symbol, record })),
+    [prices, connectionId, symbol, record],
+  );
+}
+
 /** The symbol as the order's own account describes it; null until that is known. */
 export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
   const [found, setFound] = useState<{ of: string; record: BrokerSymbol } | null>(null);
   const key = JSON.stringify([connectionId, symbol]);
-  // The account's list may come after the panel.
-  const list = SymbolListsStore(({ lists }) => lists.get(connectionId ?? ""));
+  // The account's list may come after the panel, and those of others may add to it.
+  const lists = SymbolListsStore((state) => state.lists);
   useEffect(() => {
     if (connectionId === null) return;
     let current = true;
@@ -91,6 +104,6 @@ export function useSymbolRecord(connectionId: string | null, symbol: string): Br
     return () => {
       current = false;
     };
-  }, [connectionId, symbol, key, list]);
+  }, [connectionId, symbol, key, lists]);
   return found?.of === key ? found.record : null;
 }

@@ -1,0 +1,113 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { BridgeUpdateStatus } from "../src/page-api/types";
+import { launch } from "./harness";
+import type { Terminal } from "./terminal";
+
+const HOUR = 60 * 60 * 1000;
+const MINUTE = 60 * 1000;
+const READY_LIMIT = 10_000;
+const ACCOUNT = "mt5-1";
+
+/** What the page is told of the account on this machine. */
+const accountState = ({ page }: Terminal) =>
+  page.evaluate(async (id) => {
+    const status = await window.terminal?.bridge.getStatus();
+    return status?.connections?.find((connection) => connection.id === id)?.state;
+  }, ACCOUNT);
+
+const processState = ({ page }: Terminal) =>
+  page.evaluate(async () => (await window.terminal?.bridge.getState())?.state);
+
+test("an order that a hanging bridge has not read dies with it", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+  const before = world.accounts.positions(ACCOUNT).length;
+  const [hanging] = world.bridges.programs;
+  hanging?.kill("SIGSTOP");
+  const order = { connection_id: ACCOUNT, action: "buy", symbol: "EURUSD", volume: 0.1 };
+  const answer = await page.evaluate((params) => window.terminal?.bridge.trade(params as never), order);
+  expect(answer).toEqual({ ok: false, error: "bridge exited (code=null, signal=SIGKILL)" });
+  expect(await accountState(terminal)).toBe("reconnecting");
+
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+  expect(world.bridges.programs).toHaveLength(1);
+  expect(world.bridges.programs[0]?.pid).not.toBe(hanging?.pid);
+  expect(world.accounts.positions(ACCOUNT)).toHaveLength(before);
+});
+
+test("comes back after a slow restart and after crash upon crash", async () => {
+  const terminal = await launch({ now: Date.now() });
+  const { bridges } = terminal.world;
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+
+  bridges.faults.neverReady = true;
+  bridges.programs[0]?.kill();
+  await expect.poll(() => bridges.programs.length).toBe(0);
+  await expect.poll(() => bridges.programs.length).toBe(1);
+  bridges.faults.neverReady = false;
+  await terminal.passTime(READY_LIMIT);
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+
+  bridges.faults.exitAfterMs = 1;
+  bridges.programs[0]?.kill();
+  await expect.poll(() => processState(terminal)).toBe("error");
+  expect(await accountState(terminal)).toBe("reconnecting");
+  bridges.faults.exitAfterMs = null;
+  await terminal.passTime(5 * MINUTE);
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+  expect(bridges.mostAtOnce).toBe(1);
+});
+
+test("a broken release that came while an account was connected costs it nothing", async () => {
+  const terminal = await launch({ now: Date.now(), bridgeVersion: "1.0.0" });
+  const { page, world } = terminal;
+  const { bridges, feed } = world;
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+  await page.evaluate(() => {
+    window.terminal?.bridge.onUpdateStatus((status) => Object.assign(window, { heard: status }));
+  });
+  const heard = () => page.evaluate(() => (window as unknown as { heard: BridgeUpdateStatus }).heard);
+  for (const version of ["1.1.0", "1.2.0"]) {
+    feed.publishBridge({ version, neverReady: true });
+    await terminal.passTime(6 * HOUR);
+    await expect.poll(heard).toEqual({ phase: "staged", version, reason: "busy_connections" });
+  }
+
+  for (const _broken of ["1.2.0", "1.1.0"]) {
+    bridges.programs[0]?.kill();
+    await expect.poll(() => bridges.programs.length).toBe(0);
+    await expect.poll(() => bridges.programs.length).toBe(1);
+    await terminal.passTime(READY_LIMIT);
+  }
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+  expect(await page.evaluate(() => window.terminal?.bridge.version())).toEqual({ version: "1.0.0" });
+
+  // The feed still offers it.
+  await terminal.passTime(6 * HOUR);
+  await expect.poll(heard).toEqual({ phase: "idle", note: "known_bad" });
+  expect(await accountState(terminal)).toBe("connected");
+});
+
+test("a start during the quit is made up for after it", async () => {
+  const terminal = await launch();
+  const { bridges } = terminal.world;
+  await expect.poll(() => accountState(terminal)).toBe("connected");
+  const lock = join(terminal.dataFolder, "instance.lock");
+  const first = terminal.pid;
+  bridges.faults.ignoreShutdown = true;
+  void terminal.shell.quit().catch(() => {});
+  await terminal.startAgain();
+  bridges.programs[0]?.kill();
+  await terminal.ended();
+  await expect.poll(() => bridges.programs.length).toBe(1);
+  const second = Number.parseInt(readFileSync(lock, "utf8"), 10);
+  expect(second).not.toBe(first);
+
+  // Nobody else would end it.
+  bridges.faults.ignoreShutdown = false;
+  process.kill(second, "SIGTERM");
+  await expect.poll(() => existsSync(lock)).toBe(false);
+});

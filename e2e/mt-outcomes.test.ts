@@ -1,0 +1,133 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import { LOCAL, openTicket, REMOTE } from "./order-ticket";
+import type { Terminal } from "./terminal";
+
+/** Within it, button and shortcut are the same press. */
+const ONE_PRESS = 1200;
+
+/** A classic order of 0.30 lots, ready to be sent. */
+async function openClassic(terminal: Terminal, account: typeof LOCAL) {
+  const opened = await openTicket(terminal, account);
+  const { ticket, buy } = opened;
+  await ticket.getByText("Klassisch", { exact: true }).click();
+  await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill("0.30");
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  return opened;
+}
+
+/** Brings another tab in front of a panel. */
+const showTab = ({ page }: Terminal, title: string) => page.locator(".dv-tab", { hasText: title }).first().click();
+
+test("an order that never ran is told as such, and until then the next one asks first", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  const { buy, bought, ticket } = await openClassic(terminal, LOCAL);
+  world.bridges.faults.silentMethod = "trade";
+  await buy.click();
+  // Whatever the host waits for, the bridge is gone.
+  world.bridges.programs[0]?.kill();
+  await ticket.getByText(/✗ Buy 0\.30 EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
+  world.bridges.faults.silentMethod = null;
+  await page.waitForTimeout(ONE_PRESS);
+  await terminal.shell.clickMenu("trade.quickBuy");
+  await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
+  expect(bought()).toEqual([]);
+  await ticket.getByText(/Buy 0\.30 EURUSD .*: wurde nicht ausgeführt/).waitFor();
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  await buy.click();
+  await expect.poll(() => bought().length).toBe(1);
+});
+
+test("a page loaded anew in the middle of an order knows of it: the next press asks, and nothing is bought twice", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  const { buy, bought } = await openClassic(terminal, REMOTE);
+  world.server.relay.delayMs = 20_000;
+  await buy.click();
+  await expect.poll(() => buy.isDisabled()).toBe(true);
+  await page.reload();
+  await page.getByText(/Buy 0\.30 EURUSD .* Büro-PC: Status unbekannt/).waitFor();
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  await buy.click();
+  await page.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
+  await page.getByText(/✓ Buy 0\.30 EURUSD .*: wurde doch ausgeführt/).waitFor();
+  expect(await page.getByRole("button", { name: "Trotzdem senden" }).count()).toBe(0);
+  expect(bought()).toHaveLength(1);
+});
+
+test("a close that fails while its tab is hidden is told over the page, and stays", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  const { buy, bought, row } = await openClassic(terminal, REMOTE);
+  await buy.click();
+  await row.waitFor();
+  world.server.relay.delayMs = 3000;
+  await row.getByRole("button", { name: "Schliessen" }).click();
+  await showTab(terminal, "Verlauf");
+  world.accounts.setState(REMOTE.id, "stopped");
+  const toast = page.getByRole("alert").filter({ hasText: /Schliessen · Buy 0.30 EURUSD .* Büro-PC/ });
+  await toast.getByText(/Bridge nicht verbunden/).waitFor();
+  await page.waitForTimeout(7000);
+  expect(await toast.isVisible()).toBe(true);
+  world.accounts.setState(REMOTE.id, "connected");
+  expect(bought()).toHaveLength(1);
+});
+
+test("a quick trade goes through a ticket that is seen, and not from behind a dialog or a text field", async () => {
+  const terminal = await launch();
+  const { page, shell } = terminal;
+  const { bought, ticket } = await openClassic(terminal, LOCAL);
+  const blocked = page.getByText(/Quick-Trade: Zuerst den Dialog schliessen/);
+  const gone = () => blocked.waitFor({ state: "hidden" });
+  // The field for the lots has the focus.
+  await shell.clickMenu("trade.quickBuy");
+  await blocked.waitFor();
+  await gone();
+  await ticket.getByRole("button", { name: "EURUSD", exact: true }).click();
+  await page.keyboard.press("Control+b");
+  await blocked.waitFor();
+  await page.keyboard.press("Escape");
+  await gone();
+  await showTab(terminal, "KI-Coach");
+  await shell.clickMenu("trade.quickBuy");
+  await page.getByText("Trade-Panel geöffnet — Order dort bestätigen.").waitFor();
+  expect(bought()).toEqual([]);
+  await expect.poll(() => ticket.isVisible()).toBe(true);
+  await shell.clickMenu("trade.quickBuy");
+  await ticket.getByText(/✓ Buy 0\.30 EURUSD — Ausgeführt/).waitFor();
+  expect(bought()).toHaveLength(1);
+});
+
+test("a stop let go outside the prices stays, as does one given up; a double click closes nothing", async () => {
+  const terminal = await launch();
+  const { page } = terminal;
+  const { buy, bought, ticket } = await openClassic(terminal, LOCAL);
+  const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
+  await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
+  await buy.click();
+  await expect.poll(() => bought().length).toBe(1);
+  const before = bought();
+  const entry = page.locator(`[data-price-line^="pos-entry-${LOCAL.id}"]`);
+  const level = page.locator(`[data-price-line^="pos-sl-${LOCAL.id}"]`);
+  const take = async () => {
+    const box = await level.boundingBox();
+    if (!box) throw new Error("The stop isn't on the chart");
+    await page.mouse.move(box.x + 10, box.y + box.height / 2);
+    await page.mouse.down();
+  };
+  await expect.poll(() => level.isVisible()).toBe(true);
+  await take();
+  const height = await page.evaluate(() => innerHeight);
+  await page.mouse.move(300, height - 5, { steps: 5 });
+  await page.mouse.up();
+  await take();
+  const shown = await level.innerText();
+  await page.mouse.move(300, 300, { steps: 5 });
+  await expect.poll(() => level.innerText()).not.toBe(shown);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  await entry.getByRole("button").dblclick();
+  await page.waitForTimeout(1000);
+  expect(bought().map(({ sl, volume }) => [sl, volume])).toEqual(before.map(({ sl, volume }) => [sl, volume]));
+});

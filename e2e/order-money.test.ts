@@ -1,0 +1,99 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import type { Terminal } from "./terminal";
+
+interface Position {
+  ticket: string;
+  symbol: string;
+  openPrice: number;
+  sl: number;
+  slProfit: number;
+}
+
+interface Account {
+  id: string;
+  name: string;
+}
+
+const DOLLARS = { id: "mt5-1", name: "Nordwind Markets" };
+const EUROS = { id: "mt5-2", name: "Bergstein Invest" };
+
+async function openTicket(terminal: Terminal) {
+  const { page, world } = terminal;
+  await terminal.usable();
+  await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await ticket.getByRole("button", { name: "Nordwind" }).first().click();
+  let shown = "XAUUSD";
+  const buy = ticket.getByRole("button", { name: /^Kaufen/ });
+  return {
+    ticket,
+    buy,
+    async choose(symbol: string, account: Account) {
+      await ticket.getByRole("button", { name: shown, exact: true }).click();
+      const picker = page.getByRole("dialog");
+      await picker.getByRole("textbox").fill(symbol);
+      await picker.getByRole("region", { name: account.name }).getByText(symbol, { exact: true }).first().click();
+      shown = symbol;
+      await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);
+    },
+    /**
+     * The money that the button names, and what the broker's books say that the stop costs, had the order opened at the
+     * button's price.
+     */
+    async buyAt({ id }: Account) {
+      await expect.poll(() => buy.innerText()).toMatch(/−\d/);
+      // No other price comes between the word and the deed.
+      world.clock.speed(0);
+      await page.waitForTimeout(400);
+      const [, price, said] = /([\d.]+)\n.*−([\d.]+)/.exec(await buy.innerText())?.map(Number) ?? [];
+      await buy.click();
+      const bought = () =>
+        (world.accounts.positions(id) as unknown as Position[]).find(({ symbol }) => symbol === shown);
+      await expect.poll(bought).toBeTruthy();
+      world.clock.speed(1);
+      const { ticket: number, openPrice, sl, slProfit } = bought() as Position;
+      world.accounts.trade({ connection_id: id, action: "close", ticket: number, command_id: `close-${number}` });
+      return { said: said as number, lost: (-slProfit * ((price as number) - sl)) / (openPrice - sl) };
+    },
+  };
+}
+
+test.each([
+  ["dollars", DOLLARS, ["XAUUSD", "XAGUSD", "UKOIL", "US30", "JP225", "USDJPY", "EURGBP"]],
+  // Of coins this broker tells no tick value: the usual contract and the account's own EURUSD must do.
+  ["euros", EUROS, ["XAUUSD", "XAGUSD", "UKOIL", "DAX40", "USDJPY", "EURGBP", "BTCUSD"]],
+] as const)("at the stop an account in %s loses what the ticket said", async (_, account, symbols) => {
+  const terminal = await launch({ connected: 2 });
+  const { ticket, choose, buyAt } = await openTicket(terminal);
+  const outcomes: Record<string, number> = {};
+  for (const symbol of symbols) {
+    await choose(symbol, account);
+    await ticket.getByRole("button", { name: "SL anzeigen" }).click();
+    const { said, lost } = await buyAt(account);
+    outcomes[symbol] = lost / said;
+  }
+  for (const symbol of symbols) {
+    expect(outcomes[symbol], symbol).toBeGreaterThan(0.98);
+    expect(outcomes[symbol], symbol).toBeLessThan(1.02);
+  }
+});
+
+test("a stop typed as money costs that money, and one typed with a thousands point is no stop", async () => {
+  const terminal = await launch();
+  const { ticket, buy, choose, buyAt } = await openTicket(terminal);
+  const stop = ticket.getByRole("textbox", { name: "Stop-Loss" });
+  await ticket.getByRole("radio", { name: "Klassisch" }).click();
+  await choose("XAGUSD", DOLLARS);
+  await ticket.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }).selectOption({ label: "Währung $" });
+  await stop.fill("250");
+  const { said, lost } = await buyAt(DOLLARS);
+  expect([said / 250, lost / 250].map((share) => Math.round(share * 20) / 20)).toEqual([1, 1]);
+
+  await choose("BTCUSD", DOLLARS);
+  await stop.fill("94.208");
+  await ticket.getByText(/^94.208 liest sich als Kommazahl/).waitFor();
+  await buy.click();
+  await ticket.getByText("✗ Trade nicht möglich — bitte SL/Risiko/Margin prüfen.").waitFor();
+  expect(terminal.world.accounts.positions(DOLLARS.id)).toEqual([]);
+});

@@ -1,0 +1,49 @@
+import type { Locator } from "playwright-core";
+import type { Terminal } from "./terminal";
+
+export const LOCAL = { id: "mt5-1", name: "Nordwind Markets" };
+export const REMOTE = { id: "mt5-remote", name: "Büro-PC" };
+
+interface Position {
+  symbol: string;
+  type: string;
+  volume: number;
+  sl: number;
+  tp: number;
+  slProfit: number;
+  tpProfit: number;
+}
+
+/** The order ticket for EURUSD on one account, with the positions beside it. */
+export async function openTicket(terminal: Terminal, account: typeof LOCAL) {
+  const { page, world } = terminal;
+  await terminal.usable();
+  await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await ticket.getByRole("button", { name: "Nordwind" }).first().click();
+  await ticket.getByRole("button", { name: "XAUUSD", exact: true }).click();
+  const picker = page.getByRole("dialog");
+  await picker.getByRole("textbox").fill("EURUSD");
+  await picker.getByRole("region", { name: account.name }).getByText("EURUSD").first().click();
+  return {
+    ticket,
+    showStops: ticket.getByRole("button", { name: "SL anzeigen" }),
+    buy: ticket.getByRole("button", { name: /^Kaufen/ }),
+    row: page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "BUY" }),
+    bought: () =>
+      (world.accounts.positions(account.id) as unknown as Position[]).filter(
+        ({ symbol, type }) => symbol === "EURUSD" && type === "buy",
+      ),
+  };
+}
+
+/** Takes a level's label on the chart and moves it by so many pixels. */
+export async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
+  const box = await label.boundingBox();
+  if (!box) throw new Error("The level isn't on the chart");
+  const [x, y] = [box.x + box.width / 3, box.y + box.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, y + dy, { steps: 4 });
+  await page.mouse.up();
+}

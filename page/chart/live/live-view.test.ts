@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Candle } from "../../state/types";
+import { PriceChart } from "../panel/price-chart";
+import { letChartsRun, TEST_STYLE } from "../panel/test-kit";
+import { LiveBars } from "./live-bars";
+
+const MARGIN = 12;
+const LOADED = 500;
+
+const barAt = (minute: number): Candle => ({ time: minute * 60, open: 1, high: 2, low: 0.5, close: 1, volume: 1 });
+const frames = (count = 9) => vi.advanceTimersByTimeAsync(count * 16);
+
+let chart: PriceChart;
+let bars: Candle[];
+let live: LiveBars;
+let lastInputMs: number;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  letChartsRun();
+  lastInputMs = 0;
+  const shape = { kind: "candles", overlay: "off", timeframe: "M1", calendar: false } as const;
+  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, MARGIN, 200);
+  chart.kit.applyOptions({ autoSize: false });
+  resize(1000);
+  bars = Array.from({ length: LOADED }, (_, minute) => barAt(minute));
+  live = new LiveBars({
+    bars: () => bars,
+    chart: () => chart,
+    marginBars: () => MARGIN,
+    autoScroll: () => false,
+    lastInputMs: () => lastInputMs,
+    meansSinceRef: { current: Number.POSITIVE_INFINITY },
+    setStatus: () => {},
+    barsChanged: () => {},
+    priceChanged: () => {},
+  });
+  chart.setSeriesData(bars, 0);
+  chart.fitView(bars);
+  await frames();
+});
+afterEach(() => {
+  live.stop();
+  chart.remove();
+  vi.useRealTimers();
+});
+
+const resize = (width: number) => chart.kit.resize(width, 400, true);
+
+/** The bars in view, by their minutes; the last may be one that is yet to come. */
+function inView() {
+  const { from, to } = chart.kit.timeScale().getVisibleLogicalRange() ?? { from: Number.NaN, to: Number.NaN };
+  const at = (position: number) => (bars[Math.round(position)]?.time ?? Number.NaN) / 60;
+  return { first: at(from), room: Math.round(to) - (bars.length - 1), width: Math.round(to - from) };
+}
+
+async function begin(minute: number) {
+  live.append(barAt(minute));
+  await frames();
+}
+
+async function leaveRoom(room: number) {
+  const last = bars.length - 1;
+  chart.view.moveTo({ from: last - 200, to: last + room });
+  await frames();
+}
+
+test("the room behind the newest bar is used up first, then the view moves on with it", async () => {
+  expect(inView().room).toBeGreaterThan(MARGIN + 20);
+  await leaveRoom(MARGIN + 2);
+  const rooms: number[] = [];
+  for (let minute = LOADED; minute < LOADED + 5; minute++) {
+    await begin(minute);
+    rooms.push(inView().room - MARGIN);
+  }
+  expect(rooms).toEqual([1, 0, 0, 0, 0]);
+});
+
+test.each([
+  ["a weekend", 2 * 1440],
+  ["an index's daily break", 60],
+  ["two silent minutes", 2],
+])("%s without bars leaves the newest bar where it was", async (_, minutes) => {
+  await leaveRoom(MARGIN);
+  const before = inView();
+  await begin(LOADED + minutes);
+  await begin(LOADED + 1 + minutes);
+  expect(inView()).toEqual({ ...before, first: before.first + 2 });
+});
+
+test("the bars of a night that come at once are followed too, also when they fill a hole", async () => {
+  await begin(LOADED + 480);
+  live.holdsMeansFrom((LOADED - 1) * 60);
+  live.renew(
+    Array.from({ length: 500 }, (_, at) => barAt(LOADED - 19 + at)),
+    Number.POSITIVE_INFINITY,
+  );
+  await frames();
+  expect(bars).toHaveLength(LOADED + 481);
+  expect(inView().room).toBeGreaterThanOrEqual(MARGIN);
+});
+
+test("who looks back keeps his candles, whatever is written before or behind them", async () => {
+  chart.view.moveTo({ from: 100, to: 300 });
+  await frames();
+  await begin(LOADED + 60);
+  expect(inView()).toMatchObject({ first: 100, width: 200 });
+  bars = [...Array.from({ length: 1000 }, (_, at) => barAt(at - 1000)), ...bars];
+  live.write(bars, 0);
+  await frames();
+  expect(inView()).toMatchObject({ first: 100, width: 200 });
+});
+
+test("a press on the chart delays the view, and is made up for with the next bar", async () => {
+  await leaveRoom(MARGIN);
+  lastInputMs = Date.now();
+  await begin(LOADED);
+  expect(inView().room).toBe(MARGIN - 1);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await begin(LOADED + 1);
+  expect(inView().room).toBe(MARGIN);
+});
+
+test("a chart made narrower shows its newest candles, and made wider again what it showed", async () => {
+  const before = inView();
+  resize(700);
+  resize(400);
+  await frames();
+  expect(inView().width / before.width).toBeCloseTo(0.4, 1);
+  expect(inView().room).toBeLessThan(inView().width * 0.4);
+  expect(inView().room).toBeGreaterThanOrEqual(MARGIN);
+  resize(1000);
+  await frames();
+  expect(Math.abs(inView().room - before.room)).toBeLessThan(2);
+});

@@ -1,0 +1,56 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { Connection } from "../../state/types";
+import type { BrokerSymbolList } from "./broker-symbols";
+import type { ChartSourceState } from "./types";
+
+/** So long another account doesn't take the place of one that connects again. */
+const PATIENCE_MS = 30_000;
+
+/**
+ * The decision for a source, but for a while the one before it when its account has gone: a hiccup of some seconds would
+ * show another broker's prices and throw the bars and the view away. While nobody else has the symbol, that while has no
+ * end. `choice` names what the user has chosen: with another one nothing is kept.
+ */
+export function useSteadySource(
+  decision: ChartSourceState,
+  choice: string,
+  connections: readonly Connection[],
+  lists: readonly BrokerSymbolList[],
+): ChartSourceState {
+  const shown = useRef<{ choice: string; source: ChartSourceState } | null>(null);
+  const [isOverdue, setIsOverdue] = useState(false);
+
+  const before = shown.current?.choice === choice ? shown.current.source : null;
+  const account = connections.find(({ id }) => id === before?.viewConnectionId);
+  const isAway = account !== undefined && !isBack(account, lists);
+  const kept = isAway && (!isOverdue || decision.chartSource.kind === "market") ? before : null;
+  const decided = connections.find(({ id }) => id === decision.viewConnectionId);
+  if (!kept) shown.current = decided && isBack(decided, lists) ? { choice, source: decision } : null;
+
+  useEffect(() => {
+    if (!isAway) return;
+    const timer = setTimeout(() => setIsOverdue(true), PATIENCE_MS);
+    return () => {
+      clearTimeout(timer);
+      setIsOverdue(false);
+    };
+  }, [isAway]);
+
+  return useMemo(
+    () =>
+      kept
+        ? {
+            ...kept,
+            isReconnecting: true,
+            // No order goes to an account that isn't there.
+            tradeTarget: null,
+            viewSourceTradeable: false,
+          }
+        : decision,
+    [kept, decision],
+  );
+}
+
+/** Its symbols are read anew each time it connects; before, its own name for a symbol isn't known. */
+const isBack = ({ id, state, platform }: Connection, lists: readonly BrokerSymbolList[]) =>
+  state === "connected" && (platform === "crypto" || lists.some(({ connectionId }) => connectionId === id));

@@ -1,0 +1,114 @@
+import type { SerializedDockview } from "dockview-react";
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** Who takes the difference when the dock becomes larger or smaller: charts first, the order ticket last. */
+const ROLES = ["gives", "keeps", "last"] as const;
+export type Role = (typeof ROLES)[number];
+
+type Grid = SerializedDockview["grid"];
+type Node = Grid["root"];
+export type Group = Exclude<Node["data"], readonly unknown[]>;
+type NeedsOf = (group: Group) => { least: Size; role: Role };
+type Axis = keyof Size;
+
+const across = (axis: Axis): Axis => (axis === "width" ? "height" : "width");
+/** Along which the outermost groups stand side by side. */
+const axisOf = ({ orientation }: Grid): Axis => (orientation === "HORIZONTAL" ? "width" : "height");
+
+/**
+ * The same arrangement in a room of another size: side columns and rows keep their pixels, charts take the difference,
+ * and nothing falls below its least size as long as there is room for all.
+ */
+export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
+  const axis = axisOf(grid);
+  const room = { width, height };
+  return { ...grid, ...room, root: { ...fitNode(grid.root, axis, room, needsOf), size: room[across(axis)] } };
+}
+
+/** The size of each group by its id. */
+export function groupSizes(grid: Grid): ReadonlyMap<string, Size> {
+  const sizes = new Map<string, Size>();
+  const visit = ({ data }: Node, axis: Axis, room: Size) => {
+    if (!Array.isArray(data)) sizes.set(data.id, room);
+    else for (const child of data) visit(child, across(axis), { ...room, [axis]: child.size ?? 0 });
+  };
+  visit(grid.root, axisOf(grid), { width: grid.width, height: grid.height });
+  return sizes;
+}
+
+function fitNode(node: Node, axis: Axis, room: Size, needsOf: NeedsOf): Node {
+  const { data } = node;
+  if (!Array.isArray(data)) return node;
+  const shares = data.map((child) => ({ size: child.size ?? 0, ...needsAlong(axis, child, across(axis), needsOf) }));
+  const sizes = shareRoom(shares, room[axis]);
+  const children = data.map((child, index) => {
+    const size = sizes[index] ?? 0;
+    return { ...fitNode(child, across(axis), { ...room, [axis]: size }, needsOf), size };
+  });
+  return { ...node, data: children };
+}
+
+/** `own` is the axis along which the node's children stand. */
+function needsAlong(wanted: Axis, { data }: Node, own: Axis, needsOf: NeedsOf): Omit<Share, "size"> {
+  if (!Array.isArray(data)) {
+    const { least, role } = needsOf(data);
+    return { least: least[wanted], bare: least[wanted] * BARE[role], role };
+  }
+  const needs = data.map((child) => needsAlong(wanted, child, across(own), needsOf));
+  const together = (sizes: readonly number[]) => (own === wanted ? sum(sizes) : Math.max(0, ...sizes));
+  return {
+    least: together(needs.map(({ least }) => least)),
+    bare: together(needs.map(({ bare }) => bare)),
+    role: strongestRole(needs.map(({ role }) => role)),
+  };
+}
+
+/** Of several panels in one place. */
+export const strongestRole = (roles: readonly Role[]): Role =>
+  roles.includes("gives") ? "gives" : roles.includes("last") ? "last" : "keeps";
+
+export interface Share {
+  size: number;
+  least: number;
+  /** What it keeps where not all have their least size. */
+  bare: number;
+  role: Role;
+}
+
+/** Of a list its tab must do before an order ticket loses a line. */
+const BARE: Record<Role, number> = { gives: 0.4, keeps: 0.2, last: 1 };
+
+/** Sizes that fill the room. What is missing is taken in turn: down to the least sizes, to the bare ones, and then on. */
+export function shareRoom(shares: readonly Share[], room: number): number[] {
+  const sizes = shares.map(({ size, least }) => Math.round(Math.max(size, least)));
+  for (const floor of [({ least }: Share) => least, ({ bare }: Share) => bare, () => 0])
+    for (const role of ROLES) {
+      const slack = shares.map((share, index) =>
+        share.role === role ? Math.max(0, (sizes[index] ?? 0) - Math.round(floor(share))) : 0,
+      );
+      spread(sizes, slack, -Math.min(sum(slack), Math.max(0, sum(sizes) - room)));
+    }
+  const growing = ROLES.find((role) => shares.some((share) => share.role === role));
+  const weights = shares.map(({ role }, index) => (role === growing ? (sizes[index] ?? 0) : 0));
+  spread(sizes, weights, room - sum(sizes));
+  return sizes;
+}
+
+/** Adds a difference to the sizes by their weights, to the last pixel. */
+function spread(sizes: number[], weights: readonly number[], difference: number): void {
+  let left = difference;
+  let weight = sum(weights);
+  for (const [index, own] of weights.entries()) {
+    if (own === 0) continue;
+    const share = Math.round((left * own) / weight);
+    sizes[index] = (sizes[index] ?? 0) + share;
+    left -= share;
+    weight -= own;
+  }
+}
+
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);

@@ -1,0 +1,21 @@
+import { isPanelId } from "../panel-ids";
+import { PANELS } from "../panels";
+import type { Role, Size } from "./dock-room";
+
+const BASE_TEXT = 13;
+const LEAST = [240, 120] as const;
+
+/** What a kind of panel needs, in pixels of the chosen text size. */
+export function panelNeeds(component: string): { least: Size; role: Role } {
+  const row = isPanelId(component) ? PANELS.get(component) : undefined;
+  const [width, height] = row?.least ?? LEAST;
+  const scale = textScale();
+  return {
+    least: { width: Math.round(width * scale), height: Math.round(height * scale) },
+    role: row?.role ?? "keeps",
+  };
+}
+
+/** Of the chosen text size against the normal one. */
+export const textScale = (): number =>
+  (Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || BASE_TEXT) / BASE_TEXT;

@@ -1,0 +1,25 @@
+import { type Lookup, useT } from "../../texts";
+import { Cut, formatAge } from "../../ui";
+import styles from "./AccountHeading.module.css";
+import type { AccountLine } from "./account-lines";
+
+/** Whose positions follow, and how old the news of them are. */
+export function AccountHeading({ line: { name, currency, age, isEmpty } }: { line: AccountLine }) {
+  const t = useT();
+  const isOld = age !== null;
+  return (
+    <span className={styles.heading}>
+      <Cut className={styles.name}>{name}</Cut>
+      {currency && <span>{currency}</span>}
+      {isOld && (
+        <Cut className={styles.old}>
+          {isEmpty && `${t("positions.unknown")} · `}
+          {lastSeen(t, age)}
+        </Cut>
+      )}
+    </span>
+  );
+}
+
+export const lastSeen = (t: Lookup, age: number | undefined): string =>
+  t("positions.lastSeen", { age: formatAge(age) });

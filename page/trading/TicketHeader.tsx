@@ -1,0 +1,87 @@
+import { ArrowLeftRight, Cloud } from "lucide-react";
+import type { ReactNode } from "react";
+import { LinkGroupDot } from "../controls/LinkGroupDot";
+import { useAccountName } from "../state/accounts/account-name";
+import type { Connection } from "../state/types";
+import { sendEvent } from "../state/window-events";
+import { LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { useT } from "../texts";
+import { Button, Cut, Dot, IconButton } from "../ui";
+import styles from "./TicketHeader.module.css";
+import { isMainTradePanel } from "./use-panel-connection";
+
+interface TicketHeaderProps {
+  panelId: string;
+  connection: Connection | null;
+  /** Present where the user chose the account and can choose again. */
+  onAskAgain?: (() => void) | undefined;
+  /** Stands behind the account's details, and is never cut. */
+  children?: ReactNode;
+}
+
+/** On whose account the ticket trades. The panel's title stands on its tab. */
+export function TicketHeader({ panelId, connection, onAskAgain, children }: TicketHeaderProps) {
+  const t = useT();
+  return (
+    <header className={styles.header}>
+      {connection ? (
+        <Account panelId={panelId} connection={connection}>
+          {children}
+        </Account>
+      ) : (
+        <>
+          <Dot tone="warning" />
+          <Cut className={styles.missing}>{t("trade.connectionMissing")}</Cut>
+          <Button size="small" onClick={() => sendEvent("brantel:open-connect")}>
+            {t("chart.noBrokerButton")}
+          </Button>
+        </>
+      )}
+      <span className={styles.actions}>
+        {onAskAgain && (
+          <IconButton
+            size="small"
+            icon={<ArrowLeftRight />}
+            label={t("trade.wahlWechseln", "Konto wechseln")}
+            onClick={onAskAgain}
+          />
+        )}
+        <LinkGroupDot panelId={panelId} />
+      </span>
+    </header>
+  );
+}
+
+function Account({
+  panelId,
+  connection,
+  children,
+}: Pick<TicketHeaderProps, "panelId" | "children"> & { connection: Connection }) {
+  const t = useT();
+  const nameOf = useAccountName();
+  const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
+  const isBound = !isMainTradePanel(panelId);
+  const bond = isBound ? [t("trade.gebundenGruppe", { farbe: LINK_GROUP_LABELS[group] })] : [];
+  const details = [connection.platform.toUpperCase(), ...bond, connection.id].join(" · ");
+  return (
+    <>
+      <Dot tone="up" />
+      <div className={styles.account}>
+        <h2>
+          <Cut>{nameOf(connection) || t("trade.brokerFallback")}</Cut>
+        </h2>
+        <div className={styles.details}>
+          {!connection.local && connection.platform !== "crypto" && (
+            <span className={styles.relayed} data-tooltip={t("trade.remoteRelayNote")}>
+              <Cloud />
+            </span>
+          )}
+          <span className={styles.cut} data-tooltip={isBound ? t("trade.gebundenHinweis") : details}>
+            {details}
+          </span>
+          {children}
+        </div>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,48 @@
+import { toast } from "../../ui";
+import type { CommandOutcome } from "./outcome";
+
+export interface ToldCommand {
+  /** Of the command: what is learned of it later takes the place of what was told first. */
+  id: string;
+  /** Names side, size, symbol and account. */
+  name: string;
+  /** The panel that it was sent from. */
+  panelId: string;
+  /** The position that it was for. What is told of one position, or of orders, takes the place of what was said before. */
+  ticket?: string | undefined;
+  /** A failure must not be overlooked, as of a close: the trader would believe that he is out. */
+  isVital?: boolean;
+}
+
+const SHOWN_MS = 5000;
+
+/** The one place that tells what became of a command: at the panel that sent it while that is seen, else over the page. */
+export function tellOutcome(
+  { id, name, panelId, ticket, isVital }: ToldCommand,
+  { result, message }: CommandOutcome,
+  done: { title?: string; text: string },
+): void {
+  const last = lastOf(panelId, ticket);
+  dropFault(panelId);
+  if (result === "done") {
+    toast.show({ ...done, id: last, place: panelId, tone: "success", duration: SHOWN_MS });
+    return;
+  }
+  const text = `${name}: ${message}`;
+  const isOpen = result === "unclear" || result === "partly";
+  if (isOpen) toast.dismiss(last);
+  const duration = isOpen || isVital ? null : SHOWN_MS;
+  toast.show({ id: isOpen ? id : last, text, place: panelId, tone: "error", duration });
+}
+
+/** Why nothing was sent, at the panel where it was wanted. */
+export function tellFault(panelId: string, text: string): void {
+  toast.dismiss(lastOf(panelId));
+  toast.show({ id: faultOf(panelId), text, place: panelId, tone: "error", duration: SHOWN_MS });
+}
+
+/** What it was about has changed. */
+export const dropFault = (panelId: string): void => toast.dismiss(faultOf(panelId));
+
+const lastOf = (panelId: string, ticket = "") => `told:${panelId}:${ticket}`;
+const faultOf = (panelId: string) => `fault:${panelId}`;

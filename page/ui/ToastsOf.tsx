@@ -1,0 +1,55 @@
+import { X } from "lucide-react";
+import { useEffect, useRef, useSyncExternalStore } from "react";
+import { Button, IconButton } from "./Button";
+import { classes } from "./classes";
+import { watchPlace } from "./places";
+import styles from "./ToastsOf.module.css";
+import { type ToastRecord, toast } from "./toast";
+
+const MARKS = { info: "", success: "✓ ", warning: "⚠ ", error: "✗ " };
+
+interface ToastsOfProps {
+  place: string;
+  closeLabel: string;
+  className?: string;
+}
+
+/** The messages that belong to one place, in its own lines. It stands in the element that the place is. */
+export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
+  const all = useSyncExternalStore(toast.subscribe, toast.list);
+  const isQuestion = ({ action }: ToastRecord) => Number(action !== undefined);
+  // Where many stand, a question must be read whole.
+  const toasts = all.filter((record) => record.place === place).sort((a, b) => isQuestion(b) - isQuestion(a));
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = list.current?.parentElement;
+    return element ? watchPlace(place, element) : undefined;
+  }, [place]);
+  return (
+    <div ref={list} className={classes(styles.list, className)}>
+      {toasts.map(({ id, tone, text, action, duration }) => (
+        <div
+          key={id}
+          className={styles.line}
+          data-tone={tone}
+          role={tone === "error" || tone === "warning" ? "alert" : "status"}
+        >
+          <span className={styles.text}>{MARKS[tone] + text}</span>
+          {action && (
+            <Button
+              size="small"
+              onClick={({ detail }) => {
+                if (detail > 1) return;
+                toast.dismiss(id);
+                action.onClick();
+              }}
+            >
+              {action.label}
+            </Button>
+          )}
+          {!duration && <IconButton size="small" label={closeLabel} icon={<X />} onClick={() => toast.dismiss(id)} />}
+        </div>
+      ))}
+    </div>
+  );
+}

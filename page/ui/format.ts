@@ -1,0 +1,52 @@
+/** One form for each kind of number. A dash stands for what isn't known. */
+const NONE = "—";
+const MINUS = "−";
+
+type Maybe = number | null | undefined;
+
+const isKnown = (value: Maybe): value is number => typeof value === "number" && Number.isFinite(value);
+
+/** With the one minus sign, and none before a zero. */
+function fixed(value: number, decimals: number): string {
+  const size = Math.abs(value).toFixed(decimals);
+  return value < 0 && Number(size) !== 0 ? MINUS + size : size;
+}
+
+/** An account's balance or the like: 1'234'567.89, and -1'234.50 as the accounts' own programs write it. */
+export function formatMoney(value: Maybe): string {
+  if (!isKnown(value)) return NONE;
+  const [whole = "", cents] = value.toFixed(2).split(".");
+  return `${whole.replace(/\B(?=(\d{3})+$)/g, "'")}.${cents}`;
+}
+
+/** Won or lost money, always with its sign: +1'250.00, −80.50. */
+export function formatProfit(value: Maybe): string {
+  if (!isKnown(value)) return NONE;
+  const size = formatMoney(Math.abs(value));
+  return (value < 0 && size !== "0.00" ? MINUS : "+") + size;
+}
+
+/** All decimals that a broker trades, and at least two: 0.10, 1.00, 0.005. */
+export function formatLots(value: Maybe): string {
+  if (!isKnown(value)) return NONE;
+  return fixed(value, [2, 3, 4, 5, 6, 7].find((count) => Math.abs(Number(value.toFixed(count)) - value) < 1e-9) ?? 8);
+}
+
+export const formatPrice = (value: Maybe, digits: number): string => (isKnown(value) ? fixed(value, digits) : NONE);
+
+export const formatPercent = (value: Maybe, decimals = 1): string =>
+  isKnown(value) ? `${fixed(value, decimals)} %` : NONE;
+
+const UNITS = [
+  [86_400_000, "d"],
+  [3_600_000, "h"],
+  [60_000, "min"],
+  [1000, "s"],
+] as const;
+
+/** How old something is, in the largest unit that it fills: 12 s, 3 min, 2 h, 5 d. */
+export function formatAge(ms: Maybe): string {
+  if (!isKnown(ms)) return NONE;
+  const [size, unit] = UNITS.find(([size]) => ms >= size) ?? ([1000, "s"] as const);
+  return `${Math.max(0, Math.floor(ms / size))} ${unit}`;
+}
