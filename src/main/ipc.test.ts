@@ -70,7 +70,13 @@ test.each([
 });
 
 test("a bridge request answers in its envelope", async () => {
-  const bridge = { call: vi.fn(), getState: vi.fn(), getRun: vi.fn(), getLastStatus: () => null, isRunning: () => false };
+  const bridge = {
+    call: vi.fn(),
+    getState: vi.fn(),
+    getRun: vi.fn(),
+    getLastStatus: () => null,
+    isRunning: () => false,
+  };
   registerWith({ bridge });
   bridge.call.mockResolvedValueOnce({ bars: [] }).mockRejectedValueOnce(new Error("bridge not running"));
   expect(await call("terminal:bridge:history", own, { count: 5 })).toEqual({ ok: true, result: { bars: [] } });

@@ -36,6 +36,8 @@ export interface KeyPush {
   noteUser(userId: string | null): void;
   /** The bridge has ended, and with it whatever it was handed. */
   noteEnd(): void;
+  /** Waits no longer for a key of the server, which may take minutes to fail; what it still answers is dropped. */
+  giveUp(): void;
   /** Completes when no push is in flight. */
   settled(): Promise<void>;
   forgetKey(): void;
@@ -47,6 +49,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
   /** What the bridge that runs now works with. */
   let handedKey: string | null = null;
   let lastKeyFetch = 0;
+  let giveUp = () => {};
   let inflight: { push: Promise<LifecycleResult>; userId: string | null } | null = null;
   /** Who is signed in, as far as the server named the user. */
   let userId: string | null = null;
@@ -98,7 +101,10 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
       return pushed.ok ? { ok: true, throttled: true } : pushed;
     }
     const owner = userId;
-    const issued = await issueKey();
+    const givenUp = new Promise<IssueFailure>((resolve) => {
+      giveUp = () => resolve({ ok: false, reason: "given_up" });
+    });
+    const issued = await Promise.race([issueKey(), givenUp]);
     if (!issued.ok) return issued;
     lastKeyFetch = since;
     // Kept before the push: should that fail, the next attempt must not have another key issued.
@@ -172,6 +178,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     noteEnd() {
       handedKey = null;
     },
+    giveUp: () => giveUp(),
     async settled() {
       while (inflight) await inflight.push;
     },

@@ -52,6 +52,8 @@ export interface BridgeKeys {
   /** After a start that left the bridge without a key. Also kept in mind for a bridge that comes up only later. */
   scheduleKeyRetry(reason: string): void;
   cancelKeyRetry(): void;
+  /** The bridge has ended: nobody waits any longer for the server to issue a key. */
+  giveUp(): void;
   /** Completes when no push is in flight. */
   settled(): Promise<void>;
   forgetKey(): void;
@@ -125,6 +127,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     pushBridgeKey,
     settled: keys.settled,
     cancelKeyRetry: keyRetry.cancel,
+    giveUp: keys.giveUp,
     repushAfterStart: () => void repushAfterStart(),
     noteAuthStatus({ authenticated, userId }) {
       if (authenticated) keys.noteUser(userId ?? null);

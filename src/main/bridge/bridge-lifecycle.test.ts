@@ -153,6 +153,30 @@ test("a push that outlives the sign-out cannot bring the key back", async () => 
   expect(fixture.files()).toEqual([]);
 });
 
+test.each([
+  ["the server issues no key", hold().wait, async () => {}],
+  ["the bridge doesn't get ready", async () => {}, hold().wait],
+])("while %s, nobody waits long for a sign-out or a quit", async (_case, issuing, starting) => {
+  fixture.server.hold = issuing;
+  fixture.manager.starting = () => {
+    const stopped = hold();
+    fixture.manager.stopping = async () => stopped.fail(new Error("stopped"));
+    return Promise.race([starting(), stopped.wait()]);
+  };
+  void lifecycle.startBridgeWithAuth();
+  await wait();
+  const signOut = lifecycle.stopBridgeCleanly();
+  await wait(3_000);
+  expect(await signOut).toEqual({ ok: true });
+  void lifecycle.startBridgeWithAuth();
+  await wait();
+  const quit = lifecycle.beginTerminalShutdown("quit");
+  await wait(3_000);
+  await quit;
+  expect(fixture.manager.log.at(-1)).toBe("stop");
+  expect(fixture.files()).toEqual([]);
+});
+
 test("an update restart leaves live accounts alone and every other operation its way", async () => {
   const { manager } = fixture;
   const reason = async () => (await lifecycle.restartBridgeForUpdate("0.3.81")).reason;

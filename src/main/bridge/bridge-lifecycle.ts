@@ -4,8 +4,10 @@ import type { KeyStatusReporter } from "../bridge-key/bridge-key-status";
 import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
+import { within } from "../within";
 
 const AUTO_START_WAITS_MS = [500, 3_000, 6_000, 12_000, 20_000, 30_000];
+const START_PATIENCE_MS = 3_000;
 
 export interface LifecycleManager {
   getState(): BridgeLifecycleState;
@@ -176,14 +178,26 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
   }
 
   async function stopAndForgetKey(manager: LifecycleManager): Promise<LifecycleResult> {
-    await bridgeStartInflight?.catch(ignore);
+    await startsEnd();
     keys.cancelKeyRetry();
     const failure = await manager.stop().then(() => null, messageOf);
     // A late push would store the key again.
-    await keys.settled().catch(ignore);
+    await keysEnd();
     keys.forgetKey();
     keys.cancelKeyRetry();
     return failure === null ? { ok: true } : { ok: false, reason: "stop_failed", error: failure };
+  }
+
+  /** A start may finish what it is doing, but one that hangs holds up neither a sign-out nor a quit. */
+  async function startsEnd(): Promise<void> {
+    if (bridgeStartInflight) await within(START_PATIENCE_MS, bridgeStartInflight).catch(ignore);
+  }
+
+  /** For a stopped bridge: what still waits for its key ends now, and nothing new begins. */
+  async function keysEnd(): Promise<void> {
+    keys.giveUp();
+    await bridgeStartInflight?.catch(ignore);
+    await keys.settled().catch(ignore);
   }
 
   function restartBridgeForUpdate(version: string): Promise<LifecycleResult> {
@@ -244,7 +258,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
   async function shutDown(reason: string): Promise<void> {
     info(`terminal-shutdown (${reason}): Bridge wird gestoppt`);
     // Each is read when its turn comes. They hold the child's end, which a stop beside them would report too early.
-    await bridgeStartInflight?.catch(ignore);
+    await startsEnd();
     await bridgeUpdateRestartPromise?.catch(ignore);
     await bridgeStopInflight?.catch(ignore);
     try {
@@ -252,7 +266,7 @@ export function createBridgeLifecycle(options: BridgeLifecycleOptions): BridgeLi
     } catch (error) {
       console.error(`[bridge] stop before ${reason} failed:`, messageOf(error));
     }
-    await keys.settled().catch(ignore);
+    await keysEnd();
     info(`terminal-shutdown (${reason}): Bridge gestoppt`);
   }
 

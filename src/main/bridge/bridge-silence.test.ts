@@ -13,12 +13,12 @@ function hangsAt(looks: Look[]): number | null {
 }
 
 test.each<[string, Look[], number | null]>([
-  ["silent with an order in its pipe", times(60, silent("trade")), 8],
-  ["at rest, but deaf to questions", times(60, silent()), 15],
+  ["silent with an order in its pipe", times(60, silent("trade")), 13],
+  ["silent with an order that was given up", [...times(5, silent("trade")), ...times(60, silent())], 13],
+  ["whose broker takes twelve seconds for an order", [...times(12, silent("trade")), spoke, silent()], null],
   ["loading a long history", times(44, silent("history")), null],
-  ["never done with its history", times(60, silent("history")), 45],
-  ["busy with a request that was given up", [silent("history"), ...times(40, silent())], null],
-  ["silent for long before it gets an order", [...times(14, silent("history")), ...times(9, silent("trade"))], 22],
+  ["deaf to every question", times(60, silent()), 45],
+  ["silent for long before it gets an order", [...times(14, silent("history")), ...times(14, silent("trade"))], 27],
   [
     "slow with an order, but alive",
     Array(20)

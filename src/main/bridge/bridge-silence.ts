@@ -1,10 +1,14 @@
 /** A bridge with accounts reports twice a second. One that has none may rest, but it answers when it is asked. */
 const ASK_EVERY = 5;
-const QUIET_LIMIT = 15;
-/** It may be fetching a long history, and reports nothing meanwhile. */
-const BUSY_LIMIT = 45;
-/** What a hung bridge has not read yet, it would carry out whenever it wakes, at the price of that moment. */
-const TRADE_LIMIT = 8;
+/** It may be fetching a long history or starting a MetaTrader, and reports nothing meanwhile. */
+const SILENCE_LIMIT = 45;
+/**
+ * What a hung bridge has not read yet, it would carry out whenever it wakes, at the price of that moment. But a broker
+ * may take ten seconds and more for one order, and a bridge that waits for it reports nothing either: ended then, its
+ * answer would be lost, and an order that was filled would look like one that may not have been. So it has nearly the
+ * 15 seconds after which the request itself is given up; later, the trader may already have ordered again.
+ */
+const TRADE_LIMIT = 13;
 
 export interface Look {
   /** Whether the bridge wrote anything since the last look. */
@@ -20,20 +24,17 @@ export interface Look {
 export class BridgeSilence {
   private _looks = 0;
   private _looksWithTrade = 0;
-  private _isBusy = false;
 
   judge({ spoke, open }: Look): "fine" | "ask" | "hung" {
     if (spoke) {
       this._looks = 0;
       this._looksWithTrade = 0;
-      this._isBusy = false;
       return "fine";
     }
     this._looks += 1;
-    // A request that was given up keeps the bridge busy all the same.
-    this._isBusy ||= open.length > 0;
-    this._looksWithTrade = open.includes("trade") ? this._looksWithTrade + 1 : 0;
-    if (this._looksWithTrade >= TRADE_LIMIT || this._looks >= (this._isBusy ? BUSY_LIMIT : QUIET_LIMIT)) return "hung";
+    // An order that was given up meanwhile waits in the pipe all the same.
+    if (this._looksWithTrade > 0 || open.includes("trade")) this._looksWithTrade += 1;
+    if (this._looksWithTrade >= TRADE_LIMIT || this._looks >= SILENCE_LIMIT) return "hung";
     return this._looks % ASK_EVERY === 0 ? "ask" : "fine";
   }
 }

@@ -228,7 +228,7 @@ test("a restart that is too slow once is followed by another", async () => {
 test("a bridge that hangs on an order is killed with the order in its pipe, and replaced", async () => {
   const bridge = await startReady();
   const trade = outcome(manager.call("trade"));
-  await vi.advanceTimersByTimeAsync(9_000);
+  await vi.advanceTimersByTimeAsync(14_000);
   expect(bridge.signals).toEqual(["SIGKILL"]);
   expect(bridge.stdin.destroyed).toBe(true);
   expect(await trade).toBe("bridge exited (code=null, signal=SIGKILL)");

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { app, type BrowserWindow, dialog, type MenuItemConstructorOptions as Item, Menu, shell } from "electron";
 import { MENU_OFF, type PushChannel } from "../../page-api/channels";
 import type { MenuCommand } from "../../page-api/types";
-import { ABOUT, APP_URL, IS_PACKAGED, PAGE_FOLDER, SUPPORT_ADDRESS } from "../config";
+import { ABOUT, APP_URL, PAGE_FOLDER, SUPPORT_ADDRESS } from "../config";
 import { openLogDir } from "../log/logger";
 import { type MenuActions, menuTemplate } from "./menu-template";
 import { openOutside } from "./open-outside";
@@ -82,5 +82,5 @@ async function showAbout(window: BrowserWindow | null, t: Translate): Promise<vo
   }
 }
 
-/** Outside of the program's archive, where the system could not open it. */
-const noticesFile = () => join(IS_PACKAGED ? process.resourcesPath : PAGE_FOLDER, "notices.txt");
+/** The package holds it beside its archive, as the system can open nothing inside. */
+const noticesFile = () => join(PAGE_FOLDER.replace("app.asar", "app.asar.unpacked"), "notices.txt");

@@ -4,6 +4,8 @@ import { pathToFileURL } from "node:url";
 import { app, type BrowserWindow, powerMonitor, session } from "electron";
 import { PAGE_ORIGIN } from "../config";
 
+const CARRIED = "storage-carried";
+
 /** Must happen before the shell is ready. */
 export function writePageStorageSoon(): void {
   // Without it a busy page's storage reaches the disk once a minute; with it a second after each change.
@@ -29,12 +31,15 @@ function flushNow(): void {
 export async function carryOldStorage(window: BrowserWindow, dataFolder = app.getPath("userData")): Promise<void> {
   const done = join(dataFolder, "page-storage-carried");
   if (existsSync(done)) return;
-  if (existsSync(join(session.defaultSession.storagePath ?? dataFolder, "Local Storage")))
-    await carry(window, dataFolder);
-  writeFileSync(done, "");
+  const hasStorage = existsSync(join(session.defaultSession.storagePath ?? dataFolder, "Local Storage"));
+  if (!hasStorage || (await carry(window, dataFolder))) writeFileSync(done, "");
 }
 
-async function carry(window: BrowserWindow, dataFolder: string): Promise<void> {
+/**
+ * Whether an earlier start had done it. Storage reaches the disk later than a file does, so its own last entry tells:
+ * cut off before that, the next start carries all of it again.
+ */
+async function carry(window: BrowserWindow, dataFolder: string): Promise<boolean> {
   // Any file will do, but none inside the program's archive: only this program's own protocol reads there.
   const oldPlace = join(dataFolder, "old-page.html");
   writeFileSync(oldPlace, "<!doctype html>");
@@ -42,9 +47,12 @@ async function carry(window: BrowserWindow, dataFolder: string): Promise<void> {
     await window.loadURL(pathToFileURL(oldPlace).href);
     const entries: unknown = await window.webContents.executeJavaScript("Object.entries(localStorage)");
     await window.loadURL(`${PAGE_ORIGIN}/empty.html`);
-    await window.webContents.executeJavaScript(
-      `for (const [key, text] of ${JSON.stringify(entries)}) localStorage.getItem(key) ?? localStorage.setItem(key, text)`,
-    );
+    return await window.webContents.executeJavaScript(`(() => {
+      if (localStorage.getItem("${CARRIED}") !== null) return true;
+      for (const [key, text] of ${JSON.stringify(entries)}) localStorage.getItem(key) ?? localStorage.setItem(key, text);
+      localStorage.setItem("${CARRIED}", "");
+      return false;
+    })()`);
   } finally {
     rmSync(oldPlace, { force: true });
   }

@@ -1,5 +1,5 @@
 import { createRequire } from "node:module";
-import { setImmediate } from "node:timers/promises";
+import { setTimeout } from "node:timers/promises";
 import { autoUpdater as nativeUpdater } from "electron";
 import type { AppUpdater } from "electron-updater";
 
@@ -37,10 +37,13 @@ export interface UpdateFramework {
   quitAndInstall(): void;
 }
 
+/** Loading it holds the host for a moment, in which a starting page would wait for its files and its first answers. */
+const AFTER_START_MS = 5_000;
+
 /** Loaded on demand: a terminal that never updates itself does not pay for it. */
 export async function loadFramework(userAgent: string): Promise<UpdateFramework> {
-  // The first window comes first. An import would not see the lazily made `autoUpdater` of this CommonJS package.
-  await setImmediate();
+  await setTimeout(AFTER_START_MS);
+  // An import would not see the lazily made `autoUpdater` of this CommonJS package.
   const { autoUpdater } = createRequire(import.meta.url)("electron-updater") as typeof import("electron-updater");
   return adaptFramework(autoUpdater, userAgent);
 }

@@ -32,6 +32,7 @@ export class TerminalUpdater {
   private status: TerminalUpdateStatus = { state: "idle", message: null };
   private readonly listeners = new Set<Listener>();
   private framework: UpdateFramework | null = null;
+  private ready: Promise<void> | undefined;
   private disposed = false;
   private feedIndex = 0;
   private switchPending = false;
@@ -60,7 +61,12 @@ export class TerminalUpdater {
   }
 
   /** Completes once the framework is ready; nobody needs to wait for it. */
-  async init(): Promise<void> {
+  init(): Promise<void> {
+    this.ready = this.prepare();
+    return this.ready;
+  }
+
+  private async prepare(): Promise<void> {
     const { production, platform, load } = this.options;
     if (!production) {
       return this.setStatus({ state: "disabled", message: "Updates deaktiviert (Development-Modus)." });
@@ -164,6 +170,8 @@ export class TerminalUpdater {
 
   private async check(): Promise<void> {
     try {
+      // The user may ask before the framework is there.
+      await this.ready;
       await this.framework?.check();
     } catch (failure) {
       this.failed(failure);
