@@ -1,7 +1,12 @@
 import type { Clock } from "./types";
 
+export interface WorldClock extends Clock {
+  /** Ends all that repeats. */
+  end(): void;
+}
+
 /** World time runs from the real clock, so that it never drifts from timers at speed 1. */
-export function createClock(start?: number): Clock {
+export function createClock(start?: number): WorldClock {
   let base = start ?? Date.now();
   let since = Date.now();
   let factor = 1;
@@ -61,6 +66,10 @@ export function createClock(start?: number): Clock {
         repeats.delete(repeat);
         repeat.stop();
       };
+    },
+    end() {
+      for (const repeat of repeats) repeat.stop();
+      repeats.clear();
     },
   };
 }

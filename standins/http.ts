@@ -17,6 +17,8 @@ export interface Fault extends Answer {
   drop?: boolean;
   /** Does what was asked and then breaks the connection. */
   loseAnswer?: boolean;
+  /** Does what was asked and then answers as the fault says. */
+  afterwards?: boolean;
   /** How many requests it meets; all until `mend` when absent. */
   times?: number;
 }
@@ -55,7 +57,9 @@ export async function answer(
   if (fault?.delayMs) await wait(fault.delayMs);
   if (fault?.hang) return;
   if (fault?.drop) return void response.destroy();
-  const made = fault && ("status" in fault || "body" in fault) ? fault : await route();
+  const answersItself = fault && ("status" in fault || "body" in fault);
+  if (answersItself && fault.afterwards) await route();
+  const made = answersItself ? fault : await route();
   if (fault?.loseAnswer) return void response.destroy();
   if (made) send(response, { ...made, headers: { ...headers, ...made.headers } });
 }

@@ -28,6 +28,8 @@ export interface WorldOptions {
   alwaysOpen?: boolean;
   /** MetaTrader accounts that this machine's bridge has connected at the start (default 1). */
   connected?: number;
+  /** Exchanges at which the demo user has an account with money alone; by default one with positions and orders. */
+  exchanges?: string[];
 }
 
 /** The outside world of the terminal: every peer it talks to, with state, and with faults on command. */
@@ -56,7 +58,14 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const accounts = createMtAccounts({ market, clock, connected: options.connected });
   let bridges: BridgeLink | undefined;
   const isBridgeConnected = () => bridges?.isServerConnected() ?? false;
-  const server = createServer({ clock, market, accounts, isBridgeConnected, folder: options.folder });
+  const server = createServer({
+    clock,
+    market,
+    accounts,
+    isBridgeConnected,
+    exchanges: options.exchanges,
+    folder: options.folder,
+  });
   bridges = await serveBridges({ accounts, acceptsKey: server.users.acceptsBridgeKey });
   const bridgeGate = createBridgeGate();
   const exchanges = createExchanges({ clock, market });
@@ -87,6 +96,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
       KESTROVA_BRIDGE_WORLD_PORT: String(bridges.port),
     },
     async stop() {
+      clock.end();
       await Promise.all([web.close(), bridges.stop()]);
       if (!options.folder) rmSync(folder, { recursive: true, force: true });
     },

@@ -44,7 +44,8 @@ export function lastStep(market: PriceProcess, name: string, at: number): SidedS
   const open = path.lastOpen(at);
   for (let second = Math.floor(open / 1000) * 1000; second > open - 3000; second -= 1000) {
     const step = sidedSteps(path, second).findLast(({ time }) => time <= open);
-    if (step) return step;
+    // The price may have been moved since.
+    if (step) return { ...step, price: path.priceAt(open) };
   }
   return undefined;
 }

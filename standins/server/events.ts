@@ -5,6 +5,7 @@ import type { Clock } from "../types";
 export interface EventStream {
   send(event: unknown): void;
   onEnd(end: () => void): void;
+  end(): void;
 }
 
 export interface EventStreams {
@@ -32,7 +33,11 @@ export function createEventStreams(clock: Clock): EventStreams {
       response.on("close", () => {
         for (const end of ends) end();
       });
-      return { send: (event) => write(`data: ${JSON.stringify(event)}`), onEnd: (end) => ends.push(end) };
+      return {
+        send: (event) => write(`data: ${JSON.stringify(event)}`),
+        onEnd: (end) => ends.push(end),
+        end: () => response.end(),
+      };
     },
     drop() {
       for (const response of responses) response.end();

@@ -7,7 +7,7 @@ import type { PriceProcess } from "../market";
 import type { Clock, HostHandler } from "../types";
 import { aiTraderStatus } from "./ai-trader";
 import { bridgeRoutes, type Relay } from "./bridge-routes";
-import { type CryptoRoutes, cryptoRoutes } from "./crypto-routes";
+import { type Crypto, createCrypto } from "./crypto";
 import { createEventStreams, type EventStreams } from "./events";
 import { marketRoutes } from "./market-routes";
 import { type Language, signedInPage, signInPage } from "./pages";
@@ -22,6 +22,8 @@ export interface ServerOptions {
   accounts: MtAccounts;
   /** Whether a bridge with a valid key is connected to the maker's bridge server. */
   isBridgeConnected(): boolean;
+  /** Exchanges at which the demo user has an account with money alone; without it, one as a trader may have it. */
+  exchanges?: string[];
   /** Where the users' state outlives a run; in memory when absent. */
   folder?: string;
 }
@@ -31,7 +33,7 @@ export interface Server extends HostHandler {
   readonly users: Users;
   readonly relay: Relay;
   readonly streams: EventStreams;
-  readonly announce: CryptoRoutes["announce"];
+  readonly crypto: Crypto;
   /** Error reports that terminals sent. */
   readonly reports: readonly Record<string, unknown>[];
   /** How many requests each route got, by "METHOD /path". */
@@ -48,12 +50,12 @@ const CSRF_COOKIE = "__Host-authjs.csrf-token";
 const SESSION_SECONDS = 30 * 86_400;
 
 export function createServer(options: ServerOptions): Server {
-  const { clock, market, accounts, isBridgeConnected, folder } = options;
-  const users = createUsers(folder, clock.now());
+  const { clock, market, accounts, isBridgeConnected, exchanges, folder } = options;
+  const users = createUsers(folder, exchanges);
   const faults = new Faults();
   const streams = createEventStreams(clock);
   const relay: Relay = { delayMs: 400, loseResults: false, offline: false };
-  const crypto = cryptoRoutes({ market, clock, users, streams });
+  const crypto = createCrypto({ market, clock, users, streams, empty: exchanges !== undefined });
   const reports: Record<string, unknown>[] = [];
   const requests = new Map<string, number>();
   const csrfTokens = new Set<string>();
@@ -133,7 +135,7 @@ export function createServer(options: ServerOptions): Server {
     users,
     relay,
     streams,
-    announce: crypto.announce,
+    crypto,
     reports,
     requests,
     fail: (path, fault) => faults.fail(path, fault),

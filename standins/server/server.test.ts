@@ -146,13 +146,13 @@ it("links exchanges and shows their accounts at the market's prices", async () =
 });
 
 it("tells a positions stream what happens on its exchange", async () => {
-  const { streams, announce, requests } = world.server;
+  const { crypto, requests } = world.server;
   const path = "/api/crypto/trade/positions/stream";
   const stream = api(`${path}?exchange=bitget`);
   await vi.waitFor(() => expect(requests.get(`GET ${path}`)).toBe(1));
-  announce("okx", "orders");
-  announce("bitget", "positionen");
-  streams.drop();
+  crypto.announce("okx", "orders");
+  crypto.announce("bitget", "positionen");
+  crypto.dropStreams();
   const events = (await stream).text.match(/"art":"\w+"/g);
   expect(events).toEqual(['"art":"bereit"', '"art":"verbunden"', '"art":"positionen"']);
 });

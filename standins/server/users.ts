@@ -6,7 +6,6 @@ export interface ExchangeLink {
   exchange: string;
   label: string | null;
   readOnly: boolean;
-  since: number;
 }
 
 /** All that the server keeps for one user. */
@@ -49,9 +48,9 @@ interface Stored {
 }
 
 /** Keeps users and sessions in a file of the folder, or in memory without one. No secret is written, only its hash. */
-export function createUsers(folder: string | undefined, now: number): Users {
+export function createUsers(folder: string | undefined, exchanges = ["bitget"]): Users {
   const file = folder && join(folder, "users.json");
-  const stored: Stored = file && existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : firstUsers(now);
+  const stored: Stored = file && existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : firstUsers(exchanges);
   const [demo] = stored.users as [User, ...User[]];
   const secrets: string[] = [];
 
@@ -99,7 +98,7 @@ export function createUsers(folder: string | undefined, now: number): Users {
   };
 }
 
-function firstUsers(now: number): Stored {
+function firstUsers(exchanges: string[]): Stored {
   const user = (email: string, name: string, exchanges: ExchangeLink[]): User => ({
     id: randomUUID(),
     email,
@@ -111,7 +110,11 @@ function firstUsers(now: number): Stored {
   });
   return {
     users: [
-      user(DEMO_EMAIL, "Demo", [{ exchange: "bitget", label: "Hauptkonto", readOnly: false, since: now }]),
+      user(
+        DEMO_EMAIL,
+        "Demo",
+        exchanges.map((exchange) => ({ exchange, label: "Hauptkonto", readOnly: false })),
+      ),
       user("anna@kestrova.test", "Anna", []),
     ],
     sessions: {},

@@ -1,0 +1,6 @@
+/** Sums of decimal amounts without the tails that binary fractions leave. */
+export const tidy = (amount: number) => rounded(amount, 10);
+
+export const cents = (amount: number) => rounded(amount, 2);
+
+export const rounded = (value: number, digits: number) => Number(value.toFixed(digits));

@@ -1,0 +1,89 @@
+import type { PriceProcess } from "../../market";
+import type { Clock } from "../../types";
+import type { EventStream, EventStreams } from "../events";
+import type { Routes } from "../routes";
+import type { User, Users } from "../users";
+import { type AccountNews, ExchangeAccount } from "./account";
+import { connectionRoutes } from "./connection-routes";
+import { TradeFaultList } from "./faults";
+import { tradeSamples } from "./sample-account";
+import { tradeRoutes } from "./trade-routes";
+
+export interface CryptoParts {
+  market: PriceProcess;
+  clock: Clock;
+  users: Users;
+  streams: EventStreams;
+  /** Accounts begin with money alone. */
+  empty: boolean;
+}
+
+/** The exchanges at which users have accounts, and the maker's way to them. */
+export interface Crypto {
+  readonly routes: Routes;
+  readonly faults: TradeFaultList;
+  /** The exchange's own book, as of now; of the demo user by default. */
+  account(exchange: string, user?: User): ExchangeAccount;
+  /** Tells every open positions stream of this exchange, as after a fill. */
+  announce(exchange: string, art: AccountNews | "verbunden" | "getrennt"): void;
+  /** Ends the positions streams; terminals open them anew. */
+  dropStreams(): void;
+}
+
+const SETTLE_MS = 100;
+
+export function createCrypto({ market, clock, users, streams, empty }: CryptoParts): Crypto {
+  const faults = new TradeFaultList();
+  const accounts = new Map<string, ExchangeAccount>();
+  const listeners = new Set<{ exchange: string; user: User; stream: EventStream }>();
+  /** "user symbol" of those whose stops grow with the position. */
+  const growing = new Set<string>();
+
+  const tell = (exchange: string, art: string, user?: User) => {
+    for (const listener of listeners)
+      if (listener.exchange === exchange && (!user || listener.user === user))
+        listener.stream.send({ art, boerse: exchange, zeitMs: clock.now() });
+  };
+
+  function account(exchange: string, user: User = users.demo): ExchangeAccount {
+    const key = `${user.id} ${exchange}`;
+    let found = accounts.get(key);
+    if (!found) {
+      found = new ExchangeAccount({
+        market,
+        clock,
+        faults,
+        followsSize: (symbol) => growing.has(`${user.id} ${symbol}`),
+        tell: (news) => tell(exchange, news, user),
+      });
+      if (!empty) tradeSamples(found, market, clock.now());
+      if (accounts.size === 0) clock.every(SETTLE_MS, settleAll);
+      accounts.set(key, found);
+    }
+    found.settle();
+    return found;
+  }
+  const settleAll = () => {
+    for (const one of accounts.values()) one.settle();
+  };
+
+  function listen(exchange: string, user: User, stream: EventStream): void {
+    const listener = { exchange, user, stream };
+    listeners.add(listener);
+    stream.onEnd(() => listeners.delete(listener));
+    for (const art of ["bereit", "verbunden"]) stream.send({ art, boerse: exchange, zeitMs: clock.now() });
+  }
+
+  return {
+    faults,
+    account,
+    announce: (exchange, art) => tell(exchange, art),
+    dropStreams() {
+      for (const { stream } of listeners) stream.end();
+    },
+    routes: {
+      ...connectionRoutes({ clock, users, account }),
+      ...tradeRoutes({ market, faults, streams, growing, account, listen }),
+    },
+  };
+}

@@ -1,0 +1,210 @@
+import type { FuturesPosition, HoldSide } from "./futures-book";
+import type { OrderRequest } from "./order-request";
+import { positionOrder, readPosition, readPrice, readSize } from "./order-request";
+import type { Orders } from "./orders";
+import type { Pair, Touch } from "./pairs";
+import { TradeRefusal } from "./refusal";
+
+/** An order that is placed once the price reaches its trigger. */
+interface PlanOrder {
+  orderId: string;
+  request: OrderRequest;
+  trigger: number;
+  /** It waits for a higher price than the one at which it was made. */
+  above: boolean;
+}
+
+const TPSL_TYPES = ["profit_plan", "loss_plan", "pos_profit", "pos_loss"] as const;
+type TpslType = (typeof TPSL_TYPES)[number];
+
+/** A stop or a target of an open position. */
+interface TpslPlan {
+  orderId: string;
+  pair: Pair;
+  holdSide: HoldSide;
+  planType: TpslType;
+  trigger: number;
+  /** 0 closes whatever there is. */
+  size: number;
+  state: "waiting" | "executed" | "gone";
+}
+
+interface PlansParts {
+  orders: Orders;
+  positionOf(symbol: string, holdSide: HoldSide): FuturesPosition | undefined;
+  touchOf(symbol: string): Touch;
+  futuresPair(symbol: unknown): Pair;
+  changed(): void;
+}
+
+type Body = Record<string, unknown>;
+
+export class Plans {
+  private planOrders: PlanOrder[] = [];
+  private readonly tpsl: TpslPlan[] = [];
+  private nextId = 880_100_001;
+
+  constructor(private readonly parts: PlansParts) {}
+
+  placeOrder(body: Body): string {
+    const position = readPosition(body);
+    const pair = this.parts.futuresPair(body.symbol);
+    const isLimit = body.orderType === "limit";
+    if (!isLimit && body.orderType !== "market") throw new TradeRefusal("invalid_body");
+    if (!isLimit && body.executePrice !== undefined) throw new TradeRefusal("price_not_allowed");
+    const trigger = readPrice(body.triggerPrice, pair);
+    const price = isLimit ? readPrice(body.executePrice, pair) : undefined;
+    const request = { pair, ...positionOrder(position), size: readSize(body.size, pair), price, postOnly: false };
+    const orderId = String(this.nextId++);
+    this.planOrders.push({ orderId, request, trigger, above: trigger > this.parts.touchOf(pair.symbol).last });
+    this.parts.changed();
+    return orderId;
+  }
+
+  cancelOrder(orderId: string): void {
+    const left = this.planOrders.filter((plan) => plan.orderId !== orderId);
+    if (left.length === this.planOrders.length) throw new TradeRefusal("exchange_error");
+    this.planOrders = left;
+    this.parts.changed();
+  }
+
+  placeTpsl(body: Body): string {
+    const { planType, holdSide } = body;
+    const pair = this.parts.futuresPair(body.symbol);
+    if (body.leverage_acknowledged !== true) throw new TradeRefusal("leverage_not_acknowledged");
+    if (!isTpslType(planType) || (holdSide !== "long" && holdSide !== "short")) throw new TradeRefusal("invalid_body");
+    const position = this.parts.positionOf(pair.symbol, holdSide);
+    const size = planType.startsWith("pos_") ? 0 : readSize(body.size, pair);
+    if (!position || size > position.size)
+      throw new TradeRefusal("exchange_error", 400, { message: "No such position" });
+    const trigger = readPrice(body.triggerPrice, pair);
+    const orderId = String(this.nextId++);
+    const plan: TpslPlan = { orderId, pair, holdSide, planType, trigger, size, state: "waiting" };
+    this.refuseReached(plan);
+    this.tpsl.push(plan);
+    this.parts.changed();
+    return orderId;
+  }
+
+  changeTpsl(body: Body): void {
+    if (body.leverage_acknowledged !== true) throw new TradeRefusal("leverage_not_acknowledged");
+    const plan = this.waitingTpsl(String(body.orderId));
+    const trigger = readPrice(body.triggerPrice, plan.pair);
+    const size = body.size === undefined ? plan.size : readSize(body.size, plan.pair);
+    this.refuseReached({ ...plan, trigger });
+    Object.assign(plan, { trigger, size });
+    this.parts.changed();
+  }
+
+  cancelTpsl(orderId: string): void {
+    this.waitingTpsl(orderId).state = "gone";
+    this.parts.changed();
+  }
+
+  /** Carries out what the price has reached, and forgets the stops of positions that are gone. */
+  trigger(): void {
+    for (const plan of [...this.planOrders]) {
+      const { last } = this.parts.touchOf(plan.request.pair.symbol);
+      if (plan.above ? last < plan.trigger : last > plan.trigger) continue;
+      this.cancelOrder(plan.orderId);
+      this.send(plan.request, plan.orderId);
+    }
+    for (const plan of this.waiting()) {
+      const position = this.parts.positionOf(plan.pair.symbol, plan.holdSide);
+      if (!position) plan.state = "gone";
+      else if (this.isReached(plan)) {
+        plan.state = "executed";
+        this.close(plan, Math.min(plan.size || position.size, position.size));
+      }
+    }
+  }
+
+  /** Stops and targets of a part grow with their position. */
+  grow(symbol: string, holdSide: HoldSide, factor: number): void {
+    for (const plan of this.waiting()) {
+      const { pair } = plan;
+      if (pair.symbol !== symbol || plan.holdSide !== holdSide) continue;
+      const steps = Math.floor((plan.size * factor) / pair.sizeStep + 1e-6);
+      plan.size = Number((steps * pair.sizeStep).toFixed(pair.quantityPrecision));
+    }
+  }
+
+  /** The price of a position's stop or target; one for the whole position before one for a part. */
+  exitOf({ symbol, holdSide }: FuturesPosition, kind: "profit" | "loss"): number | null {
+    const exits = this.waiting().filter(
+      (plan) => plan.pair.symbol === symbol && plan.holdSide === holdSide && plan.planType.includes(kind),
+    );
+    return (exits.find(({ size }) => size === 0) ?? exits[0])?.trigger ?? null;
+  }
+
+  orderRecords(symbol?: string) {
+    return this.planOrders
+      .filter(({ request }) => !symbol || request.pair.symbol === symbol)
+      .map(({ orderId, trigger, request: { pair, side, position, price, size } }) => ({
+        orderId,
+        symbol: pair.symbol,
+        side,
+        tradeSide: position?.action,
+        reduceOnly: position?.action === "close",
+        triggerPrice: trigger,
+        ...(price === undefined ? {} : { executePrice: price }),
+        orderType: price === undefined ? "market" : "limit",
+        size,
+      }));
+  }
+
+  tpslRecords(symbol?: string) {
+    return this.waiting()
+      .filter(({ pair }) => !symbol || pair.symbol === symbol)
+      .map(({ orderId, pair, planType, trigger, size, holdSide }) => ({
+        orderId,
+        symbol: pair.symbol,
+        planType,
+        triggerPrice: trigger,
+        triggerType: "mark_price",
+        size,
+        holdSide,
+        holdSideConfirmed: true,
+      }));
+  }
+
+  private waiting = () => this.tpsl.filter(({ state }) => state === "waiting");
+
+  private waitingTpsl(orderId: string): TpslPlan {
+    const plan = this.tpsl.find((one) => one.orderId === orderId);
+    if (plan?.state === "executed") throw new TradeRefusal("plan_executed");
+    if (plan?.state !== "waiting") throw new TradeRefusal("exchange_error");
+    return plan;
+  }
+
+  private refuseReached(plan: TpslPlan): void {
+    if (this.isReached(plan))
+      throw new TradeRefusal("exchange_error", 400, { message: "The price has passed the trigger already" });
+  }
+
+  private isReached({ pair, holdSide, planType, trigger }: TpslPlan): boolean {
+    const { last } = this.parts.touchOf(pair.symbol);
+    const waitsForRise = (holdSide === "long") === planType.includes("profit");
+    return waitsForRise ? last >= trigger : last <= trigger;
+  }
+
+  /** A stop comes before the orders that wait to close the same position. */
+  private close({ pair, holdSide, orderId }: TpslPlan, size: number): void {
+    const { orders } = this.parts;
+    for (const order of orders.closing(pair.symbol, holdSide).reverse())
+      if (orders.closable(pair.symbol, holdSide) < size) orders.end(order);
+    const position = positionOrder({ holdSide, action: "close" });
+    this.send({ pair, ...position, size, postOnly: false }, orderId);
+  }
+
+  private send(request: OrderRequest, planId: string): void {
+    try {
+      this.parts.orders.place(request, `plan-${planId}`);
+    } catch (error) {
+      // As at a real exchange, a plan that can't be carried out any more is gone.
+      if (!(error instanceof TradeRefusal)) throw error;
+    }
+  }
+}
+
+const isTpslType = (value: unknown): value is TpslType => TPSL_TYPES.includes(value as TpslType);

@@ -1,0 +1,247 @@
+import { randomUUID } from "node:crypto";
+import type { Answer } from "../../http";
+import type { PriceProcess } from "../../market";
+import type { EventStream, EventStreams } from "../events";
+import { type Call, type Route, type Routes, refuse, text } from "../routes";
+import type { ExchangeLink, User } from "../users";
+import type { ExchangeAccount } from "./account";
+import { answered, KeyedCommands } from "./commands";
+import { linked } from "./connection-routes";
+import { EXCHANGES, isCommunity } from "./exchanges";
+import type { TradeFaultList } from "./faults";
+import type { Order } from "./orders";
+import { pairOf, pairSymbols } from "./pairs";
+
+interface TradeParts {
+  market: PriceProcess;
+  faults: TradeFaultList;
+  streams: EventStreams;
+  growing: Set<string>;
+  account(exchange: string, user: User): ExchangeAccount;
+  listen(exchange: string, user: User, stream: EventStream): void;
+}
+
+const TRADE = "/api/crypto/trade";
+const CLIENT_OID_LENGTH = 64;
+
+type Context = Call & { link: ExchangeLink; account: ExchangeAccount; symbol: string };
+
+export function tradeRoutes({ market, faults, streams, growing, account, listen }: TradeParts): Routes {
+  const commands = new KeyedCommands();
+
+  const reads = (route: (context: Context) => Answer): Route =>
+    linked((call, link) => {
+      if (EXCHANGES[link.exchange]?.noTrading) return refuse(400, "trading_not_supported");
+      const symbol = text(call.query.get("symbol") ?? call.body.symbol).toUpperCase();
+      return answered(() => route({ ...call, link, account: account(link.exchange, call.user), symbol }));
+    });
+
+  /** The exchange is never chosen for the user when something changes there. */
+  const writes = (route: (context: Context) => Answer): Route => {
+    const checked = reads((context) => (context.link.readOnly ? refuse(403, "read_only") : route(context)));
+    return (call) =>
+      text(call.query.get("exchange") ?? call.body.exchange) ? checked(call) : refuse(400, "exchange_required");
+  };
+
+  const adds = (route: (context: Context) => Answer): Route =>
+    writes((context) => {
+      const { link, body } = context;
+      const acknowledged = body.unverified_acknowledged === true || body.unverifiedAcknowledged === true;
+      if (isCommunity(link.exchange) && !acknowledged) return refuse(403, "unverified_not_acknowledged");
+      return route(context);
+    });
+
+  /** `place` answers what it made; the same key makes it once. */
+  const keyed =
+    (name: string, place: (context: Context, key: string) => Record<string, unknown>) =>
+    (context: Context): Answer => {
+      const { user, request, body } = context;
+      const header = request.headers["x-idempotency-key"];
+      return commands.run(`${user.id} ${name}`, header, body, (key) => place(context, key));
+    };
+
+  function meta({ query, link, account, symbol }: Context): Answer {
+    const kind = query.get("market") === "futures" ? "futures" : "spot";
+    const pair = pairOf(market, symbol, kind);
+    if (!pair) return refuse(400, "unknown_symbol");
+    const { coin, sizeStep, symbol: _symbol, market: _market, ...rule } = pair;
+    const { equityUsdt, maxOpenUsdt, unrealizedPL } = account.figures();
+    const futures = {
+      ...account.futures.termsOf(symbol),
+      availableUsdt: maxOpenUsdt,
+      maxOpenUsdt,
+      usdtEquity: equityUsdt,
+      unrealizedPL,
+    };
+    const isFutures = kind === "futures";
+    return {
+      body: {
+        market: kind,
+        symbol,
+        exchange: link.exchange,
+        rule: {
+          ...rule,
+          minLeverage: 1,
+          ...(isFutures ? { sizeStep: sizeStep.toFixed(pair.quantityPrecision) } : {}),
+          baseCoin: coin,
+          online: true,
+        },
+        futures: isFutures ? futures : null,
+      },
+    };
+  }
+
+  function positions({ link, account }: Context): Answer {
+    return {
+      body: {
+        ok: true,
+        exchange: link.exchange,
+        futures: { positions: account.positionRecords() },
+        spot: { assets: account.assets() },
+        konto: account.figures(),
+        spotStatus: "ok",
+        nurLesen: link.readOnly,
+      },
+    };
+  }
+
+  function entries({ account, symbol }: Context): Answer {
+    const seiten = account.futures.positions
+      .filter((position) => position.symbol === symbol)
+      .map(({ holdSide, entries, size }) => ({
+        seite: holdSide,
+        einstiege: entries,
+        positionsGroesse: size,
+        unerklaert: 0,
+        historieVollstaendig: true,
+      }));
+    return { body: { seiten } };
+  }
+
+  function openOrders({ query, link, account, symbol }: Context): Answer {
+    const kind = query.get("market");
+    const orders = account.orders.open(kind === "spot" || kind === "futures" ? kind : undefined, symbol);
+    return { body: { ok: true, exchange: link.exchange, orders: orders.map(orderRecord) } };
+  }
+
+  function orderInfo({ query, account }: Context): Answer {
+    const order = account.orders.all.find(({ clientOid }) => clientOid === query.get("clientOid"));
+    if (!order || faults.take("forgetOrder")) return { body: { ok: true, found: false } };
+    const { orderId, clientOid, status, filled, stornoGrund } = order;
+    const reason = stornoGrund ? { stornoGrund } : {};
+    return { body: { ok: true, found: true, orderId, clientOid, status, gefuellteMenge: filled, ...reason } };
+  }
+
+  const placeOrder = keyed("order", ({ account, body }, key) => {
+    const clientOid = `trade-${body.market}-${key}`.slice(0, CLIENT_OID_LENGTH);
+    const { orderId } = account.order(body, clientOid);
+    return { orderId, clientOid };
+  });
+
+  /** For one exchange, or for all that the user has linked. */
+  const makerRuns = ({ user }: Call): Answer => ({
+    body: {
+      auftraege: user.exchanges.flatMap(({ exchange }) =>
+        account(exchange, user)
+          .runs.records()
+          .map((run) => ({ ...run, boerse: exchange })),
+      ),
+    },
+  });
+
+  const startRun = adds(({ account, body }) => {
+    const id = randomUUID();
+    account.runs.start(id, body);
+    return { body: { ok: true, id } };
+  });
+
+  function stopRun({ user, body }: Call): Answer {
+    for (const { exchange } of user.exchanges) account(exchange, user).runs.stop(text(body.id) || undefined);
+    return { body: { ok: true } };
+  }
+
+  const withRunner =
+    (route: Route): Route =>
+    (call) =>
+      faults.take("noMakerRunner") ? refuse(404, "not_found") : route(call);
+
+  const done: Answer = { body: { ok: true } };
+  const growKey = (user: User, symbol: unknown) => `${user.id} ${text(symbol).toUpperCase()}`;
+
+  return {
+    [`GET ${TRADE}/meta`]: reads(meta),
+    [`GET ${TRADE}/symbols`]: linked(() => ({ body: { spot: pairSymbols(market), futures: pairSymbols(market) } })),
+    [`GET ${TRADE}/positions`]: reads(positions),
+    [`GET ${TRADE}/positions/stream`]: linked(({ user, response }, { exchange }) => {
+      if (EXCHANGES[exchange]?.noTrading) return refuse(400, "trading_not_supported");
+      listen(exchange, user, streams.open(response));
+      return undefined;
+    }),
+    [`GET ${TRADE}/holdings`]: reads(({ account, symbol }) => ({
+      body: { fillsSupported: true, fills: account.spot.fills.filter((fill) => fill.symbol === symbol) },
+    })),
+    [`GET ${TRADE}/einstiege`]: reads(entries),
+    [`GET ${TRADE}/orders`]: reads(openOrders),
+    [`GET ${TRADE}/order-info`]: reads(orderInfo),
+    [`POST ${TRADE}/order`]: adds(placeOrder),
+    [`DELETE ${TRADE}/order`]: writes(({ account, query }) => {
+      account.orders.cancel(text(query.get("orderId")));
+      return done;
+    }),
+    [`POST ${TRADE}/leverage`]: adds(({ account, body }) => ({ body: { ok: true, ...account.setLeverage(body) } })),
+    [`GET ${TRADE}/plan-order`]: reads(({ account, link, symbol }) => ({
+      body: { ok: true, exchange: link.exchange, plans: account.plans.orderRecords(symbol) },
+    })),
+    [`POST ${TRADE}/plan-order`]: adds(
+      keyed("plan", ({ account, body }) => ({ orderId: account.plans.placeOrder(body) })),
+    ),
+    [`DELETE ${TRADE}/plan-order`]: writes(({ account, query }) => {
+      account.plans.cancelOrder(text(query.get("orderId")));
+      return done;
+    }),
+    [`GET ${TRADE}/position-tpsl`]: reads(({ account, symbol }) => ({
+      body: { ok: true, plans: account.plans.tpslRecords(symbol) },
+    })),
+    [`POST ${TRADE}/position-tpsl`]: writes(
+      keyed("tpsl", ({ account, body }) => ({ orderId: account.plans.placeTpsl(body) })),
+    ),
+    [`PATCH ${TRADE}/position-tpsl`]: writes(({ account, body }) => {
+      account.plans.changeTpsl(body);
+      return done;
+    }),
+    [`DELETE ${TRADE}/position-tpsl`]: writes(({ account, query }) => {
+      account.plans.cancelTpsl(text(query.get("orderId")));
+      return done;
+    }),
+    [`GET ${TRADE}/maker-nachzieher`]: withRunner(makerRuns),
+    [`POST ${TRADE}/maker-nachzieher`]: withRunner((call) =>
+      call.body.aktion === "stopp" ? stopRun(call) : startRun(call),
+    ),
+    "GET /api/crypto/tpsl-schalter": ({ user, query }) => ({
+      body: { aktiv: growing.has(growKey(user, query.get("symbol"))) },
+    }),
+    "POST /api/crypto/tpsl-schalter": ({ user, body }) => {
+      const key = growKey(user, body.symbol);
+      if (body.aktiv === true) growing.add(key);
+      else growing.delete(key);
+      return { body: { aktiv: growing.has(key) } };
+    },
+  };
+}
+
+function orderRecord({ orderId, clientOid, pair, side, position, price, size, filled, status, createdAt }: Order) {
+  return {
+    orderId,
+    clientOid,
+    symbol: pair.symbol,
+    market: pair.market,
+    orderType: price === undefined ? "market" : "limit",
+    side,
+    ...(position ? { tradeSide: position.action, reduceOnly: position.action === "close" } : {}),
+    price: price ?? null,
+    size,
+    filledSize: filled,
+    status,
+    createdAt,
+  };
+}
