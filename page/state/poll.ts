@@ -1,8 +1,8 @@
 import { soonOrFailed } from "./server/api-client";
 
 export interface PollSource<T> {
-  /** From an answer to the next question. */
-  everyMs: number;
+  /** From an answer to the next question; a function is asked each time. */
+  everyMs: number | (() => number);
   /** The pause doubles with each failure in a row, up to this. Without it, it stays the same. */
   slowestMs?: number;
   ask(): Promise<T>;
@@ -27,7 +27,7 @@ const PATIENCE_MS = 60_000;
 
 /** Asks at once, then again and again until it is ended: one request at a time, and no failure is the last word. */
 export function startPoll<T>(source: PollSource<T>): Poll {
-  const { everyMs, slowestMs = everyMs, ask, take, failed, worksOffline = false, restsHidden = false } = source;
+  const { everyMs, slowestMs = 0, ask, take, failed, worksOffline = false, restsHidden = false } = source;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let failures = 0;
   let isAsking = false;
@@ -50,7 +50,10 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     }
     if (hasEnded) return;
     if (isWanted) void run();
-    else timer = setTimeout(run, Math.max(everyMs, Math.min(everyMs * 2 ** failures, slowestMs)));
+    else {
+      const pause = typeof everyMs === "function" ? everyMs() : everyMs;
+      timer = setTimeout(run, Math.max(pause, Math.min(pause * 2 ** failures, slowestMs)));
+    }
   };
   const attempt = async () => {
     let answer: T;

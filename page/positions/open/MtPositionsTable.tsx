@@ -34,7 +34,7 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   return (
     <div ref={place} className={styles.place}>
       <Table
-        label={t("positions.pl")}
+        label={t("menu.viewPanelPositions")}
         className={classes(styles.table, isCompactIn(room) && styles.small)}
         columns={columns}
         rows={lines}
@@ -84,7 +84,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     { id: "side", header: t("positions.side"), width: 42 * text, cell: ({ type }) => <Side type={type} /> },
     {
       id: "volume",
-      header: isTiny ? "Lot" : t("positions.volume"),
+      header: isCompact ? "Lot" : t("positions.volume"),
       align: "right",
       width: isTiny ? 30 : 56 * text,
       cell: ({ volume }) => formatLots(volume),

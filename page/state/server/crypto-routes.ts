@@ -1,3 +1,4 @@
+import { isRecord } from "../storage/create-store";
 import { type ApiError, apiClient, soonOrFailed, statusOf } from "./api-client";
 import type {
   CryptoEntriesAnswer,
@@ -9,7 +10,9 @@ import type {
   CryptoOrderRequest,
   CryptoPlanOrder,
   CryptoPlanOrderRequest,
+  CryptoPlanReply,
   CryptoPositionsReply,
+  LeverageReply,
   LeverageRequest,
   MakerRunRequest,
   ServerMakerRun,
@@ -72,9 +75,17 @@ export const rejectExchangeMissing = (): Promise<never> =>
 
 type Market = "spot" | "futures";
 
-const TRADE = "/api/crypto/trade";
-const lacks = (exchange: unknown) => typeof exchange !== "string" || exchange.trim() === "";
-const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
+export const TRADE = "/api/crypto/trade";
+export const lacks = (exchange: unknown) => typeof exchange !== "string" || exchange.trim() === "";
+export const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
+
+/** A refusal that comes with a status of success is rejected like any other: nobody may take it for done. */
+export async function unlessRefused<T>(answer: Promise<T>): Promise<T> {
+  const body: unknown = await answer;
+  if (!isRecord(body) || body.ok !== false) return body as T;
+  const message = typeof body.error === "string" ? body.error : "refused";
+  throw { status: 200, message, data: body } satisfies ApiError;
+}
 
 export const cryptoTradeApi = {
   meta: (symbol: string, market: Market, exchange?: string, signal?: AbortSignal) =>
@@ -106,7 +117,7 @@ export const cryptoTradeApi = {
   placeOrder: (request: CryptoOrderRequest, key: string) =>
     lacks(request.exchange)
       ? rejectExchangeMissing()
-      : apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key)),
+      : unlessRefused(apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key))),
   planOrders: (filter: { exchange?: string; symbol?: string } = {}) =>
     apiClient.get<{ ok: boolean; exchange: string; plans: CryptoPlanOrder[] }>(
       `${TRADE}/plan-order${formQuery([
@@ -117,11 +128,11 @@ export const cryptoTradeApi = {
   placePlanOrder: (request: CryptoPlanOrderRequest, key: string) =>
     lacks(request.exchange)
       ? rejectExchangeMissing()
-      : apiClient.post<{ orderId?: string; replay?: boolean }>(`${TRADE}/plan-order`, request, idempotent(key)),
+      : unlessRefused(apiClient.post<CryptoPlanReply>(`${TRADE}/plan-order`, request, idempotent(key))),
   cancelPlanOrder: (symbol: string, orderId: string, exchange: string) =>
     lacks(exchange)
       ? rejectExchangeMissing()
-      : apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`),
+      : unlessRefused(apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`)),
   orderInfo: (symbol: string, clientOid: string, exchange?: string) =>
     apiClient.get<CryptoOrderInfo>(`${TRADE}/order-info${query({ symbol, clientOid, exchange })}`),
   einstiege: (symbol: string, exchange?: string) =>
@@ -136,14 +147,11 @@ export const cryptoTradeApi = {
   cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string) =>
     lacks(exchange)
       ? rejectExchangeMissing()
-      : apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`),
+      : unlessRefused(apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`)),
   setLeverage: (request: LeverageRequest) =>
     lacks(request.exchange)
       ? rejectExchangeMissing()
-      : apiClient.post<{ leverage?: { long?: number; short?: number; cross?: number }; marginMode?: string }>(
-          `${TRADE}/leverage`,
-          leverageBody(request),
-        ),
+      : unlessRefused(apiClient.post<LeverageReply>(`${TRADE}/leverage`, leverageBody(request))),
 };
 
 function leverageBody(request: LeverageRequest) {
@@ -160,7 +168,7 @@ function leverageBody(request: LeverageRequest) {
 }
 
 /** The given values in their order, percent-encoded; nothing when none is given. */
-function query(values: Record<string, string | undefined>): string {
+export function query(values: Record<string, string | undefined>): string {
   const parts = Object.entries(values).flatMap(([name, value]) =>
     value ? [`${name}=${encodeURIComponent(value)}`] : [],
   );

@@ -109,10 +109,16 @@ export interface CryptoPlanOrderRequest {
   unverified_acknowledged?: boolean;
 }
 
+export interface CryptoPlanReply {
+  orderId?: string;
+  replay?: boolean;
+}
+
 export interface CryptoOrderInfo {
   /** False when the exchange does not know the client order id. */
   found: boolean;
   orderId?: string;
+  /** "live", "partially_filled", "filled", "canceled" or "cancelled", in any case of letters. */
   status?: string;
   gefuellteMenge?: number | string;
   stornoGrund?: string;
@@ -172,15 +178,68 @@ export interface CryptoHoldingsAnswer {
   fillsSupported: boolean;
 }
 
-export interface CryptoEntriesAnswer {
-  seiten: {
-    seite: "long" | "short";
-    einstiege: { id: string; zeitMs: number; preis: number; menge: number; gebuehr: number | null }[];
-    positionsGroesse: number;
-    unerklaert: number;
-    historieVollstaendig: boolean;
-  }[];
+/** A fill that opened the position or added to it. */
+export interface Einstieg {
+  id: string;
+  zeitMs: number;
+  preis: number;
+  menge: number;
+  gebuehr: number | null;
+  /** Only a part of it is left. */
+  angeschnitten?: true;
 }
+
+export interface EntriesOfSide {
+  seite: "long" | "short";
+  /** Oldest first. */
+  einstiege: Einstieg[];
+  /** The size of the position that the server saw. */
+  positionsGroesse: number;
+  /** How much of it no fill of the loaded history explains. */
+  unerklaert: number;
+  /** False when the exchange cut its list. */
+  historieVollstaendig: boolean;
+}
+
+export interface CryptoEntriesAnswer {
+  seiten: EntriesOfSide[];
+}
+
+/** A take-profit or stop-loss that the exchange holds for a position. */
+export interface PositionTpslPlan {
+  orderId: string;
+  symbol: string;
+  /** "profit_plan" and "pos_profit" take profit; every other type stops a loss. */
+  planType: string;
+  triggerPrice: number;
+  /** "index_price" for one that looks at the index. */
+  triggerType?: string;
+  /** 0 or missing for the whole position. */
+  size?: number;
+  holdSide: "long" | "short";
+  /** The exchange names the side; else it is a guess. */
+  holdSideConfirmed?: boolean;
+}
+
+export interface TpslPlaceRequest {
+  symbol: string;
+  planType: "profit_plan" | "loss_plan";
+  triggerPrice: string;
+  holdSide: "long" | "short";
+  size: string;
+  exchange: string;
+}
+
+export interface TpslModifyRequest {
+  orderId: string;
+  symbol: string;
+  triggerPrice: string;
+  planType: string;
+  size?: string;
+  exchange: string;
+}
+
+export type TpslCancelRequest = Pick<TpslModifyRequest, "orderId" | "symbol" | "planType" | "exchange">;
 
 export interface LeverageRequest {
   symbol: string;
@@ -189,6 +248,11 @@ export interface LeverageRequest {
   exchange: string;
   preserve_leverage?: boolean;
   unverified_acknowledged?: boolean;
+}
+
+export interface LeverageReply {
+  leverage?: FuturesAccountMeta["leverage"];
+  marginMode?: string;
 }
 
 /** A maker run that the server carries out; the maker's settings travel as they are. */

@@ -4,6 +4,9 @@ export const STORE_KEY = /^(brantel|kestrova)-/;
 /** Bookkeeping that goes with a user's stores, outside the names that travel to the server. */
 export const USER_MARK_PREFIX = "terminal.user-mark.";
 
+/** A stop whose sending stayed unclear, by exchange, pair and side. */
+export const TPSL_UNCLEAR_PREFIX = "tpsl-unclear:";
+
 /** Kept for the machine, whoever signs in; the broker choices hold an entry per user. */
 const SHARED_KEYS = new Set([
   "brantel-broker-wahl-v1",
@@ -13,5 +16,6 @@ const SHARED_KEYS = new Set([
 ]);
 
 export function belongsToUser(key: string): boolean {
-  return (STORE_KEY.test(key) && !SHARED_KEYS.has(key)) || key.startsWith(USER_MARK_PREFIX);
+  if (STORE_KEY.test(key)) return !SHARED_KEYS.has(key);
+  return key.startsWith(USER_MARK_PREFIX) || key.startsWith(TPSL_UNCLEAR_PREFIX);
 }

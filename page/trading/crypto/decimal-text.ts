@@ -13,6 +13,9 @@ export function truncateDecimals(text: string, decimals: number): string {
   return text.slice(0, decimals > 0 ? point + 1 + decimals : point);
 }
 
+/** The result of a calculation, to be cut only after this: 0.3 − 0.1 must not become 0.199. */
+export const withoutDust = (value: number): number => Number(value.toFixed(10));
+
 /** Null for what is no number above 0, or no longer is after cutting or rounding. */
 export function formatDecimal(value: unknown, decimals: number, mode: "floor" | "round" = "floor"): string | null {
   const number = typeof value === "number" ? value : Number(plainDecimal(String(value ?? "")));

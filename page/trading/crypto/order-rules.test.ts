@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { plainNumber } from "../../ui/decimal";
 import { floorToStep, formatDecimal } from "./decimal-text";
-import { parseLeverage, validateFuturesOrder, validateSpotOrder } from "./order-rules";
+import { parseLeverage, validateFuturesOrder, validatePlanOrder, validateSpotOrder } from "./order-rules";
 import { tradeErrorKey, tradeErrorKeyOf } from "./trade-errors";
 
 const rule = { quantityPrecision: 3, pricePrecision: 1, minTradeAmount: 0.001, minTradeUsdt: 10 };
@@ -83,6 +83,19 @@ describe("futures", () => {
     if (typeof expected === "string") return expect(check).toEqual({ ok: false, errorKey: expected });
     expect(check).toMatchObject({ ok: true, body: { market: "futures", leverage_acknowledged: true, ...expected } });
   });
+});
+
+test.each([
+  ["half a position, cut to what the exchange takes", {}, { size: "0.006", triggerPrice: "99.9" }],
+  ["a limit is executed at its trigger", { orderType: "limit" }, { executePrice: "99.9" }],
+  ["nothing left", { size: 0.0015 }, "amountInvalid"],
+  ["no price", { triggerPrice: 0 }, "priceInvalid"],
+] as const)("a stop that waits for its price: %s", (_, change, expected) => {
+  const stop = { symbol: "BTCUSDT", side: "long", action: "close", orderType: "market", size: 0.00625 } as const;
+  const steps = { ...rule, quantityPrecision: 3, sizeStep: 0.002, pricePrecision: 1 };
+  const check = validatePlanOrder({ ...stop, triggerPrice: 99.99, leverageAcknowledged: true, rule: steps, ...change });
+  if (typeof expected === "string") return expect(check).toEqual({ ok: false, errorKey: expected });
+  expect(check).toMatchObject({ ok: true, body: expected });
 });
 
 test.each([

@@ -1,5 +1,7 @@
+import { isPositive } from "../../feeds/numbers";
 import type {
   CryptoFuturesOrderRequest,
+  CryptoPlanOrderRequest,
   CryptoSpotOrderRequest,
   CryptoSymbolRule,
 } from "../../state/server/crypto-types";
@@ -78,6 +80,26 @@ export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<Crypt
   return price === null ? refused("priceInvalid") : { ok: true, body: { ...body, price } };
 }
 
+export interface PlanOrderInput extends Omit<FuturesOrderInput, "price"> {
+  triggerPrice: string | number;
+}
+
+/** Of an order that waits at the exchange for its price: a size that the exchange refuses would leave no stop at all. */
+export function validatePlanOrder(input: PlanOrderInput): OrderCheck<Omit<CryptoPlanOrderRequest, "exchange">> {
+  const { symbol, side, action, orderType, rule } = input;
+  if (!input.leverageAcknowledged) return refused("leverageAck");
+  const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
+  const size = formatDecimal(stepped, rule.quantityPrecision);
+  if (size === null) return refused("amountInvalid");
+  const triggerPrice = formatDecimal(input.triggerPrice, rule.pricePrecision);
+  if (triggerPrice === null) return refused("priceInvalid");
+  const executed = orderType === "limit" ? { executePrice: triggerPrice } : {};
+  return {
+    ok: true,
+    body: { symbol, side, action, orderType, size, triggerPrice, ...executed, leverage_acknowledged: true },
+  };
+}
+
 export function profitLoss(price: number, entry: number, quantity: number, side: string): number | null {
   if (![price, entry, quantity].every(isPositive)) return null;
   const gain = (price - entry) * quantity;
@@ -93,5 +115,3 @@ export function parseLeverage(text: string): number | null {
   const leverage = /^\d{1,3}$/.test(text.trim()) ? Number(text) : 0;
   return leverage >= 1 && leverage <= 100 ? leverage : null;
 }
-
-const isPositive = (value: number) => Number.isFinite(value) && value > 0;

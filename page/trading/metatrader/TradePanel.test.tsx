@@ -131,7 +131,7 @@ test("risk order: the lot costs the wanted money at the stop that goes out with 
   const { command_id, ...order } = orders[0] as MtTradeCommand;
   expect(order).toEqual({ connection_id: "A", action: "buy", symbol: "EURUSD", volume: 0.2, sl: 1.0952, tp: 1.1102 });
   expect(command_id).toBeTruthy();
-  expect(screen.getByText("✓ Buy 0.20 EURUSD — Ausgeführt")).toBeTruthy();
+  expect(screen.getByText("Buy 0.20 EURUSD — Ausgeführt")).toBeTruthy();
   expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").shown).toBe(false);
   expect(buy().disabled).toBe(true);
 });
@@ -199,7 +199,7 @@ test("neither a refused press nor a view that comes back lets a second order pas
   await price(1.1);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toHaveLength(1);
-  expect(screen.getByText("✗ Zu viele Orders — bitte kurz warten.")).toBeTruthy();
+  expect(screen.getByText("Zu viele Orders — bitte kurz warten.")).toBeTruthy();
 });
 
 test("a key hit by chance after a press with the mouse sends nothing; at the keyboard the button keeps its place", async () => {
@@ -221,14 +221,14 @@ test("while an order may still run, the next one asks first, and sends only what
   await price(1.1);
   fireEvent.click(buy());
   await settle(60_000);
-  expect(screen.getByText(`✗ ${UNCLEAR}`)).toBeTruthy();
+  expect(screen.getByText(UNCLEAR)).toBeTruthy();
   answer = () => DONE;
   const wanted = () => fireEvent.click(screen.getByRole("button", { name: "Trotzdem senden" }));
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
-  expect(screen.getByText(/^⚠ Die erste Order läuft vielleicht noch: Buy 0\.10 EURUSD · Broker A\./)).toBeTruthy();
+  expect(screen.getByText(/^Die erste Order läuft vielleicht noch: Buy 0\.10 EURUSD · Broker A\./)).toBeTruthy();
   type("Lot-Grösse", "0.5");
   wanted();
-  expect(screen.getByText(/^✗ Das Ticket hat sich inzwischen geändert/)).toBeTruthy();
+  expect(screen.getByText(/^Das Ticket hat sich inzwischen geändert/)).toBeTruthy();
   expect(orders).toHaveLength(1);
 
   fireEvent.click(buy());
@@ -312,7 +312,7 @@ test("nothing is sent without a price of this symbol on this account", async () 
   await price(1.1, { connection_id: "B" });
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
-  expect(screen.getByText("✗ Warte auf Live-Preis vom Broker …")).toBeTruthy();
+  expect(screen.getByText("Warte auf Live-Preis vom Broker …")).toBeTruthy();
 
   await price(1.1);
   expect(buy().disabled).toBe(false);
@@ -374,7 +374,7 @@ test("on a cheap coin the first stop lies above 0, and one dragged below blocks 
   await settle();
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
-  expect(screen.getByText("✗ Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
+  expect(screen.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
   expect(orders).toEqual([]);
 });
 
@@ -392,7 +392,8 @@ test("classic order: typed levels go out, wrong or unreadable ones stop it", asy
   await price(1.1);
   type("Stop-Loss", "1.2");
   fireEvent.click(buy());
-  expect(screen.getByText("✗ Kauf: SL muss unter dem Preis liegen")).toBeTruthy();
+  // Beside the field, and where the button was pressed.
+  expect(screen.getAllByText("Kauf: SL muss unter dem Preis liegen")).toHaveLength(2);
   // The field still shows a stop, though it can't be read: an order without one is not what the screen says.
   type("Stop-Loss", "1.08.50");
   fireEvent.click(buy());
@@ -428,7 +429,7 @@ test("a typed stop that comes to no price stops the order instead of being left 
   type("Stop-Loss", "20");
   fireEvent.click(buy());
   await settle();
-  expect(screen.getByText("✗ Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
+  expect(screen.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
   expect(orders).toEqual([]);
   type("Stop-Loss", "");
   fireEvent.click(buy());

@@ -32,7 +32,7 @@ export function positionsBefore({ positions, now }: AccountNews, account: string
   return known && isCurrent(known.toldAt, now) ? heldLots(known.rows) : null;
 }
 
-export const heldLots = (rows: readonly MtPosition[]): readonly HeldLots[] =>
+const heldLots = (rows: readonly MtPosition[]): readonly HeldLots[] =>
   rows.flatMap(({ ticket, symbol, type, volume }) =>
     ticket === null ? [] : [{ ticket, symbol, side: type, lots: volume ?? 0 }],
   );

@@ -1,6 +1,6 @@
 import { AuthStore } from "../../state/server/auth-store";
-import { createPersistedStore, isRecord, repairEntries } from "../../state/storage/create-store";
-import { USER_MARK_PREFIX } from "../../state/storage/user-keys";
+import { isRecord } from "../../state/storage/create-store";
+import { storedCommands } from "../commands/stored-commands";
 import { isEqualOrder, type SentCommand, withFewerLots } from "./command-traces";
 
 /** A command whose outcome isn't known yet, because it is on its way or because nobody has told. */
@@ -22,24 +22,9 @@ export interface OpenCommand {
   isPartly?: boolean | undefined;
 }
 
-interface OpenCommands {
-  /** By command id. */
-  commands: Readonly<Record<string, OpenCommand>>;
-}
+const open = storedCommands<OpenCommand>("open-commands", repaired);
 
-/**
- * Written before a command leaves, and stored: a page that is loaded anew in the middle of an order must not take the next
- * press for the first one.
- */
-export const OpenCommandsStore = createPersistedStore<OpenCommands>(
-  {
-    key: `${USER_MARK_PREFIX}open-commands`,
-    merge: (stored, initial) => ({ ...initial, commands: repairEntries(stored, "commands", repaired) }),
-  },
-  () => ({ commands: {} }),
-);
-
-export const openCommand = (id: string): OpenCommand | undefined => OpenCommandsStore.getState().commands[id];
+export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
 /** An account may take so long to list a position that its command has opened. */
 const LISTED_WITHIN_MS = 5000;
@@ -51,23 +36,17 @@ export function noteCommand(id: string, command: Omit<OpenCommand, "at" | "other
   const isUnlisted = (done: (typeof carriedOut)[number]) =>
     performance.now() - done.at < LISTED_WITHIN_MS && isEqualOrder(done.sent, sent);
   const others = carriedOut.filter(isUnlisted).length;
-  setCommands((all) => ({ ...all, [id]: { ...command, at: Date.now(), others } }));
+  open.note(id, { ...command, at: Date.now(), others });
 }
-
-export const changeCommand = (id: string, patch: Partial<OpenCommand>): void =>
-  setCommands((all) => (all[id] ? { ...all, [id]: { ...all[id], ...patch } } : all));
-
-export const forgetCommand = (id: string): void =>
-  setCommands((all) => Object.fromEntries(Object.entries(all).filter(([other]) => other !== id)));
 
 /** What this command did must not pass for the trace of another one whose outcome nobody knows. */
 export function noteCarriedOut(sent: SentCommand): void {
   carriedOut.push({ sent, at: performance.now() });
   if (carriedOut.length > 20) carriedOut.shift();
-  setCommands((all) =>
+  open.replace((all) =>
     Object.fromEntries(
-      Object.entries(all).flatMap(([id, open]) => {
-        const left = leftBeside(sent, open);
+      Object.entries(all).flatMap(([id, command]) => {
+        const left = leftBeside(sent, command);
         return left ? [[id, left]] : [];
       }),
     ),
@@ -86,9 +65,6 @@ function leftBeside(done: SentCommand, open: OpenCommand): OpenCommand | undefin
 AuthStore.subscribe((user, last) => {
   if (user.userId !== last.userId) carriedOut.length = 0;
 });
-
-const setCommands = (next: (all: OpenCommands["commands"]) => OpenCommands["commands"]): void =>
-  OpenCommandsStore.setState(({ commands }) => ({ commands: next(commands) }));
 
 function repaired(entry: unknown): OpenCommand | undefined {
   if (!isRecord(entry) || !isRecord(entry.sent)) return undefined;

@@ -1,0 +1,26 @@
+import { beforeEach, expect, test } from "vitest";
+import { logProtokoll, PROTOKOLL_MAX_ENTRIES, ProtokollStore } from "./protocol-store";
+
+const { leeren, alsText, schreib } = ProtokollStore.getState();
+
+beforeEach(() => leeren());
+
+test("keeps the newest entries, and goes on counting after it was cleared", () => {
+  for (let count = 0; count <= PROTOKOLL_MAX_ENTRIES; count += 1) logProtokoll("klick", "here", `${count}`);
+  const { eintraege } = ProtokollStore.getState();
+  expect([eintraege.length, eintraege[0]?.text, eintraege.at(-1)?.text]).toEqual([500, "500", "1"]);
+  const last = eintraege[0]?.nr ?? 0;
+  leeren();
+  logProtokoll("klick", "here", "next");
+  expect(ProtokollStore.getState().eintraege[0]?.nr).toBe(last + 1);
+});
+
+test("is sent on as lines, the oldest first, in columns that long names may burst", () => {
+  const zeitMs = Date.UTC(2026, 1, 3, 4, 5, 6);
+  schreib({ art: "order", wo: "bitget BTCUSDT long", text: "gesetzt", zahlen: { preis: 64000, rest: "0.5" }, zeitMs });
+  schreib({ art: "fuellung", wo: "x".repeat(26), text: "gefuellt", zeitMs });
+  expect(alsText().split("\n")).toEqual([
+    "2026-02-03 04:05:06  order    bitget BTCUSDT long      gesetzt  preis=64000 rest=0.5",
+    `2026-02-03 04:05:06  fuellung ${"x".repeat(26)} gefuellt`,
+  ]);
+});

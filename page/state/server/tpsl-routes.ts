@@ -1,0 +1,39 @@
+import { isRecord } from "../storage/create-store";
+import { type ApiError, apiClient } from "./api-client";
+import { idempotent, lacks, query, rejectExchangeMissing, TRADE, unlessRefused } from "./crypto-routes";
+import type { PositionTpslPlan, TpslCancelRequest, TpslModifyRequest, TpslPlaceRequest } from "./crypto-types";
+
+const PLANS = `${TRADE}/position-tpsl`;
+
+/** The take-profits and stop-losses that an exchange holds for positions. */
+export const positionTpslApi = {
+  list: (symbol?: string, exchange?: string) =>
+    apiClient.get<{ ok: boolean; plans: PositionTpslPlan[] }>(`${PLANS}${query({ symbol, exchange })}`),
+  place: (request: TpslPlaceRequest, key: string) =>
+    lacks(request.exchange)
+      ? rejectExchangeMissing()
+      : confirmed(apiClient.post(PLANS, { ...request, leverage_acknowledged: true }, idempotent(key))),
+  modify: (request: TpslModifyRequest) =>
+    lacks(request.exchange)
+      ? rejectExchangeMissing()
+      : unlessRefused(apiClient.patch(PLANS, { ...request, leverage_acknowledged: true })),
+  cancel: ({ orderId, symbol, planType, exchange }: TpslCancelRequest) =>
+    lacks(exchange)
+      ? rejectExchangeMissing()
+      : unlessRefused(apiClient.del(`${PLANS}${query({ orderId, symbol, planType, exchange })}`)),
+};
+
+/** Whether the server lets the plans of a pair grow with its position. It belongs to the user, whatever the exchange. */
+export const tpslSchalterApi = {
+  get: (symbol: string) => apiClient.get<{ aktiv: boolean }>(`/api/crypto/tpsl-schalter${query({ symbol })}`),
+  set: (symbol: string, aktiv: boolean) =>
+    unlessRefused(apiClient.post<{ aktiv: boolean }>("/api/crypto/tpsl-schalter", { symbol, aktiv })),
+};
+
+/** A stop that isn't confirmed is none; after an answer that nobody can read it may be there. */
+async function confirmed(answer: Promise<unknown>): Promise<{ ok: true }> {
+  const body = await answer;
+  if (!isRecord(body)) throw { status: 200, message: "unreadable answer" } satisfies ApiError;
+  if (body.ok === true) return { ok: true };
+  throw { status: 200, message: "replay_failed", data: { error: "replay_failed" } } satisfies ApiError;
+}

@@ -1,0 +1,86 @@
+import { type Listener, SharedPush } from "./prices/shared-push";
+import { AuthStore } from "./server/auth-store";
+
+interface Source {
+  end(): void;
+}
+
+/**
+ * One source for all who listen to the same thing, such as the positions of one exchange: it opens with the first listener
+ * and ends with the last. Who joins hears at once what was told last.
+ */
+export class SharedSources<Wanted, Value, S extends Source> {
+  private readonly _feeds = new Map<string, Feed<Value, S>>();
+
+  constructor(
+    private readonly _keyOf: (wanted: Wanted) => string,
+    private readonly _open: (wanted: Wanted, tell: Listener<Value>) => S,
+  ) {
+    // What one user was told is none of the next one's business.
+    AuthStore.subscribe((user, last) => {
+      if (user.userId !== last.userId) for (const feed of this._feeds.values()) feed.reopen();
+    });
+  }
+
+  /** Answers how to stop listening. */
+  subscribe(wanted: Wanted, listener: Listener<Value>): () => void {
+    const key = this._keyOf(wanted);
+    const feed = this._feeds.get(key) ?? new Feed<Value, S>((tell) => this._open(wanted, tell));
+    this._feeds.set(key, feed);
+    return feed.join(listener);
+  }
+
+  /** Nothing while nobody listens. */
+  sourceOf(wanted: Wanted): S | undefined {
+    return this._feeds.get(this._keyOf(wanted))?.source;
+  }
+
+  /** Those that somebody listens to. */
+  sources(): S[] {
+    return [...this._feeds.values()].flatMap(({ source }) => source ?? []);
+  }
+}
+
+class Feed<Value, S extends Source> {
+  source: S | undefined;
+  private _told: { value: Value } | undefined;
+  private readonly _push = new SharedPush<Value>(() => {
+    this._begin();
+    return () => this._end();
+  });
+
+  constructor(private readonly _open: (tell: Listener<Value>) => S) {}
+
+  join(listener: Listener<Value>): () => void {
+    const told = this._told;
+    const leave = this._push.add(listener);
+    try {
+      if (told) listener(told.value);
+    } catch (error) {
+      console.error(error);
+    }
+    return leave;
+  }
+
+  reopen(): void {
+    if (!this.source) return;
+    this._end();
+    this._begin();
+  }
+
+  private _begin(): void {
+    let source: S | undefined;
+    source = this._open((value) => {
+      if (this.source !== source) return;
+      this._told = { value };
+      this._push.send(value);
+    });
+    this.source = source;
+  }
+
+  private _end(): void {
+    this.source?.end();
+    this.source = undefined;
+    this._told = undefined;
+  }
+}

@@ -1,0 +1,128 @@
+import { ChevronDown, ChevronRight, X } from "lucide-react";
+import { useState } from "react";
+import { useT } from "../../../texts";
+import { Button, classes, IconButton } from "../../../ui";
+import styles from "./TranchenList.module.css";
+
+/** One entry of a position, shown as if it were a position of its own. */
+export interface TrancheItem {
+  id: string;
+  seite: "long" | "short";
+  /** Coins. */
+  menge: number;
+  label: string;
+  wert?: { text: string; positiv: boolean };
+  /** Says what closing it would do. */
+  title: string;
+}
+
+/** What is open without an entry that the history knows. */
+export interface TrancheGap {
+  seite: "long" | "short";
+  menge: number;
+  /** False when the exchange cut its list: more may be missing. */
+  vollstaendig: boolean;
+}
+
+interface Props {
+  eintraege: readonly TrancheItem[];
+  luecken?: readonly TrancheGap[];
+  /** The server knows no entries. */
+  quelleFehlt?: boolean;
+  onSchliessen: (id: string) => void;
+}
+
+const SIDES = ["long", "short"] as const;
+const colourOf = (isUp: boolean) => (isUp ? styles.up : styles.down);
+
+export function TranchenList({ eintraege, luecken = [], quelleFehlt = false, onSchliessen }: Props) {
+  const t = useT();
+  const [isOpen, setOpen] = useState(false);
+  /** The entry whose closing waits for a second press. */
+  const [armed, setArmed] = useState<string | null>(null);
+  if (eintraege.length === 0 && luecken.length === 0 && !quelleFehlt) return null;
+  return (
+    <div className={styles.list}>
+      <Button
+        className={styles.header}
+        variant="ghost"
+        size="small"
+        icon={isOpen ? <ChevronDown /> : <ChevronRight />}
+        aria-expanded={isOpen}
+        title={t(isOpen ? "tranchen.zuklappen" : "tranchen.aufklappen")}
+        onClick={() => setOpen(!isOpen)}
+      >
+        {t("tranchen.listeTitel", { anzahl: eintraege.length })}
+      </Button>
+      {!isOpen && SIDES.map((side) => <SideSum key={side} side={side} entries={eintraege} />)}
+      {isOpen && eintraege.length > 0 && (
+        <div className={styles.rows}>
+          {eintraege.map((item) => (
+            <Row
+              key={item.id}
+              item={item}
+              isArmed={armed === item.id}
+              onArm={(isArmed) => setArmed(isArmed ? item.id : null)}
+              onClose={() => onSchliessen(item.id)}
+            />
+          ))}
+        </div>
+      )}
+      {luecken.map(({ seite, menge, vollstaendig }) => (
+        <div key={seite} className={styles.note} data-tooltip={t("tranchen.lueckeHint")}>
+          {t("tranchen.luecke", { seite: t(`makerLauf.seite.${seite}`), menge: menge.toFixed(4) })}
+          {!vollstaendig && ` ${t("tranchen.historieGekappt")}`}
+        </div>
+      ))}
+      {quelleFehlt && <div className={styles.note}>{t("tranchen.quelleFehlt")}</div>}
+    </div>
+  );
+}
+
+function SideSum({ side, entries }: { side: "long" | "short"; entries: readonly TrancheItem[] }) {
+  const t = useT();
+  const own = entries.filter(({ seite }) => seite === side);
+  if (own.length === 0) return null;
+  const menge = own.reduce((sum, item) => sum + item.menge, 0).toFixed(4);
+  return (
+    <div className={colourOf(side === "long")}>
+      {t("tranchen.zusammen", { seite: t(`trade.sltp.${side}`), n: own.length, menge })}
+    </div>
+  );
+}
+
+interface RowProps {
+  item: TrancheItem;
+  isArmed: boolean;
+  onArm: (isArmed: boolean) => void;
+  onClose: () => void;
+}
+
+function Row({ item: { seite, label, wert, title }, isArmed, onArm, onClose }: RowProps) {
+  const t = useT();
+  return (
+    <div className={styles.row}>
+      <span className={classes(styles.label, colourOf(seite === "long"))}>{label}</span>
+      {wert && <span className={colourOf(wert.positiv)}>{wert.text}</span>}
+      {isArmed ? (
+        <>
+          <Button
+            size="small"
+            variant="danger"
+            onClick={() => {
+              onArm(false);
+              onClose();
+            }}
+          >
+            {t("cryptoTrade.closeConfirm")}
+          </Button>
+          <Button size="small" onClick={() => onArm(false)}>
+            {t("common.cancel")}
+          </Button>
+        </>
+      ) : (
+        <IconButton size="small" label={title} icon={<X />} onClick={() => onArm(true)} />
+      )}
+    </div>
+  );
+}

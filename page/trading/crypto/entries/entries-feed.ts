@@ -1,0 +1,141 @@
+import { useEffect, useMemo, useState } from "react";
+import { shallow } from "zustand/shallow";
+import { startPoll } from "../../../state/poll";
+import { soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import type { CryptoEntriesAnswer, EntriesOfSide } from "../../../state/server/crypto-types";
+import { SharedSources } from "../../../state/shared-sources";
+import { isRecord } from "../../../state/storage/create-store";
+import { exchangeKey, subscribeCryptoPositions } from "../positions/positions-feed";
+import { entriesNow, type SideSizes, sideSizes } from "./entries";
+
+export type EinstiegeStand =
+  | { art: "laedt" }
+  /** `standMs`: when it came. */
+  | { art: "da"; antwort: CryptoEntriesAnswer; standMs: number }
+  /** The server doesn't know of entries. */
+  | { art: "nicht_verfuegbar" }
+  | { art: "fehler"; text: string };
+
+export const EINSTIEGE_POLL_MS = 15_000;
+
+interface Wanted {
+  exchange: string | null | undefined;
+  symbol: string;
+}
+
+export const einstiegeFeedKey = (exchange: Wanted["exchange"], symbol: string): string =>
+  `${exchangeKey(exchange)}|${symbol}`;
+
+const feeds = new SharedSources(({ exchange, symbol }: Wanted) => einstiegeFeedKey(exchange, symbol), openFeed);
+
+/** The fills that a pair's open positions are made of, as the server reads them from the exchange's history. */
+export function subscribeEinstiege(
+  exchange: Wanted["exchange"],
+  symbol: string | null | undefined,
+  listener: (stand: EinstiegeStand) => void,
+): () => void {
+  if (symbol) return feeds.subscribe({ exchange, symbol }, listener);
+  listener({ art: "nicht_verfuegbar" });
+  return () => {};
+}
+
+export const refreshEinstiege = (exchange: Wanted["exchange"], symbol: string): void =>
+  feeds.sourceOf({ exchange, symbol })?.refresh();
+
+/** The same, with what was closed a moment ago taken off. */
+export function useEinstiege(
+  exchange: Wanted["exchange"],
+  symbol: string | null | undefined,
+  enabled = true,
+): EinstiegeStand {
+  const wanted = enabled && symbol ? einstiegeFeedKey(exchange, symbol) : null;
+  const [followed, setFollowed] = useState<Followed>({ wanted: null, stand: LOADING, sizes: null });
+
+  useEffect(() => {
+    if (wanted === null || !symbol) return;
+    const change = (patch: Partial<Followed>) =>
+      setFollowed((last) => ({
+        ...(last.wanted === wanted ? last : { stand: LOADING, sizes: null }),
+        ...patch,
+        wanted,
+      }));
+    let told: SideSizes | null = null;
+    let hasSizes = false;
+    const ends = [
+      subscribeEinstiege(exchange, symbol, (stand) => change({ stand })),
+      subscribeCryptoPositions((reply) => {
+        const positions = reply?.futures?.positions;
+        const sizes = positions ? sideSizes(positions, symbol) : null;
+        if (shallow(sizes, told)) return;
+        told = sizes;
+        change({ sizes });
+        if (hasSizes) refreshEinstiege(exchange, symbol);
+        hasSizes = true;
+      }, exchange),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [exchange, symbol, wanted]);
+
+  const { stand, sizes } = followed;
+  const [long, short] = [sizes?.long, sizes?.short];
+  const now = useMemo(
+    () =>
+      stand.art === "da" && long !== undefined && short !== undefined
+        ? { ...stand, antwort: entriesNow(stand.antwort, { long, short }) }
+        : stand,
+    [stand, long, short],
+  );
+  // What was told of another pair is nothing that is known of this one.
+  return followed.wanted === wanted ? now : LOADING;
+}
+
+interface Followed {
+  wanted: string | null;
+  stand: EinstiegeStand;
+  sizes: SideSizes | null;
+}
+
+const LOADING: EinstiegeStand = { art: "laedt" };
+
+function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) => void) {
+  let hasData = false;
+  tell(LOADING);
+  const poll = startPoll({
+    everyMs: EINSTIEGE_POLL_MS,
+    // Only looked at: what is closed is measured by the position.
+    restsHidden: true,
+    ask: () => soonOrFailed(cryptoTradeApi.einstiege(symbol, exchange?.trim())).then(readable),
+    take: (antwort) => {
+      hasData = true;
+      tell({ art: "da", antwort, standMs: Date.now() });
+    },
+    failed: (error) => {
+      const status = statusOf(error);
+      if (status === 404 || status === 405) {
+        hasData = false;
+        tell({ art: "nicht_verfuegbar" });
+      } else if (!hasData) tell({ art: "fehler", text: String((error as Error | null)?.message ?? error) });
+    },
+  });
+  return { refresh: poll.askNow, end: poll.end };
+}
+
+/** One odd entry must not cost the view of all the others. */
+function readable(answer: CryptoEntriesAnswer): CryptoEntriesAnswer {
+  if (!isRecord(answer) || !Array.isArray(answer.seiten)) throw new Error("the entries can't be read");
+  return { seiten: (answer.seiten as EntriesOfSide[]).filter(isSide).map(readableSide) };
+}
+
+const isSide = (side: EntriesOfSide) =>
+  isRecord(side) && (side.seite === "long" || side.seite === "short") && Array.isArray(side.einstiege);
+
+const readableSide = (side: EntriesOfSide): EntriesOfSide => ({
+  ...side,
+  unerklaert: Number.isFinite(side.unerklaert) ? side.unerklaert : 0,
+  einstiege: side.einstiege.filter(
+    (entry) => isRecord(entry) && [entry.zeitMs, entry.preis, entry.menge].every(Number.isFinite),
+  ),
+});

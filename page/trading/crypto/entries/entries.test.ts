@@ -1,0 +1,99 @@
+import { renderHook } from "@testing-library/react";
+import { act } from "react";
+import { expect, test, vi } from "vitest";
+import type { Einstieg } from "../../../state/server/crypto-types";
+import { installHost, serverOf } from "../../../state/test-host";
+import { entriesNow, trimEinstiegeToPosition } from "./entries";
+import { useEinstiege } from "./entries-feed";
+import { formatQuantity, formatTrimmedPrice, type TrancheInput, tranchePnl } from "./tranche-figures";
+
+const entry = (menge: number, gebuehr: number | null = 3): Einstieg => ({
+  id: String(menge),
+  zeitMs: 1,
+  preis: 100,
+  menge,
+  gebuehr,
+});
+const ENTRIES = [0.5, 0.3, 0.2].map((size) => entry(size));
+
+test("what was closed goes off the newest entries", () => {
+  const [first, cut, ...others] = trimEinstiegeToPosition(ENTRIES, 0.6);
+  expect([first, others]).toEqual([ENTRIES[0], []]);
+  expect(cut).toMatchObject({ menge: expect.closeTo(0.1), gebuehr: expect.closeTo(1), angeschnitten: true });
+  expect(trimEinstiegeToPosition(ENTRIES, 1 - 5e-10)).toBe(ENTRIES);
+  expect([0, Number.NaN].map((size) => trimEinstiegeToPosition(ENTRIES, size))).toEqual([[], []]);
+});
+
+test.each([
+  [1, 0.8, 0.4, 0.2],
+  [1, 0.8, 0.1, 0.1],
+  [0, 0.8, 0.4, 0],
+])("of a size of %s, entries of %s and %s without one leave %s unexplained", (size, known, unerklaert, left) => {
+  const side = {
+    seite: "long",
+    einstiege: [entry(known)],
+    positionsGroesse: 9,
+    unerklaert,
+    historieVollstaendig: true,
+  } as const;
+  const { seiten } = entriesNow({ seiten: [{ ...side, einstiege: [...side.einstiege] }] }, { long: size, short: 0 });
+  expect(seiten[0]).toMatchObject({ unerklaert: expect.closeTo(left), positionsGroesse: size });
+});
+
+test("a smaller position shows at once, and has the entries asked for", async () => {
+  vi.useFakeTimers();
+  let size = 1;
+  const server = serverOf({
+    "/api/crypto/trade/positions": () => ({
+      ok: true,
+      futures: { positions: [{ symbol: "BTCUSDT", holdSide: "long", size }] },
+    }),
+    "/api/crypto/trade/einstiege": () => ({
+      seiten: [{ seite: "long", einstiege: ENTRIES, positionsGroesse: 1, unerklaert: 0, historieVollstaendig: true }],
+    }),
+  });
+  installHost({ api: server });
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  const { result, unmount } = renderHook(() => useEinstiege("bitget", "BTCUSDT"));
+  expect(result.current.art).toBe("laedt");
+  await pass(0);
+  const sizes = () =>
+    result.current.art === "da" ? result.current.antwort.seiten[0]?.einstiege.map(({ menge }) => menge) : null;
+  const asked = () => server.asked.filter((line) => line.includes("einstiege")).length;
+  expect([sizes(), asked()]).toEqual([[0.5, 0.3, 0.2], 1]);
+  size = 0.5;
+  await pass(3000);
+  expect([sizes(), asked()]).toEqual([[0.5], 2]);
+  unmount();
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
+});
+
+const LONG: TrancheInput = { seite: "long", kurs: 110, preis: 100, menge: 2, satz: 0.001 };
+
+test("an entry's result after both fees, of which the first may be known", () => {
+  expect(tranchePnl(LONG)).toEqual({
+    brutto: 20,
+    gebuehrEin: 0.2,
+    gebuehrEinGeschaetzt: true,
+    gebuehrAus: expect.closeTo(0.22),
+    netto: expect.closeTo(19.58),
+  });
+  expect(tranchePnl({ ...LONG, gebuehrEin: -0.15 })).toMatchObject({ gebuehrEin: 0.15, gebuehrEinGeschaetzt: false });
+  expect(tranchePnl({ ...LONG, satz: 0 })).toMatchObject({ netto: 20 });
+});
+
+test.each([{ satz: 0.02 }, { satz: -0.001 }, { satz: undefined }, { kurs: 0 }, { menge: 0 }])(
+  "nothing is reckoned with %o",
+  (change) => expect(tranchePnl({ ...LONG, ...change })).toBeNull(),
+);
+
+test.each([
+  [1.5, 4, "1.5", "1.5"],
+  [2, 4, "2", "2"],
+  [100, 0, "100", "100"],
+  [0.123456789012345, 20, "0.123456789012", "0.12345679"],
+  [Number.NaN, 2, "—", "—"],
+])("%s with %s decimals", (value, decimals, quantity, price) => {
+  expect([formatQuantity(value, decimals), formatTrimmedPrice(value, decimals)]).toEqual([quantity, price]);
+});

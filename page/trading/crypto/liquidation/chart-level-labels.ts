@@ -1,0 +1,71 @@
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+
+interface Level {
+  id: string;
+  price: number;
+  label: string;
+}
+
+/** Where the exchange ends positions by force. */
+export interface LiquidationLine extends Level {
+  seite: "long" | "short" | "beide";
+  /** Long and short are liquidated at the same price. */
+  gemeinsam: boolean;
+}
+
+/** One line for each price that can be told apart in so many digits. `distance`: of a price from the last one, in percent. */
+export function buildLiquidationLines(
+  positions: readonly Pick<CryptoPosition, "holdSide" | "liquidationPrice">[],
+  lastPrice: number,
+  digits: number,
+  distance: (price: number, last: number) => number | null,
+): LiquidationLine[] {
+  const levels = new Map<string, { price: number; sides: Set<"long" | "short"> }>();
+  for (const { holdSide, liquidationPrice: price = 0 } of positions) {
+    if (!(price > 0)) continue;
+    const level = levels.get(price.toFixed(digits)) ?? { price, sides: new Set() };
+    levels.set(price.toFixed(digits), level);
+    level.sides.add(holdSide);
+  }
+  return [...levels].map(([text, { price, sides }]) => {
+    const away = lastPrice > 0 ? distance(price, lastPrice) : null;
+    const [side = "long", other] = sides;
+    return {
+      id: `liq-${text}`,
+      price,
+      label: `LIQ ${text}${away === null ? "" : ` · ${away.toFixed(1)}%`}`,
+      seite: other ? "beide" : side,
+      gemeinsam: other !== undefined,
+    };
+  });
+}
+
+/** Two lines that lie on each other can't be read: a break-even so near to its entry becomes a part of the entry's label. */
+export function mergeBreakEvenIntoEntries<E extends Level, B extends Level>(
+  entryLines: readonly E[] | null | undefined,
+  beLines: readonly B[] | null | undefined,
+  tag = "BE",
+): { einstieg: readonly E[] | null | undefined; be: readonly B[] | null | undefined } {
+  if (!entryLines?.length || !beLines?.length) return { einstieg: entryLines, be: beLines };
+  const merged = new Set<B>();
+  const einstieg = entryLines.map((entry) => {
+    const line = beLines.find(({ id, price }) => id === entry.id && pricesNearlyEqual(price, entry.price));
+    if (!line) return entry;
+    merged.add(line);
+    const text =
+      line.label
+        .replace(/^\s*BE\s*/i, "")
+        .split("·")[0]
+        ?.trim() || String(line.price);
+    const [first = "", ...others] = entry.label.split("·");
+    const label = others.length > 0 ? [first, ` ${tag} ${text} `, ...others].join("·") : `${first} · ${tag} ${text}`;
+    return { ...entry, label };
+  });
+  const left = beLines.filter((line) => !merged.has(line));
+  return { einstieg, be: left.length > 0 ? left : undefined };
+}
+
+export function pricesNearlyEqual(a: number, b: number, tolerance = 0.002): boolean {
+  if (!Number.isFinite(a) || !Number.isFinite(b) || (a === 0 && b === 0)) return false;
+  return Math.abs(a - b) / Math.max(Math.abs(a), Math.abs(b)) < tolerance;
+}

@@ -1,0 +1,48 @@
+import { isPositive } from "../../../feeds/numbers";
+
+/** One side of a cross position. All of them stand in for each other with the account's whole balance. */
+export interface CrossTranche {
+  seite: "long" | "short";
+  /** Coins. */
+  menge: number;
+  einstieg: number;
+}
+
+/** The price at which balance and profit together are no more than the exchange wants to see as a safety. */
+export function crossLiquidationPrice(
+  tranches: readonly CrossTranche[],
+  balance: number,
+  ratio: number,
+): number | null {
+  if (!Number.isFinite(balance) || !Number.isFinite(ratio) || ratio < 0) return null;
+  const { atZero, total, net } = sumsOf(tranches, balance);
+  const denominator = ratio * total - net;
+  if (total === 0 || Math.abs(denominator) < 1e-9) return null;
+  const price = atZero / denominator;
+  return price > 0 ? price : null;
+}
+
+/** What share of the positions' value the exchange wants as a safety, read from the liquidation price that it names. */
+export function impliedMaintenanceRatio(
+  tranches: readonly CrossTranche[],
+  balance: number,
+  liquidationPrice: number,
+): number | null {
+  if (!Number.isFinite(balance) || !isPositive(liquidationPrice)) return null;
+  const { atZero, total, net } = sumsOf(tranches, balance);
+  const ratio = (atZero + net * liquidationPrice) / (total * liquidationPrice);
+  return total > 0 && ratio >= 0 && ratio < 0.1 ? ratio : null;
+}
+
+/** `atZero`: what would be left of the balance at a price of 0. */
+function sumsOf(tranches: readonly CrossTranche[], balance: number) {
+  const sums = { atZero: balance, total: 0, net: 0 };
+  for (const { seite, menge, einstieg } of tranches) {
+    if (!isPositive(menge) || !isPositive(einstieg)) continue;
+    const signed = seite === "long" ? menge : -menge;
+    sums.total += menge;
+    sums.net += signed;
+    sums.atZero -= signed * einstieg;
+  }
+  return sums;
+}

@@ -1,0 +1,98 @@
+import { isPositive } from "../../../feeds/numbers";
+import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
+import type { CryptoPosition, CryptoPositionsReply, FuturesAccountMeta } from "../../../state/server/crypto-types";
+import { type CrossTranche, crossLiquidationPrice, impliedMaintenanceRatio } from "./cross-liquidation";
+import { type LiquidationPreview, liquidationPreview } from "./liquidation";
+
+/** What the order panel is set to. */
+export interface PlannedPosition {
+  pair: string;
+  market: "spot" | "futures";
+  action: "open" | "close";
+  side: "long" | "short";
+  /** Coins. */
+  plannedSize: number;
+  /** The limit price, else the price now; 0 without one. */
+  price: number;
+  mid: number | null;
+  selectedLeverage: number;
+  account: FuturesAccountMeta | null | undefined;
+  positions: CryptoPositionsReply | null;
+}
+
+export interface PlannedLiquidation {
+  /** What is shown; null for nothing. */
+  price: number | null;
+  isRough: boolean;
+  preview: LiquidationPreview;
+}
+
+/**
+ * Where the planned position would be liquidated. Once the exchange names the price of the cross position that is there,
+ * the new one follows from it exactly; until then it is an estimate.
+ */
+export function plannedLiquidation(plan: PlannedPosition): PlannedLiquidation {
+  const { pair, market, action, side, account } = plan;
+  const all = plan.positions?.futures?.positions ?? [];
+  const ofPair = all.filter(({ symbol }) => symbol === pair);
+  const open = ofPair.find(({ holdSide, size }) => holdSide === side && size > 0);
+  const marginMode = marginModeOf(account?.marginMode);
+  const preview = liquidationPreview({
+    market,
+    action: market === "futures" ? action : "open",
+    side,
+    plannedSize: plan.plannedSize,
+    entryPrice: plan.price,
+    selectedLeverage: plan.selectedLeverage,
+    accountMarginMode: marginMode,
+    availableUsdt: account?.availableUsdt,
+    openPosition: open
+      ? {
+          side,
+          size: open.size,
+          entryPrice: open.openPriceAvg,
+          leverage: open.leverage,
+          marginMode: marginModeOf(open.marginMode) ?? "isolated",
+        }
+      : null,
+    hasOtherPositions: all.length > ofPair.length || (ofPair.length > 0 && !open),
+  });
+  const estimate = preview.mode === "none" ? null : preview.result;
+  const isCross = market === "futures" && action === "open" && marginMode === "crossed";
+  const exact = isCross ? crossProjection(plan, ofPair) : null;
+  // An exact reckoning without a result is one: there is no such price.
+  if (exact) return { price: exact.price, isRough: false, preview };
+  return { price: estimate?.price ?? null, isRough: estimate?.confidence === "rough", preview };
+}
+
+export function marginModeOf(mode: string | null | undefined): "crossed" | "isolated" | null {
+  if (mode === "crossed" || mode === "cross") return "crossed";
+  return mode === "isolated" ? "isolated" : null;
+}
+
+/** Null while the exchange names nothing to reckon from. */
+function crossProjection(plan: PlannedPosition, ofPair: readonly CryptoPosition[]): { price: number | null } | null {
+  const balance = finiteOrNull(plan.positions?.konto?.guthabenUsdt);
+  const named = ofPair.find(({ liquidationPrice }) => isPositive(liquidationPrice ?? 0))?.liquidationPrice;
+  if (balance === null || named === undefined) return null;
+  const tranches: CrossTranche[] = ofPair.map(({ holdSide, size, openPriceAvg }) => ({
+    seite: holdSide,
+    menge: size,
+    einstieg: openPriceAvg,
+  }));
+  const ratio = impliedMaintenanceRatio(tranches, balance, named);
+  if (ratio === null) return null;
+  const base = positiveOrNull(plan.price) ?? positiveOrNull(plan.mid);
+  const planned =
+    base !== null && isPositive(plan.plannedSize) ? withAdded(tranches, plan.side, plan.plannedSize, base) : tranches;
+  return { price: crossLiquidationPrice(planned, balance, ratio) };
+}
+
+function withAdded(tranches: readonly CrossTranche[], side: "long" | "short", size: number, price: number) {
+  const held = tranches.find(({ seite, menge }) => seite === side && menge > 0);
+  const added = { seite: side, menge: size, einstieg: price };
+  if (!held) return [...tranches, added];
+  const menge = held.menge + size;
+  const einstieg = (held.menge * held.einstieg + size * price) / menge;
+  return tranches.map((tranche) => (tranche === held ? { ...held, menge, einstieg } : tranche));
+}

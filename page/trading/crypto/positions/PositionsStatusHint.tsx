@@ -1,0 +1,45 @@
+import { useEffect, useState } from "react";
+import { currentLanguage, useT } from "../../../texts";
+import styles from "./PositionsStatusHint.module.css";
+import { type PositionsFeedState, type PositionsFeedStatus, subscribePositionsFeedStatus } from "./positions-feed";
+
+/** How long each state lasts before it is said, in ms: most of them are over at once. */
+export const POSITIONS_HINT_DELAYS = { loading: 20_000, stale: 20_000, unavailable: 5000 } as const;
+
+const LOADING: PositionsFeedStatus = { state: "loading", lastSuccessAt: null };
+
+interface Props {
+  exchange: string;
+  verzoegerung?: Readonly<Record<Exclude<PositionsFeedState, "live">, number>>;
+}
+
+/** Says over the chart that the positions on it may be other ones by now. */
+export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DELAYS }: Props) {
+  const [status, setStatus] = useState(LOADING);
+  useEffect(() => subscribePositionsFeedStatus(setStatus, exchange), [exchange]);
+  const { state } = status;
+  if (state === "live") return null;
+  return <LateHint key={`${exchange} ${state}`} exchange={exchange} status={status} delay={verzoegerung[state]} />;
+}
+
+function LateHint({ exchange, status, delay }: { exchange: string; status: PositionsFeedStatus; delay: number }) {
+  const t = useT();
+  const [isDue, setDue] = useState(delay <= 0);
+  useEffect(() => {
+    const timer = setTimeout(() => setDue(true), Math.max(0, delay));
+    return () => clearTimeout(timer);
+  }, [delay]);
+  if (!isDue) return null;
+  const { state, lastSuccessAt } = status;
+  return (
+    <div role="status" className={styles.hint}>
+      {t(`positionStatus.${state}`, { exchange })}
+      {state === "stale" && lastSuccessAt !== null && (
+        <> {t("positionStatus.lastSuccess", { time: timeOfDay(lastSuccessAt) })}</>
+      )}
+    </div>
+  );
+}
+
+const timeOfDay = (ms: number) =>
+  new Date(ms).toLocaleTimeString(currentLanguage(), { hour: "2-digit", minute: "2-digit", second: "2-digit" });

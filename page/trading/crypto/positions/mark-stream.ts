@@ -1,0 +1,122 @@
+import { isPositive, numberOf } from "../../../feeds/numbers";
+import { bitgetData, bitgetTickerUrl } from "../../../feeds/rest/bitget-rest";
+import { fetchFeedJson } from "../../../feeds/rest/fetch-with-timeout";
+import { bitgetWire, channelData, SocketStream, STREAM_SILENCE_MS } from "../../../feeds/streams/socket-stream";
+import { type Poll, startPoll } from "../../../state/poll";
+import { steadyNow } from "../../../state/steady-clock";
+import { isRecord } from "../../../state/storage/create-store";
+
+/** The price by which the exchange values futures positions, and decides on their liquidation. */
+export interface MarkTick {
+  mark: number;
+  /** Of the last trade; the mark price when the exchange names none. */
+  last: number;
+  /** The exchange's time, in ms. */
+  ts: number;
+}
+
+const INST_TYPE = "USDT-FUTURES";
+const POLL_AFTER_MS = 10_000;
+const POLL_MS = 1000;
+const EXPIRES_MS = 5000;
+const WATCHDOG_MS = 1000;
+const RECONNECT_DELAYS_MS = [500, 1000, 2000, 5000, 10_000] as const;
+const SLOW_RECONNECT_MS = 30_000;
+const MAX_AGE_MS = 3000;
+const MAX_AHEAD_MS = 2000;
+
+/**
+ * The mark price of one pair; null once it can't be trusted any more. While the socket is silent the price is asked for
+ * once a second. It never gives up.
+ */
+export class MarkStream extends SocketStream<MarkTick | null> {
+  protected override readonly watchdogMs = WATCHDOG_MS;
+  private _lastExchangeTs = 0;
+  /** These three are moments of `steadyNow`. */
+  private _acceptedAt = 0;
+  private _socketAcceptedAt = steadyNow();
+  private _socketRenewedAt = steadyNow();
+  private _isKnown = false;
+  private _poll: Poll | undefined;
+
+  constructor(
+    private readonly _pair: string,
+    onMark: (tick: MarkTick | null) => void,
+  ) {
+    super(_pair, bitgetWire({ instType: INST_TYPE, channel: "ticker", instId: _pair }));
+    this.callback = onMark;
+  }
+
+  protected override handleMessage(message: unknown): void {
+    const push = channelData(message, "ticker");
+    if (!push || push.arg.instType !== INST_TYPE || push.arg.instId !== this._pair) return;
+    const [ticker] = push.data;
+    if (!isRecord(ticker) || (ticker.instId !== this._pair && ticker.symbol !== this._pair)) return;
+    if (!this._accept(ticker, isRecord(message) ? message.ts : undefined)) return;
+    this._socketAcceptedAt = steadyNow();
+    this.reconnect.attempts = 0;
+    this._stopPoll();
+  }
+
+  protected override watchdog(): void {
+    const now = steadyNow();
+    if (now - this._socketAcceptedAt > POLL_AFTER_MS) this._startPoll();
+    if (this._isKnown && now - this._acceptedAt > EXPIRES_MS) {
+      this._isKnown = false;
+      this.callback?.(null);
+    }
+    // A connection that died without a word never closes by itself.
+    if (now - Math.max(this._socketAcceptedAt, this._socketRenewedAt) <= STREAM_SILENCE_MS) return;
+    this._socketRenewedAt = now;
+    this.closeSocket();
+  }
+
+  /** A socket that opens and dies at once is tried ever more slowly: only a price counts. */
+  protected override opened(): void {}
+
+  protected override reconnectDelay(attempts: number): number {
+    const delay = RECONNECT_DELAYS_MS[attempts];
+    if (delay === undefined) this._startPoll();
+    return delay ?? SLOW_RECONNECT_MS;
+  }
+
+  protected override teardown(isEnd: boolean): void {
+    if (isEnd) this._stopPoll();
+    super.teardown(isEnd);
+  }
+
+  /** Hands a price on when both of the exchange's times say that it is one of now, and newer than the last. */
+  private _accept(ticker: Record<string, unknown>, messageTs: unknown): boolean {
+    const [mark, last, ts] = [ticker.markPrice, ticker.lastPr, ticker.ts].map(numberOf) as [number, number, number];
+    if (!isPositive(mark) || !isNow(ts) || !isNow(numberOf(messageTs)) || ts <= this._lastExchangeTs) return false;
+    this._lastExchangeTs = ts;
+    this._acceptedAt = steadyNow();
+    this._isKnown = true;
+    this.callback?.({ mark, last: isPositive(last) ? last : mark, ts });
+    return true;
+  }
+
+  private _startPoll(): void {
+    if (this._poll || this.closedByUser) return;
+    const url = bitgetTickerUrl(this._pair, "futures");
+    this._poll = startPoll({
+      everyMs: POLL_MS,
+      ask: () => fetchFeedJson(url),
+      take: (answer) => {
+        const ticker = bitgetData(answer)?.[0];
+        if (isRecord(answer) && isRecord(ticker) && ticker.symbol === this._pair)
+          this._accept(ticker, answer.requestTime);
+      },
+    });
+  }
+
+  private _stopPoll(): void {
+    this._poll?.end();
+    this._poll = undefined;
+  }
+}
+
+function isNow(ts: number): boolean {
+  const age = Date.now() - ts;
+  return age <= MAX_AGE_MS && age >= -MAX_AHEAD_MS;
+}

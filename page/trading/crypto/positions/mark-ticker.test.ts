@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { FakeSocket } from "../../../feeds/streams/fake-socket";
+import { type MarkTick, subscribeBitgetMark } from "./mark-ticker";
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const fetched = vi.fn();
+let end: () => void;
+let told: (MarkTick | null)[];
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
+  FakeSocket.all = [];
+  vi.stubGlobal("WebSocket", FakeSocket);
+  fetched.mockReset().mockImplementation(async () => Response.json({}));
+  vi.stubGlobal("fetch", fetched);
+  told = [];
+  end = subscribeBitgetMark("bitget", "BTCUSDT", (tick) => told.push(tick));
+  FakeSocket.last.open();
+});
+afterEach(() => {
+  end();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const ticker = (markPrice: number, ts = Date.now()) => ({
+  instId: "BTCUSDT",
+  markPrice: String(markPrice),
+  ts: String(ts),
+});
+const push = (markPrice: number, ts?: number, messageTs = Date.now()) =>
+  FakeSocket.last.push({
+    arg: { instType: "USDT-FUTURES", channel: "ticker", instId: "BTCUSDT" },
+    data: [ticker(markPrice, ts)],
+    ts: messageTs,
+  });
+const marks = () => told.map((tick) => tick?.mark ?? null);
+
+test("both kinds of account share one socket; other exchanges have none", async () => {
+  push(100);
+  const second = vi.fn();
+  const leave = subscribeBitgetMark("crypto-bitget-demo", "BTCUSDT", second);
+  expect([FakeSocket.all.length, second.mock.lastCall?.[0].mark]).toEqual([1, 100]);
+  leave();
+  subscribeBitgetMark("okx", "BTCUSDT", second);
+  expect(second).toHaveBeenLastCalledWith(null);
+  expect(FakeSocket.all).toHaveLength(1);
+});
+
+test("a burst of prices is told twice: its first at once, its last a moment later", async () => {
+  for (let count = 1; count <= 10; count++) {
+    push(count);
+    await pass(10);
+  }
+  await pass(250);
+  expect(marks()).toEqual([null, 1, 10]);
+});
+
+test("what is old, ahead, out of order or no price is refused", async () => {
+  push(1, Date.now() - 4000);
+  push(2, Date.now() + 3000);
+  push(3, Date.now(), Date.now() - 4000);
+  push(0);
+  expect(marks()).toEqual([null]);
+  push(4, Date.now() + 1500);
+  await pass(300);
+  push(5, Date.now());
+  await pass(300);
+  expect(marks()).toEqual([null, 4]);
+});
+
+test("a price expires; while the socket is silent the exchange is asked, until it speaks again", async () => {
+  push(100);
+  await pass(6100);
+  expect(marks()).toEqual([null, 100, null]);
+  fetched.mockImplementation(async () =>
+    Response.json({ code: "00000", requestTime: Date.now(), data: [{ ...ticker(101), symbol: "BTCUSDT" }] }),
+  );
+  await pass(8000);
+  expect(marks().at(-1)).toBe(101);
+  push(102, Date.now() + 1);
+  const count = fetched.mock.calls.length;
+  await pass(5000);
+  expect(fetched).toHaveBeenCalledTimes(count);
+});
+
+test("it never gives up, and a socket that dies at once is tried ever more slowly", async () => {
+  const opened: number[] = [];
+  for (const wait of [500, 1000, 2000, 5000, 10_000, 30_000, 30_000]) {
+    FakeSocket.last.open();
+    FakeSocket.last.close();
+    await pass(wait - 10);
+    opened.push(FakeSocket.all.length);
+    await pass(20);
+  }
+  expect(opened).toEqual([1, 2, 3, 4, 5, 6, 7]);
+  expect(FakeSocket.all).toHaveLength(8);
+});

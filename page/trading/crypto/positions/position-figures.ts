@@ -1,0 +1,37 @@
+import { isPositive } from "../../../feeds/numbers";
+import { finiteOrNull } from "../../../state/numbers";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+
+type Priced = Pick<CryptoPosition, "holdSide" | "size" | "markPrice" | "unrealizedPL">;
+
+/** The exchange's own figure, moved on to a newer price. Null when the exchange gave none. */
+export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {
+  const { holdSide, size, markPrice } = position;
+  const told = finiteOrNull(position.unrealizedPL);
+  const direction = { long: 1, short: -1 }[holdSide];
+  if (told === null || !direction || !isPositive(price ?? 0) || !isPositive(markPrice) || !isPositive(size))
+    return told;
+  return told + ((price as number) - markPrice) * size * direction;
+}
+
+/** Of all positions, those of the symbol at its price. Null without a list, or when one figure is missing. */
+export function totalUnrealizedPnl(
+  positions: readonly CryptoPosition[] | null | undefined,
+  symbol: string,
+  price: number | null | undefined,
+): number | null {
+  if (!positions) return null;
+  const each = positions.map((position) => livePositionPnl(position, position.symbol === symbol ? price : null));
+  return each.reduce((sum: number | null, pnl) => (sum === null || pnl === null ? null : sum + pnl), 0);
+}
+
+export function totalMargin(positions: readonly CryptoPosition[] | null | undefined): number | "unknown" | null {
+  if (!positions) return null;
+  let sum = 0;
+  for (const { marginSize } of positions) {
+    const margin = finiteOrNull(marginSize);
+    if (margin === null || margin < 0) return "unknown";
+    sum += margin;
+  }
+  return sum;
+}

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PositionsStreamEvent } from "../../../../src/page-api/types";
+import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
+import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
+import { refreshCryptoPositions, subscribeCryptoPositions, subscribePositionsFeedStatus } from "./positions-feed";
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const stream = pushChannel<PositionsStreamEvent>();
+const stop = vi.fn(async () => true);
+let answer: () => unknown;
+let server: ReturnType<typeof serverOf>;
+let ends: (() => void)[];
+/** Another one for each test: a read that still runs is shared. */
+let exchange = "exchange";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  ends = [];
+  exchange += "-x";
+  answer = () => ({ ok: true, futures: { positions: [] } });
+  server = serverOf({ "/api/crypto/trade/positions": () => answer() });
+  installHost({ api: server, cryptoStrom: { start: async () => true, stop, onEreignis: stream.on } });
+});
+afterEach(() => {
+  for (const end of ends) end();
+  vi.useRealTimers();
+});
+
+function follow(name = exchange) {
+  const replies: (CryptoPositionsReply | null)[] = [];
+  const states: string[] = [];
+  const own = [
+    subscribeCryptoPositions((reply) => replies.push(reply), name),
+    subscribePositionsFeedStatus(({ state }) => states.push(state), name),
+  ];
+  ends.push(...own);
+  const leave = () => {
+    for (const end of own) end();
+  };
+  return { replies, states, leave };
+}
+const refuse = (status: number) => () => {
+  throw status;
+};
+
+test("all views of an exchange share one request, and who joins has the positions at once", async () => {
+  const first = follow(exchange.toUpperCase());
+  await pass(0);
+  const second = follow(`${exchange} `);
+  expect([first.replies.length, second.replies.length, server.asked.length]).toEqual([1, 1, 1]);
+  await pass(3000);
+  expect(server.asked).toHaveLength(2);
+});
+
+test("an exchange without positions says null; a failure keeps what is known and calls it old", async () => {
+  const { replies, states } = follow();
+  await pass(0);
+  answer = refuse(500);
+  await pass(3000);
+  expect([replies.length, states]).toEqual([1, ["loading", "live", "stale"]]);
+  answer = refuse(409);
+  await pass(6000);
+  expect([replies.at(-1), states.at(-1)]).toEqual([null, "unavailable"]);
+});
+
+test("while the server tells of changes the feed asks rarely, and at each of them", async () => {
+  const { states } = follow();
+  await pass(0);
+  stream.send({ art: "verbunden", boerse: exchange });
+  await pass(0);
+  server.asked.length = 0;
+  await pass(60_000);
+  expect(server.asked).toHaveLength(3);
+  stream.send({ art: "positionen", boerse: "okx" });
+  await pass(0);
+  expect(server.asked).toHaveLength(3);
+  stream.send({ art: "positionen", boerse: exchange });
+  await pass(0);
+  expect(server.asked).toHaveLength(4);
+  stream.send({ art: "getrennt", boerse: exchange });
+  await pass(6000);
+  expect(server.asked).toHaveLength(7);
+  // The slow pace alone makes nothing old.
+  expect(states).toEqual(["loading", "live"]);
+});
+
+test("what a change needs is asked for after the request that runs, and nothing reaches those who left", async () => {
+  const slow = later<unknown>();
+  answer = () => slow.promise;
+  const { replies, leave } = follow();
+  await pass(0);
+  refreshCryptoPositions(exchange);
+  slow.settle({ ok: true, futures: { positions: [] } });
+  await pass(0);
+  expect([server.asked.length, replies.length]).toEqual([2, 2]);
+  const late = later<unknown>();
+  answer = () => late.promise;
+  refreshCryptoPositions();
+  leave();
+  expect(stop).toHaveBeenCalledWith(exchange);
+  late.settle({ ok: true });
+  await pass(60_000);
+  expect([server.asked.length, replies.length]).toEqual([3, 2]);
+  expect(follow().states).toEqual(["loading"]);
+});
+
+test("one odd entry costs only itself, and a list that is none doesn't say that nothing is open", async () => {
+  const good = { symbol: "BTCUSDT", holdSide: "long", size: 1 };
+  answer = () => ({ ok: true, futures: { positions: [null, { symbol: 5 }, good] } });
+  const { replies } = follow();
+  await pass(0);
+  expect(replies[0]?.futures?.positions).toEqual([good]);
+  answer = () => ({ ok: true, futures: { positions: "busy" } });
+  await pass(3000);
+  expect(replies[1]).toEqual({ ok: true });
+});

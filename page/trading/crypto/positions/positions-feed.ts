@@ -1,0 +1,161 @@
+import { startPoll } from "../../../state/poll";
+import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
+import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
+import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
+import { SharedSources } from "../../../state/shared-sources";
+import { clockStampOf, steadyNow } from "../../../state/steady-clock";
+import { isRecord } from "../../../state/storage/create-store";
+
+export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
+
+export interface PositionsFeedStatus {
+  state: PositionsFeedState;
+  /** By the computer's clock, in ms. */
+  lastSuccessAt: number | null;
+}
+
+interface PositionsNews extends PositionsFeedStatus {
+  /** Null for an exchange that has no positions to offer, nothing before the first answer. */
+  reply?: CryptoPositionsReply | null;
+}
+
+const POLL_MS = 3000;
+/** While the server tells of every change by itself. */
+const POLL_BESIDE_STREAM_MS = 20_000;
+/** An exchange that refuses or is away isn't asked so often. */
+const SLOWEST_MS = 15_000;
+/** What an answer may be late before the last one counts as old. */
+const LATE_MS = 12_000;
+
+type Exchange = string | null | undefined;
+
+export const exchangeKey = (exchange: Exchange): string => exchange?.trim().toLowerCase() ?? "";
+
+const feeds = new SharedSources(exchangeKey, openFeed);
+
+/**
+ * Futures positions, spot assets and the futures account of an exchange; null when it has none to offer. A failure says
+ * nothing: the last reply stays, and the feed's status tells that it is old.
+ */
+export function subscribeCryptoPositions(
+  listener: (reply: CryptoPositionsReply | null) => void,
+  exchange?: Exchange,
+): () => void {
+  let last: CryptoPositionsReply | null | undefined;
+  return feeds.subscribe(exchange, ({ reply }) => {
+    if (reply === last) return;
+    last = reply;
+    if (reply !== undefined) listener(reply);
+  });
+}
+
+/** Calls back at once and with every other state; keeps the feed alive as a reader of the positions does. */
+export function subscribePositionsFeedStatus(
+  listener: (status: PositionsFeedStatus) => void,
+  exchange?: Exchange,
+): () => void {
+  let last: PositionsFeedState | undefined;
+  return feeds.subscribe(exchange, ({ state, lastSuccessAt }) => {
+    if (state === last) return;
+    last = state;
+    listener({ state, lastSuccessAt });
+  });
+}
+
+/** After whatever may have changed a position. Without an exchange: all that are followed. */
+export function refreshCryptoPositions(exchange?: Exchange): void {
+  const source = exchange === undefined ? feeds.sources() : [feeds.sourceOf(exchange)];
+  for (const feed of source) feed?.refresh();
+}
+
+/** The exchange doesn't offer what was asked for, and won't in a moment either. */
+export function isNotOffered(error: unknown): boolean {
+  const { status, data } = (error ?? {}) as Partial<ApiError>;
+  return status === 409 || data?.error === "trading_not_supported";
+}
+
+function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
+  let news: PositionsNews = { state: "loading", lastSuccessAt: null };
+  let answeredAt = 0;
+  let isStreaming = false;
+  const change = (patch: Partial<PositionsNews>) => {
+    news = { ...news, ...patch };
+    tell(news);
+  };
+  const pause = () => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS);
+  change({});
+
+  const poll = startPoll({
+    everyMs: pause,
+    slowestMs: SLOWEST_MS,
+    // Without a network the positions go on changing: that they are old must be said, and only a failure says it.
+    worksOffline: true,
+    ask: () => {
+      if (news.state === "live" && steadyNow() - answeredAt > pause() + LATE_MS) change({ state: "stale" });
+      return soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
+    },
+    take: (reply) => {
+      answeredAt = steadyNow();
+      change({ reply, state: "live", lastSuccessAt: clockStampOf(answeredAt) });
+    },
+    failed: (error) => {
+      if (isNotOffered(error)) change({ reply: null, state: "unavailable" });
+      else change({ state: news.reply ? "stale" : "unavailable" });
+    },
+  });
+  const endStream = followStream(exchange, {
+    setRunning: (isRunning) => {
+      if (isStreaming === isRunning) return;
+      isStreaming = isRunning;
+      // What happened while nobody told of it.
+      poll.askNow();
+    },
+    changed: poll.askNow,
+  });
+  return {
+    refresh: poll.askNow,
+    end: () => {
+      poll.end();
+      endStream();
+    },
+  };
+}
+
+interface StreamListener {
+  setRunning(isRunning: boolean): void;
+  /** Something on the account is other than it was. */
+  changed(): void;
+}
+
+/** The stream tells that something has changed, never what. Without it the poll does all the work. */
+function followStream(exchange: Exchange, { setRunning, changed }: StreamListener): () => void {
+  const stream = window.terminal?.cryptoStrom;
+  if (!stream?.start || !stream.onEreignis) return () => {};
+  const name = exchange?.trim() || "bitget";
+  const leave = stream.onEreignis(({ art, boerse }) => {
+    if (typeof boerse === "string" && exchangeKey(boerse) !== exchangeKey(name)) return;
+    if (art === "bereit" || art === "verbunden") setRunning(true);
+    else if (art === "getrennt") setRunning(false);
+    else if (art === "positionen" || art === "orders") changed();
+  });
+  void stream.start(name);
+  return () => {
+    leave();
+    void stream.stop(name);
+  };
+}
+
+/** One odd entry must not cost the view of all the others. A list that is none stays away: it doesn't say "no positions". */
+function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
+  if (!isRecord(answer)) throw new Error("the positions can't be read");
+  const { futures, spot, ...rest } = answer as CryptoPositionsReply;
+  const positions = listOf(futures?.positions)?.filter(({ symbol, holdSide, size }) => {
+    const isSide = holdSide === "long" || holdSide === "short";
+    return typeof symbol === "string" && isSide && typeof size === "number";
+  });
+  const assets = listOf(spot?.assets)?.filter(({ coin }) => typeof coin === "string");
+  return { ...rest, ...(positions && { futures: { positions } }), ...(assets && { spot: { assets } }) };
+}
+
+const listOf = <T>(list: T[] | undefined): T[] | undefined =>
+  Array.isArray(list) ? list.filter((entry) => isRecord(entry)) : undefined;

@@ -1,0 +1,88 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AuthStore } from "../../../state/server/auth-store";
+import { SettingsStore } from "../../../state/settings-store";
+import { t } from "../../../texts";
+import { exchangeTier, leverageAckMode, setLeverageAcknowledged } from "./risk-acknowledgements";
+import { type RiskGates, type RiskGatesOptions, useRiskGates } from "./use-risk-gates";
+
+let gates: RiskGates;
+function View(options: Partial<RiskGatesOptions>) {
+  gates = useRiskGates({ exchange: "mexc", exchangeName: "MEXC", tier: "community", remembers: "view", ...options });
+  return gates.dialogs;
+}
+const next = vi.fn();
+const dropped = vi.fn();
+const press = (name: string) => act(() => void fireEvent.click(screen.getByRole("button", { name: t(name) })));
+const tick = (name: string) => act(() => void fireEvent.click(screen.getByLabelText(t(name), { exact: false })));
+const isAsking = () => screen.queryByRole("alertdialog") !== null;
+const askCommunity = () => act(() => gates.withCommunityAck(next, dropped));
+const askLeverage = () => act(() => gates.withLeverageAck(next, dropped));
+
+beforeEach(() => {
+  next.mockReset();
+  dropped.mockReset();
+  AuthStore.setState({ userId: "u1" });
+  SettingsStore.getState().resetLeverageAckDismissed();
+  setLeverageAcknowledged(false);
+});
+afterEach(cleanup);
+
+test("a community exchange is accepted once, by each panel for itself", () => {
+  render(<View />);
+  askCommunity();
+  expect([isAsking(), next.mock.calls.length, gates.communityFlag()]).toEqual([true, 0, {}]);
+  tick("cryptoTrade.communityAck.checkbox");
+  press("cryptoTrade.communityAck.confirm");
+  askCommunity();
+  expect([isAsking(), next.mock.calls.length]).toEqual([false, 2]);
+  expect(gates.communityFlag()).toEqual({ unverified_acknowledged: true });
+  cleanup();
+  render(<View />);
+  askCommunity();
+  expect(isAsking()).toBe(true);
+});
+
+test("leverage is accepted for this run, or for good", () => {
+  render(<View tier="verified" />);
+  askLeverage();
+  tick("cryptoTrade.ack.checkbox");
+  press("cryptoTrade.ack.confirm");
+  expect(next).toHaveBeenCalledWith(true);
+  setLeverageAcknowledged(false);
+  askLeverage();
+  expect(isAsking()).toBe(true);
+  tick("cryptoTrade.ack.checkbox");
+  tick("cryptoTrade.ack.dontShowAgain");
+  press("cryptoTrade.ack.confirm");
+  setLeverageAcknowledged(false);
+  askLeverage();
+  expect([isAsking(), next.mock.calls.length]).toEqual([false, 3]);
+});
+
+test("what waits for an answer is dropped with a cancel, by another question and with its exchange", () => {
+  const { rerender } = render(<View />);
+  askCommunity();
+  press("cryptoTrade.communityAck.cancel");
+  expect(dropped).toHaveBeenCalledTimes(1);
+  askCommunity();
+  askCommunity();
+  expect(dropped).toHaveBeenCalledTimes(2);
+  rerender(<View exchange="gate" />);
+  expect([dropped.mock.calls.length, isAsking(), next.mock.calls.length]).toEqual([3, false, 0]);
+});
+
+test("without a user nothing is remembered, and an older version of the warning doesn't count", () => {
+  expect(leverageAckMode(true, {}, null, "mexc")).toBe("dialog");
+  expect(leverageAckMode(false, { "u1|mexc": 2 }, "u1", "mexc")).toBe("dialog");
+  expect(leverageAckMode(false, { "u1|mexc": 1 }, " u1 ", "mexc")).toBe("gemerkt");
+});
+
+test.each([
+  [[{ exchange: "mexc", tier: "community" }], undefined, "community"],
+  // The list can't be read: the connection still knows.
+  [null, { tier: "community" }, "community"],
+  [[], undefined, "verified"],
+] as const)("how far an exchange is tested, by list %o and connection %o", (listed, connection, tier) => {
+  expect(exchangeTier("mexc", listed, connection)).toBe(tier);
+});

@@ -1,0 +1,103 @@
+import { nameOfAccount } from "../../../state/accounts/account-name";
+import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
+import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import type { CryptoOrderRequest, CryptoPlanOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
+import { isRecord } from "../../../state/storage/create-store";
+import { t } from "../../../texts";
+import type { CommandOutcome, CommandResult } from "../../commands/outcome";
+import type { CommandPlace } from "../../commands/register";
+import { tradeErrorKeyOf } from "../trade-errors";
+
+/** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */
+export type ExchangeCommand =
+  | { kind: "order"; request: CryptoOrderRequest & { exchange: string } }
+  | { kind: "plan"; request: CryptoPlanOrderRequest }
+  | { kind: "cancel"; request: { market: "spot" | "futures"; symbol: string; orderId: string; exchange: string } }
+  | { kind: "cancelPlan"; request: { symbol: string; orderId: string; exchange: string } }
+  | { kind: "leverage"; request: LeverageRequest };
+
+export interface ExchangeOutcome extends CommandOutcome {
+  /** Of a failure: its text is "cryptoTrade.err.<key>", unless the outcome is unclear. */
+  errorKey?: string;
+  /** What else the exchange said of its refusal. */
+  reason?: string;
+  /** The exchange's answer to a command that was carried out. */
+  reply?: Record<string, unknown>;
+}
+
+/** The host would wait for two minutes, and so long nobody would tell the trader anything. */
+const ANSWER_LIMIT_MS = 15_000;
+
+/** Sends the command once. `key` is made once per action of the user: under the same one it is carried out once. */
+export async function runExchangeCommand(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
+  try {
+    const reply: unknown = await soonOrFailed(send(command, key), ANSWER_LIMIT_MS);
+    const isPlacing = command.kind === "order" || command.kind === "plan";
+    if (isRecord(reply))
+      return { result: "done", message: reply.replay === true ? t("cryptoTrade.orderReplay") : "", reply };
+    // Taken, and what was said of it can't be read.
+    return isPlacing ? unclearOutcome(command) : { result: "done", message: "" };
+  } catch (error) {
+    const result = resultOf(error);
+    if (result === "unclear") return unclearOutcome(command);
+    const errorKey = tradeErrorKeyOf(error);
+    const { data } = error as ApiError;
+    const reason = typeof data?.reason === "string" ? { reason: data.reason } : {};
+    return { result, message: t(`cryptoTrade.err.${errorKey}`), errorKey, ...reason };
+  }
+}
+
+export function unclearOutcome({ kind, request }: ExchangeCommand): ExchangeOutcome {
+  if (kind !== "order" && kind !== "plan") return { result: "unclear", message: t("trade.outcomeChecked") };
+  const isClose = "action" in request && request.action === "close" && kind === "order";
+  return {
+    result: "unclear",
+    message: t(isClose ? "cryptoTrade.err.closeOutcomeUnclear" : "maker.stEnde.zustand_unbekannt"),
+  };
+}
+
+/** What a failed call says of the command itself. */
+function resultOf(error: unknown): CommandResult {
+  const { status, data } = (isRecord(error) ? error : {}) as Partial<ApiError>;
+  if (status === undefined) return "unsent";
+  if (data?.error === "execution_in_progress" || data?.error === "exchange_unreachable") return "unclear";
+  // An answer that broke off after its first line; a refusal would say so.
+  if (status < 300 && data?.ok !== false) return "unclear";
+  // Without the lock against doubles the server sends nothing.
+  return status >= 500 && status !== 503 ? "unclear" : "refused";
+}
+
+function send({ kind, request }: ExchangeCommand, key: string): Promise<unknown> {
+  if (kind === "order") return cryptoTradeApi.placeOrder(request, key);
+  if (kind === "plan") return cryptoTradeApi.placePlanOrder(request, key);
+  if (kind === "leverage") return cryptoTradeApi.setLeverage(request);
+  const { symbol, orderId, exchange } = request;
+  return kind === "cancel"
+    ? cryptoTradeApi.cancelOrder(request.market, symbol, orderId, exchange)
+    : cryptoTradeApi.cancelPlanOrder(symbol, orderId, exchange);
+}
+
+export const accountOf = (exchange: string): string => `crypto-${exchange}`;
+
+/** Where one command at a time may be on its way. A close stands at its position, an order at its pair. */
+export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace {
+  const { symbol, exchange } = request;
+  const account = accountOf(exchange);
+  if (kind === "cancel" || kind === "cancelPlan") return { account, ticket: request.orderId };
+  const isClose = kind !== "leverage" && "action" in request && request.action === "close";
+  return isClose ? { account, symbol, side: request.side } : { account, symbol };
+}
+
+/** Such as "Long 0.5 BTCUSDT · Bitget", with what is done to it when that is no new order. */
+export function nameOfCommand({ kind, request }: ExchangeCommand): string {
+  const { symbol, exchange } = request;
+  const where = `${symbol} · ${nameOfAccount(accountOf(exchange), exchange)}`;
+  if (kind === "cancel" || kind === "cancelPlan") return `${t("maker.abbrechenOpt")} · ${where}`;
+  if (kind === "leverage") return `${t("cryptoTrade.leverage")} ${request.leverage}× · ${where}`;
+  const size = "quoteSize" in request && request.quoteSize ? `${request.quoteSize} USDT` : request.size;
+  const what = `${t(SIDES[request.side])} ${size} ${where}`;
+  const isClose = "action" in request && request.action === "close";
+  return isClose ? `${t("positions.close")} · ${what}` : what;
+}
+
+const SIDES = { buy: "trade.buy", sell: "trade.sell", long: "trade.sltp.long", short: "trade.sltp.short" } as const;

@@ -1,0 +1,166 @@
+import { newClientId } from "../../../state/client-id";
+import { AuthStore } from "../../../state/server/auth-store";
+import { t } from "../../../texts";
+import { toast } from "../../../ui";
+import { plainNumber } from "../../../ui/decimal";
+import { askFirst } from "../../commands/ask-first";
+import {
+  answerQuestions,
+  type CommandPlace,
+  CommandsStore,
+  closeQuestion,
+  leaveOpen,
+  runningAt,
+  warningAt,
+  whileFree,
+} from "../../commands/register";
+import { tellFault, tellOutcome } from "../../commands/tell-outcome";
+import { currentSession } from "../../maker/session";
+import { refreshCryptoPositions } from "../positions/positions-feed";
+import {
+  accountOf,
+  type ExchangeCommand,
+  type ExchangeOutcome,
+  nameOfCommand,
+  placeOfCommand,
+  runExchangeCommand,
+  unclearOutcome,
+} from "./exchange-commands";
+import { followExchangeCommand, type LearnedOfExchange, openExchangeCommands } from "./exchange-follow-up";
+
+export interface CommandPress {
+  panelId: string;
+  /** What to say once it is done. Without it only a failure is told: the command is one step of several. */
+  done?: (outcome: ExchangeOutcome) => string;
+  /** The user has read that an earlier command may still run there. */
+  isWanted?: boolean;
+  /** Called when he says yes to another one: everything is to be checked again by then. */
+  onWanted: () => void;
+}
+
+/**
+ * Sends what was pressed for, unless something is on its way to the same place, or may still be and the user hasn't said
+ * that he wants another one. Null when nothing was sent; the user has been told why.
+ */
+export async function pressExchangeCommand(
+  command: ExchangeCommand,
+  press: CommandPress,
+): Promise<ExchangeOutcome | null> {
+  const { panelId, isWanted = false, onWanted } = press;
+  const place = placeOfCommand(command);
+  if (runningAt(CommandsStore.getState(), place)) {
+    tellFault(panelId, t("cryptoTrade.err.inProgress"));
+    return null;
+  }
+  const warning = warningAt(place);
+  if (warning && !isWanted) {
+    askFirst(panelId, { place, warning, command: nameOfCommand(command), onYes: onWanted });
+    return null;
+  }
+  const closeAnswered = answerQuestions(place);
+  let outcome: ExchangeOutcome | null = null;
+  await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
+    outcome = await sendExchangeCommand(command, press);
+    if (outcome.result !== "refused" && outcome.result !== "unsent") closeAnswered();
+  });
+  return outcome;
+}
+
+/**
+ * Sends a command under a key of its own and tells what became of it. What is unclear is followed up until it is known,
+ * also by a page that is loaded anew. Callers hold `whileFree`.
+ */
+export async function sendExchangeCommand(
+  command: ExchangeCommand,
+  { panelId, done }: Pick<CommandPress, "panelId" | "done">,
+): Promise<ExchangeOutcome> {
+  const key = newClientId();
+  const session = currentSession();
+  openExchangeCommands.note(key, { command, panelId, at: Date.now() });
+  onTheirWay.add(key);
+  const outcome = await runExchangeCommand(command, key);
+  onTheirWay.delete(key);
+  if (currentSession() !== session) {
+    // It waits among its user's own, who may have signed in again.
+    if (AuthStore.getState().authenticated) pursue(key);
+    return outcome;
+  }
+  if (outcome.result !== "done" || done) tell(key, command, panelId, outcome, done?.(outcome));
+  if (outcome.result === "unclear") pursue(key);
+  else openExchangeCommands.forget(key);
+  refreshCryptoPositions(command.request.exchange);
+  return outcome;
+}
+
+/** Whoever sent them hears of them himself. */
+const onTheirWay = new Set<string>();
+
+/** No trader waits so long for an order. */
+const TOO_LATE_MS = 86_400_000;
+
+/** Takes up what was on its way or unclear when the page ended. */
+export function resumeExchangeCommands(): () => void {
+  for (const [key, { command, panelId, at }] of Object.entries(openExchangeCommands.store.getState().commands)) {
+    if (onTheirWay.has(key)) continue;
+    if (Math.abs(Date.now() - at) > TOO_LATE_MS) openExchangeCommands.forget(key);
+    else {
+      tell(key, command, panelId, unclearOutcome(command));
+      pursue(key);
+    }
+  }
+  return () => {
+    for (const end of followUps.values()) end();
+    followUps.clear();
+  };
+}
+
+/** By key: how to end them. */
+const followUps = new Map<string, () => void>();
+
+function pursue(key: string): void {
+  const open = openExchangeCommands.get(key);
+  if (!open || followUps.has(key)) return;
+  const { command, panelId } = open;
+  const name = nameOfCommand(command);
+  // A second cancel does no harm when the first one still comes.
+  if (command.kind === "order" || command.kind === "plan")
+    leaveOpen(key, placesInTheWay(command), t("trade.mayStillRun", { command: name }));
+  const end = followExchangeCommand(key, (learned) => {
+    followUps.delete(key);
+    openExchangeCommands.forget(key);
+    closeQuestion(key);
+    const tone = learned.what === "ran" || learned.what === "placed" ? "success" : "warning";
+    toast.show({ id: key, text: learnedText(learned, name), place: panelId, tone, duration: null });
+    refreshCryptoPositions(command.request.exchange);
+  });
+  followUps.set(key, end);
+}
+
+function learnedText(learned: LearnedOfExchange, command: string): string {
+  if (learned.what === "ran") return t("trade.commandRan", { command });
+  if (learned.what === "placed") return `${command}: ${t("cryptoTrade.orderPlaced")}`;
+  if (learned.what === "gone") return t("trade.orderGone", { command });
+  if (learned.what === "partly") {
+    const [gefuellt, rest] = [learned.filled, learned.rest].map(plainNumber);
+    return `${command}: ${t("maker.stTeilgefuellt", { gefuellt, rest })}`;
+  }
+  return [t("trade.commandDidNotRun", { command }), learned.why].filter(Boolean).join(" ");
+}
+
+function tell(key: string, command: ExchangeCommand, panelId: string, outcome: ExchangeOutcome, text = ""): void {
+  const { symbol, side, ticket = side && `${symbol} ${side}` } = placeOfCommand(command);
+  const told = { id: key, name: nameOfCommand(command), panelId, ticket, isVital: side !== undefined };
+  tellOutcome(told, outcome, { text: outcome.message || text });
+}
+
+/** A position that closes late turns a new order's sum around. */
+function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
+  const place = placeOfCommand(command);
+  const { symbol, exchange } = command.request;
+  return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
+}
+
+const actionOf = ({ kind, request }: ExchangeCommand) => {
+  if (kind !== "order" && kind !== "plan") return "modify";
+  return "action" in request && request.action === "close" ? "close" : "order";
+};

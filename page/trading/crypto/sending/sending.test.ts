@@ -1,0 +1,244 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ApiFetchRequest, ApiFetchResult } from "../../../../src/page-api/types";
+import { AuthStore } from "../../../state/server/auth-store";
+import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
+import { installHost } from "../../../state/test-host";
+import { t } from "../../../texts";
+import { toast } from "../../../ui";
+import { warningAt } from "../../commands/register";
+import type { ExchangeCommand } from "./exchange-commands";
+import { openExchangeCommands } from "./exchange-follow-up";
+import { pressExchangeCommand, resumeExchangeCommands } from "./send-exchange-command";
+
+const ORDER: CryptoFuturesOrderRequest & { exchange: string } = {
+  market: "futures",
+  symbol: "BTCUSDT",
+  side: "long",
+  action: "open",
+  orderType: "market",
+  size: "0.5",
+  leverage_acknowledged: true,
+  exchange: "bitget",
+};
+const COMMAND: ExchangeCommand = { kind: "order", request: ORDER };
+const NAME = "Long 0.5 BTCUSDT · bitget";
+
+const answer = (status: number, data: object = {}): ApiFetchResult => ({
+  status,
+  ok: status >= 200 && status < 300,
+  data,
+});
+const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
+
+/** An exchange with a book of its own. A fault decides what becomes of one order and of the answer to it. */
+const book = new Set<string>();
+type Fault = (carryOut: () => ApiFetchResult) => ApiFetchResult;
+let faults: Fault[];
+let bodies: string[];
+/** What the exchange says of an order that it has. */
+let status: string;
+let filled: number;
+let isLooking: boolean;
+
+function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult {
+  const { pathname, searchParams } = new URL(url);
+  if (pathname === "/api/crypto/trade/order-info") {
+    if (!isLooking) return answer(502);
+    const isKnown = book.has((searchParams.get("clientOid") ?? "").replace("trade-futures-", ""));
+    return answer(200, isKnown ? { found: true, orderId: "1", status, gefuellteMenge: filled } : { found: false });
+  }
+  if (pathname !== "/api/crypto/trade/order" || method !== "POST") return answer(404);
+  const key = headers?.["X-Idempotency-Key"] ?? "";
+  bodies.push(JSON.stringify(body));
+  const carryOut = () => {
+    const isKnown = book.has(key);
+    if (!isKnown) book.add(key);
+    return answer(200, { orderId: "1", clientOid: `trade-futures-${key}`, replay: isKnown });
+  };
+  return (faults.shift() ?? ((run) => run()))(carryOut);
+}
+
+const lost: Fault = (carryOut) => {
+  carryOut();
+  return NO_ANSWER;
+};
+const brokenOff: Fault = (carryOut) => {
+  carryOut();
+  return { status: 200, ok: false, error: "response_error" };
+};
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const told = () => toast.list().map(({ text }) => text);
+const asks = () => warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
+const onWanted = vi.fn();
+const press = async (command: ExchangeCommand = COMMAND, more = {}) => {
+  const pressed = pressExchangeCommand(command, { panelId: "trade", done: () => "placed", onWanted, ...more });
+  await pass(0);
+  return pressed;
+};
+let stop: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  book.clear();
+  [faults, bodies, status, filled, isLooking] = [[], [], "filled", 0.5, true];
+  installHost({ api: { fetch: async (request) => serve(request) } });
+  stop = resumeExchangeCommands();
+});
+afterEach(() => {
+  stop();
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  openExchangeCommands.store.setState({ commands: {} });
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const refusal = (text: string) => `${NAME}: ${t(`cryptoTrade.err.${text}`)}`;
+
+test.each<[string, Fault, string, string, number]>([
+  ["carried out", (run) => run(), "done", "placed", 1],
+  [
+    "refused with a status of success",
+    () => answer(200, { ok: false, error: "insufficient_balance" }),
+    "refused",
+    refusal("insufficientBalance"),
+    0,
+  ],
+  ["too many requests", () => answer(429), "refused", refusal("rateLimit"), 0],
+  ["no lock against doubles", () => answer(503), "refused", refusal("idempotencyUnavailable"), 0],
+  [
+    "never left the computer",
+    () => ({ ok: false, error: "url not allowed" }) as never,
+    "unsent",
+    refusal("unknown"),
+    0,
+  ],
+])("%s", async (_, fault, result, text, orders) => {
+  faults = [fault];
+  expect(await press()).toMatchObject({ result });
+  expect([told(), book.size, asks()]).toEqual([[text], orders, false]);
+});
+
+describe("an unclear order is one order, and what became of it is told", () => {
+  test.each<[string, Fault[], string]>([
+    ["the answer was lost", [lost], "ran"],
+    ["the answer broke off", [brokenOff], "ran"],
+    ["the exchange was out of reach", [() => answer(502)], "ran"],
+    ["it is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "ran"],
+    [
+      "it never arrived, and is too large by now",
+      [() => NO_ANSWER, () => answer(400, { error: "insufficient_balance" })],
+      "didNotRun",
+    ],
+  ])("%s", async (_, those, end) => {
+    faults = those;
+    const outcome = await press();
+    expect(outcome?.result).toBe("unclear");
+    await pass(10_000);
+    expect(book.size).toBe(end === "ran" ? 1 : 0);
+    expect(new Set(bodies).size).toBe(1);
+    expect(told()[0]).toContain(t(end === "ran" ? "trade.commandRan" : "trade.commandDidNotRun", { command: NAME }));
+    expect(asks()).toBe(false);
+  });
+
+  test("a repetition that is turned away at the door says nothing of the first attempt", async () => {
+    faults = [lost, () => answer(429), () => answer(401)];
+    isLooking = false;
+    await press();
+    await pass(8000);
+    expect([asks(), told()]).toEqual([true, [`${NAME}: ${t("maker.stEnde.zustand_unbekannt")}`]]);
+    isLooking = true;
+    await pass(60_000);
+    expect(told()).toEqual([t("trade.commandRan", { command: NAME })]);
+  });
+
+  test("an order that was cancelled with a part filled isn't told as done", async () => {
+    faults = [lost];
+    [status, filled] = ["cancelled", 0.2];
+    await press();
+    expect(told()).toEqual([`${NAME}: ${t("maker.stTeilgefuellt", { gefuellt: 0.2, rest: 0.3 })}`]);
+  });
+});
+
+test("after a while the price is another one: the exchange is only asked, until it is certain", async () => {
+  faults = Array.from({ length: 9 }, () => () => NO_ANSWER);
+  await press();
+  await pass(25_000);
+  const sent = bodies.length;
+  faults = [];
+  await pass(30_000);
+  expect([bodies.length, asks()]).toEqual([sent, true]);
+  await pass(120_000);
+  expect([book.size, asks(), told()]).toEqual([0, false, [t("trade.commandDidNotRun", { command: NAME })]]);
+});
+
+test("while one may still run the next one asks first; who wants it gets it, and the first isn't sent again", async () => {
+  isLooking = false;
+  faults = Array.from({ length: 3 }, () => () => NO_ANSWER);
+  await press();
+  expect(await press()).toBeNull();
+  const question = toast.list().find(({ action }) => action);
+  question?.action?.onClick();
+  expect(onWanted).toHaveBeenCalledTimes(1);
+  faults = [];
+  expect(await press(COMMAND, { isWanted: true })).toMatchObject({ result: "done" });
+  await pass(60_000);
+  expect(book.size).toBe(1);
+});
+
+test("a close that stays unclear says so, and stands in the way of orders for the pair", async () => {
+  isLooking = false;
+  faults = Array.from({ length: 99 }, () => () => NO_ANSWER);
+  await press({ kind: "order", request: { ...ORDER, action: "close" } });
+  expect(told()[0]).toContain(t("cryptoTrade.err.closeOutcomeUnclear"));
+  expect(asks()).toBe(true);
+});
+
+test("a page that is loaded anew finds out what became of the order that it was sending", async () => {
+  book.add("left");
+  openExchangeCommands.note("left", { command: COMMAND, panelId: "trade", at: Date.now() });
+  stop = resumeExchangeCommands();
+  expect([asks(), told()]).toEqual([true, [`${NAME}: ${t("maker.stEnde.zustand_unbekannt")}`]]);
+  await pass(10);
+  expect([book.size, asks(), told()]).toEqual([1, false, [t("trade.commandRan", { command: NAME })]]);
+});
+
+test("an order that is still on its way when the jobs begin anew isn't taken for a lost one", async () => {
+  let send: (said: ApiFetchResult) => void = () => {};
+  installHost({ api: { fetch: () => new Promise((resolve) => (send = resolve)) } });
+  void press();
+  await pass(10);
+  stop = resumeExchangeCommands();
+  expect(told()).toEqual([]);
+  send(answer(200, { orderId: "1" }));
+  await pass(0);
+  expect(told()).toEqual(["placed"]);
+});
+
+test("a stop is sent again until the exchange has it: nobody may believe in one that isn't there", async () => {
+  const plans = new Set<string>();
+  let isDown = true;
+  installHost({
+    api: {
+      fetch: async ({ method, url, headers }) => {
+        if (method !== "POST" || !url.endsWith("/plan-order")) return answer(404);
+        if (isDown) return NO_ANSWER;
+        plans.add(headers?.["X-Idempotency-Key"] ?? "");
+        return answer(200, { orderId: "9" });
+      },
+    },
+  });
+  const stopLoss = {
+    symbol: "BTCUSDT",
+    side: "long",
+    action: "close",
+    orderType: "market",
+    size: "0.5",
+    triggerPrice: "90",
+  } as const;
+  await press({ kind: "plan", request: { ...stopLoss, leverage_acknowledged: true, exchange: "bitget" } });
+  await pass(60_000);
+  isDown = false;
+  await pass(100_000);
+  expect([plans.size, told()]).toEqual([1, [expect.stringContaining(t("cryptoTrade.orderPlaced"))]]);
+});

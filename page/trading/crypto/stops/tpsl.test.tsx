@@ -1,0 +1,132 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { installHost, serverOf } from "../../../state/test-host";
+import { t } from "../../../texts";
+import { PositionTpslDialog } from "./PositionTpslDialog";
+import { tpslDraft } from "./tpsl-draft";
+import { matchPositionForPlan, refreshPositionTpsl, subscribePositionTpsl } from "./tpsl-plans";
+
+const RULE = { pricePrecision: 1, quantityPrecision: 3 };
+const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 0.013, openPriceAvg: 100, cTime: 7 } as CryptoPosition;
+
+test.each([
+  ["50", {}, "0.006", 46.1, false],
+  ["100", { size: 0.57 }, "0.57", 100, false],
+  ["10", {}, "0.001", 7.6, false],
+  ["1", {}, null, null, false],
+  ["0", {}, null, null, false],
+  ["101", {}, null, null, false],
+  ["12.5", {}, null, null, false],
+])("%s % of a position with %o closes %s", (percent, change, sizeText, share, isOverbooked) => {
+  const draft = tpslDraft(percent, 110.19, { ...POSITION, ...change }, RULE, null);
+  expect(draft).toMatchObject({ sizeText, share, isOverbooked, triggerText: "110.1" });
+});
+
+let sent: { key: string | undefined; body: unknown }[];
+let answer: () => unknown;
+const refuse = (status: number) => () => {
+  throw status;
+};
+
+beforeEach(() => {
+  sent = [];
+  const place = ({ headers, body }: ApiFetchRequest) => {
+    sent.push({ key: headers?.["X-Idempotency-Key"], body });
+    return answer();
+  };
+  installHost({ api: serverOf({ "/api/crypto/trade/position-tpsl": place }) });
+});
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+const onDone = vi.fn();
+const open = (position = POSITION, triggerPrice = 90) =>
+  render(
+    <PositionTpslDialog
+      symbol="BTCUSDT"
+      kind="sl"
+      triggerPrice={triggerPrice}
+      position={position}
+      rule={RULE}
+      exchange="bitget"
+      onClose={() => {}}
+      onDone={onDone}
+    />,
+  );
+const confirm = () =>
+  act(async () => void fireEvent.click(screen.getByRole("button", { name: t("chart.tpsl.confirm") })));
+const isLocked = () => screen.queryByText(t("chart.tpsl.retryLocked")) !== null;
+
+test("a stop that may be there is sent again to the letter, also after a reload", async () => {
+  answer = refuse(502);
+  open();
+  fireEvent.click(screen.getByRole("radio", { name: "50 %" }));
+  await confirm();
+  expect(isLocked()).toBe(true);
+  cleanup();
+  // The line was dragged elsewhere meanwhile.
+  open(POSITION, 80);
+  expect(isLocked()).toBe(true);
+  answer = () => ({ ok: true });
+  await confirm();
+  expect(sent[1]).toEqual(sent[0]);
+  expect(sent[0]?.body).toMatchObject({ triggerPrice: "90", size: "0.006", planType: "loss_plan" });
+  expect(onDone).toHaveBeenCalledTimes(1);
+  cleanup();
+  open();
+  expect(isLocked()).toBe(false);
+});
+
+test("a refusal frees the choice and the key; so does a position that was opened since", async () => {
+  answer = refuse(403);
+  open();
+  await confirm();
+  expect([isLocked(), screen.getByText(t("cryptoTrade.err.forbidden")) !== null]).toEqual([false, true]);
+  answer = refuse(429);
+  await confirm();
+  expect(sent[1]?.key).not.toBe(sent[0]?.key);
+  expect(isLocked()).toBe(true);
+  cleanup();
+  open({ ...POSITION, cTime: 8 });
+  expect(isLocked()).toBe(false);
+});
+
+test("a stop that the exchange doesn't confirm isn't shown as set", async () => {
+  onDone.mockClear();
+  answer = () => ({ ok: false });
+  open();
+  await confirm();
+  expect(onDone).not.toHaveBeenCalled();
+  screen.getByText(t("cryptoTrade.err.exchangeError"));
+});
+
+test("only an answer to a question after the change tells the plans for certain", async () => {
+  const plans = vi.fn();
+  answer = () => ({ ok: true, plans: [{ orderId: "1", triggerPrice: 90 }, "odd"] });
+  const end = subscribePositionTpsl(plans, "okx");
+  expect(await refreshPositionTpsl("okx")).toBe(true);
+  expect(plans).toHaveBeenLastCalledWith([{ orderId: "1", triggerPrice: 90 }]);
+  answer = refuse(500);
+  expect(await refreshPositionTpsl("okx")).toBe(false);
+  answer = refuse(409);
+  expect(await refreshPositionTpsl()).toBe(true);
+  expect(plans).toHaveBeenLastCalledWith(null);
+  const other = subscribePositionTpsl(() => {}, "bybit");
+  expect(await refreshPositionTpsl()).toBe(false);
+  const waiting = refreshPositionTpsl("okx");
+  end();
+  other();
+  expect(await waiting).toBe(false);
+});
+
+test("a plan whose side is a guess belongs only to a lone position", () => {
+  const short = { ...POSITION, holdSide: "short" } as const;
+  const plan = { holdSide: "short", holdSideConfirmed: false } as const;
+  expect(matchPositionForPlan(plan, [POSITION])).toBe(POSITION);
+  expect(matchPositionForPlan(plan, [POSITION, short])).toBeNull();
+  expect(matchPositionForPlan({ ...plan, holdSideConfirmed: true }, [POSITION, short])).toBe(short);
+});

@@ -1,0 +1,121 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
+import { immediateCloseIntents } from "./immediate-close";
+import { MakerToastStack } from "./MakerToastStack";
+import { type MakerRunOutcome, MakerRunStore, makerRunStoppers } from "./maker-runs";
+
+const KEY = "bitget|BTCUSDT|long";
+const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {
+  art: "teilgefuellt",
+  grund: "abbruch",
+  orderOffen: false,
+  schritte: 2,
+  menge: "1",
+  gefuellt: "0.4",
+  rest: "0.6",
+  aktion: "close",
+};
+
+const closes: CloseRequest[] = [];
+let ends: () => void;
+let takes: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  MakerRunStore.setState({ belegt: {}, preise: {}, fortschritt: {}, ausgang: {} });
+  closes.length = 0;
+  takes = true;
+  ends = registerCloseRequestHandler((request) => takes && closes.push(request) > 0);
+});
+afterEach(() => {
+  cleanup();
+  ends();
+  immediateCloseIntents.clear();
+  vi.useRealTimers();
+});
+
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const end = (outcome: Partial<MakerRunOutcome>) =>
+  act(() => MakerRunStore.getState().meldeAusgang(KEY, { ...ABORTED, zeitMs: Date.now(), ...outcome }));
+
+function showRunning() {
+  const stop = vi.fn();
+  makerRunStoppers.set(KEY, stop);
+  const progress = { orderPreis: 64_000.1, schritte: 2, restMenge: "0.6", ort: "server", aktion: "close" } as const;
+  MakerRunStore.getState().meldeFortschritt(KEY, { ...progress, startMs: Date.now() - 30_000 });
+  render(<MakerToastStack />);
+  return stop;
+}
+
+test("a running run tells where it stands, and its seconds go on", async () => {
+  showRunning();
+  screen.getByText("BTCUSDT Long schließen");
+  screen.getByText("Order liegt bei 64.000,10");
+  await pass(2000);
+  screen.getByText("2× nachgezogen · 32 s · noch 0.6");
+});
+
+test("the rest is closed at once only when no order is left, without a second question", async () => {
+  const stop = showRunning();
+  press("Jetzt sofort schließen");
+  expect(stop).not.toHaveBeenCalled();
+  press("Ja, jetzt");
+  expect(stop).toHaveBeenCalledTimes(1);
+  expect(closes).toEqual([]);
+  await pass(1000);
+  end({});
+  const rest = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null, menge: "0.6", sofort: true };
+  expect(closes).toEqual([rest]);
+  expect(MakerRunStore.getState().ausgang).toEqual({});
+});
+
+test.each<[string, Partial<MakerRunOutcome>, number]>([
+  ["an order still lies there", { orderOffen: true }, 1000],
+  ["nobody knows", { grund: "zustand_unbekannt" }, 1000],
+  ["it came too late", {}, 121_000],
+])("nothing is closed by itself when %s", async (_name, outcome, after) => {
+  showRunning();
+  press("Jetzt sofort schließen");
+  press("Ja, jetzt");
+  await pass(after);
+  end(outcome);
+  expect(closes).toEqual([]);
+  const mayClose = screen.queryByRole("button", { name: "Sofort zum Marktpreis" }) !== null;
+  expect([mayClose, screen.queryByText(/^Erst die liegende Order/) !== null]).toEqual(
+    after > 120_000 ? [true, false] : [false, true],
+  );
+});
+
+test("a close that no view takes is said, and the message stays", () => {
+  takes = false;
+  render(<MakerToastStack />);
+  end({ art: "nicht_gefuellt", grund: "zeit" });
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  screen.getByText(/^Das Trade-Fenster zeigt gerade/);
+  screen.getByText("BTCUSDT Long: NICHT geschlossen");
+});
+
+test("an end that nobody knows is not called a failure", () => {
+  render(<MakerToastStack />);
+  end({ art: "nicht_gefuellt", grund: "zustand_unbekannt", aktion: "open", schritte: 0 });
+  expect(screen.queryByText(/NICHT|keine Position/)).toBeNull();
+  screen.getByText("Die Börse hat nicht beantwortet, was aus der Order wurde.");
+});
+
+test("a filled run is gone after six seconds, unless somebody reads it", async () => {
+  render(<MakerToastStack />);
+  end({ art: "gefuellt", grund: "gefuellt", menge: "0.1", auftrag: "1" });
+  const message = screen.getByText("BTCUSDT Long: 1 geschlossen");
+  const toast = screen.getByRole("status");
+  fireEvent.pointerEnter(toast);
+  await pass(60_000);
+  expect(message.isConnected).toBe(true);
+  fireEvent.pointerLeave(toast);
+  await pass(5900);
+  expect(message.isConnected).toBe(true);
+  await pass(200);
+  expect(message.isConnected).toBe(false);
+});

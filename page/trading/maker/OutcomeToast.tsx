@@ -1,0 +1,107 @@
+import { X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { type Lookup, useT } from "../../texts";
+import { Badge, IconButton } from "../../ui";
+import { ConfirmedButton } from "./ConfirmedButton";
+import { closeRestNow, takeCloseIntent } from "./immediate-close";
+import styles from "./MakerToastStack.module.css";
+import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
+import { useRunNames } from "./use-run-names";
+
+const FILLED_SHOWN_MS = 6000;
+
+const TONES = { gefuellt: "success", teilgefuellt: "warning", nicht_gefuellt: "warning", fehler: "danger" } as const;
+
+interface OutcomeToastProps {
+  runKey: string;
+  outcome: MakerRunOutcome;
+}
+
+export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
+  const t = useT();
+  const names = useRunNames(runKey);
+  const [isHovered, setHovered] = useState(false);
+  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
+  const { art, aktion, zeitMs, menge, rest } = outcome;
+  const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
+  const closeNow = () => {
+    const result = closeRestNow(runKey, outcome);
+    setClosed(result);
+    if (result === "ok") dismiss();
+  };
+  useEffect(() => {
+    setClosed(null);
+    if (takeCloseIntent(runKey, outcome)) closeNow();
+  }, [runKey, zeitMs]);
+  useEffect(() => {
+    if (art !== "gefuellt" || isHovered) return;
+    // Nobody looks at a hidden window.
+    const timer = setInterval(() => !document.hidden && dismiss(), FILLED_SHOWN_MS);
+    return () => clearInterval(timer);
+  }, [art, isHovered, zeitMs]);
+
+  const canClose = aktion === "close" && art !== "gefuellt" && closed === null;
+  const mustCheck = needsOrderCheck(outcome);
+  return (
+    <div
+      className={styles.toast}
+      data-tone={TONES[art]}
+      role={art === "gefuellt" ? "status" : "alert"}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+    >
+      <div className={styles.head}>
+        <span className={styles.title}>{titleOf(t, outcome, names)}</span>
+        {/* The title of a failure names no pair. */}
+        <Badge>{art === "fehler" ? `${names.symbol} ${names.seite} · ${names.account}` : names.account}</Badge>
+        <IconButton size="small" label={t("makerLauf.quittieren")} icon={<X />} onClick={dismiss} />
+      </div>
+      <div>{reasonOf(t, outcome)}</div>
+      {linesOf(t, outcome).map((line) => (
+        <div key={line}>{line}</div>
+      ))}
+      {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
+      {canClose && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
+      {canClose && !mustCheck && (
+        <div className={styles.buttons}>
+          <ConfirmedButton
+            label={t("makerLauf.sofort")}
+            hint={t("makerLauf.sofortHint")}
+            question={t("makerLauf.sicher", { menge: rest ?? menge })}
+            onConfirm={closeNow}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function titleOf(t: Lookup, outcome: MakerRunOutcome, names: { symbol: string; seite: string }): string {
+  const { art, aktion, gefuellt } = outcome;
+  const isClose = aktion === "close";
+  const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
+  if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
+  if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
+  if (art === "fehler") return t("makerLauf.ausFehler");
+  // "NOT closed" would be a claim.
+  if (isUnknownEnd(outcome)) return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
+  return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
+}
+
+function reasonOf(t: Lookup, { art, grund, text }: MakerRunOutcome): string {
+  if (text === UNDELIVERED_STOP) return t("makerLauf.grund.storno_fehlgeschlagen");
+  if (art === "fehler" && text) return text;
+  const reason = t(`makerLauf.grund.${grund}`, grund);
+  return art === "teilgefuellt" && text ? `${reason} (${text})` : reason;
+}
+
+function linesOf(t: Lookup, outcome: MakerRunOutcome): string[] {
+  const { art, aktion, orderOffen, schritte, rest } = outcome;
+  if (art === "gefuellt") return [];
+  const lies = orderOffen ? [t("makerLauf.orderLiegtNoch")] : [];
+  if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ?? "—" }), ...lies];
+  const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
+  const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
+  const line = [...lies, ...(orderOffen || isUnknownEnd(outcome) ? [] : [unchanged]), ...after].join(" · ");
+  return line ? [line] : [];
+}

@@ -1,0 +1,97 @@
+import { useEffect, useState } from "react";
+import { decimalsOf } from "../../state/numbers";
+import { steadyNow } from "../../state/steady-clock";
+import { currentLanguage, useT } from "../../texts";
+import { Badge, Button, formatAge } from "../../ui";
+import { ConfirmedButton } from "./ConfirmedButton";
+import { immediateCloseIntents } from "./immediate-close";
+import styles from "./MakerToastStack.module.css";
+import { heardOfRun, type MakerRunProgress } from "./maker-runs";
+import { useRunNames } from "./use-run-names";
+
+/** A run tells of itself every few seconds: after this, what is shown is old. */
+const OLD_AFTER_MS = 10_000;
+
+interface RunningToastProps {
+  /** Under which it is heard of. */
+  id: string;
+  runKey: string;
+  progress: MakerRunProgress;
+  /** It holds its key no more: another run may be what a close for that key is about. */
+  isLeft?: boolean;
+  onStop(): void;
+}
+
+export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: RunningToastProps) {
+  const t = useT();
+  const now = useNow();
+  const [isStopping, setStopping] = useState(false);
+  const names = useRunNames(runKey);
+  const silentMs = steadyNow() - (heardOfRun.get(id) ?? steadyNow());
+  const { aktion, ort, orderPreis, schritte, restMenge, startMs } = progress;
+  const stop = () => {
+    setStopping(true);
+    onStop();
+  };
+  return (
+    <section className={styles.toast} data-tone="info" role="status" aria-live="off">
+      <div className={styles.head}>
+        <span className={styles.title}>
+          {t(aktion === "close" ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", names)}
+        </span>
+        <Badge title={t(ort === "server" ? "makerLauf.ortServerHint" : "makerLauf.ortTerminalHint")}>
+          {t(ort === "server" ? "makerLauf.ortServer" : "makerLauf.ortTerminal")}
+        </Badge>
+      </div>
+      <div>{names.account}</div>
+      <div>
+        {orderPreis === null
+          ? t("makerLauf.orderNochNicht")
+          : t("makerLauf.orderLiegt", { preis: formatOrderPrice(orderPreis) })}
+      </div>
+      <div>
+        {t("makerLauf.schrittUndZeit", { n: schritte, sek: Math.max(0, Math.round((now - startMs) / 1000)) })}
+        {" · "}
+        {t("makerLauf.rest", { menge: restMenge })}
+      </div>
+      {silentMs > OLD_AFTER_MS && (
+        <div className={styles.warning}>{t("positions.lastSeen", { age: formatAge(silentMs) })}</div>
+      )}
+      <div className={styles.buttons}>
+        {aktion === "close" && !isLeft && (
+          <ConfirmedButton
+            label={t("makerLauf.sofortWaehrend")}
+            hint={t("makerLauf.sofortWaehrendHint")}
+            question={t("makerLauf.sofortWaehrendFrage", { menge: restMenge })}
+            disabled={isStopping}
+            onConfirm={() => {
+              immediateCloseIntents.set(runKey, Date.now());
+              stop();
+            }}
+          />
+        )}
+        <Button size="small" busy={isStopping} onClick={stop}>
+          {t("makerLauf.abbrechen")}
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+function useNow(): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return now;
+}
+
+/** Two decimals, and more for a coin whose price would otherwise not be told. */
+function formatOrderPrice(price: number): string {
+  const decimals = Math.max(2, decimalsOf(price));
+  return price.toLocaleString(currentLanguage(), {
+    minimumFractionDigits: decimals,
+    maximumFractionDigits: decimals,
+  });
+}

@@ -1,0 +1,99 @@
+import { soonOrFailed } from "../../state/server/api-client";
+import { cryptoTradeApi } from "../../state/server/crypto-routes";
+import { plainNumber } from "../../ui/decimal";
+import { runMakerFollowLoop } from "./follow-loop";
+import { makerClientOid } from "./maker-step";
+import type { MakerBoerse, OrderAnswer } from "./order-state";
+import { followSettings, type MakerRunRequest } from "./run-types";
+import { askInSession } from "./session";
+
+/** The page itself places, checks and moves the order; it stays where it is when the page goes. Answers how to stop. */
+export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
+  runMakerFollowLoop({
+    seite: request.seite,
+    aktion: request.aktion,
+    menge: request.menge,
+    tick: request.tick,
+    boerse: createFuturesMakerBoerse(request),
+    einstellungen: followSettings(request),
+    melde: request.melde,
+  });
+
+/** The orders of one run, placed as post-only on the exchange's futures market. */
+export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse {
+  const { exchangeId: exchange, exSymbol: symbol, seite, aktion, extra } = request;
+  const inSession = askInSession();
+  const keys = new Map<string, string>();
+  /** By the id that was asked for: under which the exchange knows the order. */
+  const clientOids = new Map<string, string>();
+  return {
+    kurs: () => {
+      try {
+        return request.kurs();
+      } catch {
+        return null;
+      }
+    },
+    offeneOrders: async () => {
+      const ask = () => soonOrFailed(cryptoTradeApi.orders({ exchange, market: "futures", symbol }));
+      const { orders } = await inSession(ask);
+      if (!Array.isArray(orders)) return [];
+      return orders.map(({ orderId, size, filledSize }) => {
+        const filled = amountOf(filledSize);
+        return { orderId: String(orderId), size: Number(size), ...(filled !== null && { filledSize: filled }) };
+      });
+    },
+    kennung: () => {
+      const key = request.idempotenzKey();
+      const clientOid = makerClientOid(key);
+      keys.set(clientOid, key);
+      return clientOid;
+    },
+    setze: async (preis, size, kennung) => {
+      const key = keys.get(kennung);
+      if (key === undefined) throw new Error("interne Kennung unbekannt");
+      const order = { market: "futures", symbol, side: seite, action: aktion, orderType: "limit", size } as const;
+      // The server refuses it without the user's word: what is missing there is no matter of types.
+      const acknowledged = extra as { leverage_acknowledged: true };
+      const body = { ...order, price: plainNumber(preis), force: "post_only", exchange, ...acknowledged };
+      const reply = await inSession(() => {
+        request.merkeOrder?.({ clientOid: kennung, size });
+        return cryptoTradeApi.placeOrder(body, key);
+      });
+      const clientOid = reply?.clientOid;
+      if (clientOid && typeof clientOid === "string" && clientOid !== kennung) {
+        clientOids.set(kennung, clientOid);
+        request.merkeOrder?.({ clientOid, size });
+      }
+      return reply?.orderId ? String(reply.orderId) : null;
+    },
+    storniere: (orderId) =>
+      inSession(() => soonOrFailed(cryptoTradeApi.cancelOrder("futures", symbol, orderId, exchange))),
+    auskunft: (kennung) => inSession(() => askOrder(exchange, symbol, clientOids.get(kennung) ?? kennung)),
+  };
+}
+
+/** Null when the exchange doesn't know the order. Rejects what can't be relied on. */
+export async function askOrder(exchange: string, symbol: string, clientOid: string): Promise<OrderAnswer | null> {
+  const answer = await soonOrFailed(cryptoTradeApi.orderInfo(symbol, clientOid, exchange));
+  if (answer?.found === false) return null;
+  const said = String(answer?.status ?? "")
+    .trim()
+    .toLowerCase();
+  const status = STATUSES.find((known) => known === (said === "cancelled" ? "canceled" : said));
+  if (!status) throw new Error("auskunft: unbekannter Status");
+  const gefuellt = amountOf(answer.gefuellteMenge);
+  if (gefuellt === null) throw new Error("auskunft: keine gefuellte Menge");
+  const { orderId, stornoGrund } = answer;
+  if (!orderId || typeof orderId !== "string") throw new Error("auskunft: keine Order-Nummer");
+  const reason = typeof stornoGrund === "string" ? stornoGrund.toLowerCase() : "";
+  return { orderId, status, gefuellt, ...(reason && { stornoGrund: reason }) };
+}
+
+const STATUSES = ["live", "partially_filled", "filled", "canceled"] as const;
+
+/** From 0; exchanges write amounts as numbers or texts. */
+function amountOf(value: unknown): number | null {
+  const amount = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
+  return typeof amount === "number" && Number.isFinite(amount) && amount >= 0 ? amount : null;
+}

@@ -1,0 +1,177 @@
+import { startPoll } from "../../state/poll";
+import { steadyNow } from "../../state/steady-clock";
+import { createStore } from "../../state/storage/create-store";
+import { endReport } from "./follow-loop";
+import { askOrder } from "./futures-orders";
+import {
+  heardOfRun,
+  type MakerRunOutcome,
+  type MakerRunProgress,
+  MakerRunStore,
+  makerOutcome,
+  needsOrderCheck,
+  parseMakerRunKey,
+  UNDELIVERED_STOP,
+} from "./maker-runs";
+import { changeOpenRun, forgetOpenRun, type OpenRun, OpenRunsStore, openRun } from "./open-runs";
+import { stateOf } from "./order-state";
+import { logEnd, saysTheSame } from "./run-news";
+import { isFinal, type MakerFinalReport, type PlacedOrder } from "./run-types";
+import { followServerRun, listServerRuns, MAKER_SERVER_MISSING_POLLS } from "./server-run";
+import { onSessionEnd } from "./session";
+
+/**
+ * Runs that go on on the server although nothing here started them or holds their key any more: this page was loaded anew,
+ * or a stop or a start was never answered. They can still be stopped.
+ */
+export const LeftRunsStore = createStore<{
+  runs: Readonly<Record<string, { key: string; progress: MakerRunProgress }>>;
+}>(() => ({ runs: {} }));
+
+/** By run: how to end asking for it, or how to stop it on the server. */
+const pursuits = new Map<string, { end?: () => void; stop?: () => void }>();
+/** By run: what the user sees of its end. */
+const shown = new Map<string, MakerRunOutcome>();
+
+const ASK_EVERY_MS = 5000;
+const ASK_SLOWEST_MS = 60_000;
+/** An exchange lists an order at once; an order on its way gets there within a minute, or never. */
+const MISSING_ORDER_ANSWERS = 12;
+
+/** Takes up what was in the market when the user's last page or session ended. */
+export function resumeMakerRuns(): undefined {
+  for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) if (!isHere(run)) pursue(id);
+}
+
+/** After a run's end: what is still in the market, or may be, is watched until it is known or the user has dismissed it. */
+export function pursueRun(id: string, outcome: MakerRunOutcome): void {
+  const run = openRun(id);
+  if (!run || !(needsOrderCheck(outcome) || (outcome.grund === "fehler" && run.order))) {
+    forgetOpenRun(id);
+    return;
+  }
+  changeOpenRun(id, { grund: outcome.grund });
+  shown.set(id, outcome);
+  pursue(id);
+}
+
+export function stopLeftRun(id: string): void {
+  changeOpenRun(id, { isStopWanted: true });
+  pursuits.get(id)?.stop?.();
+}
+
+onSessionEnd(() => {
+  for (const { end } of pursuits.values()) end?.();
+  pursuits.clear();
+  shown.clear();
+  LeftRunsStore.setState({ runs: {} });
+});
+
+const isHere = ({ key, startMs }: OpenRun) => MakerRunStore.getState().fortschritt[key]?.startMs === startMs;
+
+function pursue(id: string): void {
+  const run = openRun(id);
+  if (!run || pursuits.has(id)) return;
+  if (run.order) watchOrder(id, run, run.order);
+  else if (run.server?.id) followOnServer(id, run, run.server.id);
+  else if (run.server) findOnServer(id, run, run.server.kennung);
+  else settle(id, run, { art: "beendet", grund: reasonOf(run), orderOffen: false });
+}
+
+function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
+  const { exchange = "", symbol = "" } = parseMakerRunKey(run.key) ?? {};
+  let missing = 0;
+  const poll = startPoll({
+    everyMs: ASK_EVERY_MS,
+    slowestMs: ASK_SLOWEST_MS,
+    ask: () => askOrder(exchange, symbol, clientOid),
+    take: (answer) => {
+      const state = stateOf(answer);
+      if (state.art === "unbekannt") return;
+      if (state.art === "gibt_es_nicht") missing += 1;
+      if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
+      // The order was to fill what all before it had left.
+      const done = Number(run.menge) - Number(size) + ("gefuellt" in state ? state.gefuellt : 0);
+      const orderOffen = state.art === "offen";
+      const end = { amount: Number(run.menge), done, grund: reasonOf(run), orderOffen, anpassungen: run.schritte };
+      const report = endReport(end);
+      if (!orderOffen || !tell(id, run, report)) {
+        poll.end();
+        settle(id, run, report);
+      }
+    },
+  });
+  pursuits.set(id, { end: poll.end });
+}
+
+function findOnServer(id: string, run: OpenRun, kennung: string): void {
+  let missing = 0;
+  const poll = startPoll({
+    everyMs: ASK_EVERY_MS,
+    slowestMs: ASK_SLOWEST_MS,
+    ask: listServerRuns,
+    take: (runs) => {
+      const found = runs.find((other) => other.kennung === kennung);
+      missing += 1;
+      if (!found && missing < MAKER_SERVER_MISSING_POLLS) return;
+      poll.end();
+      if (!found) return settle(id, run, { art: "beendet", grund: "zustand_unbekannt", orderOffen: false });
+      changeOpenRun(id, { server: { kennung, id: String(found.id) } });
+      pursuits.delete(id);
+      pursue(id);
+    },
+  });
+  pursuits.set(id, { end: poll.end });
+}
+
+function followOnServer(id: string, run: OpenRun, serverId: string): void {
+  const { key, aktion, startMs } = run;
+  const stop = followServerRun(serverId, {
+    melde: (report) => {
+      if (!isFinal(report)) {
+        const { orderPreis, anpassungen: schritte, restMenge } = report;
+        const progress: MakerRunProgress = { orderPreis, schritte, restMenge, startMs, ort: "server", aktion };
+        heardOfRun.set(id, steadyNow());
+        LeftRunsStore.setState(({ runs }) => ({ runs: { ...runs, [id]: { key, progress } } }));
+        // The server can be heard again: now it hears too.
+        if (openRun(id)?.isStopWanted) stop();
+        return;
+      }
+      LeftRunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
+      if (report.art !== "fehler" || report.text !== UNDELIVERED_STOP) return settle(id, run, report);
+      pursuits.delete(id);
+      pursue(id);
+    },
+  });
+  pursuits.set(id, { stop });
+}
+
+/** Nothing more will be learned of it. */
+function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
+  tell(id, run, report);
+  pursuits.delete(id);
+  shown.delete(id);
+  forgetOpenRun(id);
+}
+
+/** Answers false once the user has dismissed what was said of the run. */
+function tell(id: string, { key, menge, schritte, aktion }: OpenRun, report: MakerFinalReport): boolean {
+  const { ausgang, belegt } = MakerRunStore.getState();
+  const last = shown.get(id);
+  if (last && ausgang[key] !== last) return false;
+  const outcome = makerOutcome(report, menge, schritte, aktion);
+  if (last && saysTheSame(last, outcome)) return true;
+  logEnd(key, report, menge);
+  // What another run there has to say comes first.
+  if (belegt[key] !== undefined || (!last && ausgang[key])) return true;
+  shown.set(id, outcome);
+  MakerRunStore.setState({ ausgang: { ...ausgang, [key]: outcome } });
+  return true;
+}
+
+/** Why nobody follows the order any more. */
+function reasonOf({ grund, startMs }: OpenRun): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
+  if (grund && grund !== "gefuellt") return grund === "zustand_unbekannt" ? "fehler" : grund;
+  // Begun in this page, it ended with the user's sign-out.
+  return startMs >= performance.timeOrigin ? "abbruch" : "fenster_zu";
+}

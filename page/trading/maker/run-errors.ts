@@ -1,0 +1,19 @@
+import { isRecord } from "../../state/storage/create-store";
+import { t } from "../../texts";
+import { tradeErrorKeyOf } from "../crypto/trade-errors";
+
+/** For the user. Where a call has failed with a mere status, the server's code says more. */
+export function messageOf(error: unknown): string {
+  const message = isRecord(error) || error instanceof Error ? String(error.message ?? "") : String(error);
+  if (message && !/^HTTP \d+$/.test(message)) return message;
+  const key = tradeErrorKeyOf(error);
+  return key === "unknown" ? textsOf(error) || "fehler" : t(`cryptoTrade.err.${key}`);
+}
+
+/** All that the failure says of itself: an exchange's own words may stand in the answer's data only. */
+export function textsOf(error: unknown): string {
+  if (error instanceof Error) return error.message;
+  if (!isRecord(error)) return String(error);
+  const data = isRecord(error.data) ? error.data : {};
+  return [error.message, data.error, data.message].filter((text) => typeof text === "string").join(" ");
+}

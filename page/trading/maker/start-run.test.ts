@@ -1,0 +1,244 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../src/page-api/types";
+import { ProtokollStore } from "../../positions/protocol/protocol-store";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost } from "../../state/test-host";
+import { MAKER_ENTRY_DEFAULTS } from "../crypto/maker-store";
+import { LeftRunsStore, resumeMakerRuns, stopLeftRun } from "./left-runs";
+import { MakerRunStore, stopMakerRun } from "./maker-runs";
+import { OpenRunsStore } from "./open-runs";
+import type { MakerAction, MakerRunReport } from "./run-types";
+import { startMakerRun } from "./start-run";
+import { testExchange } from "./test-exchange";
+
+const KEY = "bitget|BTCUSDT|long";
+const RUNNING = { art: "laeuft", orderPreis: 99.9, anpassungen: 0, seitMs: 0, restMenge: "1" };
+
+interface ServerRun {
+  id: string;
+  kennung: string;
+  laeuft: boolean;
+  status: unknown;
+}
+
+/** The server's own runner, and the exchange behind it. */
+let server: { runs: ServerRun[]; start: number; stop: number; list: number; stops: number; orders: number };
+let market: ReturnType<typeof testExchange>;
+let keys: number;
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const signIn = (userId: string | null) => AuthStore.setState({ authenticated: userId !== null, userId });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  signIn("ann");
+  OpenRunsStore.setState({ runs: {} });
+  ProtokollStore.getState().leeren();
+  keys = 0;
+  market = testExchange();
+  server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, orders: 0 };
+  installHost({ api: { fetch: async (request) => answerOf(request) } });
+});
+afterEach(async () => {
+  signIn(null);
+  await pass(0);
+  vi.useRealTimers();
+});
+
+async function answerOf({ url, method, body }: ApiFetchRequest) {
+  const { pathname, searchParams } = new URL(url);
+  const route = pathname.split("/").pop();
+  const fields = (body ?? {}) as Record<string, string>;
+  const respond = (status: number, data: unknown) =>
+    status === 200 ? { status, ok: true, data } : { status, ok: false, error: `HTTP ${status}`, data: {} };
+  if (route === "maker-nachzieher") {
+    if (method === "GET") return respond(server.list, { auftraege: structuredClone(server.runs) });
+    if (fields.aktion === "start") {
+      // An answer of 503 may come from a server that has started the run.
+      if (server.start === 200 || server.start === 503)
+        server.runs.push({ id: "r1", kennung: fields.kennung ?? "", laeuft: true, status: RUNNING });
+      return respond(server.start, { id: "r1" });
+    }
+    server.stops += 1;
+    if (server.stop === 200) endRun({ art: "beendet", grund: "abbruch", orderOffen: false });
+    return respond(server.stop, {});
+  }
+  if (route === "order-info") {
+    const order = await market.boerse.auskunft(searchParams.get("clientOid") ?? "");
+    return respond(200, order ? { found: true, ...order, gefuellteMenge: order.gefuellt } : { found: false });
+  }
+  if (route === "orders") return respond(200, { ok: true, orders: await market.boerse.offeneOrders() });
+  if (method === "DELETE") return respond(200, await market.boerse.storniere(searchParams.get("orderId") ?? ""));
+  server.orders += 1;
+  const clientOid = `trade-futures-key-${keys}`;
+  return respond(200, {
+    orderId: await market.boerse.setze(Number(fields.price), fields.size ?? "", clientOid),
+    clientOid,
+  });
+}
+
+function endRun(status: unknown) {
+  for (const run of server.runs) Object.assign(run, { laeuft: false, status });
+}
+
+function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
+  const reports: MakerRunReport[] = [];
+  const places: string[] = [];
+  MakerRunStore.getState().reservieren(KEY);
+  const stop = startMakerRun(
+    {
+      exchangeId: "bitget",
+      exSymbol: "BTCUSDT",
+      seite: "long",
+      aktion,
+      menge: "1",
+      tick: 0.1,
+      kurs: () => 100,
+      einstellungen: { ...MAKER_ENTRY_DEFAULTS, geduldSek: 0, geduldSekSchliessen: 0 },
+      extra: { leverage_acknowledged: true },
+      idempotenzKey: () => `key-${++keys}`,
+    },
+    { pricePrecision: 1, meldeOrt: (place) => places.push(place) },
+    { key: KEY, ueberServer, melde: (report) => reports.push(report) },
+  );
+  return { reports, places, stop };
+}
+
+const outcome = () => MakerRunStore.getState().ausgang[KEY];
+const progress = () => MakerRunStore.getState().fortschritt[KEY];
+
+/** What a page that is loaded anew finds: the storage, and nothing of the registers. */
+function reload() {
+  const runs = OpenRunsStore.getState().runs;
+  signIn(null);
+  signIn("ann");
+  OpenRunsStore.setState({ runs });
+  expect(progress()).toBeUndefined();
+  resumeMakerRuns();
+}
+
+test("the server's run is followed and stopped, and the protocol tells it all", async () => {
+  const { places, stop, reports } = start();
+  await pass(2000);
+  expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server", restMenge: "1" });
+  expect(MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  stop();
+  await pass(2000);
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
+  expect([places, server.stops, reports.at(-1)?.art]).toEqual([["server"], 1, "beendet"]);
+  const kinds = ProtokollStore.getState().eintraege.map(({ art }) => art);
+  expect(kinds).toEqual(["storno", "order", "klick"]);
+  expect(OpenRunsStore.getState().runs).toEqual({});
+});
+
+test.each([
+  ["started though the answer failed", { start: 503 }, undefined],
+  ["refused", { start: 400 }, { art: "fehler", grund: "fehler" }],
+  ["unclear, and the list can't be read", { start: 503, list: 502 }, { grund: "zustand_unbekannt", orderOffen: true }],
+])("a start that is %s", async (_name, answers, expected) => {
+  Object.assign(server, answers);
+  start();
+  await pass(2000);
+  if (expected) expect(outcome()).toMatchObject(expected);
+  else expect(progress()).toMatchObject({ orderPreis: 99.9 });
+});
+
+test("a run that nobody knew of shows as soon as the server can be heard, and is stopped as was wanted", async () => {
+  Object.assign(server, { start: 503, list: 502 });
+  start();
+  stopMakerRun(KEY);
+  await pass(1000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  server.list = 200;
+  await pass(70_000);
+  expect(server.runs).toMatchObject([{ laeuft: false }]);
+  expect(outcome()).toMatchObject({ grund: "abbruch", orderOffen: false });
+});
+
+test("a stop that isn't delivered is said, and the run can still be stopped", async () => {
+  const { stop } = start();
+  await pass(1600);
+  server.stop = 502;
+  stop();
+  await pass(5000);
+  expect(outcome()).toMatchObject({ art: "fehler", text: "stopp_nicht_zugestellt" });
+  expect(Object.keys(LeftRunsStore.getState().runs)).toHaveLength(1);
+  server.stop = 200;
+  await pass(20_000);
+  expect(server.runs).toMatchObject([{ laeuft: false }]);
+  expect([outcome()?.grund, LeftRunsStore.getState().runs]).toEqual(["abbruch", {}]);
+});
+
+test.each([
+  ["is over without a last word", () => endRun(RUNNING)],
+  ["is gone from the list", () => server.runs.splice(0)],
+])("a server's run that %s ends as unknown and frees its key", async (_name, change) => {
+  start();
+  await pass(1600);
+  change();
+  await pass(8000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  expect(MakerRunStore.getState().reservieren(KEY)).toBe(true);
+});
+
+test("without a runner on the server the page follows the price itself", async () => {
+  server.start = 404;
+  const { places } = start();
+  await pass(1000);
+  expect(progress()).toMatchObject({ orderPreis: 100.1, ort: "terminal" });
+  market.exchange.fill(1);
+  await pass(3000);
+  expect([places, outcome()?.art, server.orders]).toEqual([["terminal"], "gefuellt", 1]);
+});
+
+test("after a reload the server's run is shown and can be stopped", async () => {
+  start();
+  await pass(2000);
+  reload();
+  await pass(2000);
+  const [id = ""] = Object.keys(LeftRunsStore.getState().runs);
+  expect(LeftRunsStore.getState().runs[id]).toMatchObject({ key: KEY, progress: { orderPreis: 99.9 } });
+  stopLeftRun(id);
+  await pass(2000);
+  expect([server.stops, LeftRunsStore.getState().runs, outcome()?.grund]).toEqual([1, {}, "abbruch"]);
+});
+
+test("after a reload the page tells what became of its own order, until that is over", async () => {
+  start({ ueberServer: false });
+  await pass(1000);
+  market.exchange.fill(0.4);
+  reload();
+  await pass(100);
+  expect(outcome()).toMatchObject({ art: "teilgefuellt", gefuellt: "0.4", rest: "0.6", orderOffen: true });
+  market.exchange.fill(0.6);
+  await pass(6000);
+  expect(outcome()).toMatchObject({ art: "gefuellt", orderOffen: false });
+  expect([server.orders, OpenRunsStore.getState().runs]).toEqual([1, {}]);
+});
+
+test("a run never trades for the next user", async () => {
+  start({ ueberServer: false });
+  await pass(1000);
+  signIn(null);
+  signIn("bob");
+  market.exchange.cancelAll();
+  const asked = vi.fn(async () => ({ status: 200, ok: true, data: {} }));
+  installHost({ api: { fetch: asked } });
+  await pass(60_000);
+  expect(asked).not.toHaveBeenCalled();
+  expect([progress(), outcome()]).toEqual([undefined, undefined]);
+});
+
+test("an end that the exchange left open is put right when it answers", async () => {
+  const { stop } = start({ ueberServer: false });
+  await pass(1000);
+  const { auskunft } = market.boerse;
+  market.boerse.auskunft = async () => Promise.reject(new Error("down"));
+  stop();
+  await pass(2000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  market.boerse.auskunft = auskunft;
+  await pass(60_000);
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "fehler", orderOffen: false });
+});
