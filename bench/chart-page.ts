@@ -12,7 +12,7 @@ declare global {
 }
 
 const ROOT = join(import.meta.dirname, "..");
-const KIT = join(ROOT, "node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js");
+export const CHART_KIT = join(ROOT, "node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js");
 const BARS = 50_000;
 
 export interface Size {
@@ -27,18 +27,17 @@ export interface ChartPage {
 
 /**
  * Measures the terminal's page, and after it one that has nothing but the chart kit. Both show so many charts of 50,000
- * bars each, or of as many as are given, in the same size. `measure` gets that size on the second page only.
+ * bars each, in the same size. `measure` gets that size on the second page only.
  */
 export async function compareCharts<Figures>(
   charts: number,
   measure: (page: ChartPage, bareSize: Size | null) => Promise<Figures>,
-  bars = BARS,
 ): Promise<{ value: Figures; baseline: Figures }> {
   const args = ["--allow-file-access-from-files"];
   const browser = await chromium.launch({ executablePath: needChromium(), args });
   const measured = async (show: (page: Page) => Promise<void>, bareSize: Size | null = null) => {
     const page = await browser.newPage({ viewport: { width: 1480, height: 900 } });
-    await page.addInitScript(benchHost, bars);
+    await page.addInitScript(benchHost, BARS);
     await show(page);
     await page.waitForFunction((count) => window.bench.painted() >= count, charts);
     await page.waitForTimeout(1000);
@@ -96,7 +95,7 @@ export async function showWindows(page: Page, panels: readonly object[]): Promis
 
 async function showKit(page: Page, charts: number, size: Size): Promise<void> {
   await page.goto("about:blank");
-  await page.addScriptTag({ path: KIT });
+  await page.addScriptTag({ path: CHART_KIT });
   await page.evaluate(
     ({ count, box }) => {
       for (let chart = 0; chart < count; chart++) window.bench.showBare(box);

@@ -15,7 +15,7 @@ test.each([
   const { buy, row, bought, showStops } = await openTicket(terminal, account);
   await showStops.click();
   await buy.dblclick();
-  await page.getByText(/✓ Buy \d+\.\d\d EURUSD — Ausgeführt/).waitFor();
+  await page.getByText(/Buy \d+\.\d\d EURUSD — Ausgeführt/).waitFor();
   const balance = world.accounts.figures(account.id).balance;
   const [position] = bought();
   expect(bought()).toHaveLength(1);
@@ -27,7 +27,7 @@ test.each([
   const stop = page.locator(`[data-price-line^="pos-sl-${account.id}"]`);
   await stop.waitFor();
   await drag(terminal, stop, -8);
-  await page.getByText(/^✓ SL verschoben auf/).waitFor();
+  await page.getByText(/^SL verschoben auf/).waitFor();
   expect(bought()[0]?.sl).toBeGreaterThan(position?.sl ?? 0);
   expect(bought()[0]?.tp).toBe(position?.tp);
 
@@ -81,9 +81,9 @@ test("an order whose answer is lost after it was carried out is called unknown, 
   const { buy, row, bought, showStops } = await openTicket(terminal, REMOTE);
   await showStops.click();
   await buy.click();
-  await page.getByText(/^✗ Buy .* EURUSD .* Büro-PC: Status unbekannt — bitte in »Positionen« prüfen/).waitFor();
+  await page.getByText(/^Buy .* EURUSD .* Büro-PC: Status unbekannt — bitte in »Positionen« prüfen/).waitFor();
   await row.waitFor();
-  await page.getByText(/✓ Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
+  await page.getByText(/Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
   // The network layer itself may send a request anew on a fresh connection: its key keeps it one order.
   expect(bought()).toHaveLength(1);
 });
@@ -100,7 +100,7 @@ test("a bridge that dies in the middle of an order leaves it unconfirmed, not fa
   await page.getByText(/Buy .* EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
   // The next bridge starts, and the order isn't sent to it once more.
   await expect.poll(() => world.bridges.programs.length).toBe(1);
-  await page.getByText(/✓ Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
+  await page.getByText(/Buy .* EURUSD .*: wurde doch ausgeführt/).waitFor();
   expect(bought()).toHaveLength(1);
 });
 
@@ -133,7 +133,7 @@ test("before the first tick nothing is sized and nothing is sent", async () => {
   await ticket.getByText("Warte auf Live-Preis …").waitFor();
   expect([await buy.isEnabled(), await showStops.isEnabled()]).toEqual([false, false]);
   await shell.clickMenu("trade.quickBuy");
-  await ticket.getByText("✗ Warte auf Live-Preis vom Broker …").waitFor();
+  await ticket.getByText("Warte auf Live-Preis vom Broker …").waitFor();
   await terminal.setClock(saturday + 48 * 3_600_000);
   await showStops.click();
   await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);

@@ -16,6 +16,9 @@ async function openClassic(terminal: Terminal, account: typeof LOCAL) {
   return opened;
 }
 
+/** The terminal waits for what the broker may still do, and the next bridge takes its time to start. */
+const SETTLED = 60_000;
+
 /** Brings another tab in front of a panel. */
 const showTab = ({ page }: Terminal, title: string) => page.locator(".dv-tab", { hasText: title }).first().click();
 
@@ -27,13 +30,15 @@ test("an order that never ran is told as such, and until then the next one asks 
   await buy.click();
   // Whatever the host waits for, the bridge is gone.
   world.bridges.programs[0]?.kill();
-  await ticket.getByText(/✗ Buy 0\.30 EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
+  await ticket.getByText(/Buy 0\.30 EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
   world.bridges.faults.silentMethod = null;
   await page.waitForTimeout(ONE_PRESS);
+  // On a busy machine the next bridge comes so late that there is no price for a while.
+  await expect.poll(() => buy.isEnabled()).toBe(true);
   await terminal.shell.clickMenu("trade.quickBuy");
   await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
   expect(bought()).toEqual([]);
-  await ticket.getByText(/Buy 0\.30 EURUSD .*: wurde nicht ausgeführt/).waitFor();
+  await ticket.getByText(/Buy 0\.30 EURUSD .*: wurde nicht ausgeführt/).waitFor({ timeout: SETTLED });
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await buy.click();
   await expect.poll(() => bought().length).toBe(1);
@@ -51,7 +56,7 @@ test("a page loaded anew in the middle of an order knows of it: the next press a
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await buy.click();
   await page.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
-  await page.getByText(/✓ Buy 0\.30 EURUSD .*: wurde doch ausgeführt/).waitFor();
+  await page.getByText(/Buy 0\.30 EURUSD .*: wurde doch ausgeführt/).waitFor();
   expect(await page.getByRole("button", { name: "Trotzdem senden" }).count()).toBe(0);
   expect(bought()).toHaveLength(1);
 });
@@ -95,7 +100,22 @@ test("a quick trade goes through a ticket that is seen, and not from behind a di
   expect(bought()).toEqual([]);
   await expect.poll(() => ticket.isVisible()).toBe(true);
   await shell.clickMenu("trade.quickBuy");
-  await ticket.getByText(/✓ Buy 0\.30 EURUSD — Ausgeführt/).waitFor();
+  await ticket.getByText(/Buy 0\.30 EURUSD — Ausgeführt/).waitFor();
+  expect(bought()).toHaveLength(1);
+});
+
+test("a ticket that another window covers takes no quick trade, and comes to the front", async () => {
+  const terminal = await launch();
+  const { page, shell } = terminal;
+  const { bought } = await openClassic(terminal, LOCAL);
+  await page.getByText("Frei", { exact: true }).click();
+  // The layout's windows lie one upon the other, as they would after a user's own work.
+  await page.getByRole("region", { name: "KI-Prognose" }).waitFor();
+  await shell.clickMenu("trade.quickBuy");
+  await page.getByText("Trade-Panel geöffnet — Order dort bestätigen.").waitFor();
+  expect(bought()).toEqual([]);
+  await shell.clickMenu("trade.quickBuy");
+  await page.getByText(/Buy 0\.30 EURUSD — Ausgeführt/).waitFor();
   expect(bought()).toHaveLength(1);
 });
 

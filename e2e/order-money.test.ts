@@ -94,6 +94,6 @@ test("a stop typed as money costs that money, and one typed with a thousands poi
   await stop.fill("94.208");
   await ticket.getByText(/^94.208 liest sich als Kommazahl/).waitFor();
   await buy.click();
-  await ticket.getByText("✗ Trade nicht möglich — bitte SL/Risiko/Margin prüfen.").waitFor();
+  await ticket.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.").waitFor();
   expect(terminal.world.accounts.positions(DOLLARS.id)).toEqual([]);
 });

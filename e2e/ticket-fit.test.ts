@@ -1,5 +1,6 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
+import { openExchangeDesk } from "./exchange-desk";
 import { launch } from "./harness";
 import { LOCAL, openTicket } from "./order-ticket";
 
@@ -25,6 +26,49 @@ test("stop and target stand in view with the button that sends them, in every la
     await expect
       .poll(async () => [layout, ...(await Promise.all(parts.map(shownShare)))])
       .toEqual([layout, 1, 1, 1, 1, 1, 1]);
+  }
+});
+
+test("a question about an order pushes neither stop nor target out of view", async () => {
+  const terminal = await launch();
+  const { page, shell, world } = terminal;
+  const { ticket, buy } = await openTicket(terminal, LOCAL);
+  await page.setViewportSize({ width: 1480, height: 900 });
+  await ticket.getByText("Klassisch", { exact: true }).click();
+  const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
+  await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
+  await ticket.getByRole("textbox", { name: "Take-Profit" }).fill((price + 0.006).toFixed(5));
+  world.bridges.faults.silentMethod = "trade";
+  await buy.click();
+  world.bridges.programs[0]?.kill();
+  await ticket.getByText(/Timeout — keine Bestätigung/).waitFor();
+  world.bridges.faults.silentMethod = null;
+  // Sooner, the shortcut counts as the same press.
+  await page.waitForTimeout(1200);
+  await shell.clickMenu("trade.quickBuy");
+  const parts = [
+    ticket.getByRole("button", { name: "Trotzdem senden" }),
+    ticket.getByRole("textbox", { name: "Stop-Loss" }),
+    ticket.getByRole("textbox", { name: "Take-Profit" }),
+    buy,
+  ];
+  await parts[0]?.waitFor();
+  expect(await Promise.all(parts.map(shownShare))).toEqual([1, 1, 1, 1]);
+});
+
+test("on an exchange the amount stands in view with its button, in every layout that has a ticket", async () => {
+  const { terminal, page, ticket, order } = await openExchangeDesk(["bitget"]);
+  await page.setViewportSize({ width: 1480, height: 900 });
+  await ticket.getByRole("button", { name: "Bitget" }).click();
+  await ticket.getByRole("radio", { name: "Hebel" }).click();
+  const amount = ticket.getByRole("textbox", { name: "Einsatz / Marge (USDT)" });
+  await amount.fill("100");
+  for (const layout of ["beginner", "daytrader", "scalper", "multimon"]) {
+    await terminal.shell.clickMenu(`layout.reset.${layout}`);
+    const parts = [ticket.getByRole("heading", { name: "Bitget" }), ticket.getByText("BTCUSD"), amount, order];
+    await expect
+      .poll(async () => [layout, ...(await Promise.all(parts.map(shownShare)))])
+      .toEqual([layout, 1, 1, 1, 1]);
   }
 });
 

@@ -115,12 +115,22 @@ test("what a version that showed the page as a file had stored is there after th
     localStorage.setItem("drawings", "of the old version");
     localStorage.setItem("theme", "old");
   });
-  await terminal.page.evaluate(() => localStorage.setItem("theme", "new"));
-  rmSync(join(terminal.dataFolder, "page-storage-carried"));
+  await terminal.page.evaluate(() => {
+    localStorage.setItem("theme", "new");
+    localStorage.removeItem("storage-carried");
+  });
+  rmSync(join(terminal.dataFolder, "page-storage-carried"), { force: true });
 
   await terminal.restart();
   await expect.poll(() => terminal.page.url()).toMatch(/index\.html$/);
   const read = () => terminal.page.evaluate(() => [localStorage.getItem("drawings"), localStorage.getItem("theme")]);
   expect(await read()).toEqual(["of the old version", "new"]);
   expect(readdirSync(terminal.dataFolder)).not.toContain("old-page.html");
+
+  // What the user deletes from then on doesn't come back.
+  await terminal.page.evaluate(() => localStorage.removeItem("drawings"));
+  await terminal.restart();
+  await expect.poll(() => terminal.page.url()).toMatch(/index\.html$/);
+  expect(await read()).toEqual([null, "new"]);
+  expect(readdirSync(terminal.dataFolder)).toContain("page-storage-carried");
 });

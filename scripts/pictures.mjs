@@ -96,6 +96,8 @@ async function takePictures(language) {
         await page.waitForTimeout(isDialog ? 700 : 1500);
       }
       layout = isDialog ? layout : `${command} ${width}`;
+      // The pointer rests where nothing answers to it.
+      await page.mouse.move(width - 1, 0);
       await page.waitForTimeout(250);
       await page.screenshot({ path: join(folder, `${name}.png`) });
       if (isDialog) await closeDialog(page);

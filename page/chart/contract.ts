@@ -8,8 +8,8 @@ import type { Candle, Connection, LinkGroup, SymbolBinding } from "../state/type
 import type { ChartKind, HaOverlay } from "./chart-prefs-store";
 import type { ChartExchangeRecord } from "./exchange-record";
 import type { CandleSeries, ChartApi, LineSeries } from "./kit";
-import type { ChartStyle } from "./panel/chart-style";
-import type { BarRange } from "./panel/visible-bars";
+import type { ChartStyle } from "./price-chart/chart-style";
+import type { BarRange } from "./price-chart/visible-bars";
 
 /**
  * What a chart panel lends to everything that draws on it. The references hold null before the chart exists and after
@@ -170,9 +170,27 @@ export interface ChartIndicators {
 
 export type IndicatorSeries = ISeriesApi<SeriesType>;
 
-export type PriceLineKind = "sl" | "tp" | "entry" | "alert" | "liq" | "stopout" | "liqpreview" | "be" | "tranche";
-/** "ki" is the AI trader. */
-export type PriceLineSource = "draft" | "risk" | "alert" | "info" | "position" | "ki";
+export type PriceLineKind =
+  | "sl"
+  | "tp"
+  | "entry"
+  | "alert"
+  | "liq"
+  | "stopout"
+  | "liqpreview"
+  | "be"
+  | "tranche"
+  /** What coins cost on average, and the limit orders that would sell them or buy more. */
+  | "holding"
+  | "limitSell"
+  | "limitBuy"
+  /** Futures orders, and the one that follows the price as a maker. */
+  | "buy"
+  | "sell"
+  | "close"
+  | "maker";
+/** "ki" is the AI trader, "plan" an order that the exchange sends once a price is reached. */
+export type PriceLineSource = "draft" | "risk" | "alert" | "info" | "position" | "plan" | "ki";
 
 /** One horizontal level on a chart: a line of the kit with its axis label, and a floating label, the pill. */
 export interface PriceLine {
@@ -197,6 +215,8 @@ export interface PriceLine {
   /** Once, after a drag that changed the price. */
   onDragEnd?: (price: number) => void;
   onRemove?: () => void;
+  /** What removing does. */
+  removeTitle?: string;
   /** The remove button needs a second click. */
   confirmRemove?: boolean;
   onClick?: () => void;

@@ -1,11 +1,12 @@
 import type { CryptoPosition, CryptoSymbolRule } from "../state/server/crypto-types";
 import { createStore, type Store } from "../state/storage/create-store";
+import type { LineGroups } from "./price-lines/line-groups";
 
-/** An order or a level that is being prepared on the chart and isn't at the exchange yet. */
-export interface ChartDraft {
-  kind: "open" | "close" | "sl" | "tp";
-  side: "long" | "short";
-  price: number;
+/** Levels that another room has on the chart. They share one set of pills, so that none covers another. */
+export interface ShownLines {
+  lines: LineGroups;
+  /** A pill of any source is being dragged, or no longer. */
+  onDraggingChange?(dragging: boolean): void;
 }
 
 /**
@@ -19,10 +20,10 @@ export interface ChartExchangeRecord {
   positions: readonly CryptoPosition[] | null;
   /** The decimals, steps and limits of futures orders. */
   rule: CryptoSymbolRule | null;
-  /** By the overlay's own name for each. */
-  drafts: Readonly<Record<string, ChartDraft>>;
+  /** By the overlay that shows them: see `useShownLines`. */
+  lines: Readonly<Record<string, ShownLines>>;
 }
 
 /** Another pair gets another record: an answer that comes too late for the old one changes nothing on the chart. */
 export const createExchangeRecord = (exchangeId: string | null, pair: string | null): Store<ChartExchangeRecord> =>
-  createStore(() => ({ exchangeId, pair, positions: null, rule: null, drafts: {} }));
+  createStore(() => ({ exchangeId, pair, positions: null, rule: null, lines: {} }));

@@ -2,6 +2,7 @@ import { memo, useEffect } from "react";
 import { MENU_OFF } from "../../src/page-api/channels";
 import { ChartOverlaysContext } from "../chart/overlays";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
+import { PositionSectionsContext } from "../positions/open/sections";
 import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
 import { isSignedIn } from "../state/price-freshness/status-bar-rules";
 import { AuthStore } from "../state/server/auth-store";
@@ -16,6 +17,7 @@ import { runCoachAction } from "./coach-actions";
 import { DIALOGS, ShellDialog } from "./dialogs";
 import { LoginScreen } from "./LoginScreen";
 import { handleMenuCommand } from "./menu-commands";
+import { POSITION_SECTIONS } from "./position-sections";
 import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
@@ -51,7 +53,9 @@ const Terminal = memo(function Terminal() {
       <Residents />
       <ChartToolbar onCommand={handleMenuCommand} />
       <main className={styles.workspace}>
-        <Workspace />
+        <PositionSectionsContext value={POSITION_SECTIONS}>
+          <Workspace />
+        </PositionSectionsContext>
       </main>
       <StatusBar />
       {DIALOGS.map((row) => (

@@ -75,7 +75,14 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
   ["marktkompass", { title: "Marktkompass", size: [420, 320] }],
   ["profil", { title: "Profil", size: [420, 320] }],
   ["tagebuch", { title: "Tagebuch", size: [420, 320] }],
-  ["protokoll", { title: "Protokoll", size: [420, 320] }],
+  [
+    "protokoll",
+    {
+      title: "Protokoll",
+      size: [420, 320],
+      load: async () => (await import("../positions/protocol/ProtokollPanel")).ProtokollPanel,
+    },
+  ],
   ["footprint", { title: "Footprint Chart", size: [420, 320], symbols: ["XAUUSD", "BTCUSD"], timeframe: "H1" }],
   ["volumeProfile", { title: "Volume Profile", size: [420, 320], symbols: ["XAUUSD", "XAUUSD"] }],
   ["dom", { title: "DOM / Orderbook", size: [420, 320], symbols: ["XAUUSD", "BTCUSD"] }],

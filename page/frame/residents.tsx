@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { failedLine, SafetyNet } from "../controls/SafetyNet";
+import { MakerToastStack } from "../trading/maker/MakerToastStack";
 import { BrokerContextController } from "./BrokerContextController";
 
 interface ResidentRow {
@@ -13,7 +14,10 @@ interface ResidentRow {
  * Components that live as long as a user is signed in, in the order in which they are mounted above the toolbar.
  * They show nothing, or themselves when they have something to say.
  */
-const RESIDENTS: readonly ResidentRow[] = [{ id: "broker-context", Resident: BrokerContextController }];
+const RESIDENTS: readonly ResidentRow[] = [
+  { id: "broker-context", Resident: BrokerContextController },
+  { id: "maker-runs", Resident: MakerToastStack },
+];
 
 /** With `signedOut` only those that are there before the sign-in too. */
 export function Residents({ signedOut = false }: { signedOut?: boolean }) {

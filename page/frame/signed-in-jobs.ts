@@ -3,6 +3,8 @@ import { keepSymbolsFresh } from "../state/accounts/symbol-lists";
 import { watchDisk } from "../state/storage/disk-watch";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
+import { resumeExchangeCommands } from "../trading/crypto/sending/send-exchange-command";
+import { resumeMakerRuns } from "../trading/maker/left-runs";
 import { resumeCommands } from "../trading/metatrader/send-command";
 import "./synced-stores";
 
@@ -17,6 +19,8 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
   keepSymbolsFresh,
   watchDisk,
   resumeCommands,
+  resumeMakerRuns,
+  resumeExchangeCommands,
 ];
 
 export function startJobs(jobs: typeof SIGNED_IN_JOBS): () => void {

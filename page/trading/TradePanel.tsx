@@ -1,27 +1,27 @@
 import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
-import { useAccountName } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { useLinkedSymbol } from "../state/workspace/panel-links";
 import { useT } from "../texts";
-import { EmptyState, LoadingState, Panel } from "../ui";
+import { EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
+import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/MtTradePanel";
-import { TicketHeader } from "./TicketHeader";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 
 /** Finds out which account or exchange trades the panel's symbol, asks when several could be meant, and shows its ticket. */
 export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const t = useT();
-  const { symbol, group } = useLinkedSymbol(panelId, "XAUUSD");
+  const link = useLinkedSymbol(panelId, "XAUUSD");
+  const { symbol, group } = link;
   const { choice, connection, isPicked, answer } = usePanelConnection(panelId, symbol, group);
   const activeId = BrokerStore((state) => state.activeBroker?.id ?? null);
   const hasConnections = BrokerStore((state) => state.connections.length > 0);
   const isMain = isMainTradePanel(panelId);
-  const nameOf = useAccountName();
 
   if (choice.art === "frage" && !connection)
     return <AccountQuestion symbol={symbol} choice={choice} onAnswer={answer} />;
-  if (!hasConnections && activeId === null) return <MtTradePanel panelId={panelId} targetConnection={null} />;
+  if (!hasConnections && activeId === null)
+    return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
   if (choice.art === "keine") return <NoConnection symbol={symbol} />;
   // The ticket of an account that isn't the page's yet would show the figures of another one.
   if (choice.art === "unbekannt" || !connection || (isMain && activeId !== connection.id))
@@ -29,13 +29,8 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
 
   const onAskAgain = isMain && isPicked ? () => answer(null) : undefined;
   if (connection.platform === "crypto")
-    return (
-      <Panel>
-        <TicketHeader panelId={panelId} connection={connection} onAskAgain={onAskAgain} />
-        <EmptyState title={nameOf(connection)} hint={t("cryptoTrade.err.notSupported")} />
-      </Panel>
-    );
-  return <MtTradePanel panelId={panelId} targetConnection={connection} onAskAgain={onAskAgain} />;
+    return <CryptoTradePanel panelId={panelId} connection={connection} link={link} onAskAgain={onAskAgain} />;
+  return <MtTradePanel panelId={panelId} link={link} targetConnection={connection} onAskAgain={onAskAgain} />;
 }
 
 function NoConnection({ symbol }: { symbol: string }) {

@@ -4,7 +4,12 @@ import { Button, IconButton } from "./Button";
 import styles from "./Toaster.module.css";
 import { type ToastRecord, toast } from "./toast";
 
-const ICONS = { info: <Info />, success: <CircleCheck />, warning: <TriangleAlert />, error: <CircleAlert /> };
+export const TOAST_ICONS = {
+  info: <Info />,
+  success: <CircleCheck />,
+  warning: <TriangleAlert />,
+  error: <CircleAlert />,
+};
 
 /** Shows the toasts; mounted once. */
 export function Toaster({ label, closeLabel }: { label: string; closeLabel: string }) {
@@ -33,7 +38,7 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
       onFocus={hold}
       onBlur={resume}
     >
-      {ICONS[tone]}
+      {TOAST_ICONS[tone]}
       <div className={styles.text}>
         {title && <strong>{title}</strong>}
         {text}

@@ -3,10 +3,9 @@ import { useEffect, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "./Button";
 import { classes } from "./classes";
 import { watchPlace } from "./places";
+import { TOAST_ICONS } from "./Toaster";
 import styles from "./ToastsOf.module.css";
 import { type ToastRecord, toast } from "./toast";
-
-const MARKS = { info: "", success: "✓ ", warning: "⚠ ", error: "✗ " };
 
 interface ToastsOfProps {
   place: string;
@@ -34,7 +33,8 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
           data-tone={tone}
           role={tone === "error" || tone === "warning" ? "alert" : "status"}
         >
-          <span className={styles.text}>{MARKS[tone] + text}</span>
+          {TOAST_ICONS[tone]}
+          <span className={styles.text}>{text}</span>
           {action && (
             <Button
               size="small"

@@ -18,11 +18,15 @@ export function plainDecimal(text: string): string | null {
 }
 
 /**
- * Whether a price was typed with a mark for the thousands that reads as the decimal mark: "112.208" while the market
- * stands at 113,341.
+ * What went wrong with the mark of a typed price, far away from the market as it then lies: "112.208" with one for the
+ * thousands while the market stands at 113,341, or "115340" without the decimal one while it stands at 1.15.
  */
-export const isThousandsSlip = (text: string, market: number): boolean =>
-  /^\d{1,3}\.\d{3}$/.test(plainDecimal(text) ?? "") && Number(plainDecimal(text)) * 100 < market;
+export function markSlip(text: string, market: number): "thousands" | "markMissing" | null {
+  const plain = plainDecimal(text) ?? "";
+  if (!(market > 0)) return null;
+  if (/^\d{1,3}\.\d{3}$/.test(plain)) return Number(plain) * 100 < market ? "thousands" : null;
+  return /^\d{3,}$/.test(plain) && Number(plain) > market * 9 ? "markMissing" : null;
+}
 
 const decimals = (value: string) => value.split(".")[1]?.length ?? 0;
 

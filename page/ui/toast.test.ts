@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { watchPlace } from "./places";
+import { lookAtPlaces, watchPlace } from "./places";
 import { toast } from "./toast";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -46,4 +46,27 @@ it("shows a message at its place while that is seen, else over the page, where a
   vi.advanceTimersByTime(5000);
   expect(texts()).toEqual([]);
   leave();
+});
+
+it("takes a place that a window in front lies over for one that nobody sees", () => {
+  const addWindow = (z: number, left: number) => {
+    const free = document.body.appendChild(document.createElement("section"));
+    free.dataset.freeWindow = "";
+    free.style.zIndex = String(z);
+    free.getBoundingClientRect = () => new DOMRect(left, 0, 100, 100);
+    return free;
+  };
+  const [own, other] = [addWindow(2, 0), addWindow(1, 50)];
+  const leave = watchPlace("panel", own);
+  toast.show({ text: "refused", tone: "error", place: "panel" });
+  const isOverPage = (z: number, left: number) => {
+    other.style.zIndex = String(z);
+    other.getBoundingClientRect = () => new DOMRect(left, 0, 100, 100);
+    lookAtPlaces();
+    return toast.overPage(toast.list()).length > 0;
+  };
+  expect([isOverPage(1, 50), isOverPage(3, 50), isOverPage(3, 100)]).toEqual([false, true, false]);
+  leave();
+  own.remove();
+  other.remove();
 });

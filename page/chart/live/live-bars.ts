@@ -3,12 +3,14 @@ import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-m
 import type { Candle } from "../../state/types";
 import type { StreamStatus } from "../contract";
 import { quietly } from "../kit";
-import { stepsToFollow } from "../panel/chart-view";
-import type { PriceChart } from "../panel/price-chart";
+import { stepsToFollow } from "../price-chart/chart-view";
+import type { PriceChart } from "../price-chart/price-chart";
 
 const USER_PAUSE_MS = 8000;
-/** Prices may come twenty times a second, and each drawing costs the whole chart: the eye reads no faster than this. */
-const DRAW_EVERY_MS = 100;
+/** Prices may come twenty times a second, and each drawing costs the whole chart: the eye follows no faster than this. */
+const MOVE_EVERY_MS = 100;
+/** A price that stays within a pixel changes only a figure, which takes longer to read. */
+const FIGURE_EVERY_MS = 300;
 const NOTHING_LEFT_OUT = { steps: 0, end: Number.NaN };
 
 /** What live prices need of their panel; read anew each time. */
@@ -35,10 +37,10 @@ export class LiveBars {
   lastPriceMs = 0;
   /** Called every few seconds, whether prices come or not. */
   onCheck: (() => void) | null = null;
-  private _frame = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
   private _isDirty = false;
   private _drawnMs = Number.NEGATIVE_INFINITY;
+  private _drawnPrice = 0;
   /** How far the view should have moved on while the user was busy with the chart, and its end then. */
   private _leftOut = NOTHING_LEFT_OUT;
 
@@ -134,31 +136,29 @@ export class LiveBars {
 
   /** Brings what was changed onto the chart, if anything was: each write has the kit go through all bars. */
   draw(): void {
-    if (!this._isDirty || this._frame !== 0 || this._timer !== undefined || !this._panel.chart()?.isOnPage()) return;
-    const wait = this._drawnMs + DRAW_EVERY_MS - performance.now();
-    if (wait > 0) this._timer = setTimeout(this._askFrame, wait);
-    else this._askFrame();
+    const chart = this._panel.chart();
+    const newest = this.newest();
+    if (!this._isDirty || !newest || !chart?.isOnPage()) return;
+    this.stop();
+    const isMove = newest.time !== chart.newestTime || chart.pixelsBetween(this._drawnPrice, newest.close) >= 1;
+    const wait = this._drawnMs + (isMove ? MOVE_EVERY_MS : FIGURE_EVERY_MS) - performance.now();
+    // Not in a frame of its own: the kit asks for one, and two cost a fifth more.
+    if (wait > 0) this._timer = setTimeout(this._draw, wait);
+    else this._draw();
   }
 
   stop(): void {
     clearTimeout(this._timer);
-    this._timer = undefined;
-    cancelAnimationFrame(this._frame);
-    this._frame = 0;
   }
 
-  private readonly _askFrame = (): void => {
-    this._timer = undefined;
-    this._frame = requestAnimationFrame(this._draw);
-  };
-
   private readonly _draw = (): void => {
-    this._frame = 0;
-    this._isDirty = false;
-    this._drawnMs = performance.now();
     const bars = this._panel.bars();
     const chart = this._panel.chart();
-    if (!chart || bars.length === 0) return;
+    const newest = this.newest();
+    if (!chart || !newest) return;
+    this._isDirty = false;
+    this._drawnMs = performance.now();
+    this._drawnPrice = newest.close;
     try {
       const added = chart.writeNewest(bars);
       if (added > 0) {

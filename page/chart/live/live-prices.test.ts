@@ -3,7 +3,7 @@ import type { Tick } from "../../../src/page-api/types";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Candle } from "../../state/types";
-import type { PriceChart } from "../panel/price-chart";
+import type { PriceChart } from "../price-chart/price-chart";
 import { applyTickToBar } from "./apply-tick-to-bar";
 import { followBitgetPrices } from "./bitget-prices";
 import { followBrokerPrices } from "./broker-prices";

@@ -1,7 +1,8 @@
+import type { CandlestickData } from "lightweight-charts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Candle } from "../../state/types";
-import { PriceChart } from "../panel/price-chart";
-import { letChartsRun, TEST_STYLE } from "../panel/test-kit";
+import { PriceChart } from "../price-chart/price-chart";
+import { letChartsRun, TEST_STYLE } from "../price-chart/test-kit";
 import { LiveBars } from "./live-bars";
 
 const MARGIN = 12;
@@ -132,4 +133,20 @@ test("a chart made narrower shows its newest candles, and made wider again what 
   resize(1000);
   await frames();
   expect(Math.abs(inView().room - before.room)).toBeLessThan(2);
+});
+
+test("a move that can be seen is drawn at once, one that only changes the figure a little later", async () => {
+  const drawn = () => (chart.candles.dataByIndex(LOADED - 1) as CandlestickData).close;
+  const price = (close: number) => live.replaceNewest({ ...barAt(LOADED - 1), close });
+  await vi.advanceTimersByTimeAsync(1000);
+  price(1.5);
+  expect(drawn()).toBe(1.5);
+  price(1.5001);
+  await vi.advanceTimersByTimeAsync(250);
+  expect(drawn()).toBe(1.5);
+  price(1.2);
+  expect(drawn()).toBe(1.2);
+  price(1.2001);
+  await vi.advanceTimersByTimeAsync(350);
+  expect(drawn()).toBe(1.2001);
 });

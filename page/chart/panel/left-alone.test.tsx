@@ -6,7 +6,7 @@ import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, pushChannel } from "../../state/test-host";
 import type { ChartPanelModel } from "../contract";
-import { account, letChartsRun } from "./test-kit";
+import { account, letChartsRun } from "../price-chart/test-kit";
 import { useChartPanel } from "./use-chart-panel";
 
 /** The account's clock runs ahead, as most do. */

@@ -5,8 +5,8 @@ import type { ChartIndicators } from "../contract";
 import type { CandleSeries, ChartApi, LineSeries } from "../kit";
 import type { LiveBars } from "../live/live-bars";
 import { PriceSignal } from "../live/price-signal";
-import { ChartFrames } from "./chart-frames";
-import type { PriceChart } from "./price-chart";
+import { ChartFrames } from "../price-chart/chart-frames";
+import type { PriceChart } from "../price-chart/price-chart";
 
 /** What lives beside the renders of a chart panel. */
 export interface PanelRefs {

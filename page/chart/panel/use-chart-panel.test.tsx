@@ -3,11 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { installHost, pushChannel } from "../../state/test-host";
+import { installHost, later, pushChannel } from "../../state/test-host";
 import { SwingLevelsStore } from "../../trading/metatrader/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
-import { account, letChartsRun } from "./test-kit";
+import { account, letChartsRun } from "../price-chart/test-kit";
 import { useChartPanel } from "./use-chart-panel";
 
 const NOW = Date.parse("2026-03-04T10:07:30Z");
@@ -17,6 +17,7 @@ const PRICES: Record<string, number> = { EURUSD: 1.1, XAUUSD: 3000 };
 const ticks = pushChannel<Tick>();
 let panel: ChartPanelModel;
 let renders = 0;
+let answer = Promise.resolve();
 
 function Panel() {
   panel = useChartPanel({ panelId: "p", symbol: "EURUSD", timeframe: "M15" });
@@ -36,6 +37,7 @@ beforeEach(async () => {
       subscribeTicks: async () => ({ ok: true, result: {} }),
       symbols: async () => ({ ok: true, result: { symbols: Object.keys(PRICES).map(placeholderSymbol) } }),
       history: async ({ symbol, timeframe, count }) => {
+        await answer;
         const length = timeframe === "M1" ? 60 : 900;
         const newest = Math.floor(Date.now() / 1000 / length) * length;
         const price = PRICES[symbol as string] ?? 0;
@@ -96,6 +98,26 @@ test("another kind of chart keeps the bars; another symbol begins without them",
   await wait(6000);
   expect(lastClose()).toBe(3000);
   expect(SwingLevelsStore.getState().levels).toMatchObject({ EURUSD: { refPrice: 1.1 }, XAUUSD: { refPrice: 3000 } });
+});
+
+test("another timeframe leaves the last candles standing until its own come; another symbol doesn't", async () => {
+  const charts = () => panel.overlay.containerRef.current?.childElementCount;
+  const late = later<void>();
+  answer = late.promise;
+  for (const timeframe of ["H1", "M5"]) {
+    act(() => panel.setTimeframe(timeframe));
+    await wait(1000);
+    expect([charts(), panel.hasRealCandles, lastClose()]).toEqual([2, false, undefined]);
+  }
+  late.settle();
+  await wait(100);
+  expect([charts(), panel.hasRealCandles, lastClose()]).toEqual([1, true, 1.1]);
+
+  answer = new Promise(() => {});
+  act(() => panel.setTimeframe("M15"));
+  act(() => panel.setSymbol("XAUUSD"));
+  expect(charts()).toBe(1);
+  answer = Promise.resolve();
 });
 
 test("without prices the stream is stale, and with the next one live again", async () => {

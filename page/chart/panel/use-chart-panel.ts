@@ -1,25 +1,23 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
-import { ChartDesignStore } from "../../indicators/chart-design-store";
-import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
-import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
 import { useChartKind, useFutureBars, useHaOverlay } from "../chart-prefs-store";
 import type { ChartDialogId, ChartOverlayProps, ChartPanelModel, OpenChartDialogs } from "../contract";
-import { DrawingsStore } from "../drawings/drawings-store";
 import { createExchangeRecord } from "../exchange-record";
 import { quietly } from "../kit";
-import { type PanelRefs, usePanelRefs } from "./panel-refs";
+import { usePanelRefs } from "./panel-refs";
+import { useChartHandles } from "./use-chart-handles";
 import { useChartStyle } from "./use-chart-style";
 import { useCrosshairMode } from "./use-crosshair-mode";
 import { useLivePrices } from "./use-live-prices";
+import { usePanelLife } from "./use-panel-life";
 import { usePanelSource } from "./use-panel-source";
 import { usePriceChart } from "./use-price-chart";
 import { usePriceDigits } from "./use-price-digits";
+import { useRecoveryHint } from "./use-recovery-hint";
 import { useSwingLevels } from "./use-swing-levels";
-import { visibleBars } from "./visible-bars";
 
 export interface ChartPanelOptions {
   panelId: string;
@@ -101,7 +99,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   useEffect(() => void quietly(() => setTitle?.(`Chart — ${symbol}`)), [setTitle, symbol]);
 
   const { openDialogs, openDialog, closeDialog } = useChartDialogs();
-  const handles = useHandles(refs);
+  const handles = useChartHandles(refs);
   const { exchangeId, pair } = crypto;
   const exchangeRecord = useMemo(() => createExchangeRecord(exchangeId, pair), [exchangeId, pair]);
   const overlay = useSteady<ChartOverlayProps>({
@@ -154,25 +152,6 @@ function useSteady<T extends object>(next: T): T {
   return kept.current;
 }
 
-function useHandles(refs: PanelRefs) {
-  return useState(() => {
-    const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef, frames, prices } = refs;
-    return {
-      containerRef,
-      chartRef,
-      seriesRef,
-      whitespaceSeriesRef,
-      barsRef,
-      rendererRef,
-      visibleBars: () => visibleBars(chartRef.current, barsRef.current),
-      onFrame: frames.onFrame,
-      requestFrame: frames.requestFrame,
-      onPrice: prices.onPrice,
-      refitPriceAxis: () => refitPriceAxis(refs),
-    };
-  })[0];
-}
-
 function useChartDialogs() {
   const [openDialogs, setOpenDialogs] = useState<OpenChartDialogs>({});
   const openDialog = useCallback((dialog: ChartDialogId, subject?: string) => {
@@ -185,55 +164,3 @@ function useChartDialogs() {
 }
 
 const ignore = () => {};
-
-/** The panel is known to the stores that keep something for open panels, and notes when it is used. */
-function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string): void {
-  useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clearForPanel(panelId));
-
-  useEffect(() => {
-    ChartDesignStore.getState().registerPanel(panelId);
-    return () => {
-      ChartDesignStore.getState().unregisterPanel(panelId);
-      TradeSourceStore.getState().clearPanel(panelId);
-    };
-  }, [panelId]);
-
-  useEffect(() => {
-    const element = containerRef.current;
-    const onInput = () => {
-      lastInputMsRef.current = Date.now();
-      TradeSourceStore.getState().markActiveTradePanel(panelId);
-    };
-    element?.addEventListener("pointerdown", onInput, { passive: true });
-    element?.addEventListener("wheel", onInput, { passive: true });
-    return () => {
-      element?.removeEventListener("pointerdown", onInput);
-      element?.removeEventListener("wheel", onInput);
-    };
-  }, [containerRef, lastInputMsRef, panelId]);
-}
-
-const HINT_AFTER_MS = 20_000;
-
-/** A short gap in an exchange's candles mends itself unseen. */
-function useRecoveryHint(status: RecoveryStatus | null): "retrying" | "gap" | null {
-  const [isDue, setIsDue] = useState(false);
-  const trouble = status === "retrying" || status === "gap" ? status : null;
-  useEffect(() => {
-    if (!trouble) {
-      setIsDue(false);
-      return;
-    }
-    const timer = setTimeout(() => setIsDue(true), HINT_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [trouble]);
-  return isDue ? trouble : null;
-}
-
-function refitPriceAxis({ seriesRef, userScaledRef }: PanelRefs): void {
-  quietly(() => {
-    const axis = seriesRef.current?.priceScale();
-    if (axis && !axis.options().autoScale) userScaledRef.current = true;
-    else if (!userScaledRef.current) axis?.applyOptions({ autoScale: true });
-  });
-}

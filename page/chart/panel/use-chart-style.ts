@@ -5,7 +5,7 @@ import { chartColours } from "../../state/theme/theme-colors";
 import { currentLanguage, useT } from "../../texts";
 import { chartFontSize, fullDesign } from "../chart-look";
 import { useHaOverlay } from "../chart-prefs-store";
-import type { ChartStyle } from "./chart-style";
+import type { ChartStyle } from "../price-chart/chart-style";
 
 export function useChartStyle(panelId: string): ChartStyle {
   const theme = SettingsStore((state) => state.theme);

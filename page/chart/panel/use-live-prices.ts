@@ -84,7 +84,8 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
 
   // It has a size again when it comes back from behind another tab.
   useEffect(
-    () => (chartVersion > 0 ? refs.priceChartRef.current?.onResize(() => live.draw()) : undefined),
+    () =>
+      chartVersion > 0 ? refs.priceChartRef.current?.onResize(() => queueMicrotask(() => live.draw())) : undefined,
     [refs, live, chartVersion],
   );
 

@@ -1,9 +1,9 @@
 import { useEffect, useReducer, useRef } from "react";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { quietly } from "../kit";
-import type { ChartStyle } from "./chart-style";
+import type { ChartStyle } from "../price-chart/chart-style";
+import { type ChartShape, PriceChart } from "../price-chart/price-chart";
 import type { PanelRefs } from "./panel-refs";
-import { type ChartShape, PriceChart } from "./price-chart";
 
 export interface PriceChartInputs extends ChartShape {
   symbol: string;
@@ -28,11 +28,16 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   const [chartVersion, raiseChartVersion] = useReducer((version: number) => version + 1, 0);
   const quickIndicators = ChartToolsStore((state) => state.indicators);
   const create = useRef<() => () => void>(() => () => {});
+  const latest = useRef(inputs);
+  latest.current = inputs;
+  const left = useRef<PriceChart | null>(null);
 
   create.current = () => {
     const element = refs.containerRef.current;
     if (!element) return () => {};
     const chart = new PriceChart(element, { kind, overlay, timeframe, calendar }, style, marginBars, futureBars);
+    chart.waitBehind(left.current);
+    left.current = null;
     chart.setDigits(digits);
     refs.priceChartRef.current = chart;
     refs.chartRef.current = chart.kit;
@@ -58,7 +63,11 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     return () => {
       stopWatching();
       quietly(() => refs.rendererRef.current?.dispose());
-      chart.remove();
+      const next = latest.current;
+      const isOtherTimeframe =
+        next.timeframe !== timeframe && next.symbol === symbol && next.dataIdentity === dataIdentity;
+      if (isOtherTimeframe) left.current = chart.leave();
+      else chart.remove();
       refs.rendererRef.current = null;
       refs.whitespaceSeriesRef.current = null;
       refs.seriesRef.current = null;

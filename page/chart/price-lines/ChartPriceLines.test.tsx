@@ -6,8 +6,9 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { AlertsStore } from "../alerts-store";
 import type { ChartOverlayProps } from "../contract";
-import { TEST_STYLE } from "../panel/test-kit";
+import { createExchangeRecord } from "../exchange-record";
 import { ChartPositionsFilterStore } from "../positions-filter-store";
+import { TEST_STYLE } from "../price-chart/test-kit";
 import { ChartPriceLines } from "./ChartPriceLines";
 
 const trade = vi.fn<(command: unknown) => Promise<BridgeCallResult>>();
@@ -56,6 +57,7 @@ const chart = {
   },
   requestFrame: () => {},
   look: TEST_STYLE,
+  exchangeRecord: createExchangeRecord(null, null),
   onPrice: () => () => {},
 } as unknown as ChartOverlayProps;
 

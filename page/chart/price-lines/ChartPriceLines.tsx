@@ -2,18 +2,20 @@ import { Fragment, useCallback, useRef, useState } from "react";
 import { OrderDraftStore, orderDraftOf } from "../../trading/metatrader/order-draft-store";
 import { pipSize } from "../../trading/metatrader/symbol-maths";
 import type { ChartOverlayProps } from "../contract";
-import { useAxisFollowsLines } from "../panel/use-axis-follows-lines";
 import { useLevelsInView } from "./levels-in-view";
 import { collectLines, fittedLevels } from "./line-groups";
 import { PriceLinePills } from "./PriceLinePills";
 import { PRICE_LINE_SOURCES } from "./sources";
+import { useAxisFollowsLines } from "./use-axis-follows-lines";
 
 /** Every price level that the terminal knows for the chart's symbol. */
 export function ChartPriceLines(chart: ChartOverlayProps) {
   const { symbol, digits, barsRef } = chart;
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
   const draftMoney = OrderDraftStore((state) => orderDraftOf(state, symbol).moveMoney);
-  const sources = PRICE_LINE_SOURCES.map((useSource) => useSource({ ...chart, lastClose }));
+  const own = PRICE_LINE_SOURCES.map((useSource) => useSource({ ...chart, lastClose }));
+  const shown = chart.exchangeRecord((record) => record.lines);
+  const sources = [...own, ...Object.values(shown)];
   const groups = sources.map(({ lines }) => lines);
 
   const [dragging, setDragging] = useState(false);
@@ -43,7 +45,7 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
         }}
         onDraggingChange={onDraggingChange}
       />
-      {sources.map(({ notice }, at) => (
+      {own.map(({ notice }, at) => (
         <Fragment key={at}>{notice}</Fragment>
       ))}
     </>

@@ -80,7 +80,9 @@ function RemoveButton({
 }) {
   const t = useT();
   const question = `${t("chart.posCloseConfirm")}${line.account ? ` ${line.account}` : ""}`;
-  const title = line.kind === "alert" ? "Alert löschen" : line.confirmRemove ? t("chart.posCloseTitle") : "Löschen";
+  const title =
+    line.removeTitle ??
+    (line.kind === "alert" ? "Alert löschen" : line.confirmRemove ? t("chart.posCloseTitle") : "Löschen");
   return (
     <button
       type="button"
@@ -103,6 +105,7 @@ const COMPARED = [
   "source",
   "draggable",
   "titleText",
+  "removeTitle",
   "account",
   "dim",
   "schildOrt",

@@ -11,6 +11,8 @@ export const LINE_GROUPS = [
   "tranches",
   "ki",
   "cryptoTpsl",
+  "spot",
+  "futuresOrders",
   "liquidations",
   "liqPreview",
   "stopOut",
@@ -34,5 +36,7 @@ const FITTED: readonly (readonly [LineGroup, reach: number])[] = [
   ["draft", 1],
   ["risk", 1],
   ["cryptoTpsl", 0.25],
+  ["spot", 0.25],
+  ["futuresOrders", 0.25],
   ["mtPositions", 0.25],
 ];

@@ -16,6 +16,13 @@ export const PRICE_LINE_COLORS: Readonly<Record<PriceLineKind, string>> = {
   liqpreview: "#fdba74",
   be: "#e879f9",
   tranche: "#2dd4bf",
+  holding: "#a78bfa",
+  limitSell: "#34d399",
+  limitBuy: "#60a5fa",
+  buy: "#22c55e",
+  sell: "#ef4444",
+  close: "#f4ba34",
+  maker: "#a78bfa",
 };
 
 /** What lies at no broker or exchange yet: drawn hollow, everything else filled. */
@@ -32,12 +39,22 @@ const KIND_STYLES: Partial<Record<PriceLineKind, LineStyle>> = {
   stopout: LineStyle.Dashed,
   be: LineStyle.Dashed,
   entry: LineStyle.Solid,
+  holding: LineStyle.Solid,
+  limitSell: LineStyle.Dashed,
+  limitBuy: LineStyle.Dashed,
+  buy: LineStyle.Solid,
+  sell: LineStyle.Solid,
+  close: LineStyle.Solid,
 };
 
 export const priceLineColor = ({ kind, source }: Looked): string =>
   source === "ki" ? AI_PRICE_LINE_COLOR : PRICE_LINE_COLORS[kind];
 
 export function priceLineStyle({ kind, source }: Looked): LineStyle {
-  if (source === "ki") return LineStyle.Dashed;
-  return KIND_STYLES[kind] ?? (source === "draft" ? LineStyle.Dashed : LineStyle.Dotted);
+  if (source === "ki" || source === "draft") return LineStyle.Dashed;
+  return source === "plan" ? LineStyle.Dotted : (KIND_STYLES[kind] ?? LineStyle.Dotted);
 }
+
+const WIDE: ReadonlySet<PriceLineKind> = new Set<PriceLineKind>(["buy", "sell", "close", "maker"]);
+
+export const priceLineWidth = ({ kind }: Looked): 1 | 2 => (WIDE.has(kind) ? 2 : 1);

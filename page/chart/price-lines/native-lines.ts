@@ -2,7 +2,7 @@ import type { IPriceLine } from "lightweight-charts";
 import { blend } from "../chart-look";
 import type { PriceLine } from "../contract";
 import { type CandleSeries, quietly } from "../kit";
-import { isPlanned, priceLineColor, priceLineStyle } from "./look";
+import { isPlanned, priceLineColor, priceLineStyle, priceLineWidth } from "./look";
 import { priceLineShortLabel } from "./texts";
 
 interface Drawn {
@@ -46,7 +46,7 @@ export class NativeLines {
       price: line.price,
       color,
       axisLabelColor,
-      lineWidth: 1 as const,
+      lineWidth: priceLineWidth(line),
       lineStyle: priceLineStyle(line),
       axisLabelVisible: true,
       title,

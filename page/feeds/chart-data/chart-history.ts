@@ -1,5 +1,5 @@
-import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
-import { cutAtLastGap, mergeBarsByTime } from "../../state/prices/candles";
+import { fetchHistoryPage, joinOlderPage } from "../../state/prices/broker-reads-history";
+import { mergeBarsByTime } from "../../state/prices/candles";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
@@ -60,8 +60,9 @@ export function olderPageOffset(cursor: HistoryCursor, bars: readonly Candle[]):
 
 interface OlderPage {
   bars: Candle[];
-  /** See `HistoryPage`. */
+  /** Of an account, see `HistoryPage`. */
   received?: number;
+  since?: number;
   failed: boolean;
   /** Nothing lies before these bars. */
   isStart: boolean;
@@ -102,13 +103,18 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     setLoading(false);
   }
 
-  function takePage({ bars: fetched, received = 0, failed, isStart }: OlderPage, source: HistorySource): void {
+  function takePage(
+    { bars: fetched, received = 0, since = 0, failed, isStart }: OlderPage,
+    source: HistorySource,
+  ): void {
     const { barsRef, timeframe } = panel.options();
     const bars = barsRef.current;
-    const older = fetched.filter(({ time }) => time < (bars[0]?.time ?? 0));
-    const joined = mergeBarsByTime(bars, ownBars(older));
-    const whole = source.kind === "broker" ? cutAtLastGap(joined, timeframe) : joined;
-    const merged = whole.slice(-MAX_CHART_BARS);
+    const older = ownBars(fetched.filter(({ time }) => time < (bars[0]?.time ?? 0)));
+    const { bars: joined, isCut } =
+      source.kind === "broker"
+        ? joinOlderPage(bars, { bars: older, since }, timeframe)
+        : { bars: mergeBarsByTime(bars, older), isCut: false };
+    const merged = joined.slice(-MAX_CHART_BARS);
     if (merged.length <= bars.length) {
       if (!failed) reachStart();
       return;
@@ -118,7 +124,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
       if (history.cursor) history.cursor.consumed += received;
       rememberBars(source.connectionId, source.symbol, timeframe, merged);
     }
-    if (isStart || whole.length < joined.length || merged.length >= MAX_CHART_BARS) reachStart();
+    if (isStart || isCut || merged.length >= MAX_CHART_BARS) reachStart();
   }
 
   return () => {
@@ -138,7 +144,7 @@ async function brokerPage(
   if (!cursor) return { bars: [], failed: true, isStart: false };
   const { barsRef, timeframe } = panel.options();
   const position = olderPageOffset(cursor, barsRef.current);
-  const { bars, received, error, requested } = await fetchHistoryPage(
+  const { bars, received, since, error, requested } = await fetchHistoryPage(
     connectionId,
     symbol,
     timeframe,
@@ -146,7 +152,7 @@ async function brokerPage(
     OLDER_BROKER_PAGE_BARS,
   );
   if (error !== null) return { bars: [], failed: true, isStart: false };
-  return { bars, received, failed: false, isStart: received < requested };
+  return { bars, received, since, failed: false, isStart: received < requested };
 }
 
 async function bitgetPage(

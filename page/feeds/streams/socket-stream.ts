@@ -38,6 +38,7 @@ export abstract class SocketStream<T> {
   protected closedByUser = false;
   /** When the venue last sent data, in ms. */
   protected lastDataTs = 0;
+  protected readonly watchdogMs: number = STREAM_WATCHDOG_MS;
   private _closeCallback: (() => void) | undefined;
   private _socket: WebSocket | undefined;
   private _pingTimer: ReturnType<typeof setInterval> | undefined;
@@ -66,7 +67,7 @@ export abstract class SocketStream<T> {
     if (!this._wire || this.closedByUser || this._socket) return;
     if (this._watchdogTimer === undefined) {
       this.lastDataTs = Date.now();
-      this._watchdogTimer = setInterval(() => this.watchdog(), STREAM_WATCHDOG_MS);
+      this._watchdogTimer = setInterval(() => this.watchdog(), this.watchdogMs);
     }
     let socket: WebSocket;
     try {
@@ -111,8 +112,23 @@ export abstract class SocketStream<T> {
     socket?.close();
   }
 
+  /** Its close opens a new one. */
+  protected closeSocket(): void {
+    this._socket?.close();
+  }
+
   protected reportClose(): void {
     this._closeCallback?.();
+  }
+
+  /** An opened socket is as good as a new one. */
+  protected opened(): void {
+    Object.assign(this.reconnect, { attempts: 0, giveUp: false });
+  }
+
+  /** Before the next try; null when there is none. */
+  protected reconnectDelay(attempts: number): number | null {
+    return attempts < STREAM_RECONNECT_ATTEMPTS ? (STREAM_RECONNECT_DELAYS_MS[attempts] ?? 5000) : null;
   }
 
   /** Nobody is told here: the watchdog reports the silence that follows. */
@@ -120,7 +136,7 @@ export abstract class SocketStream<T> {
 
   private _opened(socket: WebSocket): void {
     const { subscription, pingMs } = this._wire as StreamWire;
-    Object.assign(this.reconnect, { attempts: 0, giveUp: false });
+    this.opened();
     if (subscription) send(socket, JSON.stringify({ op: "subscribe", args: [subscription] }));
     clearInterval(this._pingTimer);
     if (pingMs) this._pingTimer = setInterval(() => send(socket, "ping"), pingMs);
@@ -140,12 +156,12 @@ export abstract class SocketStream<T> {
   private _scheduleReconnect(): void {
     const { reconnect } = this;
     if (this.closedByUser || reconnect.giveUp) return;
-    if (reconnect.attempts >= STREAM_RECONNECT_ATTEMPTS) {
+    const delay = this.reconnectDelay(reconnect.attempts);
+    if (delay === null) {
       reconnect.giveUp = true;
       this.gaveUp();
       return;
     }
-    const delay = STREAM_RECONNECT_DELAYS_MS[reconnect.attempts] ?? 5000;
     reconnect.attempts++;
     clearTimeout(this._reconnectTimer);
     this._reconnectTimer = setTimeout(() => this.connect(), delay);

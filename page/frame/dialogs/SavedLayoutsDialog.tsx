@@ -1,4 +1,4 @@
-import { Pencil, Trash2 } from "lucide-react";
+import { Pencil, Trash2, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { currentLanguage, useT } from "../../texts";
@@ -179,9 +179,7 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
           }}
         />
         <Button onClick={finish}>OK</Button>
-        <Button aria-label={t("common.cancel")} onClick={() => setDraft(null)}>
-          ×
-        </Button>
+        <IconButton label={t("common.cancel")} icon={<X />} onClick={() => setDraft(null)} />
       </li>
     );
   }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { DEFAULT_FORMATIONS_COLOUR, type PositionLabelFields, SettingsStore } from "../../state/settings-store";
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, useT } from "../../texts";
-import { setLeverageAcknowledged } from "../../trading/crypto/risk-acknowledgements";
+import { setLeverageAcknowledged } from "../../trading/crypto/risk/risk-acknowledgements";
 import { Button, Checkbox, ColorField, FormRow, MovableDialog, RadioGroup, Section, Segmented, Select } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
 import styles from "./SettingsDialog.module.css";
@@ -19,7 +19,6 @@ export function SettingsDialog({ open, onClose }: ShellDialogProps) {
       title={t("settings.title")}
       closeLabel={t("settings.close")}
       size="large"
-      dismiss="button"
       className={styles.settings}
       footer={<Button onClick={onClose}>{t("settings.close")}</Button>}
     >

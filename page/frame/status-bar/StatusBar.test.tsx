@@ -41,6 +41,9 @@ test("shows the newest word of the server, and the key's problem only while noth
   act(() => updates.send(status("connected")));
   expect(screen.queryByText(/Verbindungsschlüssel/)).toBeNull();
   expect(screen.getByText("v1.2.3")).toBeTruthy();
+  // After the sign-out nothing of the last user stands there until the host has looked again.
+  act(() => AuthStore.setState({ authenticated: false }));
+  expect(screen.queryByText("Verbunden")).toBeNull();
   unmount();
   expect(updates.listeners).toBe(0);
 });

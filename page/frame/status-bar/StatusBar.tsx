@@ -3,7 +3,7 @@ import type { TerminalApi } from "../../../src/page-api/terminal";
 import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } from "../../../src/page-api/types";
 import { useFit } from "../../controls/use-fit";
 import { useAccountName } from "../../state/accounts/account-name";
-import { statusTone } from "../../state/price-freshness/status-bar-rules";
+import { isSignedIn, statusTone } from "../../state/price-freshness/status-bar-rules";
 import { AuthStore } from "../../state/server/auth-store";
 import { useAppVersion, useHostValue } from "../../state/use-host-value";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
@@ -34,11 +34,13 @@ const update = {
 
 export function StatusBar() {
   const t = useT();
-  const status = useHostValue(server.ask, server.push);
+  const latest = useHostValue(server.ask, server.push);
   const keyStatus = useHostValue(key.ask, key.push);
   const updateStatus = useHostValue(update.ask, update.push);
   const version = useAppVersion();
   const authenticated = AuthStore((store) => store.authenticated);
+  // The host's next look comes seconds after the sign-out: until then it still tells of the last user.
+  const status = latest && (authenticated || !isSignedIn(latest.state)) ? latest : null;
   const state = status?.state ?? "unknown";
   return (
     <footer ref={useFit(FIT_STEPS)} className={styles.bar}>

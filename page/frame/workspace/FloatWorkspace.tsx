@@ -3,6 +3,7 @@ import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { lookAtPlaces } from "../../ui";
 import { isPanelId } from "../panel-ids";
 import { FloatingWindow } from "./FloatingWindow";
 import styles from "./FloatWorkspace.module.css";
@@ -14,6 +15,7 @@ import {
   floatLayoutFromPanels,
   floatLayoutFromPreset,
   openPanel,
+  placePanel,
   raisePanel,
   removePanel,
   repairFloatModel,
@@ -44,6 +46,8 @@ export function FloatWorkspace() {
   useStoredModel(latest, show);
 
   useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, latestArea.current)));
+
+  useEffect(lookAtPlaces, [model, area]);
 
   const ids = model.panels.map((panel) => panel.id).join("\n");
   useEffect(() => {
@@ -80,7 +84,7 @@ export function FloatWorkspace() {
           active={panel.z === front}
           area={area}
           onFocus={() => show(raisePanel(latest.current, panel.id))}
-          onCommit={(rect) => change(changePanel(latest.current, panel.id, rect))}
+          onCommit={(rect) => change(placePanel(latest.current, panel.id, rect, latestArea.current))}
           onToggleMinimise={() => change(changePanel(latest.current, panel.id, { minimized: !panel.minimized }))}
           onClose={() => change(removePanel(latest.current, panel.id))}
         >

@@ -1,6 +1,6 @@
 import { Minus, Square, X } from "lucide-react";
 import { type PointerEvent, type ReactNode, useEffect, useRef } from "react";
-import { classes, IconButton } from "../../ui";
+import { classes, FREE_WINDOW, IconButton } from "../../ui";
 import styles from "./FloatingWindow.module.css";
 import {
   type Area,
@@ -10,6 +10,7 @@ import {
   type FloatPanel,
   type Rect,
   resizeRect,
+  shownRect,
 } from "./float-layout";
 
 const HANDLES: readonly Edges[] = ["e", "s", "w", "n", "nw", "ne", "sw", "se"];
@@ -64,10 +65,11 @@ export function FloatingWindow(props: Props) {
     grip.addEventListener("pointercancel", release, listen);
   };
 
-  // A layout from a larger screen must stay within reach, and comes back as it was there.
-  const start = clampRect(panel, area);
+  // The model keeps the place of a larger screen, for the way back.
+  const start = shownRect(panel, area);
   return (
     <section
+      {...FREE_WINDOW}
       ref={frame}
       aria-label={panel.title}
       className={classes(styles.window, active && styles.active)}

@@ -89,5 +89,9 @@ const text = (value: unknown) => (typeof value === "string" ? value : undefined)
 
 function NotYet({ title }: { title: string }) {
   const t = useT();
-  return <EmptyState icon={<Hourglass />} title={t("connectDialog.comingSoonTitle", { name: title })} />;
+  return (
+    <div className={styles.place}>
+      <EmptyState icon={<Hourglass />} title={t("connectDialog.comingSoonTitle", { name: title })} />
+    </div>
+  );
 }

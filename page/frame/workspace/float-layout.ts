@@ -17,6 +17,8 @@ export interface FloatPanel extends PanelRecord, Rect {
   /** The larger, the further in front. */
   z: number;
   minimized?: boolean;
+  /** The user left a part of it beyond the workspace's edge, and finds it there again. */
+  overhangs?: boolean;
 }
 
 export interface FloatModel {
@@ -92,6 +94,17 @@ export function clampRect(rect: Rect, area: Area): Rect {
     y: between(rect.y, 0, Math.max(0, area.height - FLOAT_TITLE_BAR_HEIGHT)),
   };
 }
+
+/** Where a window is shown: one that was seen whole on a larger screen is seen whole here too. */
+export const shownRect = (panel: FloatPanel, area: Area): Rect =>
+  panel.overhangs ? clampRect(panel, area) : within(panel, area);
+
+/** Where the user has put it. */
+export const placePanel = (model: FloatModel, id: string, rect: Rect, area: Area): FloatModel =>
+  changePanel(model, id, { ...rect, overhangs: !isInside(rect, area) });
+
+const isInside = ({ x, y, width, height }: Rect, area: Area) =>
+  x >= 0 && y >= 0 && x + width <= area.width && y + height <= area.height;
 
 /** Moved in so far, and cut where it must be, that it is seen whole. */
 function within(rect: Rect, area: Area = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY }): Rect {
@@ -176,7 +189,7 @@ export function repairFloatModel(value: unknown): FloatModel | null {
   const seen = new Set<string>();
   const panels = value.panels.flatMap((entry: unknown): FloatPanel[] => {
     if (!isRecord(entry) || typeof entry.id !== "string" || !entry.id || seen.has(entry.id)) return [];
-    const { id, component, title, params, minimized, x, y, width, height, z } = entry;
+    const { id, component, title, params, minimized, overhangs, x, y, width, height, z } = entry;
     const numbers = { x, y, width, height, z };
     if (!isPanelId(component) || !Object.values(numbers).every(Number.isFinite)) return [];
     seen.add(id);
@@ -187,6 +200,7 @@ export function repairFloatModel(value: unknown): FloatModel | null {
         title: typeof title === "string" ? title : panelTitle(component),
         ...(isRecord(params) ? { params } : {}),
         ...(minimized === true ? { minimized } : {}),
+        ...(overhangs === true ? { overhangs } : {}),
         ...(numbers as Rect & { z: number }),
       },
     ];

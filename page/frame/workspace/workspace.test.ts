@@ -5,9 +5,11 @@ import {
   floatLayoutFromPanels,
   floatLayoutFromPreset,
   openPanel,
+  placePanel,
   raisePanel,
   repairFloatModel,
   resizeRect,
+  shownRect,
 } from "./float-layout";
 import { nextPanelNumber, panelsFromDockModel } from "./panel-records";
 import { legacyTitleReplacement } from "./panel-titles";
@@ -36,6 +38,17 @@ test("a piece of a window always stays within reach", () => {
   expect(clampRect({ ...rect, x: -5000, y: -50 }, AREA)).toMatchObject({ x: -180, y: 0 });
   expect(clampRect({ ...rect, x: 5000, y: 5000 }, AREA)).toMatchObject({ x: 1400, y: 770 });
   expect(resizeRect({ ...rect, x: 100 }, "w", 500, 0)).toMatchObject({ x: 160, width: 240 });
+});
+
+test("a window from a larger screen is seen whole, unless the user pushed it over the edge", () => {
+  const rect = { x: 1100, y: 300, width: 320, height: 460 };
+  const model = { panels: [{ ...panel("trade"), ...rect, z: 1 }], nextZ: 2 };
+  const shownAfter = (moved: typeof rect) => {
+    const stored = repairFloatModel(JSON.parse(JSON.stringify(placePanel(model, "trade", moved, AREA))));
+    return stored?.panels.map((window) => shownRect(window, SMALL));
+  };
+  expect(shownAfter(rect)).toEqual([{ ...rect, x: 704, y: 80 }]);
+  expect(shownAfter({ ...rect, x: 1400 })).toEqual([{ ...rect, x: 944 }]);
 });
 
 test("windows are opened once, raised and numbered past the taken ones", () => {

@@ -6,6 +6,7 @@ import {
   hiddenConnectionsForGroup,
 } from "../../chart/positions-filter-store";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { failedLine, SafetyNet } from "../../controls/SafetyNet";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useBrokerNames } from "../../state/accounts/broker-names-store";
@@ -14,14 +15,25 @@ import type { MtPosition } from "../../state/accounts/mt-position";
 import type { LinkGroup } from "../../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { useT } from "../../texts";
-import { Button, classes, EmptyState, LoadingState, Panel, PanelBody, PanelHeader, ToastsOf } from "../../ui";
+import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import {
+  Button,
+  classes,
+  EmptyState,
+  LoadingState,
+  Panel,
+  PanelBody,
+  PanelHeader,
+  ToastsOf,
+  useLoaded,
+} from "../../ui";
 import { lastSeen } from "./AccountHeading";
 import { linesByAccount, profitByCurrency, type SilentAccounts, silentAccounts } from "./account-lines";
 import { MtPositionsTable } from "./MtPositionsTable";
 import styles from "./PositionsPanel.module.css";
 import { PositionDesk } from "./position-desk";
 import { formatPositionNumber } from "./position-rules";
-import { POSITION_SECTIONS } from "./sections";
+import { type PositionSection, type PositionSectionProps, usePositionSections } from "./sections";
 import { useMtPositions } from "./use-mt-positions";
 
 /** Every open position, priced live, with what can be done to it. */
@@ -55,7 +67,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         ) : (
           <MtPositionsTable lines={linesByAccount(visible, silent, nameOf)} silent={silent} desk={desk} />
         )}
-        <Sections versteckt={hidden} />
+        <Sections panelId={panelId} versteckt={hidden} />
       </PanelBody>
       {/* Below the rows: above them it would push another row under the pointer. */}
       <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.messages} />
@@ -102,14 +114,16 @@ interface NoPositionsProps {
   nameOf: (id: string) => string;
 }
 
-/** "None" is said only when every account said so. */
+/** "None" is said only when every account said so. Exchanges say it themselves, each in its own section. */
 function NoPositions({ hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
+  const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;
   const ofGroup = group === "none" ? "" : ` (${LINK_GROUP_LABELS[group]})`;
+  if (hasExchanges && silent.size === 0 && n === 0) return null;
   return (
     <EmptyState
-      title={t(silent.size > 0 ? "positions.unknown" : "positions.empty")}
+      title={t(silent.size > 0 || hasExchanges ? "positions.unknown" : "positions.empty")}
       hint={
         <>
           {[...silent].map(([id, age]) => (
@@ -131,6 +145,15 @@ function NoPositions({ hidden, group, silent, nameOf }: NoPositionsProps) {
   );
 }
 
-const Sections = memo(function Sections({ versteckt }: { versteckt: HiddenConnections }) {
-  return POSITION_SECTIONS.map((Section, at) => <Section key={at} versteckt={versteckt} />);
+const Sections = memo(function Sections(props: PositionSectionProps) {
+  return usePositionSections().map((section) => (
+    <SafetyNet key={section.id} fallback={failedLine}>
+      <LoadedSection load={section.load} {...props} />
+    </SafetyNet>
+  ));
 });
+
+function LoadedSection({ load, ...props }: PositionSectionProps & Pick<PositionSection, "load">) {
+  const Section = useLoaded(load);
+  return Section && <Section {...props} />;
+}

@@ -10,9 +10,13 @@ const PRESS = 24;
 const SCROLL_BAR = 10;
 
 /** The columns that a place of this width (in pixels at normal text size) has room for: half a number is a wrong one. */
-export function fittingColumns<R>(columns: readonly Column<R>[], width: number): readonly Column<R>[] {
+export function fittingColumns<R>(
+  columns: readonly Column<R>[],
+  width: number,
+  spared: readonly string[] = SPARED,
+): readonly Column<R>[] {
   let left = columns;
-  for (const id of SPARED) {
+  for (const id of spared) {
     if (left.reduce((sum, column) => sum + (column.width ?? 0), 0) <= width) break;
     left = left.filter((column) => column.id !== id);
   }

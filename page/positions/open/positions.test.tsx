@@ -12,6 +12,7 @@ import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { withPolledPositions } from "../../state/accounts/mt-positions";
+import { SymbolListsStore } from "../../state/accounts/symbol-lists";
 import { AuthStore } from "../../state/server/auth-store";
 import { steadyNow } from "../../state/steady-clock";
 import { installHost, later, pushChannel } from "../../state/test-host";
@@ -227,6 +228,21 @@ test("half of a position isn't closed twice while the list still shows it whole"
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
+});
+
+test("what another account's broker allows doesn't round a part that was typed", async () => {
+  held = [position("1", { volume: 0.5 })];
+  symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("EURUSD")] } };
+  render(<PositionsPanel />);
+  await settle();
+  const strict = { ...placeholderSymbol("EURUSD"), volume_min: 0.1, volume_step: 0.1 };
+  SymbolListsStore.setState(({ lists }) => ({
+    lists: new Map(lists).set("B", { symbols: [strict], truncated: false, error: null }),
+  }));
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands).toMatchObject([{ ticket: "1", volume: 0.25 }]);
 });
 
 test("only the rows that slid to another's place take no press for a moment, and show it", async () => {

@@ -41,11 +41,14 @@ export function mergeConnectionLists(local: readonly Connection[], server: reado
   return merged;
 }
 
-/** Null where the label says nothing about the account: such entries are never taken for the same. */
+/**
+ * Null where the label says nothing about the account: such entries are never taken for the same. Exchanges come from one
+ * source only, and a user may call his account the same at each.
+ */
 function labelKey({ id, platform, label }: Connection): string | null {
   const name = String(label).trim().toLowerCase();
   const kind = String(platform).toLowerCase();
-  return name === "" || name === id.toLowerCase() || name === kind ? null : `${kind}::${name}`;
+  return name === "" || name === id.toLowerCase() || name === kind || kind === "crypto" ? null : `${kind}::${name}`;
 }
 
 /**

@@ -27,6 +27,12 @@ test.each([
   ["the same label", [account("l", "Demo 1", local)], [account("s", " demo 1 ")], ["l:local"]],
   ["two of the server with one label", [], [account("s1", "Demo"), account("s2", "demo")], ["s1"]],
   [
+    "exchanges with accounts of one name",
+    [],
+    ["a", "b"].map((id) => account(id, "Main", { platform: "crypto", ...local })),
+    ["a:local", "b:local"],
+  ],
+  [
     "the same label on another platform",
     [account("l", "Demo", local)],
     [account("s", "Demo", { platform: "mt4" })],

@@ -1,6 +1,6 @@
 import type { Candle } from "../types";
 import { errorText } from "./broker-reads";
-import { candlesFromArrays, cutSortedAtLastGap, mergeSortedBars, sortUniqueBars } from "./candles";
+import { candlesFromArrays, cutAtLastGap, isPlausibleGap, sortUniqueBars } from "./candles";
 
 export const HISTORY_MAX_COUNT = 5000;
 export const HISTORY_MIN_COUNT = 250;
@@ -10,11 +10,15 @@ export interface HistoryPage {
   bars: Candle[];
   /** Positions are counted by these: unsound bars among them are left out. */
   received: number;
+  /** From this time on they hang together. An unsound bar makes no gap: the account was there. */
+  since: number;
   /** "no_bridge", "history_failed" or the bridge's own text. */
   error: string | null;
   /** The count that was asked for in the end. */
   requested: number;
 }
+
+const NOTHING = { bars: [], received: 0, since: 0 };
 
 /** One page of bars, counted back from the newest (position 0). A request too large for the bridge is halved. */
 export async function fetchHistoryPage(
@@ -25,7 +29,7 @@ export async function fetchHistoryPage(
   count: number,
 ): Promise<HistoryPage> {
   const bridge = window.terminal?.bridge;
-  if (!bridge?.history) return { bars: [], received: 0, error: "no_bridge", requested: count };
+  if (!bridge?.history) return { ...NOTHING, error: "no_bridge", requested: count };
   let requested = clampCount(count);
   for (;;) {
     let error: string;
@@ -38,16 +42,32 @@ export async function fetchHistoryPage(
         from_pos: Math.max(0, fromPos),
       });
       if (answer.ok === true) {
-        const bars = (answer.result as { bars?: number[][] | null }).bars ?? [];
-        return { bars: candlesFromArrays(bars), received: bars.length, error: null, requested };
+        const rows = (answer.result as { bars?: number[][] | null }).bars ?? [];
+        const times = rows.flatMap((row) => (Number.isFinite(row?.[0]) ? { time: row[0] as number } : []));
+        const since = cutAtLastGap(times, timeframe)[0]?.time ?? 0;
+        return { bars: candlesFromArrays(rows), received: rows.length, since, error: null, requested };
       }
       error = answer.error || "history_failed";
     } catch (thrown) {
       error = errorText(thrown);
     }
-    if (!/too large/i.test(error) || requested <= HISTORY_MIN_COUNT) return { bars: [], received: 0, error, requested };
+    if (!/too large/i.test(error) || requested <= HISTORY_MIN_COUNT) return { ...NOTHING, error, requested };
     requested = Math.max(HISTORY_MIN_COUNT, Math.floor(requested / 2));
   }
+}
+
+/** Older bars in front of those that are there, as far as they hang together; `isCut` when some don't. */
+export function joinOlderPage(
+  bars: readonly Candle[],
+  page: Pick<HistoryPage, "bars" | "since">,
+  timeframe: string,
+): { bars: Candle[]; isCut: boolean } {
+  const first = bars[0]?.time ?? Number.POSITIVE_INFINITY;
+  const all = sortUniqueBars(page.bars.filter(({ time }) => time < first));
+  const newest = all.at(-1);
+  const isApart = newest !== undefined && bars.length > 0 && !isPlausibleGap(newest.time, first, timeframe);
+  const older = isApart ? [] : all.filter(({ time }) => time >= page.since);
+  return { bars: [...older, ...bars], isCut: older.length < all.length };
 }
 
 export interface HistoryProgress {
@@ -82,13 +102,14 @@ export async function loadHistoryPaged(
   try {
     for (let page = 1; collected.length < maxTotal && !cancelled(); page++) {
       const wanted = Math.min(page === 1 ? firstPage : pageSize, maxTotal - collected.length);
-      const { bars, received, requested } = await fetchHistoryPage(connectionId, symbol, timeframe, rawTotal, wanted);
+      const older = await fetchHistoryPage(connectionId, symbol, timeframe, rawTotal, wanted);
+      const { received, requested } = older;
       if (cancelled() || received === 0) break;
       const short = received < requested;
       rawTotal += received;
-      const merged = mergeSortedBars(collected, sortUniqueBars(bars));
-      collected = cutSortedAtLastGap(merged, timeframe);
-      const done = short || collected.length < merged.length || collected.length >= maxTotal;
+      const { bars, isCut } = joinOlderPage(collected, older, timeframe);
+      collected = bars;
+      const done = short || isCut || collected.length >= maxTotal;
       onProgress([...collected], { page, done, rawTotal });
       if (done) break;
     }

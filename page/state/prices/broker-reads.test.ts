@@ -49,7 +49,7 @@ test("a request that is too large for the bridge is halved, down to 250 bars", a
   const counts = installHistory(1000, 100);
   const page = await fetchHistoryPage("c", "EURUSD", "M1", 0, 99_999);
   expect(counts).toEqual([5000, 2500, 1250, 625, 312, 250]);
-  expect(page).toEqual({ bars: [], received: 0, error: "RPC error: Response TOO LARGE", requested: 250 });
+  expect(page).toMatchObject({ bars: [], received: 0, error: "RPC error: Response TOO LARGE", requested: 250 });
   expect((await fetchHistoryPage("c", "EURUSD", "M1", 0, 101)).requested).toBe(101);
 });
 
@@ -83,6 +83,17 @@ test("a bar without real prices is left out, and still counts as a position", as
   installHost({ bridge: { history: async () => ({ ok: true, result: { bars } }) } });
   const page = await fetchHistoryPage("c", "EURUSD", "M1", 0, 7);
   expect(page).toMatchObject({ bars: [{ time: 1 }, { time: 6 }], received: 7, error: null });
+});
+
+test("a day without real prices doesn't cost the days before it", async () => {
+  const days = ["2026-03-02", "2026-03-03", "2026-03-04", "2026-03-05", "2026-03-06"].map((day) => at(`${day}T00:00`));
+  const history = async ({ from_pos }: Record<string, unknown>): Promise<BridgeCallResult> => ({
+    ok: true,
+    result: { bars: from_pos === 0 ? days.map((time, day) => [time, 1, 2, day === 2 ? 0 : 1, 1, 5]) : [] },
+  });
+  installHost({ bridge: { history } });
+  const bars = await loadHistoryPaged("c", "EURUSD", "D1", () => {});
+  expect(bars.map(({ time }) => days.indexOf(time))).toEqual([0, 1, 3, 4]);
 });
 
 test("reads never fail: what goes wrong is in the result", async () => {

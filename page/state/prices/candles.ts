@@ -38,11 +38,13 @@ export function isSoundBar({ time, open, high, low, close }: Candle): boolean {
   );
 }
 
+type Timed = Pick<Candle, "time">;
+
 /** Sorts the given list itself and answers it without repeated times; the first bar of a time stays. */
-export function sortUniqueBars(bars: Candle[]): Candle[] {
-  if (bars.every((bar, at) => at === 0 || bar.time > (bars[at - 1] as Candle).time)) return bars;
+export function sortUniqueBars<T extends Timed>(bars: T[]): T[] {
+  if (bars.every((bar, at) => at === 0 || bar.time > (bars[at - 1] as T).time)) return bars;
   bars.sort((a, b) => a.time - b.time);
-  return bars.filter((bar, at) => at === 0 || bar.time !== (bars[at - 1] as Candle).time);
+  return bars.filter((bar, at) => at === 0 || bar.time !== (bars[at - 1] as T).time);
 }
 
 /** A new bar replaces the old one of its time. */
@@ -73,16 +75,13 @@ export function mergeSortedBars(first: readonly Candle[], second: readonly Candl
 }
 
 /** The newest bars that hang together: what lies before an implausible gap would draw a false chart. */
-export function cutAtLastGap(bars: readonly Candle[], timeframe: string): Candle[] {
-  return cutSortedAtLastGap(sortUniqueBars([...bars]), timeframe);
-}
-
-export function cutSortedAtLastGap(bars: Candle[], timeframe: string): Candle[] {
+export function cutAtLastGap<T extends Timed>(bars: readonly T[], timeframe: string): T[] {
+  const sorted = sortUniqueBars([...bars]);
   const code = timeframe.toUpperCase();
-  for (let at = bars.length - 1; at > 0; at--) {
-    if (!isPlausible((bars[at - 1] as Candle).time, (bars[at] as Candle).time, code)) return bars.slice(at);
+  for (let at = sorted.length - 1; at > 0; at--) {
+    if (!isPlausible((sorted[at - 1] as T).time, (sorted[at] as T).time, code)) return sorted.slice(at);
   }
-  return bars;
+  return sorted;
 }
 
 export function isPlausibleGap(prevTime: number, nextTime: number, timeframe: string): boolean {

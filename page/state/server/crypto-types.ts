@@ -73,6 +73,8 @@ export interface CryptoOrderReply {
 
 export interface CryptoOpenOrder {
   orderId: string;
+  /** By which its fills can be asked for, also when it is gone. */
+  clientOid?: string;
   symbol: string;
   market: "spot" | "futures";
   orderType: string;

@@ -4,11 +4,14 @@ import { SymbolGroupStore } from "./symbol-groups-store";
 
 const useGroup = (panelId: string): LinkGroup => SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
 
-/** The symbol a panel shows: its group's, or its own when it is in none. */
-export function useLinkedSymbol(
-  panelId: string,
-  fallback: string,
-): { symbol: string; setSymbol: (symbol: string) => void; group: LinkGroup } {
+export interface LinkedSymbol {
+  symbol: string;
+  setSymbol: (symbol: string) => void;
+  group: LinkGroup;
+}
+
+/** The symbol a panel shows: its group's, or its own when it is in none. Each call holds an own one for itself. */
+export function useLinkedSymbol(panelId: string, fallback: string): LinkedSymbol {
   const group = useGroup(panelId);
   const [own, setOwn] = useState(fallback);
   const shared = SymbolGroupStore((state) => (group === "none" ? null : state.groupSymbols[group]));

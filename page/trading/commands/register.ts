@@ -1,3 +1,13 @@
+/*
+ * The life of a command, whatever account it is for:
+ *
+ * 1. One at a time runs at a place, and where one may still run, the user is asked first    register.ts, ask-first.ts
+ * 2. It is written down before it leaves: a page that is loaded anew must know of it        stored-commands.ts
+ * 3. It comes to one of five outcomes, told where the user sees it                          outcome.ts, tell-outcome.ts
+ * 4. While that is "unclear", it is followed up until it is known, also by the next page
+ *
+ * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`.
+ */
 import { AuthStore } from "../../state/server/auth-store";
 import { createStore } from "../../state/storage/create-store";
 

@@ -35,10 +35,10 @@ export function tellOutcome(
   toast.show({ id: isOpen ? id : last, text, place: panelId, tone: "error", duration });
 }
 
-/** Why nothing was sent, at the panel where it was wanted. */
-export function tellFault(panelId: string, text: string): void {
+/** Why nothing was sent, at the panel where it was wanted. Without a duration it stays until it was read. */
+export function tellFault(panelId: string, text: string, duration: number | null = SHOWN_MS): void {
   toast.dismiss(lastOf(panelId));
-  toast.show({ id: faultOf(panelId), text, place: panelId, tone: "error", duration: SHOWN_MS });
+  toast.show({ id: faultOf(panelId), text, place: panelId, tone: "error", duration });
 }
 
 /** What it was about has changed. */

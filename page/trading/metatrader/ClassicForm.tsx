@@ -1,6 +1,6 @@
 import { useT } from "../../texts";
+import styles from "../Ticket.module.css";
 import { LotField } from "./LotField";
-import styles from "./MtTradePanel.module.css";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { classicLot } from "./order-ticket";
 import { SlTpEditor } from "./SlTpEditor";

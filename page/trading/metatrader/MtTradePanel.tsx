@@ -4,16 +4,16 @@ import { SymbolPicker } from "../../controls/SymbolPicker";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { SettingsStore } from "../../state/settings-store";
 import type { Connection } from "../../state/types";
-import { useLinkedSymbol } from "../../state/workspace/panel-links";
+import type { LinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import { formatMoney, Panel, Segmented } from "../../ui";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
+import styles from "../Ticket.module.css";
 import { TicketHeader } from "../TicketHeader";
 import { useQuickTrades } from "../use-quick-trades";
 import { ClassicForm } from "./ClassicForm";
 import { targetOf } from "./command-target";
-import styles from "./MtTradePanel.module.css";
 import { OrderButtons } from "./OrderButtons";
 import { OrderDraftStore } from "./order-draft-store";
 import type { OrderPricesStore } from "./order-prices";
@@ -38,7 +38,8 @@ import {
 } from "./use-ticket";
 
 export interface MtTradePanelProps {
-  panelId?: string;
+  panelId: string;
+  link: LinkedSymbol;
   /** Null without any account: the panel then shows demo prices and sends nothing. */
   targetConnection: Connection | null;
   /** Present where the user chose the account and can choose again. */
@@ -46,9 +47,9 @@ export interface MtTradePanelProps {
 }
 
 /** Market orders on a MetaTrader account, sized by risk or by hand. Nothing in here renders for a tick but small parts. */
-export function MtTradePanel({ panelId = "trade", targetConnection: connection, onAskAgain }: MtTradePanelProps) {
+export function MtTradePanel({ panelId, link, targetConnection: connection, onAskAgain }: MtTradePanelProps) {
   const t = useT();
-  const { symbol, setSymbol } = useLinkedSymbol(panelId, "XAUUSD");
+  const { symbol, setSymbol } = link;
   const mode = SettingsStore((state) => state.tradeMode);
   const hasActiveBroker = BrokerStore((state) => state.activeBroker !== null);
   const linesShown = TradeLinesStore((state) => tradeLinesOf(state, symbol).shown);
@@ -96,8 +97,8 @@ export function MtTradePanel({ panelId = "trade", targetConnection: connection, 
   // A question is answered by the ticket as it is then.
   const latestSubmit = useRef(submit);
   latestSubmit.current = submit;
-  useEffect(() => () => dropQuestion(panelId), [panelId]);
-  useQuickTrades(panelId, (side) => submit(side, { isShortcut: true }));
+  useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);
+  useQuickTrades(panelId, ticketRef, (side) => submit(side, { isShortcut: true }));
 
   return (
     <Panel>

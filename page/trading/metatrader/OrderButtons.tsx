@@ -1,8 +1,8 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef } from "react";
 import { usePanelFits } from "../../controls/panel-fit";
 import { useT } from "../../texts";
-import { Button, formatLots, formatPrice, formatProfit, ToastsOf } from "../../ui";
+import { formatLots, formatPrice, formatProfit, ToastsOf } from "../../ui";
 import { CommandsStore, runningAt } from "../commands/register";
+import { OrderButton } from "../OrderButton";
 import styles from "./OrderButtons.module.css";
 import { checkOrder, previewOrder } from "./order-ticket";
 import { type TicketSource, useTicket } from "./use-ticket";
@@ -24,14 +24,6 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
   const isSending = Boolean(running);
   const hasRoom = usePanelFits();
 
-  // A disabled button loses the focus; a trader at the keyboard goes on where he was.
-  const pressed = useRef<HTMLButtonElement | null>(null);
-  useEffect(() => {
-    if (isSending || !pressed.current) return;
-    if (document.activeElement === document.body) pressed.current.focus();
-    pressed.current = null;
-  }, [isSending]);
-
   const button = (side: Side) => {
     const order = previewOrder(side, ticket);
     const price = ticket.prices.quote?.[side === "buy" ? "ask" : "bid"];
@@ -45,30 +37,22 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
       return "fault" in checked && checked.fault ? checked.fault : "trade.lotMissing";
     };
     return (
-      <Button
+      <OrderButton
         variant={side}
-        size="large"
-        className={styles.order}
         disabled={isOff}
         {...(isOff && { title: t(whyOff()) })}
         busy={isOwn}
-        onKeyDown={ignoreRepeat}
-        onClick={(event) => {
-          if (isSecondOfDoubleClick(event)) return;
-          // After the mouse, a key that is hit by chance must not press the button once more.
-          if (event.detail > 0) event.currentTarget.blur();
-          else pressed.current = event.currentTarget;
-          onOrder(side);
-        }}
-      >
-        <span className={styles.side}>{t(side === "buy" ? "trade.buy" : "trade.sell")}</span>
-        <span className={styles.price}>{formatPrice(price, ticket.terms.digits)}</span>
-        <span className={styles.size}>
-          {formatLots(order?.volume)}
-          {order && <span className={styles.unit}> Lot</span>}
-          {order && order.risk !== null && ` · ${formatProfit(-order.risk)}`}
-        </span>
-      </Button>
+        side={t(side === "buy" ? "trade.buy" : "trade.sell")}
+        price={formatPrice(price, ticket.terms.digits)}
+        size={
+          <>
+            {formatLots(order?.volume)}
+            {order && <span className={styles.unit}> Lot</span>}
+            {order && order.risk !== null && ` · ${formatProfit(-order.risk)}`}
+          </>
+        }
+        onOrder={() => onOrder(side)}
+      />
     );
   };
   return (
@@ -79,10 +63,3 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
     </div>
   );
 }
-
-/** A key that is held down presses the button again and again: that is one order. */
-function ignoreRepeat(event: KeyboardEvent): void {
-  if (event.repeat) event.preventDefault();
-}
-
-const isSecondOfDoubleClick = ({ detail }: MouseEvent) => detail > 1;

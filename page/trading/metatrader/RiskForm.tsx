@@ -2,14 +2,14 @@ import { RotateCcw, X } from "lucide-react";
 import { useEffect } from "react";
 import { useT } from "../../texts";
 import { Button, formatLots, formatMoney, formatPrice, IconButton, NumberField, Segmented } from "../../ui";
+import ticket from "../Ticket.module.css";
+import { Warning } from "../Warning";
 import { LotField } from "./LotField";
-import ticket from "./MtTradePanel.module.css";
 import styles from "./RiskForm.module.css";
 import { type RiskLotResult, sizeByRisk } from "./risk-lot";
 import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 import { type TicketSource, useTicket } from "./use-ticket";
-import { Warning } from "./Warning";
 
 interface RiskFormProps {
   source: TicketSource;

@@ -3,8 +3,9 @@ import { useEffect } from "react";
 import { positiveOrNull } from "../../state/numbers";
 import { useT } from "../../texts";
 import { Button, Cut, classes, formatPrice, NumberField, type Option, Select, TextField } from "../../ui";
-import { isThousandsSlip } from "../../ui/decimal";
-import ticket from "./MtTradePanel.module.css";
+import { markSlip } from "../../ui/decimal";
+import ticket from "../Ticket.module.css";
+import { Warning } from "../Warning";
 import type { OrderPricesStore } from "./order-prices";
 import { fillPrice, levelFault, midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
@@ -22,7 +23,6 @@ import { pointFromDigits, symbolPoint } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
 import { UNUSABLE_FIELD } from "./unreadable-field";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
-import { Warning } from "./Warning";
 
 export interface SlTpEditorProps {
   symbol: string;
@@ -91,7 +91,8 @@ export function SlTpEditor(props: SlTpEditorProps) {
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key) }));
   const distance = { prices, symbol, point, volume, direction, digits: props.digits };
   const fault = ({ mode, value }: LevelInputState): string | null => {
-    if (mode === "price") return isThousandsSlip(value, basis().entry) ? "trade.sltp.thousands" : null;
+    const slip = mode === "price" && markSlip(value, basis().entry);
+    if (slip) return `trade.sltp.${slip}`;
     if (mode !== "currency") return null;
     return !volume ? "trade.sltp.needVolume" : moveValue === null ? "trade.noMoveValue" : null;
   };

@@ -8,11 +8,13 @@ import { fetchMargin, fetchTick } from "../../state/prices/broker-reads";
 import { normalizeTicks } from "../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
 import type { BrokerSymbol } from "../../state/types";
-import type { OrderPricesStore } from "./order-prices";
+import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 import { type ContractFacts, priceMoveValue, steadyMoveValue } from "./price-move-value";
 import { quoteCurrency, usualLotUnits } from "./symbol-maths";
 
 const RATES_EVERY_MS = 30_000;
+/** Without the account's currency nothing is read: only whether it has come. */
+const CURRENCY_WITHIN_MS = 3000;
 
 interface Followed {
   connectionId: string;
@@ -26,12 +28,21 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
   let currency: string | null = null;
   let contract: ContractFacts | null = null;
   let hasAskedAll = false;
+  let pause: ReturnType<typeof setTimeout> | undefined;
   const tell = () => {
+    if (pause !== undefined) return;
     const next = priceMoveValue({ symbol, record, positions, contract });
     if (!next && !hasAskedAll) return;
     const last = store.getState().moveValue;
     const value = steadyMoveValue(last, next);
-    if (value !== last) store.setState({ moveValue: value });
+    if (value === last) return;
+    if (last !== null) return store.setState({ moveValue: value });
+    // Lots that were typed by hand give way to computed ones, which may be many more.
+    store.setState({ moveValue: undefined });
+    pause = setTimeout(() => {
+      pause = undefined;
+      tell();
+    }, NO_TICKET_MS);
   };
   tell();
   if (store.getState().moveValue?.from === "broker") return () => {};
@@ -48,7 +59,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
   });
   let readings = 0;
   rates = startPoll({
-    everyMs: RATES_EVERY_MS,
+    everyMs: () => (currency === null ? CURRENCY_WITHIN_MS : RATES_EVERY_MS),
     worksOffline: true,
     ask: async () => {
       const askedIn = currency;
@@ -63,6 +74,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     },
   });
   return () => {
+    clearTimeout(pause);
     endNews();
     rates?.end();
   };

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult, BridgeCallResult, MtTradeCommand } from "../../../src/page-api/types";
 import { installHost, later } from "../../state/test-host";
-import { closeMtPartial, closeMtPosition, isDone, modifyMtPosition, placeMtOrder } from "./mt-commands";
+import { closeMtPartial, closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
 
 const LOCAL = { connectionId: "a", local: true, platform: "mt5" };
 const REMOTE = { connectionId: "b", local: false, platform: "mt5" };
@@ -163,8 +163,7 @@ test.each([
   serverAnswers = () => ({ ...answer, ok: false });
   const outcome = await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }));
   expect(outcome.message).toBe(message);
-  expect(outcome.unknown).toBe(message === UNKNOWN ? true : undefined);
-  expect(isDone(outcome)).toBe(false);
+  expect(outcome.result).toBe(message === UNKNOWN ? "unclear" : "unsent");
   expect(posts).toHaveLength(1);
 });
 

@@ -38,9 +38,6 @@ export interface MtCommandOutcome extends CommandOutcome {
   unknown?: true;
 }
 
-export const isDone = ({ ok, success, unknown }: Pick<MtCommandOutcome, "ok" | "success" | "unknown">): boolean =>
-  ok && success && !unknown;
-
 export interface Sending {
   conn: MtCommandTarget;
   /** Made once per action of the user. */

@@ -41,8 +41,8 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
   }));
 
 const SHOWN_EVERY_MS = 100;
-/** A press that was on its way when account or symbol changed is meant for the ticket before: it must find no price. */
-const FIRST_AFTER_MS = 300;
+/** A press that was on its way when the ticket became another one is meant for the one before: it must find none. */
+export const NO_TICKET_MS = 300;
 /** Another view may have polled last, long ago. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
 
@@ -60,7 +60,7 @@ export function followOrderPrices(
     const { bid, ask } = newest;
     store.setState({ quote: { bid, ask }, decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)) });
   };
-  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(takeNewest, FIRST_AFTER_MS);
+  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(takeNewest, NO_TICKET_MS);
   let toldAt: number | undefined;
   const take = (quote: BidAsk) => {
     newest = quote;

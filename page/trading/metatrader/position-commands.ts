@@ -11,7 +11,6 @@ import type { SentCommand } from "./command-traces";
 import {
   closeMtPartial,
   closeMtPosition,
-  isDone,
   type MtClose,
   type MtCommandOutcome,
   modifyMtPosition,
@@ -124,7 +123,7 @@ async function command(position: PositionId, panelId: string, what: PositionComm
     { ...aim, id: newPositionCommandId(), panelId, done: (told) => done(told, aim.symbol) },
     async (sending) => {
       const answer = conn ? await send({ ...sending, conn, ticket }) : notInList();
-      if (isDone(answer)) settle();
+      if (answer.result === "done") settle();
       return answer;
     },
   );

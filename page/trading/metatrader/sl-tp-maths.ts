@@ -1,5 +1,5 @@
 import { positiveOrNull } from "../../state/numbers";
-import { isThousandsSlip, plainDecimal } from "../../ui/decimal";
+import { markSlip, plainDecimal } from "../../ui/decimal";
 import type { PriceMoveValue } from "./price-move-value";
 import { pipSize } from "./symbol-maths";
 import type { TradeDirection } from "./trade-lines-store";
@@ -59,7 +59,7 @@ export function resolveTpPrice(
 }
 
 const typedPrice = (text: string, market: number): number | null =>
-  isThousandsSlip(text, market) ? null : numberAboveZero(text);
+  markSlip(text, market) ? null : numberAboveZero(text);
 
 /** Money is won and lost from the price at which the order opens; all else is counted from the price on the screen. */
 function priceAt({ entry, fill }: LevelBasis, mode: SlTpInputMode, sign: 1 | -1, distance: number | null) {

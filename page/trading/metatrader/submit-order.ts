@@ -13,7 +13,7 @@ import {
   whileFree,
 } from "../commands/register";
 import { tellFault } from "../commands/tell-outcome";
-import { isDone, type MtCommandTarget, newOrderCommandId, placeMtOrder } from "./mt-commands";
+import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "./mt-commands";
 import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
 import { commandName, sendCommand, sideName } from "./send-command";
 import { TradeLinesStore } from "./trade-lines-store";
@@ -77,7 +77,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
 async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
   const { account, symbol, side, volume, sl, tp, mode } = order;
   const id = newOrderCommandId();
-  const outcome = await sendCommand(
+  const { result } = await sendCommand(
     {
       id,
       panelId,
@@ -91,8 +91,8 @@ async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder)
     },
     (sending) => placeMtOrder({ ...sending, conn, symbol, side, volume, sl, tp }),
   );
-  if (isDone(outcome) && mode === "risk") TradeLinesStore.getState().hide(symbol);
-  return outcome.result === "refused" || outcome.result === "unsent";
+  if (result === "done" && mode === "risk") TradeLinesStore.getState().hide(symbol);
+  return result === "refused" || result === "unsent";
 }
 
 /** What the market does while a question is read. */

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbol-lists";
 import type { BrokerSymbol } from "../../state/types";
-import { findSymbolRecord, symbolTerms } from "./symbol-records";
+import { findSymbolRecord, symbolTerms, withVolumes } from "./symbol-records";
 
 const listed = (...symbols: (Partial<BrokerSymbol> & { name: string })[]) => ({
   symbols: symbols.map((symbol) => ({ ...placeholderSymbol(symbol.name), ...symbol })),
@@ -13,7 +13,7 @@ afterEach(() => SymbolListsStore.setState({ lists: new Map() }));
 
 async function termsOf(connectionId: string, symbol: string) {
   const found = await findSymbolRecord(connectionId, symbol);
-  return found.art === "ok" ? symbolTerms(found.record, symbol) : found.art;
+  return found.art === "ok" ? symbolTerms(withVolumes(found.record, symbol), symbol) : found.art;
 }
 
 test("an account that knows names alone takes the strictest volumes that others have for the symbol", async () => {

@@ -15,14 +15,16 @@ export async function findSymbolRecord(connectionId: string, symbol: string): Pr
   if (error !== null) return { art: "unavailable" };
   const list = byName(symbols);
   const record = list.get(symbol) ?? list.get(symbol.toUpperCase());
-  if (!record) return { art: "missing" };
-  return { art: "ok", record: positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) } };
+  return record ? { art: "ok", record } : { art: "missing" };
 }
 
 /**
- * Of an account whose bridge runs elsewhere only names and prices are known. Most brokers agree on the volumes of a
- * symbol, and a guess that is too strict is refused by none.
+ * For a new order. Of an account whose bridge runs elsewhere only names and prices are known. Most brokers agree on the
+ * volumes of a symbol, and a guess that is too strict is refused by none.
  */
+export const withVolumes = (record: BrokerSymbol, symbol: string): BrokerSymbol =>
+  positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) };
+
 function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
   const root = symbolRoot(symbol);
   const records = [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) =>

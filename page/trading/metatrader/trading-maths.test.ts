@@ -138,6 +138,8 @@ test.each<[string, SlTpInputMode, string, Partial<LevelBasis>, number | null]>([
   ["the whole price", "percent", "100", {}, null],
   ["pips without an entry", "pips", "5", { entry: 0 }, null],
   ["a thousands point at 113,341", "price", "112.208", { entry: 113_341 }, null],
+  ["no decimal mark at 1.15", "price", "115340", { entry: 1.15 }, null],
+  ["no decimal mark at 44,200.5", "price", "44210", { entry: 44_200.5 }, 44_210],
   ["three decimals near the market", "price", "112.208", { entry: 113.3 }, 112.208],
 ])("reads a stop-loss typed as %s", (_, mode, value, basis, price) => {
   expect(slPriceFromMode(mode, value, { ...TYPED, ...basis })).toBe(price);

@@ -10,7 +10,7 @@ import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./o
 import type { Ticket } from "./order-ticket";
 import { demoQuote } from "./sample-bars";
 import { symbolDigits } from "./symbol-maths";
-import { findSymbolRecord, symbolTerms } from "./symbol-records";
+import { findSymbolRecord, symbolTerms, withVolumes } from "./symbol-records";
 import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 
@@ -99,7 +99,7 @@ export function useSymbolRecord(connectionId: string | null, symbol: string): Br
     if (connectionId === null) return;
     let current = true;
     void findSymbolRecord(connectionId, symbol).then((lookup) => {
-      if (current && lookup.art === "ok") setFound({ of: key, record: lookup.record });
+      if (current && lookup.art === "ok") setFound({ of: key, record: withVolumes(lookup.record, symbol) });
     });
     return () => {
       current = false;

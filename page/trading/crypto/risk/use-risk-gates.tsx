@@ -31,6 +31,8 @@ export interface RiskGates {
   withLeverageAck(next: (acknowledged: true) => void, onDropped?: () => void): void;
   /** What a request says of it; to be asked when the request is built. */
   communityFlag(): { unverified_acknowledged?: true };
+  /** What was asked about no longer holds: the question goes away. */
+  drop(): void;
   /** Show them somewhere. */
   dialogs: ReactNode;
 }
@@ -77,6 +79,7 @@ export function useRiskGates({ exchange, exchangeName, tier, remembers }: RiskGa
       next(true);
     },
     communityFlag: () => (isCommunity && isAccepted(exchange ?? "") ? { unverified_acknowledged: true } : {}),
+    drop,
     dialogs: (
       <>
         <CommunityExchangeAckDialog

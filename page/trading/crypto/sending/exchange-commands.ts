@@ -43,8 +43,17 @@ export async function runExchangeCommand(command: ExchangeCommand, key: string):
     const errorKey = tradeErrorKeyOf(error);
     const { data } = error as ApiError;
     const reason = typeof data?.reason === "string" ? { reason: data.reason } : {};
-    return { result, message: t(`cryptoTrade.err.${errorKey}`), errorKey, ...reason };
+    const message = t(`cryptoTrade.err.${refusalText(command, errorKey, reason.reason)}`);
+    return { result, message, errorKey, ...reason };
   }
+}
+
+/** What an exchange refuses without a word has its likely reason, which is another one for each kind of command. */
+function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reason: string | undefined): string {
+  if (kind !== "leverage") return errorKey;
+  if (reason === "hedge_leverage_mismatch") return "hedgeLeverageMismatch";
+  if (errorKey !== "exchangeError") return errorKey;
+  return request.preserve_leverage ? "marginModeRejected" : "leverageRejected";
 }
 
 export function unclearOutcome({ kind, request }: ExchangeCommand): ExchangeOutcome {
@@ -57,7 +66,7 @@ export function unclearOutcome({ kind, request }: ExchangeCommand): ExchangeOutc
 }
 
 /** What a failed call says of the command itself. */
-function resultOf(error: unknown): CommandResult {
+export function resultOf(error: unknown): CommandResult {
   const { status, data } = (isRecord(error) ? error : {}) as Partial<ApiError>;
   if (status === undefined) return "unsent";
   if (data?.error === "execution_in_progress" || data?.error === "exchange_unreachable") return "unclear";

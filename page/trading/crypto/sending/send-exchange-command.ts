@@ -1,3 +1,4 @@
+import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { newClientId } from "../../../state/client-id";
 import { AuthStore } from "../../../state/server/auth-store";
 import { t } from "../../../texts";
@@ -32,38 +33,58 @@ export interface CommandPress {
   panelId: string;
   /** What to say once it is done. Without it only a failure is told: the command is one step of several. */
   done?: (outcome: ExchangeOutcome) => string;
+  /** What a failure means for the whole, where the command is one step of several. It then stays until it was read. */
+  failed?: (outcome: ExchangeOutcome) => string;
   /** The user has read that an earlier command may still run there. */
   isWanted?: boolean;
   /** Called when he says yes to another one: everything is to be checked again by then. */
   onWanted: () => void;
+  /** Looks once more, with the place already taken, whether it may leave. What it answers is told, and nothing is sent. */
+  lastLook?: () => Promise<string | null>;
 }
 
 /**
  * Sends what was pressed for, unless something is on its way to the same place, or may still be and the user hasn't said
  * that he wants another one. Null when nothing was sent; the user has been told why.
  */
-export async function pressExchangeCommand(
+export const pressExchangeCommand = (command: ExchangeCommand, press: CommandPress): Promise<ExchangeOutcome | null> =>
+  pressExchangeAction(command, press, () => sendExchangeCommand(command, press));
+
+/** The same road for an action of several steps; `command` names it and its place. Null from it: nothing was sent. */
+export async function pressExchangeAction(
   command: ExchangeCommand,
   press: CommandPress,
+  action: () => Promise<ExchangeOutcome | null>,
 ): Promise<ExchangeOutcome | null> {
+  if (!isWayFree(command, press)) return null;
+  const place = placeOfCommand(command);
+  const closeAnswered = answerQuestions(place);
+  let outcome: ExchangeOutcome | null = null;
+  await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
+    if (press.lastLook) {
+      const session = currentSession();
+      const fault = await press.lastLook();
+      if (session !== currentSession()) return;
+      if (fault) return tellFault(press.panelId, fault);
+    }
+    outcome = await action();
+    if (outcome && outcome.result !== "refused" && outcome.result !== "unsent") closeAnswered();
+  });
+  return outcome;
+}
+
+/** Whether nothing stands against the command. Else the user has been told why, or asked whether he wants it anyway. */
+export function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
   const { panelId, isWanted = false, onWanted } = press;
   const place = placeOfCommand(command);
   if (runningAt(CommandsStore.getState(), place)) {
     tellFault(panelId, t("cryptoTrade.err.inProgress"));
-    return null;
+    return false;
   }
   const warning = warningAt(place);
-  if (warning && !isWanted) {
-    askFirst(panelId, { place, warning, command: nameOfCommand(command), onYes: onWanted });
-    return null;
-  }
-  const closeAnswered = answerQuestions(place);
-  let outcome: ExchangeOutcome | null = null;
-  await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
-    outcome = await sendExchangeCommand(command, press);
-    if (outcome.result !== "refused" && outcome.result !== "unsent") closeAnswered();
-  });
-  return outcome;
+  if (!warning || isWanted) return true;
+  askFirst(panelId, { place, warning, command: nameOfCommand(command), onYes: onWanted });
+  return false;
 }
 
 /**
@@ -72,7 +93,7 @@ export async function pressExchangeCommand(
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done }: Pick<CommandPress, "panelId" | "done">,
+  { panelId, done, failed }: Pick<CommandPress, "panelId" | "done" | "failed">,
 ): Promise<ExchangeOutcome> {
   const key = newClientId();
   const session = currentSession();
@@ -85,7 +106,11 @@ export async function sendExchangeCommand(
     if (AuthStore.getState().authenticated) pursue(key);
     return outcome;
   }
-  if (outcome.result !== "done" || done) tell(key, command, panelId, outcome, done?.(outcome));
+  logOutcome(command, outcome);
+  if (outcome.result === "done") {
+    if (done) tell(key, command, panelId, outcome, done(outcome));
+  } else if (failed) tell(key, command, panelId, { ...outcome, message: failed(outcome) }, "", true);
+  else tell(key, command, panelId, outcome);
   if (outcome.result === "unclear") pursue(key);
   else openExchangeCommands.forget(key);
   refreshCryptoPositions(command.request.exchange);
@@ -129,8 +154,10 @@ function pursue(key: string): void {
     followUps.delete(key);
     openExchangeCommands.forget(key);
     closeQuestion(key);
-    const tone = learned.what === "ran" || learned.what === "placed" ? "success" : "warning";
-    toast.show({ id: key, text: learnedText(learned, name), place: panelId, tone, duration: null });
+    const isThere = learned.what === "ran" || learned.what === "placed";
+    const text = learnedText(learned, name);
+    toast.show({ id: key, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });
+    logProtokoll(isThere ? "order" : "meldung", protocolPlace(command), text);
     refreshCryptoPositions(command.request.exchange);
   });
   followUps.set(key, end);
@@ -147,11 +174,28 @@ function learnedText(learned: LearnedOfExchange, command: string): string {
   return [t("trade.commandDidNotRun", { command }), learned.why].filter(Boolean).join(" ");
 }
 
-function tell(key: string, command: ExchangeCommand, panelId: string, outcome: ExchangeOutcome, text = ""): void {
+function tell(
+  key: string,
+  command: ExchangeCommand,
+  panelId: string,
+  outcome: ExchangeOutcome,
+  text = "",
+  isVital = placeOfCommand(command).side !== undefined,
+): void {
   const { symbol, side, ticket = side && `${symbol} ${side}` } = placeOfCommand(command);
-  const told = { id: key, name: nameOfCommand(command), panelId, ticket, isVital: side !== undefined };
+  const told = { id: key, name: nameOfCommand(command), panelId, ticket, isVital };
   tellOutcome(told, outcome, { text: outcome.message || text });
 }
+
+function logOutcome(command: ExchangeCommand, { result, message }: ExchangeOutcome): void {
+  const isCancel = command.kind === "cancel" || command.kind === "cancelPlan";
+  const art = result !== "done" ? "fehler" : isCancel ? "storno" : "order";
+  logProtokoll(art, protocolPlace(command), [nameOfCommand(command), message].filter(Boolean).join(": "));
+}
+
+/** As the runs of the same position are named there. */
+const protocolPlace = ({ request }: ExchangeCommand): string =>
+  [request.exchange, request.symbol, "side" in request && request.side].filter(Boolean).join(" ");
 
 /** A position that closes late turns a new order's sum around. */
 function placesInTheWay(command: ExchangeCommand): CommandPlace[] {

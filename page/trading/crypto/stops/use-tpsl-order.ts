@@ -1,7 +1,11 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { newClientId } from "../../../state/client-id";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
+import { t } from "../../../texts";
+import { toast } from "../../../ui";
+import { makerRunKey, protocolPlaceOf } from "../../maker/maker-runs";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
@@ -45,6 +49,13 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const [isSaving, setSaving] = useState(false);
   const [errorKey, setErrorKey] = useState<string | null>(null);
   const isSending = useRef(false);
+  const isSeen = useRef(false);
+  useEffect(() => {
+    isSeen.current = true;
+    return () => {
+      isSeen.current = false;
+    };
+  }, []);
   const draft = tpslDraft(percentText, triggerPrice, position, rule, unclear);
   const { percent, sizeText, triggerText, isOverbooked } = draft;
   const canSend = !isSaving && percent !== null && sizeText !== null && triggerText !== null && !isOverbooked;
@@ -69,6 +80,8 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
       await positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key);
       forgetUnclear(input);
+      const place = protocolPlaceOf(makerRunKey(exchange ?? "", symbol, holdSide));
+      logProtokoll("order", place, `${kind.toUpperCase()} ${triggerText}`, { menge: sizeText });
       onDone();
     } catch (error) {
       const failure = tradeErrorKeyOf(error);
@@ -76,6 +89,11 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       if (!isOpen) forgetUnclear(input);
       setUnclear(isOpen ? record : null);
       setErrorKey(failure);
+      // The position has changed meanwhile, and the question went with it: he would believe in a stop that isn't there.
+      if (!isSeen.current) {
+        const text = `${kind.toUpperCase()} ${symbol} ${record.triggerPriceStr}: ${t(`cryptoTrade.err.${failure}`)}`;
+        toast.show({ text, tone: "error" });
+      }
     } finally {
       isSending.current = false;
       setSaving(false);

@@ -34,6 +34,7 @@ export class PriceChart implements ChartCandleView {
   private readonly _quick: QuickIndicators;
   private readonly _future: FutureSlots;
   private _lastTime = 0;
+  private _before: PriceChart | null = null;
 
   constructor(
     element: HTMLElement,
@@ -105,6 +106,12 @@ export class PriceChart implements ChartCandleView {
     return this._lastTime;
   }
 
+  pixelsBetween(price: number, other: number): number {
+    const y = this.candles.priceToCoordinate(price);
+    const otherY = this.candles.priceToCoordinate(other);
+    return y === null || otherY === null ? Number.POSITIVE_INFINITY : Math.abs(y - otherY);
+  }
+
   /** Of the newest bar, on the time scale. */
   lastPosition(): number {
     return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
@@ -164,8 +171,28 @@ export class PriceChart implements ChartCandleView {
     this.kit.applyOptions({ crosshair: { mode: modes[mode] } });
   }
 
+  /** Leaves another chart standing over this one, until this one has candles. */
+  waitBehind(before: PriceChart | null): void {
+    this._before = before;
+  }
+
+  /** Answers what can stand in for the next chart: this one, or what it still waits behind itself. */
+  leave(): PriceChart | null {
+    if (this._lastTime > 0) return this;
+    const before = this._before;
+    this._before = null;
+    this.remove();
+    return before;
+  }
+
   remove(): void {
+    this._endWait();
     removeChart(this.kit);
+  }
+
+  private _endWait(): void {
+    this._before?.remove();
+    this._before = null;
   }
 
   private _writeAll(bars: readonly Candle[]): void {
@@ -173,6 +200,7 @@ export class PriceChart implements ChartCandleView {
     quietly(() => this._future.writeAll(bars.at(-1)?.time, this._futureBars));
     this._prices.writeAll(bars);
     this._lastTime = bars.at(-1)?.time ?? 0;
+    if (this._lastTime > 0) this._endWait();
     quietly(() => this._quick.writeAll(bars));
   }
 

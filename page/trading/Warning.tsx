@@ -1,5 +1,5 @@
-import { Marked } from "../../ui";
-import styles from "./MtTradePanel.module.css";
+import { Marked } from "../ui";
+import styles from "./Ticket.module.css";
 
 /** What stands against the order as it is typed. */
 export const Warning = ({ text }: { text: string }) => (

@@ -1,0 +1,69 @@
+import { expect, test } from "vitest";
+import { openExchangeDesk } from "./exchange-desk";
+
+const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
+
+/** Bitget's bitcoin, whose price stands still, with 100 USD typed for the orders of its chart. */
+async function openChart() {
+  const desk = await openExchangeDesk(["bitget"]);
+  const { page, world } = desk;
+  world.market.halt("BTCUSD", true);
+  await page
+    .getByRole("button", { name: /Bitget/ })
+    .first()
+    .click();
+  const chart = page.locator("section").filter({ has: page.locator('[data-tagebuch-symbol="BTCUSD"]') });
+  const button = (name: string) => chart.getByRole("button", { name, exact: true });
+  await chart.getByPlaceholder("Einsatz").fill("100");
+  const price = world.market.quote("BTCUSD")?.last ?? 0;
+  return {
+    ...desk,
+    chart,
+    button,
+    account: world.server.crypto.account("bitget"),
+    near: (share: number) => (price * (1 + share)).toFixed(1),
+    confirm: () => button("Ja, ausführen").click(),
+  };
+}
+
+test("a position is opened with one press, and closed at a price that is set on the chart", async () => {
+  const { page, chart, account, pill, button, near, confirm, accept, drag } = await openChart();
+  await button("Kaufen").dblclick();
+  await accept("Hebel-Trading");
+  await chart.getByText(/zum Marktpreis gesendet/).waitFor();
+  expect(account.orders.all).toHaveLength(1);
+  expect(account.futures.positions).toMatchObject([{ holdSide: "long" }]);
+  expect(account.futures.positions[0]?.size).toBeCloseTo(0.0088, 3);
+
+  const wish = { panelId: "chart-main", seite: "schliessen", preis: Number(near(0.002)) };
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent("brantel:chart-order", { detail })), wish);
+  await drag("futures-draft", -15);
+  await button("Setzen").click();
+  await confirm();
+  await expect
+    .poll(() => account.orders.open("futures"))
+    .toMatchObject([{ side: "sell", position: { action: "close", holdSide: "long" } }]);
+  await pill("futures-o:").waitFor();
+  await pill("futures-draft").waitFor({ state: "detached" });
+});
+
+test("an order that is filled while it is moved is never ordered twice, and a lost answer is no failure", async () => {
+  const { world, chart, account, near, confirm, accept, drag } = await openChart();
+  const { all } = account.orders;
+  const open = () => account.orders.open("futures");
+  account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
+  world.server.crypto.faults.cause("fillBeforeCancel", 0.6);
+  await drag("futures-o:", 20);
+  await confirm();
+  await accept("Hebel-Trading");
+  await chart.getByText(/Order von .* verschoben/).waitFor();
+  expect(account.futures.positions).toMatchObject([{ size: 0.006 }]);
+  expect(open()).toMatchObject([{ size: 0.004 }]);
+
+  world.server.fail("POST /api/crypto/trade/order", { status: 502, afterwards: true, times: 1 });
+  await drag("futures-o:", 10);
+  await confirm();
+  await chart.getByText(/Order platziert/).waitFor();
+  expect(all).toHaveLength(3);
+  expect(open()).toMatchObject([{ size: 0.004 }]);
+});

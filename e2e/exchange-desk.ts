@@ -1,0 +1,75 @@
+import { expect } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { launch } from "./harness";
+
+const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M15" } };
+const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
+
+interface Linked {
+  /** As in the list of the connect dialog. */
+  name: string;
+  id: string;
+  passphrase?: boolean;
+}
+
+/** Bitcoin's chart with order panel and positions, on exchanges whose accounts hold nothing but money. */
+export async function openExchangeDesk(exchanges: string[], { closesAsMaker = false } = {}) {
+  const makers = { "kestrova-maker-einstieg-v1": { state: { e: { aktivSchliessen: closesAsMaker } }, version: 0 } };
+  const terminal = await launch({ connected: 0, exchanges, storage: { ...STORAGE, ...makers } });
+  const { page, shell, world } = terminal;
+  await terminal.usable();
+  await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  const button = (name: string | RegExp) => ticket.getByRole("button", { name, exact: true });
+  const dialog = page.getByRole("alertdialog").filter({ hasText: "Risiko bestätigen" });
+  return {
+    terminal,
+    page,
+    world,
+    ticket,
+    button,
+    order: ticket.getByRole("button", { name: /^Order senden/ }),
+    /** The positions of one exchange, in the positions panel. */
+    section: (name: string) => page.getByRole("region", { name }),
+    pill: (id: string) => page.locator(`[data-price-line^="${id}"]`),
+    async link({ name, id, passphrase }: Linked) {
+      await shell.clickMenu("broker.connect");
+      const connect = page.getByRole("dialog");
+      if (passphrase) await connect.getByRole("button", { name: new RegExp(`${name} Krypto`) }).click();
+      else {
+        await connect.getByText("Andere Börse").click();
+        await connect.getByPlaceholder("Börse suchen").fill(id);
+        await connect.getByRole("button", { name: id }).click();
+      }
+      await connect.getByLabel("API-Key").fill("key-12345");
+      await connect.getByLabel("API-Secret").fill("secret-12345");
+      if (passphrase) await connect.getByLabel("Passphrase").fill("phrase-12345");
+      await page.keyboard.press("Enter");
+      await connect.getByText(`${name} ist verbunden`).waitFor();
+      await connect.getByRole("button", { name: "Schliessen" }).click();
+    },
+    /** Reads what the dialog says, and takes the risk. */
+    async accept(title: string) {
+      const asked = dialog.filter({ hasText: title });
+      await asked.getByRole("checkbox").first().check();
+      await asked.getByRole("button", { name: /Verstanden/ }).click();
+      await asked.waitFor({ state: "detached" });
+    },
+    /** As the chart's menu does. */
+    openDraft: (seite: "long" | "short" | "schliessen", preis: number) =>
+      page.evaluate((detail) => dispatchEvent(new CustomEvent("brantel:chart-order", { detail })), {
+        panelId: "chart-main",
+        seite,
+        preis,
+      }),
+    async drag(id: string, by: number) {
+      const line = page.locator(`[data-price-line^="${id}"]`);
+      await expect.poll(() => line.isVisible()).toBe(true);
+      const { x = 0, y = 0 } = (await line.boundingBox()) ?? {};
+      await page.mouse.move(x + 10, y + 10);
+      await page.mouse.down();
+      await page.mouse.move(x + 10, y + 10 + by, { steps: 4 });
+      await page.mouse.up();
+    },
+  };
+}

@@ -1,0 +1,154 @@
+import { expect, test } from "vitest";
+import type { Fault } from "../standins/http";
+import { openExchangeDesk } from "./exchange-desk";
+
+type Desk = Awaited<ReturnType<typeof openExchangeDesk>>;
+
+interface Case {
+  fault: Fault;
+  /** Whether the order is in the exchange's book in the end, be it that it had to be sent again. */
+  runs: boolean;
+}
+
+const FAULTS: Record<string, Case> = {
+  "carried out, and the answer is lost": { fault: { loseAnswer: true }, runs: true },
+  "carried out, and then called a failure": {
+    fault: { status: 502, body: { error: "exchange_unreachable" }, afterwards: true },
+    runs: true,
+  },
+  "the connection breaks before anything is done": { fault: { drop: true }, runs: true },
+  "still on its way": { fault: { status: 409, body: { error: "execution_in_progress" } }, runs: true },
+  "too many requests": { fault: { status: 429, body: { error: "rate_limited" } }, runs: false },
+  "refused with a status of success": { fault: { body: { ok: false, error: "insufficient_balance" } }, runs: false },
+};
+
+const SAYS_DONE = /platziert|gesendet|geschlossen|(doch|bereits) ausgeführt|angenommen/;
+const SAYS_FAILED = /Zu viele Anfragen|Guthaben reicht nicht|nicht ausgeführt|NICHT|fehlgeschlagen|später erneut/;
+
+/** How each road sends a market order for 0.01 coins, or closes the position of so many. */
+const STOPPED_RUN = "BTCUSDT Long: NICHT geschlossen";
+
+interface Road {
+  closes: boolean;
+  closesAsMaker?: boolean;
+  /** Comes before the fault. */
+  prepare?: (desk: Desk) => Promise<void>;
+  press: (desk: Desk) => Promise<void>;
+}
+
+const ROADS: Record<string, Road> = {
+  "opened in the order panel": { closes: false, press: ({ order }) => order.click() },
+  "opened on the chart": {
+    closes: false,
+    press: ({ page }) => page.getByRole("button", { name: "Kaufen", exact: true }).first().click(),
+  },
+  "closed in the order panel": {
+    closes: true,
+    press: async ({ button }) => {
+      await button("Position schliessen").click();
+      await button("Ja, schliessen").click();
+    },
+  },
+  "closed on the chart": {
+    closes: true,
+    press: async ({ pill }) => {
+      await pill("crypto-entry").getByRole("button").first().click();
+      await pill("crypto-entry").getByRole("button").first().click();
+    },
+  },
+  "closed in the positions panel": {
+    closes: true,
+    press: async ({ section }) => {
+      const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+      await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+      await row.getByRole("button", { name: "Ausführen" }).click();
+    },
+  },
+  "closed from the notice of a run that was stopped": {
+    closes: true,
+    closesAsMaker: true,
+    prepare: async ({ page, button }) => {
+      await button("Position schliessen").click();
+      await button("Ja, schliessen").click();
+      await page.getByText(/^Order liegt bei/).waitFor();
+      await page.getByRole("status").getByRole("button", { name: "Abbrechen", exact: true }).last().click();
+      await page.getByText(STOPPED_RUN).waitFor();
+    },
+    press: async ({ page }) => {
+      await page.getByRole("button", { name: "Sofort zum Marktpreis" }).click();
+      await page.getByRole("button", { name: "Ja, jetzt" }).click();
+    },
+  },
+};
+
+test.each(Object.entries(ROADS))(
+  "whatever goes wrong with an order %s, it runs once at most and what is told is true",
+  async (_, road) => {
+    const desk = await openExchangeDesk(["bitget"], road);
+    const { page, world, ticket, button, section, accept } = desk;
+    const account = world.server.crypto.account("bitget");
+    const size = () => account.futures.positions[0]?.size ?? 0;
+    const trade = (action: "open" | "close", key: string) => {
+      const order = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
+      account.order({ ...order, action, orderType: "market", size: "0.01" }, key);
+    };
+    await button(/^Bitget/).click();
+    await ticket.getByText("Hebel", { exact: true }).first().click();
+    world.market.halt("BTCUSD", true);
+    await ticket.getByText("BTC", { exact: true }).click();
+    await ticket.getByLabel("Menge (BTC)").last().fill("0.01");
+    await page.getByPlaceholder("Menge").first().fill("0.01");
+    await button("Hebel setzen").click();
+    await accept("Hebel-Trading");
+    if (road.closes) await ticket.getByText("Schliessen", { exact: true }).click();
+
+    const results: Record<string, unknown> = {};
+    const expected: Record<string, unknown> = {};
+    for (const [name, { fault, runs }] of Object.entries(FAULTS)) {
+      if (road.closes && size() === 0) trade("open", `before ${name}`);
+      if (!road.closes && size() > 0) trade("close", `before ${name}`);
+      const shown = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+      await expect.poll(() => shown.count()).toBe(road.closes ? 1 : 0);
+      await road.prepare?.(desk);
+      const before = account.orders.all.length;
+      const told = await listen(desk);
+      world.server.fail("POST /api/crypto/trade/order", { ...fault, times: 1 });
+      await road.press(desk);
+      await expect
+        .poll(async () => (await told()).some((text) => SAYS_DONE.test(text) || SAYS_FAILED.test(text)), {
+          timeout: 20_000,
+        })
+        .toBe(true);
+      const texts = await told();
+      results[name] = {
+        orders: account.orders.all.slice(before).map((order) => order.size),
+        saysDone: texts.some((text) => SAYS_DONE.test(text)),
+        saysFailed: texts.some((text) => SAYS_FAILED.test(text)),
+      };
+      expected[name] = { orders: runs ? [0.01] : [], saysDone: runs, saysFailed: !runs };
+    }
+    expect(results).toEqual(expected);
+  },
+);
+
+/** Takes away what was told so far. Answers what gives all that was told since. */
+async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
+  await page.evaluate(() => {
+    const told = new Set<string>();
+    const messages = () => document.querySelectorAll<HTMLElement>("[role=alert], [role=status]");
+    const before = new Map([...messages()].map((message) => [message, message.textContent]));
+    const take = () => {
+      for (const message of messages())
+        if (before.get(message) !== message.textContent && !message.querySelector("[role]"))
+          told.add(message.textContent ?? "");
+    };
+    const observer = new MutationObserver(take);
+    observer.observe(document.body, { childList: true, subtree: true, characterData: true });
+    Object.assign(globalThis, { told });
+  });
+  return async () => {
+    const texts = await page.evaluate(() => [...(globalThis as unknown as { told: Set<string> }).told]);
+    // The notice of the run itself turns its button into a question.
+    return texts.filter((text) => !text.startsWith(STOPPED_RUN));
+  };
+}

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { launch } from "./harness";
+
+const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M15" } };
+const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
+const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
+
+/** A chart of Bitget's bitcoin, whose price stands still. */
+async function openChart() {
+  const { page, world } = await launch({ connected: 0, exchanges: ["bitget"], storage: STORAGE });
+  const account = world.server.crypto.account("bitget");
+  world.market.halt("BTCUSD", true);
+  const price = world.market.quote("BTCUSD")?.last ?? 0;
+  await page
+    .getByRole("button", { name: /Bitget/ })
+    .first()
+    .click();
+  const pill = (id: string) => page.locator(`[data-price-line^="${id}"]`);
+  return {
+    page,
+    world,
+    account,
+    pill,
+    near: (share: number) => (price * (1 + share)).toFixed(1),
+    async drag(id: string, by: number) {
+      const { x = 0, y = 0 } = (await pill(id).boundingBox()) ?? {};
+      await page.mouse.move(x + 10, y + 10);
+      await page.mouse.down();
+      await page.mouse.move(x + 10, y + 10 + by, { steps: 4 });
+      await page.mouse.up();
+    },
+  };
+}
+
+test("a stop is drawn, moved and deleted on the chart, and the exchange has what the chart shows", async () => {
+  const { page, world, account, pill, drag } = await openChart();
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "long");
+  const stops = () => account.plans.tpslRecords();
+
+  await page.getByRole("button", { name: "+ SL" }).click();
+  await drag("crypto-sl-tpsl-draft", 20);
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("radio", { name: "50 %" }).click();
+  await dialog.getByRole("button", { name: "Setzen", exact: true }).click();
+  await expect.poll(stops).toMatchObject([{ planType: "loss_plan", size: 0.005 }]);
+  const first = stops()[0]?.triggerPrice ?? 0;
+  await pill("crypto-sl-")
+    .getByText(`SL ${first.toFixed(2)}`)
+    .waitFor();
+
+  // Carried out, and the answer is lost: it is asked for, and not called a failure.
+  world.server.fail("PATCH /api/crypto/trade/position-tpsl", { loseAnswer: true, times: 1 });
+  await drag("crypto-sl-", -20);
+  await expect.poll(() => stops()[0]?.triggerPrice).toBeGreaterThan(first);
+  await page.getByText("SL verschoben auf").waitFor();
+  await pill("crypto-sl-")
+    .getByText(`SL ${stops()[0]?.triggerPrice.toFixed(2)}`)
+    .waitFor();
+
+  await pill("crypto-sl-").getByRole("button").click();
+  await expect.poll(stops).toEqual([]);
+  await pill("crypto-sl-").waitFor({ state: "detached" });
+});
+
+test("a spot order that is moved is never larger than what was left of it", async () => {
+  const { page, account, pill, near, drag } = await openChart();
+  const buy = { market: "spot", symbol: "BTCUSDT", side: "buy" };
+  const { orderId } = account.order({ ...buy, orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
+  const order = account.orders.all.find((one) => one.orderId === orderId);
+  if (!order) throw new Error("no order");
+  account.orders.fill(order, 0.6);
+  const open = () => account.orders.open("spot").map(({ size, price }) => ({ size, price }));
+
+  await pill("spot-average").waitFor();
+  await drag(`spot-${orderId}`, 20);
+  const question = page.getByRole("alertdialog");
+  await question.getByText("0,004000 BTC").waitFor();
+  await question.getByRole("button", { name: "Ja" }).click();
+  await page.getByText(/Order auf .* verschoben/).waitFor();
+  expect(open()).toMatchObject([{ size: 0.004 }]);
+  expect(open()[0]?.price).toBeLessThan(Number(near(-0.002)));
+
+  await pill(`spot-${account.orders.open("spot")[0]?.orderId}`)
+    .getByRole("button")
+    .click();
+  await question.getByRole("button", { name: "Ja" }).click();
+  await expect.poll(open).toEqual([]);
+});

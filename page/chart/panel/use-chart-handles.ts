@@ -1,0 +1,32 @@
+import { useState } from "react";
+import { quietly } from "../kit";
+import { visibleBars } from "../price-chart/visible-bars";
+import type { PanelRefs } from "./panel-refs";
+
+/** What overlays hold on to; the same for the panel's whole life. */
+export function useChartHandles(refs: PanelRefs) {
+  return useState(() => {
+    const { containerRef, chartRef, seriesRef, whitespaceSeriesRef, barsRef, rendererRef, frames, prices } = refs;
+    return {
+      containerRef,
+      chartRef,
+      seriesRef,
+      whitespaceSeriesRef,
+      barsRef,
+      rendererRef,
+      visibleBars: () => visibleBars(chartRef.current, barsRef.current),
+      onFrame: frames.onFrame,
+      requestFrame: frames.requestFrame,
+      onPrice: prices.onPrice,
+      refitPriceAxis: () => refitPriceAxis(refs),
+    };
+  })[0];
+}
+
+function refitPriceAxis({ seriesRef, userScaledRef }: PanelRefs): void {
+  quietly(() => {
+    const axis = seriesRef.current?.priceScale();
+    if (axis && !axis.options().autoScale) userScaledRef.current = true;
+    else if (!userScaledRef.current) axis?.applyOptions({ autoScale: true });
+  });
+}

@@ -1,0 +1,33 @@
+import { useEffect } from "react";
+import { ChartDesignStore } from "../../indicators/chart-design-store";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import { useEvent } from "../../state/window-events";
+import { DrawingsStore } from "../drawings/drawings-store";
+import type { PanelRefs } from "./panel-refs";
+
+/** The panel is known to the stores that keep something for open panels, and notes when it is used. */
+export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string): void {
+  useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clearForPanel(panelId));
+
+  useEffect(() => {
+    ChartDesignStore.getState().registerPanel(panelId);
+    return () => {
+      ChartDesignStore.getState().unregisterPanel(panelId);
+      TradeSourceStore.getState().clearPanel(panelId);
+    };
+  }, [panelId]);
+
+  useEffect(() => {
+    const element = containerRef.current;
+    const onInput = () => {
+      lastInputMsRef.current = Date.now();
+      TradeSourceStore.getState().markActiveTradePanel(panelId);
+    };
+    element?.addEventListener("pointerdown", onInput, { passive: true });
+    element?.addEventListener("wheel", onInput, { passive: true });
+    return () => {
+      element?.removeEventListener("pointerdown", onInput);
+      element?.removeEventListener("wheel", onInput);
+    };
+  }, [containerRef, lastInputMsRef, panelId]);
+}

@@ -1,0 +1,82 @@
+import { useEffect, useMemo, useState } from "react";
+import { currentLanguage, useT } from "../../texts";
+import { Button, Cut, classes, EmptyState, Panel, PanelBody, PanelToolbar, Segmented, ToolbarSpace } from "../../ui";
+import styles from "./ProtokollPanel.module.css";
+import { figuresText, type ProtokollEntry, ProtokollStore } from "./protocol-store";
+
+const FILTERS = ["alle", "klick", "order", "fuellung", "storno", "fehler"] as const;
+type Filter = (typeof FILTERS)[number];
+
+/** What the terminal did for the user at the exchanges, the newest first. */
+export function ProtokollPanel() {
+  const t = useT();
+  const entries = ProtokollStore((state) => state.eintraege);
+  const [filter, setFilter] = useState<Filter>("alle");
+  const rows = useMemo(() => entries.filter(({ art }) => filter === "alle" || art === filter), [entries, filter]);
+  const isEmpty = entries.length === 0;
+  return (
+    <Panel>
+      <PanelToolbar label={t("protokoll.art.alle")}>
+        <Segmented
+          label={t("protokoll.art.alle")}
+          value={filter}
+          onChange={setFilter}
+          options={FILTERS.map((value) => ({ value, label: t(`protokoll.art.${value}`) }))}
+        />
+        <ToolbarSpace />
+        <CopyButton isOff={isEmpty} />
+        <Button size="small" disabled={isEmpty} onClick={() => ProtokollStore.getState().leeren()}>
+          {t("protokoll.leeren")}
+        </Button>
+      </PanelToolbar>
+      <PanelBody>
+        {rows.length === 0 ? (
+          <EmptyState title={t(isEmpty ? "protokoll.leerHint" : "protokoll.keinTreffer")} />
+        ) : (
+          <ol className={styles.lines} aria-label="Protokoll">
+            {rows.map((entry) => (
+              <Line key={entry.nr} entry={entry} />
+            ))}
+          </ol>
+        )}
+      </PanelBody>
+    </Panel>
+  );
+}
+
+const COPIED_MS = 2000;
+
+function CopyButton({ isOff }: { isOff: boolean }) {
+  const t = useT();
+  const [isCopied, setCopied] = useState(false);
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+  const copy = () =>
+    navigator.clipboard.writeText(ProtokollStore.getState().alsText()).then(
+      () => setCopied(true),
+      () => {},
+    );
+  return (
+    <Button size="small" disabled={isOff} title={t("protokoll.kopierenHint")} onClick={copy}>
+      {t(isCopied ? "protokoll.kopiert" : "protokoll.kopieren")}
+    </Button>
+  );
+}
+
+function Line({ entry: { zeitMs, art, wo, text, zahlen } }: { entry: ProtokollEntry }) {
+  const t = useT();
+  return (
+    <li className={styles.line}>
+      <time className={styles.time}>{formatClockTime(zeitMs)}</time>
+      <span className={classes(styles.kind, styles[art])}>{t(`protokoll.art.${art}`)}</span>
+      <Cut className={styles.place}>{wo}</Cut>
+      <Cut className={styles.text}>{[text, zahlen && figuresText(zahlen, "  ")].filter(Boolean).join("  ")}</Cut>
+    </li>
+  );
+}
+
+const formatClockTime = (ms: number): string =>
+  new Date(ms).toLocaleTimeString(currentLanguage(), { hour: "2-digit", minute: "2-digit", second: "2-digit" });

@@ -1,0 +1,50 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import { Button, type ButtonProps } from "../ui";
+import styles from "./OrderButton.module.css";
+
+interface OrderButtonProps extends Pick<ButtonProps, "disabled" | "busy" | "title"> {
+  variant: "buy" | "sell";
+  /** What it does, at which price and with how much: the order itself, as it leaves. */
+  side: ReactNode;
+  price: ReactNode;
+  size: ReactNode;
+  onOrder: () => void;
+}
+
+/** Sends an order: once for each press that was meant. */
+export function OrderButton({ variant, side, price, size, onOrder, ...state }: OrderButtonProps) {
+  const isOff = Boolean(state.disabled || state.busy);
+  // A disabled button loses the focus; a trader at the keyboard goes on where he was.
+  const pressed = useRef<HTMLButtonElement | null>(null);
+  useEffect(() => {
+    if (isOff || !pressed.current) return;
+    if (document.activeElement === document.body) pressed.current.focus();
+    pressed.current = null;
+  }, [isOff]);
+  return (
+    <Button
+      {...state}
+      variant={variant}
+      size="large"
+      className={styles.order}
+      onKeyDown={ignoreRepeat}
+      onClick={({ detail, currentTarget }) => {
+        // The second click of a double click.
+        if (detail > 1) return;
+        // After the mouse, a key that is hit by chance must not press the button once more.
+        if (detail > 0) currentTarget.blur();
+        else pressed.current = currentTarget;
+        onOrder();
+      }}
+    >
+      <span className={styles.side}>{side}</span>
+      <span className={styles.price}>{price}</span>
+      <span className={styles.size}>{size}</span>
+    </Button>
+  );
+}
+
+/** A key that is held down presses the button again and again: that is one order. */
+function ignoreRepeat(event: KeyboardEvent): void {
+  if (event.repeat) event.preventDefault();
+}

@@ -1,0 +1,58 @@
+import { lastBarAt } from "../../../chart/last-bar-at";
+import type { CryptoEntriesAnswer } from "../../../state/server/crypto-types";
+import type { Candle } from "../../../state/types";
+import { formatQuantity } from "../../crypto/entries/tranche-figures";
+
+type Share = "oben" | "mitte" | "unten";
+
+/** Where in its candle an entry's price lies. */
+export const FILL_POSITION_MARKS: Readonly<Record<Share, string>> = { oben: "⌃", mitte: "–", unten: "⌄" };
+
+export interface EntryMarker {
+  /** In seconds. */
+  time: number;
+  position: "belowBar" | "aboveBar";
+  shape: "arrowUp" | "arrowDown";
+  color: string;
+  text: string;
+}
+
+const LOOKS = {
+  long: { position: "belowBar", shape: "arrowUp", color: "#22c55e", name: "L" },
+  short: { position: "aboveBar", shape: "arrowDown", color: "#ef4444", name: "S" },
+} as const;
+
+/** One arrow for each entry, ascending. `quantityPrecision`: null shows no amounts. */
+export function entryMarkers(
+  { seiten }: CryptoEntriesAnswer,
+  bars: readonly Candle[],
+  quantityPrecision: number | null,
+): EntryMarker[] {
+  const markers = seiten.flatMap(({ seite, einstiege }) => {
+    const { name, ...look } = LOOKS[seite];
+    return einstiege.map(({ zeitMs, preis, menge }): EntryMarker => {
+      const time = Math.floor(zeitMs / 1000);
+      const bar = barAtTime(bars, time);
+      const share = bar && fillPositionClass(positionInBar(preis, bar.low, bar.high));
+      const amount = quantityPrecision === null ? "" : formatQuantity(menge, quantityPrecision);
+      return { time, ...look, text: [name, amount, share && FILL_POSITION_MARKS[share]].filter(Boolean).join(" ") };
+    });
+  });
+  return markers.sort((a, b) => a.time - b.time);
+}
+
+/** The last bar that began at or before the time, in seconds. */
+export const barAtTime = <Bar extends { time: number }>(bars: readonly Bar[], time: number): Bar | null =>
+  bars[lastBarAt(bars, time)] ?? null;
+
+/** From 0 at the bar's low to 1 at its high. */
+export function positionInBar(price: number, low: number, high: number): number | null {
+  if (![price, low, high].every(Number.isFinite) || high < low) return null;
+  return high === low ? 0.5 : Math.min(1, Math.max(0, (price - low) / (high - low)));
+}
+
+export function fillPositionClass(share: number | null): Share | null {
+  if (share === null) return null;
+  if (share >= 0.66) return "oben";
+  return share <= 0.33 ? "unten" : "mitte";
+}

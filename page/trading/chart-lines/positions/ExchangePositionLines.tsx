@@ -1,0 +1,91 @@
+import { useContext } from "react";
+import { createPortal } from "react-dom";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { ChartNoticeContext } from "../../../chart/notice-context";
+import {
+  ChartPositionsFilterStore,
+  hiddenConnectionsForGroup,
+  isConnectionVisible,
+} from "../../../chart/positions-filter-store";
+import { useShownLines } from "../../../chart/use-shown-lines";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { SettingsStore } from "../../../state/settings-store";
+import { useT } from "../../../texts";
+import { plainNumber } from "../../../ui";
+import { tellFault } from "../../commands/tell-outcome";
+import { TranchenList } from "../../crypto/entries/TranchenList";
+import { ChartPreviewLineStore } from "../../crypto/liquidation/preview-line-store";
+import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint";
+import { accountOf } from "../../crypto/sending/exchange-commands";
+import { dispatchCloseRequest } from "../../maker/close-requests";
+import styles from "./ExchangePositionLines.module.css";
+import { useMark, usePairPositions, usePlans } from "./pair-facts";
+import { positionLines } from "./position-lines";
+import { TpslLines } from "./TpslLines";
+import { trancheLines } from "./tranche-lines";
+import { useTranches } from "./use-tranches";
+
+const NONE: readonly CryptoPosition[] = [];
+
+/** The futures positions of the chart's pair with all that belongs to them: entries, stops, targets, liquidation. */
+export function ExchangePositionLines(chart: ChartOverlayProps) {
+  const { crypto, exchangeRecord, group, digits, barsRef } = chart;
+  const { exchangeId, pair } = crypto;
+  const t = useT();
+  const known = usePairPositions(chart);
+  const isVisible = ChartPositionsFilterStore((state) =>
+    isConnectionVisible(hiddenConnectionsForGroup(state, group), exchangeId && accountOf(exchangeId)),
+  );
+  const positions = isVisible ? known : NONE;
+  const followed = positions.length > 0 ? exchangeId : null;
+  const mark = useMark(followed, pair);
+  const plans = usePlans(followed, pair);
+  const lastClose = barsRef.current.at(-1)?.close ?? 0;
+  const { view, tranches, gaps, isMissing } = useTranches(chart, mark ?? lastClose);
+  const preview = ChartPreviewLineStore((state) => (pair && state.lines[pair]) || null);
+  const place = SettingsStore((state) => state.positionsSchildOrt);
+  const fields = SettingsStore((state) => state.positionsSchildFelder);
+
+  const close = (position: CryptoPosition | undefined, menge?: string) => {
+    if (!position || !askToClose(exchangeId, position, menge))
+      tellFault(chart.panelId, t("chart.positionCloseNoPanel"));
+  };
+  const closeTranche = (id: string) => {
+    const tranche = tranches.find((each) => each.id === id);
+    if (!tranche) return;
+    const position = positions.find(({ holdSide }) => holdSide === tranche.seite);
+    close(position, plainNumber(tranche.menge));
+  };
+  const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
+  useShownLines(exchangeRecord, "positions", {
+    lines: { ...positionLines(input), tranches: view.linien ? trancheLines(tranches, closeTranche) : [] },
+  });
+
+  const notices = useContext(ChartNoticeContext);
+  return (
+    <>
+      {followed && notices && createPortal(<PositionsStatusHint exchange={followed} />, notices)}
+      {followed && <TpslLines key={identityOf(chart, positions)} chart={chart} positions={positions} plans={plans} />}
+      {view.liste && (
+        <div className={styles.list}>
+          <TranchenList eintraege={tranches} luecken={gaps} quelleFehlt={isMissing} onSchliessen={closeTranche} />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Answers whether somebody closes it. */
+function askToClose(exchange: string | null, position: CryptoPosition, menge?: string): boolean {
+  const { symbol, holdSide, cTime = null, available } = position;
+  if (!exchange || !(available > 0)) return false;
+  return dispatchCloseRequest({ exchange, symbol, holdSide, cTime, ...(menge && { menge }) });
+}
+
+/** A draft for one size or entry price is none for another. */
+const identityOf = ({ crypto }: ChartOverlayProps, positions: readonly CryptoPosition[]) =>
+  JSON.stringify([
+    crypto.exchangeId,
+    crypto.pair,
+    positions.map(({ holdSide, size, openPriceAvg, cTime }) => [holdSide, size, openPriceAvg, cTime]).sort(),
+  ]);

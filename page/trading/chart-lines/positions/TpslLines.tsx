@@ -1,0 +1,119 @@
+import { useState } from "react";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { useShownLines } from "../../../chart/use-shown-lines";
+import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
+import { useT } from "../../../texts";
+import { Button } from "../../../ui";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { formatDecimal } from "../../crypto/decimal-text";
+import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
+import { refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";
+import styles from "./ExchangePositionLines.module.css";
+import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
+import { DRAFT_ID, type TpslDraft, tpslLines } from "./tpsl-lines";
+
+interface Props {
+  chart: ChartOverlayProps;
+  positions: readonly CryptoPosition[];
+  plans: readonly PositionTpslPlan[] | null;
+}
+
+/** Stops and targets, where they are moved and deleted, and where new ones begin. Another position is another one of these. */
+export function TpslLines({ chart, positions, plans }: Props) {
+  const { panelId, digits, barsRef, exchangeRecord } = chart;
+  const exchange = chart.crypto.exchangeId ?? "";
+  const t = useT();
+  const rule = exchangeRecord((record) => record.rule);
+  const running = CommandsStore((state) => state.running);
+  const [draft, setDraft] = useState<TpslDraft | null>(null);
+  /** The draft was let go where it is. */
+  const [isAsking, setAsking] = useState(false);
+  const [previews, setPreviews] = useState<Readonly<Record<string, number>>>({});
+
+  const drop = () => {
+    setAsking(false);
+    setDraft(null);
+  };
+  /** As the exchange will take it: no other price is shown. */
+  const sendable = (price: number) => Number((rule && formatDecimal(price, rule.pricePrecision)) ?? price);
+  const planOf = (id: string) => plans?.find(({ orderId }) => orderId === id);
+  const lines = tpslLines({
+    positions,
+    plans,
+    draft,
+    previews,
+    hasRule: rule !== null,
+    isBusy: (orderId) => runningAt({ running }, placeOfPlan(exchange, orderId)) !== undefined,
+    digits,
+    t,
+    onDrag: (id, to) => {
+      const price = sendable(to);
+      if (id === DRAFT_ID) setDraft((last) => last && { ...last, price });
+      else setPreviews({ [id]: price });
+    },
+    onDragEnd: (id, price) => {
+      if (id === DRAFT_ID) {
+        setDraft((last) => last && { ...last, price: sendable(price) });
+        setAsking(true);
+        return;
+      }
+      const plan = planOf(id);
+      if (plan) void movePlan(plan, price, rule, { panelId, exchange });
+    },
+    onRemove: (id) => {
+      const plan = planOf(id);
+      if (id === DRAFT_ID) drop();
+      else if (plan) void deletePlan(plan, { panelId, exchange });
+    },
+  });
+  useShownLines(exchangeRecord, "tpsl", {
+    lines: {
+      draft: lines.filter(({ source }) => source === "draft"),
+      cryptoTpsl: lines.filter(({ source }) => source !== "draft"),
+    },
+    onDraggingChange: (dragging) => dragging || setPreviews({}),
+  });
+
+  if (!plans || !rule) return null;
+  const drafted = positions.find(({ holdSide }) => holdSide === draft?.holdSide);
+  const begin = (kind: "tp" | "sl", { holdSide, openPriceAvg }: CryptoPosition) => {
+    const above = (kind === "tp") === (holdSide === "long");
+    const price = (barsRef.current.at(-1)?.close || openPriceAvg) * (above ? 1.01 : 0.99);
+    setDraft({ kind, holdSide, price: sendable(price) });
+  };
+  return (
+    <>
+      <div className={styles.drafts}>
+        {positions.map((position) => {
+          const side = positions.length > 1 ? ` ${position.holdSide === "long" ? "L" : "S"}` : "";
+          return (["tp", "sl"] as const).map((kind) => (
+            <Button
+              key={`${position.holdSide}-${kind}`}
+              size="small"
+              title={t(kind === "tp" ? "chart.tpsl.addTpTitle" : "chart.tpsl.addSlTitle")}
+              onClick={() => begin(kind, position)}
+            >
+              {`+ ${kind.toUpperCase()}${side}`}
+            </Button>
+          ));
+        })}
+        {draft && <span className={styles.hint}>{t("chart.tpsl.draftHint")}</span>}
+      </div>
+      {isAsking && draft && drafted && (
+        <PositionTpslDialog
+          symbol={drafted.symbol}
+          kind={draft.kind}
+          triggerPrice={draft.price}
+          position={drafted}
+          rule={rule}
+          exchange={exchange}
+          onClose={drop}
+          onDone={() => {
+            drop();
+            void refreshPositionTpsl(exchange);
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,57 @@
+import { useEffect, useState } from "react";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
+import { subscribeBitgetMark } from "../../crypto/positions/mark-ticker";
+import { subscribeCryptoPositions } from "../../crypto/positions/positions-feed";
+import { subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
+
+type Chart = Pick<ChartOverlayProps, "crypto" | "exchangeRecord">;
+
+const NO_POSITIONS: readonly CryptoPosition[] = [];
+
+/** Keeps the positions of the chart's pair in the record that all overlays read. */
+export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly CryptoPosition[] {
+  const { connected, exchangeId, pair } = crypto;
+  useEffect(() => {
+    if (!connected || !exchangeId || !pair) return;
+    let shown = "";
+    const end = subscribeCryptoPositions((reply) => {
+      const all = reply?.futures?.positions;
+      const positions = Array.isArray(all) ? all.filter(({ symbol }) => symbol === pair) : null;
+      // Told every few seconds: what hasn't changed must not draw the chart's lines anew.
+      const next = JSON.stringify(positions);
+      if (next !== shown) exchangeRecord.setState({ positions });
+      shown = next;
+    }, exchangeId);
+    return () => {
+      end();
+      exchangeRecord.setState({ positions: null });
+    };
+  }, [connected, exchangeId, pair, exchangeRecord]);
+
+  return exchangeRecord((record) => record.positions) ?? NO_POSITIONS;
+}
+
+/** Null while there is none that can be trusted. */
+export function useMark(exchange: string | null, pair: string | null): number | null {
+  const [mark, setMark] = useState<number | null>(null);
+  useEffect(() => subscribeBitgetMark(exchange, pair, (tick) => setMark(tick?.mark ?? null)), [exchange, pair]);
+  return mark;
+}
+
+/** The pair's stops and targets; null until they are told, and where the exchange offers none. */
+export function usePlans(exchange: string | null, pair: string | null): readonly PositionTpslPlan[] | null {
+  const [plans, setPlans] = useState<readonly PositionTpslPlan[] | null>(null);
+  useEffect(() => {
+    if (!exchange || !pair) return;
+    const end = subscribePositionTpsl(
+      (told) => setPlans(told?.filter(({ symbol }) => symbol === pair) ?? null),
+      exchange,
+    );
+    return () => {
+      end();
+      setPlans(null);
+    };
+  }, [exchange, pair]);
+  return plans;
+}

@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import type { PositionTpslPlan } from "../../../state/server/crypto-types";
+import { installHost } from "../../../state/test-host";
+import { t } from "../../../texts";
+import { toast } from "../../../ui";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
+
+const PLAN: PositionTpslPlan = {
+  orderId: "7",
+  symbol: "BTCUSDT",
+  planType: "loss_plan",
+  triggerPrice: 90,
+  size: 0.0129,
+  holdSide: "long",
+};
+const RULE = { pricePrecision: 2, quantityPrecision: 3 };
+const PLACE = { panelId: "chart", exchange: "bitget" };
+
+let plans: PositionTpslPlan[];
+/** What a change is answered with; it is carried out unless refused. */
+let answer: { status: number; error?: string };
+let isTold: boolean;
+let sent: Record<string, unknown>[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  [plans, answer, isTold, sent] = [[PLAN], { status: 200 }, true, []];
+  const fetch = async ({ method, body }: ApiFetchRequest) => {
+    if (method === "GET")
+      return isTold ? { status: 200, ok: true, data: { ok: true, plans } } : { status: 500, ok: false, data: {} };
+    const change = (body ?? {}) as Record<string, unknown>;
+    sent.push(change);
+    const { status, error } = answer;
+    if (status === 200 || status === 504)
+      plans = method === "DELETE" ? [] : [{ ...PLAN, triggerPrice: Number(change.triggerPrice) }];
+    return { status, ok: status === 200, data: { error } };
+  };
+  installHost({ api: { fetch: fetch as never } });
+});
+afterEach(() => {
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const isLocked = () => runningAt(CommandsStore.getState(), placeOfPlan("bitget", "7")) !== undefined;
+const texts = () => toast.list().map(({ text }) => text);
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test("a moved stop is cut to the exchange's decimals, and stays locked until its line has been seen", async () => {
+  void movePlan(PLAN, 95.678, RULE, PLACE);
+  await pass(300);
+  expect([sent, isLocked()]).toMatchObject([[{ orderId: "7", triggerPrice: "95.67", size: "0.012" }], true]);
+  await movePlan(PLAN, 96, RULE, PLACE);
+  expect([sent.length, texts()]).toEqual([1, expect.arrayContaining([t("chart.tpsl.errBusy")])]);
+  await pass(50);
+  expect(isLocked()).toBe(false);
+});
+
+test.each([
+  [400, "plan_executed", "errExecuted"],
+  [400, "plan_execute_failed", "errExecuteFailed"],
+  [400, "exchange_error", "errDelete"],
+])("a delete that is refused with %s %s says why", async (status, error, text) => {
+  answer = { status, error };
+  void deletePlan(PLAN, PLACE);
+  await pass(350);
+  expect(texts()).toEqual([`SL BTCUSDT: ${t(`chart.tpsl.${text}`)}`]);
+});
+
+test("a change whose answer was lost is no failure: it is asked for, and then told", async () => {
+  answer = { status: 504 };
+  isTold = false;
+  void movePlan(PLAN, 95, RULE, PLACE);
+  await pass(20_000);
+  expect([texts(), isLocked()]).toEqual([[`SL BTCUSDT: ${t("chart.tpsl.errUnclear")}`], true]);
+  isTold = true;
+  await pass(5000);
+  expect([texts(), isLocked()]).toEqual([[t("chart.posModSlOk", { price: "95" })], false]);
+});
+
+test("a stop of which the exchange tells nothing for a minute is called unclear, and unlocked when it does", async () => {
+  isTold = false;
+  void deletePlan(PLAN, PLACE);
+  await pass(55_000);
+  expect(texts()).toEqual([]);
+  await pass(10_000);
+  expect([texts(), isLocked()]).toEqual([[`SL BTCUSDT: ${t("chart.tpsl.errUnclear")}`], true]);
+  isTold = true;
+  await pass(5000);
+  expect([texts(), isLocked()]).toEqual([[], false]);
+});

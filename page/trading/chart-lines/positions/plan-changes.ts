@@ -1,0 +1,149 @@
+import { logProtokoll } from "../../../positions/protocol/protocol-store";
+import { soonOrFailed } from "../../../state/server/api-client";
+import type { CryptoSymbolRule, PositionTpslPlan } from "../../../state/server/crypto-types";
+import { positionTpslApi } from "../../../state/server/tpsl-routes";
+import { isRecord } from "../../../state/storage/create-store";
+import { t } from "../../../texts";
+import { plainNumber, toast } from "../../../ui";
+import type { CommandResult } from "../../commands/outcome";
+import { type CommandPlace, whileFree } from "../../commands/register";
+import { tellFault, tellOutcome } from "../../commands/tell-outcome";
+import { formatDecimal } from "../../crypto/decimal-text";
+import { accountOf, resultOf } from "../../crypto/sending/exchange-commands";
+import { refreshPositionTpsl, subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { makerRunKey, protocolPlaceOf } from "../../maker/maker-runs";
+import { currentSession } from "../../maker/session";
+import { kindOfPlan } from "./tpsl-lines";
+
+export interface PlanPlace {
+  panelId: string;
+  exchange: string;
+}
+
+/** Where a change of a plan is on its way, from whatever chart: until the exchange has told its plans anew. */
+export const placeOfPlan = (exchange: string, orderId: string): CommandPlace => ({
+  account: accountOf(exchange),
+  ticket: orderId,
+});
+
+/** A pill that jumped back must be seen before it can be dragged again. */
+const LOCKED_MS = 350;
+
+/** The trigger is cut to the exchange's decimals. */
+export async function movePlan(
+  plan: PositionTpslPlan,
+  price: number,
+  rule: Pick<CryptoSymbolRule, "pricePrecision" | "quantityPrecision"> | null,
+  place: PlanPlace,
+): Promise<void> {
+  const triggerPrice = rule && formatDecimal(price, rule.pricePrecision);
+  if (!triggerPrice) return tellFault(place.panelId, t("chart.tpsl.errMeta"));
+  const { orderId, symbol, planType, size = 0 } = plan;
+  const sizeText = formatDecimal(size, rule.quantityPrecision) ?? plainNumber(size);
+  const request = { orderId, symbol, triggerPrice, planType, ...(size > 0 && { size: sizeText }) };
+  await change(plan, place, {
+    send: () => positionTpslApi.modify({ ...request, exchange: place.exchange }),
+    done: t(kindOfPlan(plan) === "tp" ? "chart.posModTpOk" : "chart.posModSlOk", { price: triggerPrice }),
+    refused: () => t("chart.tpsl.errMove"),
+    isDone: (plans) => plans.some((each) => each.orderId === orderId && each.triggerPrice === Number(triggerPrice)),
+  });
+}
+
+export const deletePlan = (plan: PositionTpslPlan, place: PlanPlace): Promise<void> =>
+  change(plan, place, {
+    send: () => positionTpslApi.cancel({ ...plan, exchange: place.exchange }),
+    refused: (code) => t(`chart.tpsl.${DELETE_FAULTS[code] ?? "errDelete"}`),
+    isDone: (plans) => plans.every(({ orderId }) => orderId !== plan.orderId),
+  });
+
+const DELETE_FAULTS: Readonly<Record<string, string>> = {
+  plan_executed: "errExecuted",
+  plan_execute_failed: "errExecuteFailed",
+};
+
+interface PlanChange {
+  send(): Promise<unknown>;
+  /** Without it the vanished line says enough. */
+  done?: string;
+  refused(code: string): string;
+  /** Whether the exchange's plans are as they were wanted. */
+  isDone(plans: readonly PositionTpslPlan[]): boolean;
+}
+
+async function change(plan: PositionTpslPlan, { panelId, exchange }: PlanPlace, wanted: PlanChange): Promise<void> {
+  const { orderId: ticket, symbol } = plan;
+  const id = `plan:${exchange}:${ticket}`;
+  const told = { id, name: `${kindOfPlan(plan).toUpperCase()} ${symbol}`, panelId, ticket, isVital: true };
+  const session = currentSession();
+  const tellUnclear = () => tellOutcome(told, { result: "unclear", message: t("chart.tpsl.errUnclear") }, { text: "" });
+
+  const isFree = await whileFree(placeOfPlan(exchange, ticket), { action: "modify" }, async () => {
+    const unlocked = pause(LOCKED_MS);
+    const outcome = await outcomeOf(wanted);
+    logChange(
+      plan,
+      exchange,
+      outcome.result === "done" ? wanted.done : `${told.name}: ${outcome.message}`,
+      outcome.result,
+    );
+    if (currentSession() !== session) return;
+    if (outcome.result === "unclear") tellUnclear();
+    else if (outcome.result !== "done" || wanted.done) tellOutcome(told, outcome, { text: wanted.done ?? "" });
+
+    const plans = await plansAfter(exchange, tellUnclear);
+    await unlocked;
+    if (!plans || currentSession() !== session) return;
+    toast.dismiss(id);
+    if (outcome.result !== "unclear") return;
+    const isDone = wanted.isDone(plans);
+    const result = isDone ? "done" : "refused";
+    if (!isDone || wanted.done) tellOutcome(told, { result, message: wanted.refused("") }, { text: wanted.done ?? "" });
+  });
+  if (isFree) return;
+  tellFault(panelId, t("chart.tpsl.errBusy"));
+  void refreshPositionTpsl(exchange);
+}
+
+/** Without a text the plan was deleted. */
+function logChange(plan: PositionTpslPlan, exchange: string, text: string | undefined, result: CommandResult): void {
+  const { symbol, holdSide, triggerPrice } = plan;
+  const art = result !== "done" ? "fehler" : text ? "order" : "storno";
+  const name = `${kindOfPlan(plan).toUpperCase()} ${triggerPrice}`;
+  logProtokoll(art, protocolPlaceOf(makerRunKey(exchange, symbol, holdSide)), text ?? name);
+}
+
+async function outcomeOf({ send, refused }: PlanChange) {
+  try {
+    await soonOrFailed(send());
+    return { result: "done", message: "" } as const;
+  } catch (error) {
+    const data = isRecord(error) && isRecord(error.data) ? error.data : {};
+    return { result: resultOf(error), message: refused(String(data.error ?? "")) };
+  }
+}
+
+const ASK_AGAIN_MS = 5000;
+/** From then on it is said that nobody knows. */
+const PATIENCE = 13;
+
+/** The exchange's plans as they are now, however long that takes; null when it offers none any more. */
+async function plansAfter(exchange: string, tellUnclear: () => void): Promise<readonly PositionTpslPlan[] | null> {
+  const session = currentSession();
+  let plans: readonly PositionTpslPlan[] | null = null;
+  // Goes on with the chart closed: another one must not change a plan of which nobody knows.
+  const end = subscribePositionTpsl((told) => {
+    plans = told;
+  }, exchange);
+  try {
+    for (let asked = 1; !(await refreshPositionTpsl(exchange)); asked++) {
+      if (currentSession() !== session) return null;
+      if (asked === PATIENCE) tellUnclear();
+      await pause(ASK_AGAIN_MS);
+    }
+    return plans;
+  } finally {
+    end();
+  }
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -1,0 +1,105 @@
+import { averageBreakEvenPrice } from "../../../chart/chart-levels";
+import type { PriceLine } from "../../../chart/contract";
+import type { LineGroups } from "../../../chart/price-lines/line-groups";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { Lookup } from "../../../texts";
+import { formatProfit } from "../../../ui";
+import { formatQuantity } from "../../crypto/entries/tranche-figures";
+import { buildLiquidationLines, mergeBreakEvenIntoEntries } from "../../crypto/liquidation/chart-level-labels";
+import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line-store";
+import { distancePercent } from "../../crypto/order-rules";
+import { livePositionPnl } from "../../crypto/positions/position-figures";
+
+export interface PositionLinesInput {
+  pair: string;
+  /** Those of the pair. */
+  positions: readonly CryptoPosition[];
+  mark: number | null;
+  /** 0 without bars. */
+  lastClose: number;
+  digits: number;
+  /** What the pills of entries say, and where they sit. */
+  fields: Readonly<Record<"menge" | "gv" | "hebel" | "einstieg", boolean>>;
+  place: NonNullable<PriceLine["schildOrt"]>;
+  /** Where a position that is being planned would be liquidated. */
+  preview: ChartPreviewLine | null;
+  t: Lookup;
+  onClose(position: CryptoPosition): void;
+}
+
+/** Entry, break-even and liquidation of the positions of one pair. */
+export function positionLines(input: PositionLinesInput): LineGroups {
+  const { positions, lastClose, digits, preview, t } = input;
+  const { einstieg, be } = mergeBreakEvenIntoEntries(entryLevels(input), breakEvenLevels(input));
+  const levels = buildLiquidationLines(positions, lastClose, digits, distancePercent);
+  const away = preview && distancePercent(preview.price, lastClose);
+  return {
+    cryptoEntries: einstieg?.map(({ position, id, ...level }) => ({
+      ...level,
+      ...fixed("entry", "position"),
+      id: `crypto-entry-${id}`,
+      schildOrt: input.place,
+      onRemove: () => input.onClose(position),
+      confirmRemove: true,
+    })),
+    cryptoBreakEvens: be?.map(({ id, ...level }) => ({ ...level, ...fixed("be", "info"), id: `crypto-be-${id}` })),
+    liquidations: levels.map(({ id, price, label, gemeinsam }) => ({
+      ...fixed("liq", "info"),
+      id,
+      price,
+      label,
+      titleText: t(gemeinsam ? "chart.liqGemeinsam" : "chart.liqTooltip"),
+    })),
+    liqPreview: preview
+      ? [
+          {
+            ...fixed("liqpreview", "info"),
+            id: "liq-preview",
+            price: preview.price,
+            label: away === null ? preview.label : `${preview.label} · ${away.toFixed(1)}%`,
+            titleText: preview.title,
+          },
+        ]
+      : [],
+  };
+}
+
+const fixed = <K extends PriceLine["kind"], S extends PriceLine["source"]>(kind: K, source: S) =>
+  ({ kind, source, draggable: false, exactLabel: true }) as const;
+
+function entryLevels({ pair, positions, mark, digits, fields, t }: PositionLinesInput) {
+  return positions
+    .filter(({ openPriceAvg }) => openPriceAvg > 0)
+    .map((position) => {
+      const { holdSide, size, openPriceAvg, leverage } = position;
+      const side = t(`trade.sltp.${holdSide}`);
+      const label = [
+        fields.menge ? `${side} ${formatQuantity(size, 6)}` : side,
+        fields.gv && `${formatProfit(livePositionPnl(position, mark))} USDT`,
+        fields.hebel && `${leverage}×`,
+        fields.einstieg && `${t("cryptoTrade.avgEntryShort")} ${openPriceAvg.toFixed(digits)}`,
+      ];
+      const titleText = t("chart.cryptoEntryTooltip", { side: holdSide, size: String(size) });
+      const id = `${pair}-${holdSide}`;
+      return { position, id, price: openPriceAvg, label: label.filter(Boolean).join(" · "), titleText };
+    });
+}
+
+function breakEvenLevels({ pair, positions, digits, t }: PositionLinesInput) {
+  const levels = positions.flatMap(({ holdSide, breakEvenPrice: price = 0 }) =>
+    price > 0
+      ? [
+          {
+            id: `${pair}-${holdSide}`,
+            price,
+            label: `BE ${price.toFixed(digits)} · 0.00 USDT`,
+            titleText: t("chart.beTooltip"),
+          },
+        ]
+      : [],
+  );
+  const all = averageBreakEvenPrice(positions);
+  if (all === null || levels.some(({ price }) => Math.abs(price - all) <= 1e-9)) return levels;
+  const label = `${t("chart.beGesamt")} ${all.toFixed(digits)} · 0.00 USDT`;
+  return [...levels, { id: `${pair}-gesamt`, price: all, label, titleText: t("chart.beGesamtTooltip") }];
+}

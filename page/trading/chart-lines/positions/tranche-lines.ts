@@ -1,0 +1,95 @@
+import type { PriceLine } from "../../../chart/contract";
+import type { CryptoEntriesAnswer, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
+import type { Lookup } from "../../../texts";
+import { formatProfit, plainNumber } from "../../../ui";
+import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../../crypto/entries/tranche-figures";
+import { profitLoss } from "../../crypto/order-rules";
+import type { TranchenView } from "../../crypto/tranchen-store";
+
+/** One entry of a position, as line and list show it. */
+export interface Tranche {
+  id: string;
+  seite: "long" | "short";
+  menge: number;
+  price: number;
+  label: string;
+  wert?: { text: string; positiv: boolean };
+  title: string;
+}
+
+export interface TranchesInput {
+  /** The price now; 0 while there is none. */
+  current: number;
+  digits: number;
+  quantityPrecision: number | undefined;
+  /** Of the order that would close it: 0.0006 stands for 0.06 %. */
+  feeRate: number | null | undefined;
+  view: TranchenView;
+  t: Lookup;
+}
+
+export const tranchesOf = ({ seiten }: CryptoEntriesAnswer, input: TranchesInput): Tranche[] =>
+  seiten.flatMap(({ seite, einstiege }) => einstiege.map((entry) => trancheOf(seite, entry, input)));
+
+function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInput): Tranche {
+  const { id, preis, menge, zeitMs, gebuehr } = entry;
+  const { current, digits, feeRate, view, t } = input;
+  const quantity = formatQuantity(menge, input.quantityPrecision ?? 4);
+  const net = tranchePnl({ seite, kurs: current, preis, menge, gebuehrEin: gebuehr, satz: feeRate });
+  const result = net?.netto ?? profitLoss(current, preis, menge, seite);
+  const explained = net
+    ? t("tranchen.nettoTitel", {
+        brutto: formatProfit(net.brutto),
+        netto: formatProfit(net.netto),
+        ein: net.gebuehrEin.toFixed(2),
+        aus: net.gebuehrAus.toFixed(2),
+        satz: plainNumber(Number(((feeRate ?? 0) * 100).toFixed(4))),
+        geschaetzt: net.gebuehrEinGeschaetzt ? t("tranchen.geschaetzt") : "",
+      })
+    : t("tranchen.bruttoTitel");
+  const label = [
+    !view.liste && timeOfDay(zeitMs),
+    t(`trade.sltp.${seite}`),
+    view.groesse && quantity,
+    !view.liste && `@ ${formatTrimmedPrice(preis, digits)}`,
+  ];
+  return {
+    id,
+    seite,
+    menge,
+    price: preis,
+    label: label.filter(Boolean).join(" "),
+    ...(result !== null && { wert: { text: formatProfit(result), positiv: result >= 0 } }),
+    title: `${t("tranchen.linieTitel", { menge: quantity })}\n${explained}`,
+  };
+}
+
+const timeOfDay = (ms: number) => {
+  const time = new Date(ms);
+  return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
+};
+
+export const trancheLines = (tranches: readonly Tranche[], onClose: (id: string) => void): PriceLine[] =>
+  tranches.map(({ id, price, label, wert, title }) => ({
+    id: `tranche-${id}`,
+    price,
+    kind: "tranche",
+    source: "info",
+    draggable: false,
+    label,
+    exactLabel: true,
+    ...(wert && { wert }),
+    titleText: title,
+    onRemove: () => onClose(id),
+    confirmRemove: true,
+  }));
+
+/** What is open without an entry that is known. */
+export const gapsOf = ({ seiten }: CryptoEntriesAnswer) =>
+  seiten
+    .filter(({ unerklaert }) => unerklaert > 0)
+    .map(({ seite, unerklaert, historieVollstaendig }: EntriesOfSide) => ({
+      seite,
+      menge: unerklaert,
+      vollstaendig: historieVollstaendig,
+    }));

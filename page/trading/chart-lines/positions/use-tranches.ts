@@ -1,0 +1,24 @@
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { useT } from "../../../texts";
+import { useEinstiege } from "../../crypto/entries/entries-feed";
+import { MakerEntryStore } from "../../crypto/maker-store";
+import { TranchenStore } from "../../crypto/tranchen-store";
+import { gapsOf, type Tranche, tranchesOf } from "./tranche-lines";
+
+const NONE = { tranches: [] as Tranche[], gaps: [], isMissing: false };
+
+/** The entries of the pair's positions, each as if it were a position of its own, while the user wants to see them. */
+export function useTranches({ crypto, exchangeRecord, digits }: ChartOverlayProps, current: number) {
+  const { connected, exchangeId, pair } = crypto;
+  const t = useT();
+  const { aktiv, ansicht: view } = TranchenStore();
+  const closesAsMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
+  const rule = exchangeRecord((record) => record.rule);
+  const isWanted = connected && aktiv && exchangeId !== null && pair !== null;
+  const stand = useEinstiege(exchangeId, pair, isWanted);
+  if (!isWanted) return { ...NONE, view };
+  if (stand.art !== "da") return { ...NONE, view, isMissing: stand.art === "nicht_verfuegbar" };
+  const feeRate = closesAsMaker ? rule?.makerFeeRate : rule?.takerFeeRate;
+  const figures = { current, digits, quantityPrecision: rule?.quantityPrecision, feeRate, view, t };
+  return { view, tranches: tranchesOf(stand.antwort, figures), gaps: gapsOf(stand.antwort), isMissing: false };
+}

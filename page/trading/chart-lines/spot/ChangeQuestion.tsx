@@ -1,0 +1,48 @@
+import { useState } from "react";
+import { SettingsStore } from "../../../state/settings-store";
+import { useT } from "../../../texts";
+import { Checkbox, ConfirmDialog, Notice } from "../../../ui";
+import type { SpotChange } from "./spot-changes";
+import { spotOrderName } from "./spot-lines";
+import { openSizeOf } from "./spot-orders";
+
+interface Props {
+  change: SpotChange;
+  coin: string;
+  format: (value: number, decimals: number) => string;
+  price: (value: number) => string;
+  onConfirm: () => void;
+  onCancel: () => void;
+}
+
+/** Asks before a spot order is cancelled or moved, unless the user wants that no more. */
+export function ChangeQuestion({ change: { order, newPrice }, coin, format, price, onConfirm, onCancel }: Props) {
+  const t = useT();
+  const [isLast, setLast] = useState(false);
+  const oldPrice = price(order.price ?? 0);
+  const what = `${spotOrderName(order.side, t)} ${format(openSizeOf(order), 6)} ${coin}`;
+  return (
+    <ConfirmDialog
+      open
+      title={t(newPrice === null ? "cryptoLevelLines.cancelQuestion" : "cryptoLevelLines.moveQuestion")}
+      confirmLabel={t("cryptoLevelLines.yes")}
+      cancelLabel={t("cryptoLevelLines.cancel")}
+      onCancel={onCancel}
+      onConfirm={() => {
+        if (isLast) SettingsStore.getState().setCryptoOrderMoveConfirm(false);
+        onConfirm();
+      }}
+    >
+      {newPrice === null ? (
+        <p>{`${what} ${t("cryptoLevelLines.cancelAt", { price: oldPrice })}`}</p>
+      ) : (
+        <>
+          <p>{`${what}: ${t("cryptoLevelLines.moveFromTo", { oldPrice, newPrice: price(newPrice) })}`}</p>
+          <p>{t("cryptoLevelLines.moveExplanation")}</p>
+        </>
+      )}
+      {order.side === "sell" && <Notice tone="warning">{t("cryptoLevelLines.limitSellWarning")}</Notice>}
+      <Checkbox label={t("cryptoLevelLines.dontAskAgain")} checked={isLast} onChange={setLast} />
+    </ConfirmDialog>
+  );
+}

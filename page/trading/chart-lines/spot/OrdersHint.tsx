@@ -1,0 +1,27 @@
+import { useContext, useEffect, useState } from "react";
+import { createPortal } from "react-dom";
+import { ChartNoticeContext } from "../../../chart/notice-context";
+import { useT } from "../../../texts";
+import { Notice } from "../../../ui";
+import type { OrdersFault } from "./spot-orders";
+
+const NORMAL_LOAD_MS = 1000;
+
+/** Says at the top of the chart that the order lines aren't there, and why; without a fault they are being loaded. */
+export function OrdersHint({ fault }: { fault: OrdersFault | undefined }) {
+  const t = useT();
+  const notices = useContext(ChartNoticeContext);
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), NORMAL_LOAD_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!notices || (!fault && !isLate)) return null;
+  const reason = fault && t(`cryptoLevelLines.abrufGrund.${fault}`);
+  return createPortal(
+    <Notice tone={fault ? "warning" : "neutral"}>
+      {reason ? t("cryptoLevelLines.ordersUnavailable", { reason }) : t("cryptoLevelLines.ordersLoading")}
+    </Notice>,
+    notices,
+  );
+}

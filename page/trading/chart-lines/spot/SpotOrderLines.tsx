@@ -1,0 +1,105 @@
+import { useEffect, useRef, useState } from "react";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { useShownLines } from "../../../chart/use-shown-lines";
+import { toExchangeSymbol } from "../../../state/accounts/crypto-catalogue";
+import { roundToDigits } from "../../../state/numbers";
+import { SettingsStore } from "../../../state/settings-store";
+import { currentLanguage, useT } from "../../../texts";
+import { usePlaceShown } from "../../../ui";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { tellFault } from "../../commands/tell-outcome";
+import { useRiskGates } from "../../crypto/risk/use-risk-gates";
+import { accountOf } from "../../crypto/sending/exchange-commands";
+import { ChangeQuestion } from "./ChangeQuestion";
+import { OrdersHint } from "./OrdersHint";
+import { changeSpotOrder, faultOf, type SpotChange } from "./spot-changes";
+import { spotLines } from "./spot-lines";
+import { NO_SPOT_NEWS, refreshSpotPair, type SpotPair, subscribeSpotPair } from "./spot-orders-feed";
+
+/** The open spot orders of the chart's symbol and what its coins cost, while the chart is seen. */
+export function SpotOrderLines(chart: ChartOverlayProps) {
+  const { connected, exchangeId } = chart.crypto;
+  const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "spot");
+  const isShown = usePlaceShown(chart.panelId);
+  if (!connected || !exchangeId || !pair || !isShown) return null;
+  return <PairOrders key={`${exchangeId}|${pair}`} chart={chart} exchange={exchangeId} pair={pair} />;
+}
+
+function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayProps }) {
+  const { panelId, digits, symbol, crypto, exchangeRecord } = chart;
+  const t = useT();
+  const [news, setNews] = useState(NO_SPOT_NEWS);
+  const latest = useRef(news);
+  useEffect(
+    () =>
+      subscribeSpotPair({ exchange, pair }, (told) => {
+        latest.current = told;
+        setNews(told);
+      }),
+    [exchange, pair],
+  );
+  const running = CommandsStore((state) => state.running);
+  const asksFirst = SettingsStore((state) => state.cryptoOrderMoveConfirm);
+  const gates = useRiskGates({ exchange, exchangeName: crypto.exchangeName, tier: crypto.tier, remembers: "page" });
+  const [question, setQuestion] = useState<SpotChange | null>(null);
+
+  const { orders, rule, average } = news;
+  const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
+  const price = (value: number) => formatLocaleNumber(value, priceDigits, 0);
+  const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
+  const wish = (change: SpotChange) => {
+    const refresh = () => refreshSpotPair(road);
+    const fault =
+      faultOf(change, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
+    if (fault) {
+      tellFault(panelId, fault);
+      return refresh();
+    }
+    gates.withCommunityAck(() => {
+      if (asksFirst) setQuestion(change);
+      else void changeSpotOrder(change, road);
+    }, refresh);
+  };
+  const spot = orders?.ok
+    ? spotLines({
+        orders: orders.orders,
+        average,
+        price,
+        money: (value) => formatLocaleNumber(value, 0),
+        hasRule: rule !== null,
+        isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
+        t,
+        onMove: (order, to) => wish({ order, newPrice: roundToDigits(to, rule?.pricePrecision ?? digits) }),
+        onCancel: (order) => wish({ order, newPrice: null }),
+      })
+    : [];
+  useShownLines(exchangeRecord, "spot", { lines: { spot } });
+
+  const isUnknown = orders?.ok === false;
+  // What it asked about may have changed until it is known again.
+  useEffect(() => {
+    if (isUnknown) setQuestion(null);
+  }, [isUnknown]);
+  return (
+    <>
+      {!orders?.ok && <OrdersHint fault={orders?.grund} />}
+      {question && (
+        <ChangeQuestion
+          change={question}
+          coin={symbol.replace(/USD.*$/i, "").toUpperCase()}
+          format={formatLocaleNumber}
+          price={price}
+          onCancel={() => setQuestion(null)}
+          onConfirm={() => {
+            setQuestion(null);
+            void changeSpotOrder(question, road);
+          }}
+        />
+      )}
+      {gates.dialogs}
+    </>
+  );
+}
+
+const formatLocaleNumber = (value: number, atMost: number, atLeast = atMost): string =>
+  value.toLocaleString(currentLanguage(), { minimumFractionDigits: atLeast, maximumFractionDigits: atMost });

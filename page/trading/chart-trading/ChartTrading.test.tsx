@@ -1,0 +1,227 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../src/page-api/types";
+import type { ChartCrypto, ChartOverlayProps, PriceLine } from "../../chart/contract";
+import { createExchangeRecord } from "../../chart/exchange-record";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/crypto-catalogue";
+import { AuthStore } from "../../state/server/auth-store";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { installHost, serverOf } from "../../state/test-host";
+import { sendEvent } from "../../state/window-events";
+import { t } from "../../texts";
+import { toast, watchPlace } from "../../ui";
+import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
+import { OrderSizeUnitStore } from "../crypto/size-units";
+import { dispatchCloseRequest } from "../maker/close-requests";
+import { MakerRunStore } from "../maker/maker-runs";
+import { ChartTrading } from "./ChartTrading";
+import { useChartHandelPrefs } from "./prefs-store";
+
+const TRADE = "/api/crypto/trade";
+const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: "0.001" };
+const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.3, available: 0.3, cTime: 5 } as CryptoPosition;
+const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 5 } as const;
+
+let exchange: { meta: object | null; orders: object[]; plans: object[]; fails: number | null };
+let sent: { path: string; body: Record<string, unknown> }[];
+const orders = () => sent.filter(({ path }) => path.startsWith("POST"));
+
+function serve() {
+  const change = ({ method, url, body }: ApiFetchRequest) => {
+    sent.push({
+      path: `${method} ${new URL(url).pathname.slice(TRADE.length)}`,
+      body: body as Record<string, unknown>,
+    });
+    if (exchange.fails) throw exchange.fails;
+    return { ok: true, orderId: "9", clientOid: "c9" };
+  };
+  const list = (answer: () => object) => (request: ApiFetchRequest) =>
+    request.method === "GET" ? answer() : change(request);
+  return serverOf({
+    [`${TRADE}/meta`]: () => exchange.meta,
+    [`${TRADE}/orders`]: () => ({ ok: true, exchange: "bitget", orders: exchange.orders }),
+    [`${TRADE}/plan-order`]: list(() => ({ ok: true, exchange: "bitget", plans: exchange.plans })),
+    [`${TRADE}/order`]: change,
+    [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: [LONG] } }),
+  });
+}
+
+const record = createExchangeRecord("bitget", "BTCUSDT");
+const crypto: ChartCrypto = {
+  connected: true,
+  exchangeId: "bitget",
+  exchangeName: "Bitget",
+  pair: "BTCUSDT",
+  tier: "verified",
+};
+const silent = () => () => {};
+const container = document.createElement("div");
+const chart = {
+  panelId: "c1",
+  symbol: "BTCUSD",
+  crypto,
+  exchangeRecord: record,
+  chartRef: { current: null },
+  containerRef: { current: container },
+  barsRef: { current: [{ time: 1, open: 1, high: 1, low: 1, close: 25_000 }] },
+  onFrame: silent,
+  onPrice: silent,
+} as unknown as ChartOverlayProps;
+
+const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = async (name: string) => {
+  act(() => void fireEvent.click(screen.getByRole("button", { name })));
+  await settle();
+};
+const type = (text: string) =>
+  act(() => void fireEvent.change(screen.getAllByRole("textbox")[0] as HTMLElement, { target: { value: text } }));
+const told = () => toast.list().map(({ text }) => text);
+const line = (id: string): PriceLine | undefined =>
+  Object.values(record.getState().lines)
+    .flatMap(({ lines }) => [...(lines.futuresOrders ?? []), ...(lines.draft ?? [])])
+    .find((one) => one.id === `futures-${id}`);
+
+async function show(patch: Partial<ChartCrypto> = {}) {
+  const view = render(<ChartTrading {...chart} crypto={{ ...crypto, ...patch }} />);
+  await settle();
+  return view;
+}
+
+let endPlace: () => void;
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  const futures = {
+    marginMode: "isolated",
+    leverage: { long: 10, short: 10 },
+    maxOpenUsdt: 1000,
+    usdtEquity: 1000,
+  };
+  exchange = {
+    meta: { market: "futures", symbol: "BTCUSDT", exchange: "bitget", rule: RULE, futures },
+    orders: [],
+    plans: [],
+    fails: null,
+  };
+  sent = [];
+  installHost({ api: { fetch: serve().fetch } });
+  AuthStore.setState({ authenticated: true, userId: "u1" });
+  setLeverageAcknowledged(true, leverageAckKey("u1", "bitget") ?? "");
+  setCryptoCatalogue([], ["BTCUSDT"], "bitget");
+  record.setState({ positions: [LONG] });
+  OrderSizeUnitStore.getState().setUnit("crypto-bitget", "usd");
+  useChartHandelPrefs.getState().setze({ fragen: false });
+  document.body.append(container);
+  endPlace = watchPlace("c1", container);
+});
+afterEach(() => {
+  cleanup();
+  endPlace();
+  clearCryptoCatalogue();
+  for (const { id } of toast.list()) toast.dismiss(id);
+  MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
+  vi.useRealTimers();
+});
+
+test("one press sends one order of the size that was shown, and a large one asks first", async () => {
+  await show();
+  type("50");
+  await press("Kaufen");
+  expect(orders()).toMatchObject([{ body: { side: "long", action: "open", orderType: "market", size: "0.02" } }]);
+  type("600");
+  await press("Verkaufen");
+  expect(orders()).toHaveLength(1);
+  screen.getByText(/Short 0\.24 BTCUSDT/);
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()[1]?.body).toMatchObject({ side: "short", size: "0.24" });
+  type("1100");
+  await press("Kaufen");
+  expect(told().join()).toContain("grösser als dein verfügbares Guthaben");
+  expect(orders()).toHaveLength(2);
+});
+
+test("an account that can't be read any more opens nothing", async () => {
+  await show();
+  type("50");
+  exchange.meta = null;
+  await settle(10_100);
+  expect(screen.getByRole("button", { name: "Kaufen" })).toHaveProperty("disabled", true);
+  expect(orders()).toEqual([]);
+});
+
+test("another unit takes back what its amount was meant for, and leaves a cancel", async () => {
+  exchange.orders = [
+    { ...CLOSE, orderId: "7", market: "futures", orderType: "limit", side: "buy", price: 24_000, size: 1 },
+  ];
+  await show();
+  type("50");
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 24_500.04 }));
+  expect(line("draft")).toMatchObject({ price: 24_500, source: "draft" });
+  await press(t("chartOrder.setzen"));
+  screen.getByText(/24,500 auf Bitget setzen/);
+  act(() => OrderSizeUnitStore.getState().setUnit("crypto-bitget", "coin"));
+  expect(screen.queryByText(/auf Bitget setzen/)).toBeNull();
+
+  act(() => line("o:7")?.onRemove?.());
+  act(() => OrderSizeUnitStore.getState().setUnit("crypto-bitget", "usd"));
+  exchange.meta = null;
+  await settle(10_100);
+  await press(t("chartOrder.bestaetigen"));
+  expect(sent).toMatchObject([{ path: "DELETE /order" }]);
+});
+
+test("a close on a community exchange asks for nothing but that exchange, and who says no finds it noted", async () => {
+  setLeverageAcknowledged(false);
+  await show({ tier: "community" });
+  expect(dispatchCloseRequest({ ...CLOSE, exchange: "mexc" })).toBe(false);
+  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  await press(t("cryptoTrade.communityAck.cancel"));
+  expect(MakerRunStore.getState().ausgang["bitget|BTCUSDT|long"]?.text).toBe(t("chartHandel.abgebrochen"));
+
+  act(() => void dispatchCloseRequest({ ...CLOSE, menge: "0.1" }));
+  act(() => void fireEvent.click(screen.getByLabelText(t("cryptoTrade.communityAck.checkbox"))));
+  await press(t("cryptoTrade.communityAck.confirm"));
+  expect(orders()).toMatchObject([
+    {
+      body: { action: "close", side: "long", size: "0.1", unverified_acknowledged: true, leverage_acknowledged: true },
+    },
+  ]);
+});
+
+test("a close whose answer was lost is never called a failure", async () => {
+  await show();
+  exchange.fails = 502;
+  act(() => void dispatchCloseRequest(CLOSE));
+  await settle();
+  expect(told().join()).toContain(t("cryptoTrade.err.closeOutcomeUnclear"));
+  expect(MakerRunStore.getState().ausgang).toEqual({});
+});
+
+test("what would be refused leaves the order that is there", async () => {
+  exchange.orders = [
+    {
+      ...CLOSE,
+      orderId: "7",
+      market: "futures",
+      orderType: "limit",
+      side: "buy",
+      price: 24_000,
+      size: 1,
+      filledSize: 0.9995,
+    },
+  ];
+  await show();
+  act(() => line("o:7")?.onDragEnd?.(24_100));
+  await press(t("chartOrder.bestaetigen"));
+  expect(sent).toEqual([]);
+  expect(told()).toEqual([t("cryptoTrade.err.amountInvalid")]);
+});
+
+test("no positions are only reported when the exchange says so", async () => {
+  record.setState({ positions: null });
+  await show();
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 26_000 }));
+  expect(screen.queryByText(t("chartOrder.keinePosition"))).toBeNull();
+  act(() => record.setState({ positions: [] }));
+  screen.getByText(t("chartOrder.keinePosition"));
+});

@@ -1,0 +1,164 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { quietly } from "../../chart/kit";
+import { useShownLines } from "../../chart/use-shown-lines";
+import { toExchangeSymbol } from "../../state/accounts/crypto-catalogue";
+import { positiveOrNull } from "../../state/numbers";
+import { useEvent } from "../../state/window-events";
+import { usePlaceShown } from "../../ui";
+import { useRiskGates } from "../crypto/risk/use-risk-gates";
+import { registerCloseRequestHandler } from "../maker/close-requests";
+import { MakerRunStore, makerRunKey } from "../maker/maker-runs";
+import styles from "./ChartTrading.module.css";
+import { ChartDesk, type DeskView } from "./chart-desk";
+import { takeCloseRequest } from "./close-road";
+import { QuickTradeBar } from "./QuickTradeBar";
+import { TradeBox } from "./TradeBox";
+import { tradeLines } from "./trade-lines";
+import { useAmount } from "./use-amount";
+import { useDraftKind } from "./use-draft-kind";
+
+/** Trades the futures of the chart's symbol on the exchange behind the chart. */
+export function ChartTrading(chart: ChartOverlayProps) {
+  const { crypto, symbol, barsRef } = chart;
+  const { exchangeId } = crypto;
+  const pair = exchangeId && toExchangeSymbol(symbol, exchangeId, "futures");
+  const key = pair && `${exchangeId}|${pair}`;
+
+  // A run started here may outlive the view of its pair: it must never follow the price of another one.
+  const shown = useRef<string | null>(null);
+  useEffect(() => {
+    shown.current = key;
+    return () => {
+      shown.current = null;
+    };
+  }, [key]);
+  const priceOf = useCallback(
+    (wanted: string) => (shown.current === wanted ? positiveOrNull(barsRef.current.at(-1)?.close) : null),
+    [barsRef],
+  );
+  if (!exchangeId || !pair || !key) return null;
+  return <PairTrading key={key} chart={chart} exchange={exchangeId} pair={pair} kurs={() => priceOf(key)} />;
+}
+
+interface Props {
+  chart: ChartOverlayProps;
+  exchange: string;
+  pair: string;
+  kurs: () => number | null;
+}
+
+function PairTrading({ chart, exchange, pair, kurs }: Props) {
+  const { panelId, crypto, symbol, barsRef, exchangeRecord } = chart;
+  const { connected, exchangeName, tier } = crypto;
+  const amount = useAmount(exchange, symbol);
+  const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "page" });
+  const all = exchangeRecord((record) => record.positions);
+  const positions = useMemo(() => all?.filter((one) => one.symbol === pair && one.size > 0) ?? null, [all, pair]);
+
+  const view: DeskView = {
+    gates,
+    unit: amount.unit,
+    positions: () => positions,
+    lastClose: () => barsRef.current.at(-1)?.close ?? 0,
+    kurs,
+  };
+  const latest = useRef(view);
+  latest.current = view;
+  const [desk] = useState(() => new ChartDesk({ exchange, pair, panelId }, () => latest.current));
+  useDeskLife(desk, chart);
+  const { unit } = amount;
+  const lastUnit = useRef(unit);
+  useEffect(() => {
+    if (lastUnit.current !== unit) desk.unitChanged();
+    lastUnit.current = unit;
+  }, [desk, unit]);
+
+  useEvent("brantel:chart-order", (order) => {
+    if (order.panelId !== panelId || !connected) return;
+    const preis = typeof order.preis === "number" ? order.preis : undefined;
+    if (order.seite === "long" || order.seite === "short") desk.openDraft(order.seite, preis);
+    else if (order.seite === "schliessen" && preis !== undefined) desk.closeDraft(preis);
+  });
+
+  useTradeLines(desk, chart, { exchange, pair });
+  const layer = useScaleWidth(chart);
+  if (!connected) return null;
+  return (
+    <div ref={layer} className={styles.layer}>
+      <QuickTradeBar desk={desk} amount={amount} chart={chart} />
+      <TradeBox desk={desk} amount={amount} chart={chart} positions={positions} />
+      {gates.dialogs}
+    </div>
+  );
+}
+
+/** Reads while the chart is seen, and takes closes while the account is connected. */
+function useDeskLife(desk: ChartDesk, { crypto: { connected }, panelId, exchangeRecord }: ChartOverlayProps): void {
+  const isShown = usePlaceShown(panelId);
+  useEffect(() => desk.open(), [desk]);
+  useEffect(() => (connected && isShown ? desk.readMarket() : undefined), [desk, connected, isShown]);
+  useEffect(() => {
+    if (!connected) return;
+    const endRequests = registerCloseRequestHandler((request) => takeCloseRequest(desk, request));
+    return () => {
+      endRequests();
+      desk.forget();
+    };
+  }, [desk, connected]);
+
+  const rule = desk.state((state) => state.market.rule);
+  useEffect(() => {
+    const known = exchangeRecord.getState().rule;
+    if (rule && JSON.stringify(rule) !== JSON.stringify(known)) exchangeRecord.setState({ rule });
+  }, [rule, exchangeRecord]);
+}
+
+function useTradeLines(
+  desk: ChartDesk,
+  chart: ChartOverlayProps,
+  { exchange, pair }: Pick<Props, "exchange" | "pair">,
+) {
+  const { market, draft, isBusy } = desk.state();
+  const [moved, setMoved] = useState<{ id: string; price: number } | null>(null);
+  const priceOfRun = (side: "long" | "short") =>
+    MakerRunStore(({ preise }) => preise[makerRunKey(exchange, pair, side)] ?? null);
+  const [long, short] = [priceOfRun("long"), priceOfRun("short")];
+  // What was filled or moved elsewhere must not stay on the chart until the next read.
+  const sizes = chart.exchangeRecord(({ positions }) => positions?.map(({ holdSide, size }) => holdSide + size).join());
+  useEffect(() => desk.refresh(), [desk, sizes, long, short]);
+  const draftKind = useDraftKind(desk, chart);
+  const shown = useMemo(() => {
+    const lines = tradeLines({
+      market,
+      draft,
+      draftKind,
+      moved,
+      makerPrices: { long, short },
+      isBusy,
+      onMove: (id, price) => setMoved({ id, price: desk.roundPrice(price) }),
+      onMoved: (line, price) => desk.move(line, desk.roundPrice(price)),
+      onRemove: (line) =>
+        desk.propose("trigger" in line ? { art: "planLoeschen", linie: line } : { art: "stornieren", linie: line }),
+      onDraftMove: (price) => desk.changeDraft((before) => ({ ...before, preis: desk.roundPrice(price) })),
+      onDraftRemove: () => desk.dropDraft(),
+    });
+    return { lines, onDraggingChange: (dragging: boolean) => !dragging && setMoved(null) };
+  }, [desk, market, draft, draftKind, moved, long, short, isBusy]);
+  useShownLines(chart.exchangeRecord, "futuresOrders", shown);
+}
+
+/** What hangs at the right must not cover the prices. */
+function useScaleWidth({ onFrame, chartRef }: ChartOverlayProps) {
+  const layer = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    let shown = 0;
+    return onFrame(() => {
+      const width = quietly(() => chartRef.current?.priceScale("right").width()) ?? 0;
+      if (width === shown || !layer.current) return;
+      shown = width;
+      layer.current.style.setProperty("--scale-width", `${width}px`);
+    });
+  }, [onFrame, chartRef]);
+  return layer;
+}

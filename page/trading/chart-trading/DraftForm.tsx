@@ -1,0 +1,169 @@
+import { X } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { usePanelFits } from "../../controls/panel-fit";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { useT } from "../../texts";
+import { Button, IconButton, Select } from "../../ui";
+import { type PositionsFeedState, subscribePositionsFeedStatus } from "../crypto/positions/positions-feed";
+import { AmountField } from "./AmountField";
+import { type Execution, kaufText, sideText } from "./actions";
+import { grouped, parseChartAmount } from "./amount";
+import type { ChartDesk } from "./chart-desk";
+import { type ChartOrderDraft, CLOSE_PERCENTS, closeAmountForPercent, positionKey } from "./drafts";
+import styles from "./TradeBox.module.css";
+import { tradableSize } from "./tradable-size";
+import type { TypedAmount } from "./use-amount";
+import { useDraftKind } from "./use-draft-kind";
+
+interface Props<Draft = ChartOrderDraft> {
+  desk: ChartDesk;
+  draft: Draft;
+  amount: TypedAmount;
+  chart: ChartOverlayProps;
+  positions: readonly CryptoPosition[] | null;
+}
+type DraftOf<Art> = Extract<ChartOrderDraft, { art: Art }>;
+
+/** What the line that is dragged on the chart becomes. */
+export function DraftForm({ draft, ...props }: Props) {
+  return draft.art === "oeffnen" ? <OpenDraft {...props} draft={draft} /> : <CloseDraft {...props} draft={draft} />;
+}
+
+function OpenDraft({ desk, draft, amount, chart }: Props<DraftOf<"oeffnen">>) {
+  const { seite, preis } = draft;
+  const { market, ausfuehrung } = desk.state();
+  const kind = useDraftKind(desk, chart);
+  const parsed = parseChartAmount(amount.text, seite, preis, desk.amountTerms());
+  const set = () => {
+    if (!parsed.ok) return;
+    const menge = tradableSize(parsed.menge, market.rule);
+    if (kind === "limit") desk.proposeOpening({ art: "setzen", seite, preis, menge });
+    else desk.proposeOpening({ art: "planSetzen", seite, aktion: "open", trigger: preis, menge, ausfuehrung });
+  };
+  return (
+    <DraftCard
+      desk={desk}
+      chart={chart}
+      title={kaufText(seite)}
+      price={preis}
+      variant={seite === "long" ? "buy" : "sell"}
+      onSet={parsed.ok ? set : null}
+      hint={parsed.ok ? parsed.hinweis : amount.text.trim() && <span className={styles.fault}>{parsed.grund}</span>}
+    >
+      <AmountField amount={amount} />
+    </DraftCard>
+  );
+}
+
+function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen">>) {
+  const t = useT();
+  const { preis, prozent } = draft;
+  const { market, ausfuehrung } = desk.state();
+  const kind = useDraftKind(desk, chart);
+  const position = positions?.find((one) => positionKey(one) === draft.positionKey);
+  const share = position && closeAmountForPercent(position.available, prozent);
+  const menge = share ? tradableSize(share, market.rule) : null;
+  const set = () => {
+    if (!position || menge === null) return;
+    const { holdSide } = position;
+    if (kind === "limit") desk.propose({ art: "schliessen", holdSide, preis, menge: Number(menge), prozent });
+    else
+      desk.proposeOpening({ art: "planSetzen", seite: holdSide, aktion: "close", trigger: preis, menge, ausfuehrung });
+  };
+  return (
+    <DraftCard
+      desk={desk}
+      chart={chart}
+      title={t("chartOrder.schliessen")}
+      price={preis}
+      variant={position?.holdSide === "short" ? "buy" : "sell"}
+      onSet={menge === null ? null : set}
+    >
+      {!positions ? (
+        <UnknownPositions exchange={desk.place.exchange} />
+      ) : positions.length === 0 ? (
+        t("chartOrder.keinePosition")
+      ) : (
+        <>
+          <Select
+            label={t("chartOrder.schliessen")}
+            hideLabel
+            value={position ? positionKey(position) : null}
+            options={positions.map((one) => ({
+              value: positionKey(one),
+              label: `${sideText(one.holdSide)} ${one.available}`,
+            }))}
+            onChange={(key) => desk.changeDraft((before) => ({ ...before, positionKey: key }))}
+          />
+          <Select
+            label="%"
+            hideLabel
+            value={prozent}
+            options={CLOSE_PERCENTS.map((value) => ({ value, label: `${value} %` }))}
+            onChange={(value) => desk.changeDraft((before) => ({ ...before, prozent: value }))}
+          />
+          {menge !== null && <span>= {grouped(Number(menge), market.rule?.quantityPrecision ?? 4)}</span>}
+        </>
+      )}
+    </DraftCard>
+  );
+}
+
+/** That there are no positions is for the exchange to say. */
+function UnknownPositions({ exchange }: { exchange: string }) {
+  const t = useT();
+  const [state, setState] = useState<PositionsFeedState>("loading");
+  useEffect(() => subscribePositionsFeedStatus((status) => setState(status.state), exchange), [exchange]);
+  return (
+    <span>{t(state === "unavailable" ? "positionStatus.unavailable" : "positionStatus.loading", { exchange })}</span>
+  );
+}
+
+interface CardProps extends Pick<Props, "desk" | "chart"> {
+  title: string;
+  price: number;
+  variant: "buy" | "sell";
+  /** Null while there is nothing to set. */
+  onSet: (() => void) | null;
+  hint?: ReactNode;
+  children: ReactNode;
+}
+
+function DraftCard({ desk, chart, title, price, variant, onSet, hint, children }: CardProps) {
+  const t = useT();
+  const { market, isBusy, ausfuehrung } = desk.state();
+  const kind = useDraftKind(desk, chart);
+  const hasRoom = usePanelFits();
+  const isOff = !onSet || !market.rule || isBusy || market.bestand !== "ok" || !hasRoom;
+  return (
+    <div className={styles.card}>
+      <div className={styles.form}>
+        <strong>
+          {title} {kind === "stop" ? "Stop" : "Limit"} {grouped(price, market.rule?.pricePrecision ?? 2)}
+        </strong>
+        <span className={styles.account}>{chart.crypto.exchangeName}</span>
+        {children}
+        {kind === "stop" && (
+          <span data-tooltip={t("chartOrder.ausfuehrungTitel")}>
+            <Select<Execution>
+              label={t("chartOrder.ausfuehrungTitel")}
+              hideLabel
+              value={ausfuehrung}
+              options={[
+                { value: "market", label: t("chartOrder.marktAus") },
+                { value: "limit", label: t("chartOrder.limitAus") },
+              ]}
+              onChange={(next) => desk.state.setState({ ausfuehrung: next })}
+            />
+          </span>
+        )}
+        <Button variant={variant} disabled={isOff} onClick={() => onSet?.()}>
+          {t(kind === "stop" ? "chartOrder.stopSetzen" : "chartOrder.setzen")}
+        </Button>
+        <IconButton label={t("common.cancel")} icon={<X />} onClick={() => desk.dropDraft()} />
+      </div>
+      {hint && <div className={styles.hint}>{hint}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,81 @@
+import type { ChartOverlayProps } from "../../chart/contract";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { useT } from "../../texts";
+import { Button, Notice } from "../../ui";
+import { accountLeverage } from "../crypto/panel/crypto-ticket";
+import { type ChartTradeAction, isRemoval, questionOf } from "./actions";
+import { positionHint } from "./amount";
+import type { ChartDesk } from "./chart-desk";
+import { DraftForm } from "./DraftForm";
+import { oppositeSide } from "./order-lines";
+import styles from "./TradeBox.module.css";
+import type { TypedAmount } from "./use-amount";
+
+interface Props {
+  desk: ChartDesk;
+  amount: TypedAmount;
+  chart: ChartOverlayProps;
+  /** Null while unknown. */
+  positions: readonly CryptoPosition[] | null;
+}
+
+/** At the foot of the chart, where nothing moves with the prices: the draft, and the question before it is sent. */
+export function TradeBox({ desk, amount, chart, positions }: Props) {
+  const t = useT();
+  const { draft, pending, market } = desk.state();
+  if (pending) return <Question desk={desk} action={pending} chart={chart} />;
+  return (
+    <div className={styles.box}>
+      {market.bestand === "fehler" && <Notice tone="warning">{t("chartOrder.bestandFehler")}</Notice>}
+      {draft && <DraftForm desk={desk} draft={draft} amount={amount} chart={chart} positions={positions} />}
+    </div>
+  );
+}
+
+function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { action: ChartTradeAction }) {
+  const t = useT();
+  const { isBusy, market } = desk.state();
+  const { pricePrecision = 2, quantityPrecision = 4 } = market.rule ?? {};
+  const names = {
+    symbol: desk.place.pair,
+    boerse: chart.crypto.exchangeName,
+    pricePrecision,
+    quantityPrecision,
+  };
+  const lastClose = chart.barsRef.current.at(-1)?.close ?? 0;
+  const hint =
+    action.art === "handeln"
+      ? positionHint(Number(action.menge), lastClose, accountLeverage(market.account, action.seite))
+      : "";
+  return (
+    <div className={styles.box}>
+      <section className={styles.card} aria-label={t("chartOrder.bestaetigen")}>
+        <p>{questionOf(action, names, hint)}</p>
+        <div className={styles.buttons}>
+          <Button disabled={isBusy} onClick={() => desk.dropPending()}>
+            {t("common.cancel")}
+          </Button>
+          <Button
+            variant={isRemoval(action) ? "danger" : buysWith(action) ? "buy" : "sell"}
+            busy={isBusy}
+            onKeyDown={(event) => event.repeat && event.preventDefault()}
+            onClick={({ detail }) => detail < 2 && desk.confirm()}
+          >
+            {t("chartOrder.bestaetigen")}
+          </Button>
+        </div>
+      </section>
+    </div>
+  );
+}
+
+/** Closing a short position buys. */
+function buysWith(action: ChartTradeAction): boolean {
+  if ("linie" in action) {
+    const { art, seite } = action.linie;
+    return (art === "schliessen" ? oppositeSide(seite) : seite) === "long";
+  }
+  if (action.art === "schliessen") return action.holdSide === "short";
+  const closes = action.art === "planSetzen" && action.aktion === "close";
+  return (closes ? oppositeSide(action.seite) : action.seite) === "long";
+}

@@ -1,0 +1,102 @@
+import { t } from "../../texts";
+import { plainNumber } from "../../ui";
+import { grouped } from "./amount";
+import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "./order-lines";
+
+/** How an order that waits for its price is carried out then. */
+export type Execution = "market" | "limit";
+
+/** `eGen` counts the changes of the amount's unit up to then. Amounts are coins. */
+export type ChartTradeAction =
+  | { art: "handeln"; seite: HoldSide; weg: "schnell" | "guenstig"; menge: string; eGen: number }
+  | { art: "setzen"; seite: HoldSide; preis: number; menge: string; eGen: number }
+  | { art: "schliessen"; holdSide: HoldSide; preis: number; menge: number; prozent: number }
+  | {
+      art: "planSetzen";
+      seite: HoldSide;
+      aktion: "open" | "close";
+      trigger: number;
+      menge: string;
+      ausfuehrung: Execution;
+      eGen: number;
+    }
+  | { art: "stornieren"; linie: ChartOrderLine }
+  | { art: "verschieben"; linie: ChartOrderLine; neuerPreis: number }
+  | { art: "planLoeschen"; linie: ChartPlanLine }
+  | { art: "planVerschieben"; linie: ChartPlanLine; neuerTrigger: number };
+
+export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
+
+type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;
+/** As a form makes it: the desk adds the unit's count. */
+export type PlannedAction = Unsigned<OpeningAction>;
+
+/** Whether it adds to what is at risk. */
+export const isOpeningAction = (action: ChartTradeAction): action is OpeningAction =>
+  action.art === "handeln" || action.art === "setzen" || (action.art === "planSetzen" && action.aktion === "open");
+
+/** Whether it only takes an order away. */
+export const isRemoval = ({ art }: ChartTradeAction): boolean => art === "stornieren" || art === "planLoeschen";
+
+/** Whether the user must have accepted what leverage can do. Nothing stands between him and the way out. */
+export const needsLeverageAck = (action: ChartTradeAction): boolean =>
+  isOpeningAction(action) || (!isRemoval(action) && "linie" in action && action.linie.art === "oeffnen");
+
+export const kaufText = (seite: HoldSide): string => t(seite === "long" ? "chartOrder.kauf" : "chartOrder.verkauf");
+export const sideText = (seite: HoldSide): string => (seite === "long" ? "Long" : "Short");
+export const executionText = (execution: Execution): string =>
+  t(execution === "limit" ? "chartOrder.limitAus" : "chartOrder.marktAus");
+
+/** The pair as the questions and messages name it. */
+export interface PairNames {
+  symbol: string;
+  boerse: string;
+  pricePrecision: number;
+  quantityPrecision: number;
+}
+
+export function questionOf(action: ChartTradeAction, names: PairNames, hint: string): string {
+  const { symbol, boerse } = names;
+  const price = (value: number) => grouped(value, names.pricePrecision);
+  switch (action.art) {
+    case "handeln": {
+      const { seite, weg, menge } = action;
+      const values = { seite: t(`chartHandel.${seite}`), menge, symbol, weg: t(`chartHandel.${weg}`), boerse };
+      return `${t("chartHandel.frage", values)} ${hint}`.trim();
+    }
+    case "setzen": {
+      const { seite, preis, menge } = action;
+      return t("chartOrder.frageSetzen", { seite: kaufText(seite), preis: price(preis), menge, symbol, boerse });
+    }
+    case "schliessen": {
+      const { prozent, holdSide, menge, preis } = action;
+      const size = grouped(menge, names.quantityPrecision);
+      const values = { prozent, seite: sideText(holdSide), menge: size, preis: price(preis), symbol };
+      return t("chartOrder.frageSchliessen", values);
+    }
+    case "planSetzen": {
+      const { seite, aktion, trigger, menge, ausfuehrung } = action;
+      const side = aktion === "close" ? t("chartOrder.schliessen") : kaufText(seite);
+      const art = executionText(ausfuehrung);
+      return t("chartOrder.fragePlanSetzen", { seite: side, trigger: price(trigger), menge, art, symbol, boerse });
+    }
+    case "stornieren": {
+      const { linie } = action;
+      return t("chartOrder.frageStornieren", { preis: price(linie.preis), menge: plainNumber(openSize(linie)) });
+    }
+    case "verschieben": {
+      const { linie, neuerPreis } = action;
+      const values = { von: price(linie.preis), nach: price(neuerPreis), menge: plainNumber(openSize(linie)) };
+      return t("chartOrder.frageVerschieben", values);
+    }
+    case "planLoeschen": {
+      const { trigger, menge } = action.linie;
+      return t("chartOrder.fragePlanLoeschen", { preis: price(trigger), menge: plainNumber(menge) });
+    }
+    case "planVerschieben": {
+      const { linie, neuerTrigger } = action;
+      const values = { von: price(linie.trigger), nach: price(neuerTrigger), menge: plainNumber(linie.menge) };
+      return t("chartOrder.fragePlanVerschieben", values);
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import { t } from "../../texts";
+import { plainNumber } from "../../ui";
+import { accountLeverage } from "../crypto/panel/crypto-ticket";
+import { convertOrderSize } from "../crypto/size-conversion";
+import type { ChartTradeAccount } from "./margin";
+import type { HoldSide } from "./order-lines";
+
+/** "usd" is the margin, which the account's leverage turns into a position. */
+export type AmountUnit = "usd" | "coin";
+
+export type ChartAmount = { ok: true; menge: string; hinweis: string } | { ok: false; grund: string };
+
+export interface AmountTerms {
+  unit: AmountUnit;
+  account: ChartTradeAccount | null;
+  /** Of the pair; none while its rules are unknown. */
+  quantityPrecision: number | undefined;
+}
+
+/** The coins that the typed amount stands for at a price. */
+export function parseChartAmount(text: string, seite: HoldSide, price: number, terms: AmountTerms): ChartAmount {
+  const { unit, account, quantityPrecision: precision = 8 } = terms;
+  const typed = Number(text);
+  const refused = (key: string) => ({ ok: false, grund: t(key) }) as const;
+  if (!Number.isFinite(typed) || typed <= 0) return refused("chartOrder.mengeUngueltig");
+  if (unit === "coin") return { ok: true, menge: plainNumber(typed), hinweis: "" };
+  const hebel = accountLeverage(account, seite);
+  if (hebel === null) return refused("chartOrder.hebelUnbekannt");
+  const coins = convertOrderSize(typed * hebel, "usd", "coin", { price, precision });
+  if (!coins.ok) return refused("chartOrder.mengeUngueltig");
+  const menge = plainNumber(coins.native);
+  const values = { einsatz: plainNumber(typed), hebel, position: grouped(typed * hebel, 2), menge };
+  return { ok: true, menge, hinweis: t("chartOrder.einsatzHinweis", values) };
+}
+
+/** What an amount means in money at a price; empty where there is none. */
+export function positionHint(menge: number, price: number, hebel: number | null): string {
+  const position = menge * price;
+  if (!(position > 0)) return "";
+  const einsatz = formatUsdRounded(hebel === null ? null : position / hebel);
+  return t("chartHandel.hinweis2", { position: formatUsdRounded(position), einsatz });
+}
+
+export const formatUsdRounded = (value: number | null): string =>
+  value !== null && Number.isFinite(value) ? `${Math.round(value).toLocaleString("de-CH")} USD` : "?";
+
+/** As prices and sizes are written on a chart's orders. */
+export const grouped = (value: number, decimals: number): string =>
+  value.toLocaleString("en-US", { maximumFractionDigits: decimals });
+
+export const chartOrderAmountKey = (exchange: string | null, symbol: string, unit: AmountUnit): string =>
+  `brantel.chartorder.menge.${exchange || "x"}.${symbol}.${unit}`;

@@ -1,0 +1,284 @@
+import { roundToDigits } from "../../state/numbers";
+import { type Poll, startPoll } from "../../state/poll";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { steadyNow } from "../../state/steady-clock";
+import { createStore } from "../../state/storage/create-store";
+import { t } from "../../texts";
+import { dropQuestion } from "../commands/ask-first";
+import { dropFault, tellFault } from "../commands/tell-outcome";
+import type { RiskGates } from "../crypto/risk/use-risk-gates";
+import {
+  type ChartTradeAction,
+  type Execution,
+  isOpeningAction,
+  isRemoval,
+  needsLeverageAck,
+  type OpeningAction,
+  type PlannedAction,
+} from "./actions";
+import { type AmountTerms, type AmountUnit, parseChartAmount } from "./amount";
+import { type ChartOrderDraft, draftPrice, positionKey } from "./drafts";
+import { isFreshAccount } from "./margin";
+import { type ChartMarket, readMarket, UNKNOWN_MARKET } from "./market-reads";
+import { checkOpening, type OpeningCheck } from "./opening-check";
+import type { ChartOrderLine, ChartPlanLine, HoldSide } from "./order-lines";
+import { sendChartAction, type TradeRoad } from "./send-action";
+import { tradableSize } from "./tradable-size";
+
+export interface DeskState {
+  market: ChartMarket;
+  draft: ChartOrderDraft | null;
+  /** What waits for the user's word. */
+  pending: ChartTradeAction | null;
+  isBusy: boolean;
+  /** How a stop that is set here is carried out. */
+  ausfuehrung: Execution;
+}
+
+export interface DeskPlace {
+  exchange: string;
+  pair: string;
+  /** Where messages are shown. */
+  panelId: string;
+}
+
+/** What the view lends, always as new as its last render. */
+export interface DeskView {
+  gates: RiskGates;
+  unit: AmountUnit;
+  /** The pair's open futures positions; null while unknown. */
+  positions(): readonly CryptoPosition[] | null;
+  /** The close of the last bar, 0 without one. */
+  lastClose(): number;
+  /** The same for a run that may outlive the view: null unless the chart still shows this pair. */
+  kurs(): number | null;
+}
+
+const REFRESH_MS = 10_000;
+
+/** Trades one pair of one exchange from a chart. Another pair has another desk: nothing can get from one to the other. */
+export class ChartDesk {
+  readonly state = createStore<DeskState>(() => ({
+    market: UNKNOWN_MARKET,
+    draft: null,
+    pending: null,
+    isBusy: false,
+    ausfuehrung: "market",
+  }));
+  private _poll: Poll | undefined;
+  private _units = 0;
+  private _hasEnded = false;
+
+  constructor(
+    readonly place: DeskPlace,
+    readonly view: () => DeskView,
+  ) {}
+
+  /** Reads the pair's rules, account and orders again and again. Answers how to stop. */
+  readMarket(): () => void {
+    const { exchange, pair } = this.place;
+    const poll = startPoll({
+      everyMs: REFRESH_MS,
+      restsHidden: true,
+      ask: () => readMarket(exchange, pair),
+      take: (market) => this.state.setState({ market }),
+    });
+    this._poll = poll;
+    return () => {
+      poll.end();
+      this._poll = undefined;
+    };
+  }
+
+  /** The account isn't connected any more. */
+  forget(): void {
+    this.state.setState({ market: UNKNOWN_MARKET });
+  }
+
+  refresh(): void {
+    this._poll?.askNow();
+  }
+
+  /** The chart shows another pair. */
+  open(): () => void {
+    this._hasEnded = false;
+    return () => {
+      this._hasEnded = true;
+      dropQuestion(this.place.panelId);
+      dropFault(this.place.panelId);
+    };
+  }
+
+  /** The amount means something else now. */
+  unitChanged(): void {
+    this._units += 1;
+    const { pending } = this.state.getState();
+    if (pending && isOpeningAction(pending)) this.state.setState({ pending: null });
+    this.view().gates.drop();
+  }
+
+  amountTerms(): AmountTerms {
+    const { rule, account } = this.state.getState().market;
+    return { unit: this.view().unit, account, quantityPrecision: rule?.quantityPrecision };
+  }
+
+  quickTrade(seite: HoldSide, weg: "schnell" | "guenstig", text: string, asks: boolean): void {
+    const action = this._quickAction(seite, weg, text);
+    if (typeof action === "string") {
+      this.say(action);
+      return;
+    }
+    this._clearMessages();
+    const check = this._check(action);
+    if (check.art === "nein") this.say(check.grund);
+    else if (asks || check.art === "nachfragen") this.state.setState({ pending: action });
+    else this._ask(action);
+  }
+
+  /** Puts an action before the user. */
+  propose(action: ChartTradeAction): void {
+    this._clearMessages();
+    this.state.setState({ pending: action });
+  }
+
+  /** For what is made of a draft. */
+  proposeOpening(action: PlannedAction): void {
+    this.propose({ ...action, eGen: this._units } as ChartTradeAction);
+  }
+
+  /** A line was dropped at another price. */
+  move(line: ChartOrderLine | ChartPlanLine, price: number): void {
+    const { orders, plans, bestand } = this.state.getState().market;
+    const isThere = [...orders, ...plans].some(({ id }) => id === line.id);
+    if (!isThere || bestand !== "ok") this.refresh();
+    else if ("trigger" in line) this.propose({ art: "planVerschieben", linie: line, neuerTrigger: price });
+    else this.propose({ art: "verschieben", linie: line, neuerPreis: price });
+  }
+
+  confirm(): void {
+    const { pending, isBusy } = this.state.getState();
+    if (pending && !isBusy) this._ask(pending);
+  }
+
+  dropPending(): void {
+    this.state.setState({ pending: null });
+    this.refresh();
+  }
+
+  openDraft(seite: HoldSide, preis = draftPrice(seite, this.view().lastClose())): void {
+    this._draft(preis, (rounded) => ({ art: "oeffnen", seite, preis: rounded }));
+  }
+
+  closeDraft(preis: number): void {
+    const first = this.view().positions()?.[0];
+    this._draft(preis, (rounded) => ({
+      art: "schliessen",
+      preis: rounded,
+      positionKey: first ? positionKey(first) : null,
+      prozent: 50,
+    }));
+  }
+
+  changeDraft(change: (draft: ChartOrderDraft) => ChartOrderDraft): void {
+    this.state.setState(({ draft }) => ({ draft: draft && change(draft) }));
+  }
+
+  dropDraft(): void {
+    this.state.setState({ draft: null, pending: null });
+  }
+
+  /** As the exchange takes prices of the pair. */
+  roundPrice(price: number): number {
+    return roundToDigits(price, this.state.getState().market.rule?.pricePrecision ?? 2);
+  }
+
+  say(text: string): void {
+    tellFault(this.place.panelId, text, null);
+  }
+
+  /** What an action sends goes this way. `again` does it once more when the user wants it all the same. */
+  road(again: () => void, isWanted: boolean): TradeRoad {
+    const { gates, kurs } = this.view();
+    const { rule } = this.state.getState().market;
+    return { ...this.place, rule, flag: gates.communityFlag(), kurs, isWanted, onWanted: again };
+  }
+
+  /** One at a time; false when one was running. */
+  async whileBusy(action: () => Promise<unknown>): Promise<boolean> {
+    if (this.state.getState().isBusy) return false;
+    this.state.setState({ isBusy: true });
+    try {
+      await action();
+    } finally {
+      this.state.setState({ isBusy: false });
+    }
+    return true;
+  }
+
+  get hasEnded(): boolean {
+    return this._hasEnded;
+  }
+
+  private _ask(action: ChartTradeAction): void {
+    const { gates } = this.view();
+    const run = () => void this._run(action);
+    const drop = () => this.state.setState({ pending: null });
+    gates.withCommunityAck(
+      () => (needsLeverageAck(action) ? this.view().gates.withLeverageAck(run, drop) : run()),
+      drop,
+    );
+  }
+
+  private async _run(action: ChartTradeAction, isWanted = false): Promise<void> {
+    if (this._hasEnded) return this.say(t("chartHandel.kontextGewechselt"));
+    const isRunning = await this.whileBusy(async () => {
+      this._clearMessages();
+      const fault = this._faultOf(action);
+      if (fault) return this.say(fault);
+      const road = this.road(() => void this._run(action, true), isWanted);
+      const outcome = await sendChartAction(action, road);
+      const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
+      if (isOut && ["setzen", "schliessen", "planSetzen"].includes(action.art)) this.state.setState({ draft: null });
+    });
+    if (!isRunning) return this.say(t("chartHandel.beschaeftigt"));
+    this.state.setState(({ pending }) => ({ pending: pending === action ? null : pending }));
+    this.refresh();
+  }
+
+  /** Or why there is none. */
+  private _quickAction(seite: HoldSide, weg: "schnell" | "guenstig", text: string): OpeningAction | string {
+    const { isBusy, market } = this.state.getState();
+    if (isBusy) return t("chartHandel.beschaeftigt");
+    const amount = parseChartAmount(text, seite, this.view().lastClose(), this.amountTerms());
+    if (!amount.ok) return amount.grund;
+    if (!market.rule) return t("chartHandel.regelFehlt");
+    const menge = tradableSize(amount.menge, market.rule);
+    return { art: "handeln", seite, weg, menge, eGen: this._units };
+  }
+
+  /** Much may have changed while a question stood open. */
+  private _faultOf(action: ChartTradeAction): string | null {
+    if (!isRemoval(action) && !this.state.getState().market.rule) return t("chartHandel.regelFehlt");
+    if (!isOpeningAction(action)) return null;
+    if (action.eGen !== this._units) return t("chartHandel.einheitGewechselt");
+    const check = this._check(action);
+    return check.art === "nein" ? check.grund : null;
+  }
+
+  private _check(action: OpeningAction): OpeningCheck {
+    const { market } = this.state.getState();
+    const now = steadyNow();
+    if (!isFreshAccount(market.accountAt, now)) this.refresh();
+    return checkOpening(action, market, this.view().lastClose(), now);
+  }
+
+  private _draft(price: number, make: (rounded: number) => ChartOrderDraft): void {
+    if (!(price > 0)) return;
+    this._clearMessages();
+    this.state.setState({ pending: null, draft: make(this.roundPrice(price)) });
+  }
+
+  private _clearMessages(): void {
+    dropFault(this.place.panelId);
+  }
+}

@@ -1,0 +1,55 @@
+import { t } from "../../texts";
+import { MakerEntryStore } from "../crypto/maker-store";
+import type { CloseRequest } from "../maker/close-requests";
+import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
+import type { ChartDesk } from "./chart-desk";
+import { resolveCloseRequest } from "./close-requests";
+import { sendClose } from "./send-action";
+
+/** Closes a position of the chart's pair for whoever asked. Answers whether the chart takes the request. */
+export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolean {
+  const asked = desk.state.getState().market.rule && resolve(desk, request);
+  if (!asked || desk.hasEnded) return false;
+  const { holdSide, menge } = asked;
+  const key = makerRunKey(request.exchange, request.symbol, holdSide);
+  const { laeuft } = MakerRunStore.getState();
+  if (laeuft(key)) {
+    desk.say(t("maker.laeuftSchon"));
+    return true;
+  }
+  const aktiv = MakerEntryStore.getState().e.aktivSchliessen && !request.sofort;
+  const asMaker = makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
+  // Whoever asked may have taken its own notice away: that nothing was closed must stand somewhere.
+  const note = (text: string, size = menge) => recordMakerFailure(key, text, "close", size);
+  const fail = (text: string, size = menge) => {
+    note(text, size);
+    desk.say(text);
+  };
+
+  const close = async (isWanted = false): Promise<void> => {
+    if (desk.hasEnded) return fail(t("chartHandel.kontextGewechselt"));
+    const now = resolve(desk, request);
+    if (!now) return fail(t("chartHandel.positionGeaendert"));
+    if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
+    const isFree = await desk.whileBusy(async () => {
+      const { rule } = desk.state.getState().market;
+      if (!rule) return fail(t("chartHandel.regelFehlt"), now.menge);
+      const road = desk.road(() => void close(true), isWanted);
+      const outcome = await sendClose(road, rule, { seite: holdSide, menge: now.menge, asMaker });
+      if (outcome?.result === "refused" || outcome?.result === "unsent") note(outcome.message, now.menge);
+    });
+    if (!isFree) fail(t("chartHandel.beschaeftigt"), now.menge);
+    desk.refresh();
+  };
+  desk.view().gates.withCommunityAck(
+    () => void close(),
+    () => note(t("chartHandel.abgebrochen")),
+  );
+  return true;
+}
+
+function resolve(desk: ChartDesk, request: CloseRequest) {
+  const { exchange, pair } = desk.place;
+  const positionen = desk.view().positions() ?? [];
+  return resolveCloseRequest(request, { exchangeId: exchange, exSym: pair, positionen });
+}

@@ -1,0 +1,33 @@
+import { t } from "../../texts";
+import { accountLeverage } from "../crypto/panel/crypto-ticket";
+import type { OpeningAction } from "./actions";
+import { formatUsdRounded } from "./amount";
+import { checkMarginUse, isFreshAccount } from "./margin";
+import type { ChartMarket } from "./market-reads";
+
+/** Whether more may be put at risk now; "nein" says why not. */
+export type OpeningCheck = { art: "ja" | "nachfragen" } | { art: "nein"; grund: string };
+
+/** The same before the user is asked and after he has answered. `now` by the steady clock. */
+export function checkOpening(action: OpeningAction, market: ChartMarket, lastClose: number, now: number): OpeningCheck {
+  const { account, accountAt } = market;
+  const no = (key: string, values = {}) => ({ art: "nein", grund: t(key, values) }) as const;
+  if (!isFreshAccount(accountAt, now))
+    return no(accountAt === null ? "chartHandel.kontoUnbekannt" : "chartHandel.kontoVeraltet");
+  const verfuegbarUsd = account?.verfuegbarUsd ?? null;
+  const margin = checkMarginUse({
+    positionUsd: Number(action.menge) * priceOf(action, lastClose),
+    hebel: accountLeverage(account, action.seite),
+    verfuegbarUsd,
+    equityUsd: account?.equityUsd ?? null,
+  });
+  if (margin.art !== "blockieren") return { art: margin.art === "ok" ? "ja" : "nachfragen" };
+  if (margin.grund === "unbekannt") return no("chartHandel.kontoUnbekannt");
+  const values = { einsatz: formatUsdRounded(margin.einsatzUsd), verfuegbar: formatUsdRounded(verfuegbarUsd) };
+  return no("chartHandel.zuGross", values);
+}
+
+function priceOf(action: OpeningAction, lastClose: number): number {
+  if (action.art === "handeln") return lastClose;
+  return action.art === "setzen" ? action.preis : action.trigger;
+}

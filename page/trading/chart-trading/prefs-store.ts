@@ -1,0 +1,29 @@
+import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+
+interface ChartTradePrefs {
+  /** The bar with the quick trades is shown. */
+  leiste: boolean;
+  /** Every quick trade asks before it is sent. */
+  fragen: boolean;
+}
+
+interface ChartTradePrefsState {
+  e: ChartTradePrefs;
+  setze(patch: { [Field in keyof ChartTradePrefs]?: unknown }): void;
+}
+
+const repaired = ({ leiste, fragen }: { leiste?: unknown; fragen?: unknown }): ChartTradePrefs => ({
+  leiste: typeof leiste === "boolean" ? leiste : true,
+  fragen: typeof fragen === "boolean" ? fragen : false,
+});
+
+export const useChartHandelPrefs = createPersistedStore<ChartTradePrefsState>(
+  {
+    key: "brantel-chart-handel-v1",
+    merge: (stored, initial) => ({
+      ...initial,
+      e: repaired(isRecord(stored) && isRecord(stored.e) ? stored.e : {}),
+    }),
+  },
+  (set) => ({ e: repaired({}), setze: (patch) => set(({ e }) => ({ e: repaired({ ...e, ...patch }) })) }),
+);

@@ -1,0 +1,206 @@
+import type { CryptoFuturesOrderRequest, CryptoSymbolRule } from "../../state/server/crypto-types";
+import { t } from "../../texts";
+import { tellFault, tellOutcome } from "../commands/tell-outcome";
+import { MakerEntryStore } from "../crypto/maker-store";
+import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
+import { type ExchangeCommand, type ExchangeOutcome, nameOfCommand } from "../crypto/sending/exchange-commands";
+import { replaceOrder } from "../crypto/sending/replace-order";
+import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../crypto/sending/send-exchange-command";
+import { type ChartTradeAction, executionText, kaufText, sideText } from "./actions";
+import { grouped } from "./amount";
+import { type HoldSide, openSize } from "./order-lines";
+import { startChartRun } from "./start-run";
+
+export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted"> {
+  exchange: string;
+  pair: string;
+  /** Null while unknown; taking an order away needs none. */
+  rule: CryptoSymbolRule | null;
+  /** What requests say of a community exchange. */
+  flag: { unverified_acknowledged?: true };
+  kurs: () => number | null;
+}
+
+type Sent = Promise<ExchangeOutcome | null>;
+
+/** Sends what the user has confirmed and tells what became of it. Null when nothing was sent; he then knows why. */
+export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent {
+  const { exchange, pair: symbol, rule } = road;
+  const price = (value: number) => grouped(value, rule?.pricePrecision ?? 8);
+  if (action.art === "stornieren" || action.art === "planLoeschen") {
+    const { linie } = action;
+    const request = { symbol, orderId: linie.orderId, exchange };
+    return "preis" in linie
+      ? press(road, { kind: "cancel", request: { market: "futures", ...request } }, () =>
+          t("chartOrder.storniert", { preis: price(linie.preis) }),
+        )
+      : press(road, { kind: "cancelPlan", request }, () =>
+          t("chartOrder.planGeloescht", { preis: price(linie.trigger) }),
+        );
+  }
+  if (!rule) return refused(road, t("chartHandel.regelFehlt"));
+  const order = { symbol, leverageAcknowledged: true, rule };
+  switch (action.art) {
+    case "handeln": {
+      const { seite, weg, menge } = action;
+      const check = validateFuturesOrder({ ...order, side: seite, action: "open", orderType: "market", size: menge });
+      return weg === "guenstig"
+        ? run(road, rule, check, "chartHandel.guenstigGestartet", t(`chartHandel.${seite}`))
+        : market(road, check, "chartHandel.schnellGesendet", t(`chartHandel.${seite}`));
+    }
+    case "setzen": {
+      const { seite, preis, menge } = action;
+      const terms = { side: seite, action: "open", orderType: "limit", size: menge, price: preis } as const;
+      return place(road, orderCommand(road, validateFuturesOrder({ ...order, ...terms }), "aktiv"), () =>
+        t("chartOrder.gesetzt", { seite: kaufText(seite), preis: price(preis) }),
+      );
+    }
+    case "schliessen": {
+      const { holdSide, preis, menge, prozent } = action;
+      const terms = { side: holdSide, action: "close", orderType: "limit", size: menge, price: preis } as const;
+      return place(road, orderCommand(road, validateFuturesOrder({ ...order, ...terms }), "aktivSchliessen"), () =>
+        t("chartOrder.schliessGesetzt", { prozent, seite: sideText(holdSide), preis: price(preis) }),
+      );
+    }
+    case "planSetzen": {
+      const { seite, aktion, trigger, menge, ausfuehrung } = action;
+      const terms = { side: seite, action: aktion, orderType: ausfuehrung, size: menge, triggerPrice: trigger };
+      return place(road, planCommand(road, validatePlanOrder({ ...order, ...terms })), () =>
+        t("chartOrder.planGesetzt", { preis: price(trigger), art: executionText(ausfuehrung) }),
+      );
+    }
+    case "verschieben": {
+      const { linie, neuerPreis } = action;
+      const terms = { ...moved(linie), orderType: "limit", price: neuerPreis } as const;
+      return replace(
+        road,
+        { kind: "cancel", request: { market: "futures", symbol, orderId: linie.orderId, exchange } },
+        {
+          size: openSize(linie),
+          order: (size) => orderCommand(road, validateFuturesOrder({ ...order, ...terms, size })),
+          done: () => t("chartOrder.verschoben", { von: price(linie.preis), nach: price(neuerPreis) }),
+          lost: "chartOrder.storniertNichtNeu",
+          gone: t("chartOrder.storniert", { preis: price(linie.preis) }),
+        },
+      );
+    }
+    case "planVerschieben": {
+      const { linie, neuerTrigger } = action;
+      const terms = { ...moved(linie), orderType: linie.orderType, triggerPrice: neuerTrigger };
+      return replace(
+        road,
+        { kind: "cancelPlan", request: { symbol, orderId: linie.orderId, exchange } },
+        {
+          size: linie.menge,
+          order: (size) => planCommand(road, validatePlanOrder({ ...order, ...terms, size })),
+          done: () => t("chartOrder.planVerschoben", { von: price(linie.trigger), nach: price(neuerTrigger) }),
+          lost: "chartOrder.planGeloeschtNichtNeu",
+          gone: t("chartOrder.planGeloescht", { preis: price(linie.trigger) }),
+        },
+      );
+    }
+  }
+}
+
+/** Closes at the market price, or as a maker. */
+export function sendClose(
+  road: TradeRoad,
+  rule: CryptoSymbolRule,
+  close: { seite: HoldSide; menge: string; asMaker: boolean },
+): Sent {
+  const { seite, menge, asMaker } = close;
+  const check = validateFuturesOrder({
+    symbol: road.pair,
+    side: seite,
+    action: "close",
+    orderType: "market",
+    size: menge,
+    leverageAcknowledged: true,
+    rule,
+  });
+  return asMaker
+    ? run(road, rule, check, "chartHandel.schliessenGuenstig", sideText(seite))
+    : market(road, check, "chartHandel.schliessenSchnell", sideText(seite));
+}
+
+const moved = ({ seite, art }: { seite: HoldSide; art: "oeffnen" | "schliessen" }) =>
+  ({ side: seite, action: art === "schliessen" ? "close" : "open" }) as const;
+
+type Checked = OrderCheck<ExchangeCommand>;
+
+function orderCommand(
+  { exchange, flag }: TradeRoad,
+  check: OrderCheck<CryptoFuturesOrderRequest>,
+  makerSetting?: "aktiv" | "aktivSchliessen",
+): Checked {
+  if (!check.ok) return check;
+  const force = makerSetting && MakerEntryStore.getState().e[makerSetting] ? { force: "post_only" } : {};
+  return { ok: true, body: { kind: "order", request: { ...check.body, ...force, exchange, ...flag } } };
+}
+
+const planCommand = ({ exchange, flag }: TradeRoad, check: ReturnType<typeof validatePlanOrder>): Checked =>
+  check.ok ? { ok: true, body: { kind: "plan", request: { ...check.body, exchange, ...flag } } } : check;
+
+async function refused({ panelId }: TradeRoad, text: string): Promise<null> {
+  tellFault(panelId, text, null);
+  return null;
+}
+
+const errorText = (key: string) => t(`cryptoTrade.err.${key}`, key);
+
+/** On a chart a failure stays until it was read. */
+const press = (road: TradeRoad, command: ExchangeCommand, done: () => string): Sent =>
+  pressExchangeCommand(command, { ...road, done, failed: ({ message }) => message });
+
+const place = (road: TradeRoad, check: Checked, done: () => string): Sent =>
+  check.ok ? press(road, check.body, done) : refused(road, errorText(check.errorKey));
+
+const market = (road: TradeRoad, check: OrderCheck<CryptoFuturesOrderRequest>, done: string, seite: string): Sent =>
+  place(road, orderCommand(road, check), () => t(done, { seite, menge: check.ok ? check.body.size : "" }));
+
+function run(
+  road: TradeRoad,
+  rule: CryptoSymbolRule,
+  check: OrderCheck<CryptoFuturesOrderRequest>,
+  done: string,
+  seite: string,
+): Sent {
+  if (!check.ok) return refused(road, errorText(check.errorKey));
+  const { exchange, panelId } = road;
+  const { body } = check;
+  const command: ExchangeCommand = { kind: "order", request: { ...body, exchange } };
+  return pressExchangeAction(command, road, async () => {
+    if (!startChartRun({ ...road, body, rule })) return refused(road, t("maker.laeuftSchon"));
+    const outcome: ExchangeOutcome = { result: "done", message: "" };
+    const told = { id: "", name: nameOfCommand(command), panelId };
+    tellOutcome(told, outcome, { text: t(done, { seite, menge: body.size }) });
+    return outcome;
+  });
+}
+
+interface Move {
+  /** As shown. */
+  size: number;
+  order: (size: number) => Checked;
+  done: () => string;
+  /** The text for a new order that isn't there. */
+  lost: string;
+  /** Says that the old one is gone. */
+  gone: string;
+}
+
+function replace(road: TradeRoad, cancel: Parameters<typeof replaceOrder>[0]["cancel"], move: Move): Sent {
+  const { size, order, done, lost, gone } = move;
+  const shown = order(size);
+  if (!shown.ok) return refused(road, errorText(shown.errorKey));
+  return pressExchangeAction(shown.body, road, () =>
+    replaceOrder({
+      cancel,
+      order,
+      panelId: road.panelId,
+      done,
+      lost: (grund) => t(lost, { grund }),
+      unclear: (hint) => `${gone} ${hint}`,
+    }),
+  );
+}

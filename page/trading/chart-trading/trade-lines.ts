@@ -1,0 +1,91 @@
+import type { PriceLine } from "../../chart/contract";
+import type { LineGroups } from "../../chart/price-lines/line-groups";
+import { t } from "../../texts";
+import { plainNumber } from "../../ui";
+import { kaufText, sideText } from "./actions";
+import { grouped } from "./amount";
+import type { ChartOrderDraft } from "./drafts";
+import type { ChartMarket } from "./market-reads";
+import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "./order-lines";
+
+export interface TradeLinesInput {
+  market: ChartMarket;
+  draft: ChartOrderDraft | null;
+  /** Of the draft: how it would wait. */
+  draftKind: "limit" | "stop";
+  /** The line that is being dragged, and where it is. */
+  moved: { id: string; price: number } | null;
+  /** Of the maker runs' orders, by side. */
+  makerPrices: Readonly<Record<HoldSide, number | null>>;
+  isBusy: boolean;
+  onMove(id: string, price: number): void;
+  onMoved(line: ChartOrderLine | ChartPlanLine, price: number): void;
+  onRemove(line: ChartOrderLine | ChartPlanLine): void;
+  onDraftMove(price: number): void;
+  onDraftRemove(): void;
+}
+
+export function tradeLines(input: TradeLinesInput): LineGroups {
+  const { market, draft, makerPrices } = input;
+  const maker = (["long", "short"] as const).flatMap((side): PriceLine[] => {
+    const price = makerPrices[side];
+    const label = `~MAKER ${sideText(side)}`;
+    return price && price > 0
+      ? [{ id: `maker-${side}`, price, kind: "maker", source: "plan", draggable: false, label, exactLabel: true }]
+      : [];
+  });
+  const orders = [...market.orders, ...market.plans].map((line) => orderLine(line, input));
+  return { futuresOrders: [...orders, ...maker], draft: draft ? [draftLine(draft, input)] : [] };
+}
+
+function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput): PriceLine {
+  const { market, moved, isBusy, onMove, onMoved, onRemove } = input;
+  const isPlan = "trigger" in line;
+  const price = moved?.id === line.id ? moved.price : isPlan ? line.trigger : line.preis;
+  const figures = `${grouped(price, market.rule?.pricePrecision ?? 2)} · ${plainNumber(isPlan ? line.menge : openSize(line))}`;
+  const side = line.art === "schliessen" ? sideText(line.seite) : "Limit";
+  const label = isPlan
+    ? `${t("chartOrder.stop")} ${whatText(line)} ${figures} · ${t(line.orderType === "limit" ? "chartOrder.limitAus" : "chartOrder.marktAus")}`
+    : `${whatText(line)} ${side} ${figures}`;
+  return {
+    id: `futures-${line.id}`,
+    price,
+    kind: line.art === "schliessen" ? "close" : kindOf(line.seite),
+    source: isPlan ? "plan" : "position",
+    draggable: !isBusy,
+    label,
+    exactLabel: true,
+    titleText: t(isPlan ? "chartOrder.planZiehen" : "chartOrder.ziehen"),
+    removeTitle: t(isPlan ? "chartOrder.planLoeschenTitel" : "chartOrder.stornierenTitel"),
+    ...(!isBusy && {
+      onDrag: (to) => onMove(line.id, to),
+      onDragEnd: (to) => onMoved(line, to),
+      onRemove: () => onRemove(line),
+    }),
+  };
+}
+
+function draftLine(
+  draft: ChartOrderDraft,
+  { draftKind, market, onDraftMove, onDraftRemove }: TradeLinesInput,
+): PriceLine {
+  const what = draft.art === "schliessen" ? t("chartOrder.schliessen") : kaufText(draft.seite);
+  const kind = t(draftKind === "stop" ? "chartOrder.stop" : "chartOrder.limitAus");
+  return {
+    id: "futures-draft",
+    price: draft.preis,
+    kind: draft.art === "schliessen" ? "close" : kindOf(draft.seite),
+    source: "draft",
+    draggable: true,
+    label: `${what} ${kind} ${grouped(draft.preis, market.rule?.pricePrecision ?? 2)}`,
+    exactLabel: true,
+    removeTitle: t("common.cancel"),
+    onDrag: onDraftMove,
+    onRemove: onDraftRemove,
+  };
+}
+
+const whatText = ({ art, seite }: Pick<ChartOrderLine, "art" | "seite">) =>
+  art === "schliessen" ? t("chartOrder.schliessen") : kaufText(seite);
+
+const kindOf = (seite: HoldSide) => (seite === "long" ? "buy" : "sell");

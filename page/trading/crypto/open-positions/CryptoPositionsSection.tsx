@@ -1,0 +1,117 @@
+import { useMemo, useRef, useState } from "react";
+import { usePanelFits } from "../../../controls/panel-fit";
+import { fittingColumns, useRoom } from "../../../positions/open/fitting-columns";
+import { useMovedRows } from "../../../positions/open/moved-rows";
+import { useAccountName } from "../../../state/accounts/account-name";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { Connection } from "../../../state/types";
+import { useT } from "../../../texts";
+import { Badge, Cut, classes, Table } from "../../../ui";
+import { useExchangePositions } from "../panel/use-pair-data";
+import { PositionsStatusHint } from "../positions/PositionsStatusHint";
+import { exchangeTier } from "../risk/risk-acknowledgements";
+import { useRiskGates } from "../risk/use-risk-gates";
+import { AccountLine } from "./AccountLine";
+import { CloseQuestion } from "./CloseQuestion";
+import type { SectionNow, Share } from "./close-share";
+import { formatSigned, sumFinite } from "./figures";
+import { isCompactIn, positionColumns, SPARED } from "./position-columns";
+import { RunLine } from "./RunLine";
+import styles from "./Section.module.css";
+
+interface Props {
+  panelId: string;
+  exchange: string;
+  connection: Connection;
+}
+
+const NONE: readonly CryptoPosition[] = [];
+
+/** The futures positions of one exchange account, with its money. */
+export function CryptoPositionsSection({ panelId, exchange, connection }: Props) {
+  const t = useT();
+  const label = useAccountName()(connection);
+  const { reply, state } = useExchangePositions(exchange);
+  const known = reply?.futures?.positions;
+  const positions = known ?? NONE;
+  const gates = useRiskGates({
+    exchange,
+    exchangeName: label,
+    tier: exchangeTier(exchange, null, connection),
+    remembers: "page",
+  });
+  const now = useRef<SectionNow>({ gates, positions });
+  now.current = { gates, positions };
+
+  /** One question at a time: whoever reads it must know which position it is about. */
+  const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
+  const [place, room] = useRoom();
+  const moved = useMovedRows(positions.map(rowKey));
+  const hasRoom = usePanelFits();
+  const columns = useMemo(() => {
+    const isLocked = (position: CryptoPosition) => !hasRoom || moved.has(rowKey(position));
+    const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
+    return fittingColumns(positionColumns({ t, exchange, room, isLocked, onAsk }), room.width, SPARED);
+  }, [t, exchange, room, moved, hasRoom]);
+  const detail = (position: CryptoPosition) => (
+    <>
+      <RunLine exchange={exchange} position={position} />
+      {asked?.position === rowKey(position) && (
+        <CloseQuestion
+          panelId={panelId}
+          exchange={exchange}
+          position={position}
+          share={asked.share}
+          now={() => now.current}
+          onDone={() => setAsked(null)}
+        />
+      )}
+    </>
+  );
+
+  return (
+    <section className={styles.section} aria-label={label}>
+      <Heading label={label} positions={positions} isLoading={reply === null && state === "loading"} />
+      <PositionsStatusHint exchange={exchange} isInFlow />
+      {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
+      {reply && positions.length === 0 && (
+        <p className={styles.note}>{t(known ? "positions.kryptoEmpty" : "positions.unknown")}</p>
+      )}
+      <div ref={place} className={classes(styles.place, state !== "live" && styles.old)}>
+        {positions.length > 0 && (
+          <Table
+            label={label}
+            className={classes(styles.table, isCompactIn(room) && styles.small)}
+            columns={columns}
+            rows={positions}
+            rowKey={rowKey}
+            detail={detail}
+          />
+        )}
+      </div>
+      {gates.dialogs}
+    </section>
+  );
+}
+
+const rowKey = ({ symbol, holdSide, cTime }: CryptoPosition) => `${symbol} ${holdSide} ${cTime}`;
+
+function Heading({ label, positions, isLoading }: { label: string; positions: typeof NONE; isLoading: boolean }) {
+  const t = useT();
+  const total = sumFinite(positions, ({ unrealizedPL }) => unrealizedPL);
+  const count = `${positions.length} ${t(positions.length === 1 ? "positions.kryptoEine" : "positions.kryptoMehrere")}`;
+  return (
+    <header className={styles.heading}>
+      <Badge>{label}</Badge>
+      <span>{isLoading ? t("positions.kryptoLaedt") : count}</span>
+      {total !== null && (
+        <span>
+          · <b className={total < 0 ? styles.loss : styles.gain}>{formatSigned(total)}</b> USDT
+        </span>
+      )}
+      <span className={styles.hint} data-tooltip={t("positions.kryptoAktionenHint")}>
+        <Cut>{t("positions.kryptoAktionen")}</Cut>
+      </span>
+    </header>
+  );
+}

@@ -1,0 +1,50 @@
+import { X } from "lucide-react";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { sendEvent } from "../../../state/window-events";
+import { useT } from "../../../texts";
+import { Button } from "../../../ui";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { accountOf } from "../sending/exchange-commands";
+import type { Share } from "./close-share";
+import styles from "./Section.module.css";
+
+interface Props {
+  exchange: string;
+  position: CryptoPosition;
+  isLocked: boolean;
+  onAsk: (share: Share) => void;
+}
+
+/** None of them acts at once: closing asks first, and stops are set in the order panel. */
+export function PositionButtons({ exchange, position, isLocked, onAsk }: Props) {
+  const t = useT();
+  const { symbol, holdSide, available } = position;
+  const place = { account: accountOf(exchange), symbol, side: holdSide };
+  const isClosing = CommandsStore((state) => runningAt(state, place)) !== undefined;
+  const isOff = isLocked || isClosing || !(available > 0);
+  return (
+    <span className={styles.buttons}>
+      <Button size="small" title={t("positions.kryptoHalbTitel")} disabled={isOff} onClick={() => onAsk(0.5)}>
+        ½
+      </Button>
+      <Button
+        size="small"
+        variant="danger"
+        title={t("positions.kryptoGanzTitel")}
+        aria-label={t("positions.close")}
+        disabled={isOff}
+        busy={isClosing}
+        onClick={() => onAsk(1)}
+      >
+        <X />
+      </Button>
+      <Button
+        size="small"
+        title={t("positions.kryptoSlTpTitel")}
+        onClick={() => sendEvent("brantel:open-panel", { id: "trade" })}
+      >
+        SL/TP
+      </Button>
+    </span>
+  );
+}

@@ -1,0 +1,101 @@
+import { powerOfTenth } from "../../../state/numbers";
+import { useT } from "../../../texts";
+import { Button, formatPrice, NumberField, Segmented } from "../../../ui";
+import ticket from "../../Ticket.module.css";
+import { Warning } from "../../Warning";
+import { formatDecimal } from "../decimal-text";
+import { accountOf } from "../sending/exchange-commands";
+import { OrderSizeUnitStore } from "../size-units";
+import { AmountMeaning } from "./AmountMeaning";
+import styles from "./CryptoPanel.module.css";
+import { baseCoinOf, isSpotMarketBuy, limitPriceSlip } from "./crypto-ticket";
+import { type CryptoSource, useTicket } from "./order-desk";
+import type { FormProps } from "./SpotForm";
+
+/** How much, in which unit, and at which price. */
+export function AmountFields({ source, onChange }: FormProps) {
+  const t = useT();
+  const { exchange, market, unit, form, rule } = source;
+  const coin = baseCoinOf(source);
+  const label =
+    unit === "coin"
+      ? t("cryptoTrade.amountBase", { coin })
+      : t(market === "futures" ? "cryptoTrade.amountMarginUsdt" : "cryptoTrade.amountUsdt");
+  return (
+    <>
+      <div className={ticket.fields}>
+        <div className={styles.line}>
+          <span className={ticket.label}>{label}</span>
+          <Balance source={source} onPick={(amount) => onChange({ amount })} />
+        </div>
+        <div className={styles.amount}>
+          <Segmented
+            label={label}
+            value={unit}
+            onChange={(next) => OrderSizeUnitStore.getState().setUnit(accountOf(exchange), next)}
+            options={[
+              { value: "usd", label: "USD" },
+              { value: "coin", label: coin },
+            ]}
+          />
+          <NumberField
+            hideLabel
+            label={label}
+            value={form.amount}
+            onChange={(_, amount) => onChange({ amount })}
+            min={0}
+            step={unit === "usd" ? 10 : powerOfTenth(Math.min(rule.quantityPrecision, 3))}
+          />
+        </div>
+        <AmountMeaning source={source} />
+        <p className={styles.note}>
+          {t("cryptoTrade.minNotice", { amount: rule.minTradeAmount, coin, usdt: rule.minTradeUsdt })}
+        </p>
+      </div>
+      {form.orderType === "limit" && <LimitPrice source={source} onChange={onChange} />}
+    </>
+  );
+}
+
+function LimitPrice({ source, onChange }: FormProps) {
+  const t = useT();
+  const now = useTicket(source);
+  const { form, mid, rule } = now;
+  const slip = limitPriceSlip(now);
+  return (
+    <>
+      <div className={ticket.row}>
+        <span className={ticket.label} data-cut>
+          {t("cryptoTrade.limitPrice")}
+        </span>
+        <NumberField
+          hideLabel
+          label={t("cryptoTrade.limitPrice")}
+          placeholder={mid === null ? "" : formatPrice(mid, rule.pricePrecision)}
+          value={form.limitPrice}
+          onChange={(_, limitPrice) => onChange({ limitPrice })}
+          min={0}
+          step={powerOfTenth(rule.pricePrecision)}
+        />
+      </div>
+      {slip && <Warning text={t(`trade.sltp.${slip}`, { value: form.limitPrice })} />}
+    </>
+  );
+}
+
+/** Puts all that can be spent or sold into the field. */
+function Balance({ source, onPick }: { source: CryptoSource; onPick: (amount: string) => void }) {
+  const t = useT();
+  const { market, unit, form, positions, rule } = source;
+  const isSale = market === "spot" && form.spotSide === "sell" && unit === "coin";
+  const isPurchase = isSpotMarketBuy(source) && unit === "usd";
+  const coin = isSale ? rule.baseCoin : "USDT";
+  const available = positions?.spot?.assets.find((asset) => asset.coin === coin)?.available;
+  const amount = formatDecimal(available, isSale ? rule.quantityPrecision : 2);
+  if (!(isSale || isPurchase) || amount === null) return null;
+  return (
+    <Button size="small" variant="ghost" title={t("cryptoTrade.useBalance")} onClick={() => onPick(amount)}>
+      {t("cryptoTrade.balance")} {amount} {coin}
+    </Button>
+  );
+}

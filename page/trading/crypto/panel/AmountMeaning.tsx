@@ -1,0 +1,36 @@
+import { useT } from "../../../texts";
+import { formatMoney } from "../../../ui";
+import { Warning } from "../../Warning";
+import styles from "./CryptoPanel.module.css";
+import { accountLeverage, baseCoinOf, entryPrice, significant } from "./crypto-ticket";
+import { type CryptoSource, useTicket } from "./order-desk";
+
+/** What the typed amount comes to at the price of now. */
+export function AmountMeaning({ source }: { source: CryptoSource }) {
+  const t = useT();
+  const ticket = useTicket(source);
+  const { market, unit, account, form } = ticket;
+  const amount = Number(form.amount);
+  const price = entryPrice(ticket);
+  if (!(amount > 0) || price === null) return null;
+
+  const coin = baseCoinOf(ticket);
+  const isUsd = unit === "usd";
+  const text = () => {
+    if (market === "spot")
+      return isUsd ? `≈ ${significant(amount / price)} ${coin}` : `≈ ${formatMoney(amount * price)} USD`;
+    const lev = accountLeverage(account, form.side);
+    if (lev === null) return null;
+    const value = isUsd ? amount * lev : amount * price;
+    const figures = { lev, notional: formatMoney(value), margin: formatMoney(value / lev) };
+    return isUsd
+      ? t("cryptoTrade.marginCalc", { ...figures, coins: significant(value / price), coin })
+      : t("cryptoTrade.marginCalcCoin", figures);
+  };
+  const meaning = text();
+  return meaning === null ? (
+    <Warning text={t("cryptoTrade.leverageUnknownNotice")} />
+  ) : (
+    <p className={styles.note}>{meaning}</p>
+  );
+}

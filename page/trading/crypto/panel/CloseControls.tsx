@@ -1,0 +1,140 @@
+import { formatPositionNumber } from "../../../positions/open/position-rules";
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { useT } from "../../../texts";
+import { Button, formatProfit, NumberField, Segmented } from "../../../ui";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { accountOf } from "../sending/exchange-commands";
+import styles from "./CryptoPanel.module.css";
+import { closePosition } from "./close-position";
+import { type AskedClose, shareOf, typedQuantity } from "./close-quantity";
+import { baseCoinOf } from "./crypto-ticket";
+import { priceOfPosition } from "./FuturesAccount";
+import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
+import type { FormProps } from "./SpotForm";
+
+export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
+  source: CryptoSource;
+  position: CryptoPosition;
+  desk: DeskNow;
+  /** One question at a time for the whole panel. */
+  asked: AskedClose | null;
+  onAsk: (asked: AskedClose | null) => void;
+}
+
+/** Turns a share or a typed amount into a quantity, and asks once before it is closed. */
+export function CloseControls(props: CloseControlsProps) {
+  const { source, position, asked, onAsk, onChange } = props;
+  const t = useT();
+  const { exchange, pair, form, rule, ...prices } = useTicket(source);
+  const { holdSide, available } = position;
+  const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
+  const isSending = CommandsStore((state) => runningAt(state, place)) !== undefined;
+  const key = `${pair}-${holdSide}`;
+  if (asked?.position === key) return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
+
+  const coin = baseCoinOf(source);
+  const decimals = rule.quantityPrecision;
+  const price = priceOfPosition(position, prices);
+  const { [key]: text = "" } = form.closeAmounts;
+  const { [key]: unit = "coin" } = form.closeUnits;
+  const typed = typedQuantity({ text, unit, price, available, decimals });
+  const isOff = isSending || !(available > 0);
+  const ask = (quantity: string | null) => quantity !== null && onAsk({ position: key, quantity });
+  const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
+  const value = typed && price ? ` ≈ ${formatPositionNumber(Number(typed) * price, 0)} USD` : "";
+  return (
+    <>
+      <div className={styles.parts}>
+        {[25, 50, 75].map((prozent) => (
+          <Button
+            key={prozent}
+            disabled={isOff}
+            title={t("cryptoTrade.closePartTitle", { prozent })}
+            onClick={() => ask(shareOf(available, prozent, decimals))}
+          >
+            {prozent} %
+          </Button>
+        ))}
+      </div>
+      <div className={styles.own}>
+        <NumberField
+          hideLabel
+          label={fieldTitle}
+          data-tooltip={fieldTitle}
+          placeholder={unit === "usd" ? "USD" : coin}
+          min={0}
+          value={text}
+          onChange={(_, next) => onChange({ closeAmounts: { ...form.closeAmounts, [key]: next } })}
+        />
+        <Segmented
+          label={t("cryptoTrade.closeUnitTitle", { coin })}
+          value={unit}
+          onChange={(next) => onChange({ closeUnits: { ...form.closeUnits, [key]: next } })}
+          options={[
+            { value: "coin", label: coin, hint: t("cryptoTrade.closeUnitTitle", { coin }) },
+            { value: "usd", label: "USD", hint: t("cryptoTrade.closeUnitTitle", { coin }) },
+          ]}
+        />
+        <Button
+          disabled={isSending || typed === null}
+          title={typed === null ? fieldTitle : `${typed} ${coin}${value}`}
+          onClick={() => ask(typed)}
+        >
+          {t("cryptoTrade.closePart")}
+        </Button>
+      </div>
+      <Button
+        variant="danger"
+        disabled={isOff}
+        busy={isSending}
+        {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
+        onClick={() => ask(typed ?? shareOf(available, 100, decimals))}
+      >
+        {typed ? t("cryptoTrade.closeFeldBtn", { menge: typed, coin }) : t("cryptoTrade.closeBtn")}
+      </Button>
+    </>
+  );
+}
+
+interface CloseQuestionProps extends Omit<CloseControlsProps, "asked" | "onChange"> {
+  quantity: string;
+  isSending: boolean;
+}
+
+function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: CloseQuestionProps) {
+  const t = useT();
+  const { exchange, pair: symbol, ...prices } = useTicket(source);
+  const { holdSide, size, unrealizedPL } = position;
+  const price = priceOfPosition(position, prices);
+  const menge = `${quantity} ${baseCoinOf(source)}`.trim();
+  const about = price && [
+    t("cryptoTrade.closeApprox", { usd: formatPositionNumber(Number(quantity) * price, 0) }),
+    // Of the whole position, also while a part of it is held by other orders.
+    typeof unrealizedPL === "number" &&
+      size > 0 &&
+      t("cryptoTrade.closeRealisiert", { gv: formatProfit((unrealizedPL * Number(quantity)) / size) }),
+  ];
+  return (
+    <>
+      <p>
+        {t("cryptoTrade.closeAsk", { menge, seite: t(`trade.sltp.${holdSide}`), symbol })}
+        {about && ` (${about.filter(Boolean).join(" · ")})`}
+      </p>
+      <div className={styles.answers}>
+        <Button
+          variant="danger"
+          disabled={isSending}
+          onClick={({ detail }) => {
+            // The second click of the one that asked.
+            if (detail > 1) return;
+            onAsk(null);
+            closePosition(desk, { exchange, position, quantity });
+          }}
+        >
+          {t("cryptoTrade.closeConfirm")}
+        </Button>
+        <Button onClick={() => onAsk(null)}>{t("common.cancel")}</Button>
+      </div>
+    </>
+  );
+}

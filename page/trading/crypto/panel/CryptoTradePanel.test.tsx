@@ -1,0 +1,280 @@
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest, ApiFetchResult } from "../../../../src/page-api/types";
+import { BrokerStore } from "../../../state/accounts/broker-store";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/crypto-catalogue";
+import { AuthStore } from "../../../state/server/auth-store";
+import { installHost } from "../../../state/test-host";
+import type { Connection } from "../../../state/types";
+import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
+import { t } from "../../../texts";
+import { toast } from "../../../ui";
+import { type CloseRequest, dispatchCloseRequest } from "../../maker/close-requests";
+import { TradePanel } from "../../TradePanel";
+import { MakerEntryStore } from "../maker-store";
+import { OrderSizeUnitStore } from "../size-units";
+import { CryptoFormsStore } from "./crypto-form";
+
+const BITGET: Connection = {
+  id: "crypto-bitget",
+  platform: "crypto",
+  label: "Bitget",
+  broker: "Bitget",
+  state: "connected",
+  enabled: true,
+  local: true,
+};
+const RULE = {
+  pricePrecision: 1,
+  quantityPrecision: 4,
+  minTradeAmount: 0.0001,
+  minTradeUsdt: 5,
+  maxLeverage: 100,
+  baseCoin: "BTC",
+  online: true,
+};
+const LONG = {
+  symbol: "BTCUSDT",
+  holdSide: "long",
+  size: 0.0125,
+  available: 0.0125,
+  openPriceAvg: 49_000,
+  markPrice: 50_000,
+  leverage: 10,
+  marginMode: "isolated",
+  cTime: "7",
+};
+
+let leverage: number;
+let positions: object[] | "unknown";
+let sent: { path: string; body: Record<string, unknown> }[];
+/** By their keys: the same one again is the same order. */
+const orders = new Map<string, Record<string, unknown>>();
+let answer: (path: string) => ApiFetchResult | Promise<ApiFetchResult>;
+
+const ok = (data: object): ApiFetchResult => ({ status: 200, ok: true, data });
+
+function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult | Promise<ApiFetchResult> {
+  const { pathname, searchParams } = new URL(url);
+  const path = pathname.replace("/api/crypto/trade/", "");
+  if (method === "POST") {
+    const fields = body as Record<string, unknown>;
+    sent.push({ path, body: fields });
+    orders.set(headers?.["X-Idempotency-Key"] ?? "", fields);
+    return answer(path);
+  }
+  if (path === "meta") {
+    const isFutures = searchParams.get("market") === "futures";
+    // The spot market cuts sizes more coarsely here.
+    const rule = isFutures ? RULE : { ...RULE, quantityPrecision: 2 };
+    const futures = isFutures ? { marginMode: "isolated", leverage: { long: leverage, short: leverage } } : null;
+    return ok({ market: searchParams.get("market") ?? "", symbol: "BTCUSDT", exchange: "bitget", rule, futures });
+  }
+  if (path === "/api/crypto/tpsl-schalter") return ok({ aktiv: false });
+  if (path === "positions") {
+    if (positions === "unknown") return { status: 500, ok: false };
+    const spot = { assets: [{ coin: "USDT", available: 1234.567, valueUsdt: 1234.567 }] };
+    return ok({ ok: true, futures: { positions }, spot });
+  }
+  return { status: 404, ok: false };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  orders.clear();
+  [leverage, positions, sent] = [10, [], []];
+  answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
+  installHost({ api: { fetch: async (request) => serve(request) } });
+  vi.stubGlobal("fetch", async () =>
+    Response.json({
+      code: "00000",
+      data: [{ symbol: "BTCUSDT", bidPr: "49999", askPr: "50001", ts: `${Date.now()}` }],
+    }),
+  );
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      close() {}
+    },
+  );
+  setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "bitget");
+  AuthStore.setState({ authenticated: true, userId: crypto.randomUUID() });
+  const store = BrokerStore.getState();
+  store.setConnections([BITGET]);
+  store.setActiveBrokerAuto(BITGET, "chart");
+  SymbolGroupStore.getState().setGroupSymbol("blue", "BTCUSD");
+});
+afterEach(() => {
+  cleanup();
+  BrokerStore.getState().resetBrokerAuswahl();
+  clearCryptoCatalogue();
+  AuthStore.setState({ authenticated: false, userId: null });
+  CryptoFormsStore.setState({ byPanel: new Map() });
+  MakerEntryStore.getState().zurueck();
+  OrderSizeUnitStore.setState({ units: {} });
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = async (role: "button" | "radio", name: string | RegExp) => {
+  fireEvent.click(screen.getByRole(role, { name }));
+  await settle();
+};
+const type = (label: string, value: string) =>
+  fireEvent.change(screen.getByRole("textbox", { name: label }), { target: { value } });
+const told = () => toast.list().map(({ text }) => text);
+const SEND = /^Order senden/;
+
+async function open(market: "spot" | "futures") {
+  localStorage.setItem("cryptoTrade.markt:trade", market);
+  const view = render(<TradePanel panelId="trade" />);
+  await settle(100);
+  return view;
+}
+async function accept() {
+  const dialog = within(screen.getByRole("alertdialog"));
+  fireEvent.click(dialog.getAllByRole("checkbox")[0] as HTMLElement);
+  fireEvent.click(dialog.getByRole("button", { name: /^Verstanden/ }));
+  await settle();
+}
+
+test("a spot purchase spends what its button says", async () => {
+  await open("spot");
+  await press("button", /^Guthaben 1234.56/);
+  expect(screen.getByRole("button", { name: SEND }).textContent).toContain("1234.56 USDT");
+  await press("button", SEND);
+  const body = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "market", quoteSize: "1234.56" };
+  expect(sent).toEqual([{ path: "order", body: { ...body, exchange: "bitget" } }]);
+});
+
+test("a futures order waits for the risks to be read, and is one order however often it is pressed", async () => {
+  await open("futures");
+  type("Einsatz / Marge (USDT)", "100");
+  await press("button", SEND);
+  expect(sent).toEqual([]);
+  let release = () => {};
+  answer = () =>
+    new Promise((resolve) => {
+      release = () => resolve(ok({ orderId: "1" }));
+    });
+  await accept();
+  fireEvent.click(screen.getByRole("button", { name: SEND }));
+  await settle();
+  expect(sent.map(({ body }) => body.size)).toEqual(["0.02"]);
+  release();
+  await settle();
+  expect(told()).toEqual(["Long 0.02 BTCUSDT · Bitget: Order platziert."]);
+});
+
+test("a leverage that changed since the size was shown stops the order, and the new one is shown", async () => {
+  await open("futures");
+  type("Einsatz / Marge (USDT)", "100");
+  leverage = 50;
+  await press("button", SEND);
+  await accept();
+  expect([sent, told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
+  expect(screen.getByRole("button", { name: SEND }).textContent).toContain("0.1 BTC");
+});
+
+test("half a position is asked about and closed at the futures' precision, with no word on the risks of leverage", async () => {
+  positions = [LONG];
+  await open("futures");
+  await press("radio", "Schliessen");
+  await press("button", "50 %");
+  screen.getByText(/^Wirklich 0.0062 BTC der Long-Position BTCUSDT schliessen\?/);
+  await press("button", "Ja, schliessen");
+  expect(sent.map(({ body }) => body)).toMatchObject([
+    { side: "long", action: "close", orderType: "market", size: "0.0062", leverage_acknowledged: true },
+  ]);
+  expect(told()).toEqual(["BTCUSDT Long: 0.0062 geschlossen"]);
+});
+
+test.each([
+  ["none", [], /^Keine offene Position in BTCUSDT/],
+  ["not known", "unknown" as const, /Positionen derzeit nicht verfügbar/],
+])("positions that are %s are called so", async (_, those, text) => {
+  positions = those;
+  await open("futures");
+  await press("radio", "Schliessen");
+  screen.getByText(text);
+});
+
+const REQUEST: CloseRequest = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null, sofort: true };
+
+test("a close that is asked for from elsewhere is taken when it can start, by the futures' rules also on the spot market", async () => {
+  positions = [LONG];
+  await open("spot");
+  expect(dispatchCloseRequest({ ...REQUEST, cTime: "another" })).toBe(false);
+  expect(dispatchCloseRequest({ ...REQUEST, symbol: "ETHUSDT" })).toBe(false);
+  let release = () => {};
+  answer = () => new Promise((resolve) => (release = () => resolve(ok({ orderId: "1" }))));
+  expect(dispatchCloseRequest(REQUEST)).toBe(true);
+  expect(dispatchCloseRequest(REQUEST)).toBe(false);
+  await settle();
+  expect(sent.map(({ body }) => body.size)).toEqual(["0.0125"]);
+  release();
+  await settle();
+});
+
+test("a maker run gets the size that the exchange takes; a second one for the side is refused", async () => {
+  MakerEntryStore.getState().setze({ aktiv: true });
+  await open("futures");
+  await press("radio", "BTC");
+  type("Menge (BTC)", "0.01239");
+  answer = () => ok({ id: "run" });
+  await press("button", SEND);
+  await accept();
+  expect(sent).toMatchObject([{ path: "maker-nachzieher", body: { aktion: "start", menge: "0.0123" } }]);
+  screen.getByText(/läuft · Order bei —/);
+  await press("button", SEND);
+  expect([sent.length, told()]).toEqual([1, [t("maker.laeuftSchon")]]);
+});
+
+test("an exchange that nobody tested is asked about first, and a refusal of the leverage says why", async () => {
+  BrokerStore.getState().setConnections([{ ...BITGET, tier: "community" }]);
+  await open("futures");
+  answer = () => ({ status: 400, ok: false, data: { error: "exchange_error" } });
+  await press("button", "Hebel setzen");
+  await accept();
+  await accept();
+  const body = { leverage: 10, marginMode: "isolated", unverified_acknowledged: true, leverage_acknowledged: true };
+  expect(sent).toMatchObject([{ path: "leverage", body }]);
+  expect(told()).toEqual([expect.stringContaining(t("cryptoTrade.err.leverageRejected"))]);
+});
+
+test("while an order may still run the next press asks, and sends only what it asked about", async () => {
+  await open("spot");
+  const sizes = () => [...orders.values()].map(({ quoteSize }) => quoteSize);
+  const sendAnyway = async () => {
+    toast
+      .list()
+      .find(({ action }) => action)
+      ?.action?.onClick();
+    await settle();
+  };
+  type("Betrag (USDT)", "100");
+  answer = () => ({ status: 0, ok: false, error: "timeout" });
+  await press("button", SEND);
+  await press("button", SEND);
+  type("Betrag (USDT)", "900");
+  await sendAnyway();
+  expect([sizes(), told().includes(t("trade.ticketChanged"))]).toEqual([["100"], true]);
+  await press("button", SEND);
+  await sendAnyway();
+  expect(sizes()).toEqual(["100", "900"]);
+});
+
+test("the switch for growing stops shows what the server has, also after a change that it didn't take", async () => {
+  await open("futures");
+  answer = () => ({ status: 502, ok: false });
+  await press("button", "Voll-Angleich AUS");
+  screen.getByText(t("cryptoTrade.tpslSyncFehler"));
+  answer = () => ok({ aktiv: true });
+  await press("button", "Voll-Angleich AUS");
+  screen.getByRole("button", { name: "Voll-Angleich AN" });
+  expect(screen.queryByText(t("cryptoTrade.tpslSyncFehler"))).toBeNull();
+  expect(sent.at(-1)).toEqual({ path: "/api/crypto/tpsl-schalter", body: { symbol: "BTCUSDT", aktiv: true } });
+});

@@ -1,0 +1,195 @@
+import { useEffect, useRef } from "react";
+import { SymbolPicker } from "../../../controls/SymbolPicker";
+import { useTradePanelMarketRegistry } from "../../../feeds/chart-data/trade-panel-markets";
+import { useAccountName } from "../../../state/accounts/account-name";
+import { BrokerStore, useConnections } from "../../../state/accounts/broker-store";
+import { type CryptoMarket, exchangeOfConnection, toExchangeSymbol } from "../../../state/accounts/crypto-catalogue";
+import { AuthStore } from "../../../state/server/auth-store";
+import type { Connection, LinkGroup } from "../../../state/types";
+import type { LinkedSymbol } from "../../../state/workspace/panel-links";
+import { useT } from "../../../texts";
+import { LoadingState, Notice, Panel, Segmented, Select, ToastsOf } from "../../../ui";
+import { dropQuestion } from "../../commands/ask-first";
+import { dropFault } from "../../commands/tell-outcome";
+import { registerCloseRequestHandler } from "../../maker/close-requests";
+import ticket from "../../Ticket.module.css";
+import { TicketHeader } from "../../TicketHeader";
+import { isMainTradePanel } from "../../use-panel-connection";
+import { PositionsStatusHint } from "../positions/PositionsStatusHint";
+import { exchangeTier } from "../risk/risk-acknowledgements";
+import { useRiskGates } from "../risk/use-risk-gates";
+import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
+import styles from "./CryptoPanel.module.css";
+import { takeCloseRequest } from "./close-position";
+import { type CryptoForm, changeCryptoForm, cryptoFormOf, useCryptoForm } from "./crypto-form";
+import { firstLeverage } from "./crypto-ticket";
+import { FuturesForm } from "./FuturesForm";
+import type { CryptoSource, OrderDesk } from "./order-desk";
+import { usePairPrices } from "./pair-prices";
+import { SpotForm } from "./SpotForm";
+import { SubmitButton } from "./SubmitButton";
+import { useMakerRun } from "./use-maker-run";
+import { useMarket } from "./use-market";
+import { useExchangePositions, usePairMeta } from "./use-pair-data";
+
+export interface CryptoTradePanelProps {
+  panelId: string;
+  connection: Connection;
+  link: LinkedSymbol;
+  /** Present where the user chose the account and can choose again. */
+  onAskAgain?: (() => void) | undefined;
+}
+
+/** Spot orders and futures on an exchange, which the maker's server alone trades with. Only small parts render for a tick. */
+export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: CryptoTradePanelProps) {
+  const t = useT();
+  const { symbol, setSymbol, group } = link;
+  const nameOf = useAccountName();
+  const exchange = exchangeOfConnection(connection.id) ?? "";
+  const exchangeName = nameOf(connection) || t("connectDialog.providerKindCrypto");
+  const tier = exchangeTier(exchange, null, connection);
+  const pair = toExchangeSymbol(symbol, exchange);
+  const form = useCryptoForm(panelId);
+  const [market, setMarket] = useMarket(panelId);
+  const prices = usePairPrices({ exchange, pair, symbol, market });
+  const { reply: positions, state: positionsState } = useExchangePositions(exchange);
+  const { meta, errorKey, reload } = usePairMeta(exchange, pair, market, ({ futures, rule }) =>
+    changeCryptoForm(panelId, {
+      leverage: firstLeverage(futures, cryptoFormOf(panelId).leverage, rule.maxLeverage),
+    }),
+  );
+  const hasPosition = positions?.futures?.positions.some((position) => position.symbol === pair) ?? false;
+  // A close that is asked for from elsewhere follows the futures' rules, whatever the panel shows.
+  const ofFutures = usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
+  const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "view" });
+  const runs = useMakerRun();
+  const unit = useUnit(connection.id);
+
+  const source: CryptoSource | null =
+    meta && pair
+      ? {
+          panelId,
+          exchange,
+          exchangeName,
+          symbol,
+          pair,
+          market,
+          unit,
+          form,
+          rule: meta.rule,
+          account: meta.futures ?? null,
+          positions,
+          positionsState,
+          prices,
+        }
+      : null;
+  const futuresRule = (market === "futures" ? meta : ofFutures.meta)?.rule ?? null;
+  const latest = useRef<OrderDesk>(null as never);
+  latest.current = { source, futuresRule, gates, runs, reload };
+  const desk = useRef(() => latest.current).current;
+  const change = (patch: Partial<CryptoForm>) => {
+    dropFault(panelId);
+    changeCryptoForm(panelId, patch);
+  };
+  useEffect(() => registerCloseRequestHandler((request) => takeCloseRequest(desk, request)), [desk]);
+  useEffect(() => () => dropQuestion(panelId), [panelId]);
+  useEffect(() => () => dropFault(panelId), [panelId, symbol, market]);
+  useMarketOfPanel(panelId, connection.id, group, market);
+
+  const content = () => {
+    if (!pair) return <Notice tone="warning">{t("cryptoTrade.notTradeable")}</Notice>;
+    if (errorKey) return <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`)}</Notice>;
+    if (!source) return <LoadingState title={t("cryptoTrade.metaLoading")} />;
+    const Form = market === "spot" ? SpotForm : FuturesForm;
+    return <Form key={pair} source={source} desk={desk} runs={runs} onChange={change} />;
+  };
+  return (
+    <Panel>
+      <TicketHeader panelId={panelId} connection={connection} onAskAgain={onAskAgain}>
+        {tier === "community" && <span className={styles.tier}>{t("cryptoTrade.communityBadge")}</span>}
+      </TicketHeader>
+      <div className={ticket.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>
+        <div className={ticket.form}>
+          {isMainTradePanel(panelId) && <ExchangeChoice connection={connection} symbol={symbol} />}
+          <div className={ticket.halves}>
+            <SymbolPicker
+              value={symbol}
+              allowFreeText={false}
+              onSelect={({ symbol: picked, connectionId, broker, platform }) => {
+                // Bound first: the panel must not ask in between which account is meant.
+                BrokerStore.getState().setBinding(picked, { connectionId, broker, platform });
+                setSymbol(picked);
+              }}
+            />
+            <Segmented
+              fill
+              label={t("cryptoTrade.marketAria")}
+              value={market}
+              onChange={setMarket}
+              options={[
+                { value: "spot", label: t("cryptoTrade.marketSpot") },
+                { value: "futures", label: t("cryptoTrade.marketFutures") },
+              ]}
+            />
+          </div>
+          <p className={ticket.hint}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
+          <PositionsStatusHint exchange={exchange} />
+          {content()}
+        </div>
+        <footer className={ticket.footer}>
+          <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.feedback} />
+          {source && (market === "spot" || form.action === "open") && <SubmitButton source={source} desk={desk} />}
+        </footer>
+      </div>
+      {gates.dialogs}
+    </Panel>
+  );
+}
+
+function useUnit(connectionId: string): "usd" | "coin" {
+  const unit = orderSizeUnitFor(useOrderSizeUnits(), connectionId, "crypto");
+  return allowedSizeUnits("crypto").includes(unit) ? (unit as "usd" | "coin") : "usd";
+}
+
+/** Charts of the same connection show the market that is traded here. */
+function useMarketOfPanel(panelId: string, connectionId: string, group: LinkGroup, market: CryptoMarket): void {
+  const userId = AuthStore((state) => (state.authenticated ? state.userId : null));
+  const isConnected = BrokerStore(({ connections }) =>
+    connections.some(({ id, state }) => id === connectionId && state === "connected"),
+  );
+  const { register } = useTradePanelMarketRegistry.getState();
+  useEffect(
+    () => (userId && isConnected ? register({ userId, connectionId, panelId, group, market }) : undefined),
+    [register, userId, isConnected, connectionId, panelId, group, market],
+  );
+}
+
+/** Only exchanges that list the pair: another one would leave the panel without an account. */
+function ExchangeChoice({ connection, symbol }: { connection: Connection; symbol: string }) {
+  const t = useT();
+  const nameOf = useAccountName();
+  const exchanges = useConnections().filter(({ platform }) => platform === "crypto");
+  if (exchanges.length < 2) return null;
+  const community = ` · ${t("cryptoTrade.communityBadge")}`;
+  return (
+    <Select
+      layout="inline"
+      // The symbol's own list names the exchanges too.
+      className={styles.spare}
+      label={t("cryptoTrade.exchangeLabel")}
+      value={connection.id}
+      onChange={(id) => {
+        const chosen = exchanges.find((other) => other.id === id);
+        if (!chosen) return;
+        const { broker, platform } = chosen;
+        BrokerStore.getState().setBinding(symbol, { connectionId: id, broker, platform });
+        BrokerStore.getState().setActiveBroker(chosen);
+      }}
+      options={exchanges.map((one) => ({
+        value: one.id,
+        label: nameOf(one) + (one.tier === "community" ? community : ""),
+        disabled: toExchangeSymbol(symbol, exchangeOfConnection(one.id)) === null,
+      }))}
+    />
+  );
+}

@@ -1,0 +1,21 @@
+import { useT } from "../../../texts";
+import { classes, formatPrice, Notice } from "../../../ui";
+import styles from "./CryptoPanel.module.css";
+import { type CryptoSource, useTicket } from "./order-desk";
+
+/** The price now, and whether the account can only be looked at. */
+export function MarketLine({ source }: { source: CryptoSource }) {
+  const t = useT();
+  const { mid, rule, exchangeName } = useTicket(source);
+  return (
+    <>
+      <div className={classes(styles.line, styles.spare)}>
+        <span className={styles.note}>
+          {t("trade.priceLabel")} · {mid === null ? t("trade.priceWaiting") : exchangeName}
+        </span>
+        <b>{formatPrice(mid, rule.pricePrecision)}</b>
+      </div>
+      {source.positions?.nurLesen === true && <Notice tone="info">ℹ {t("cryptoTrade.utaNurLesen")}</Notice>}
+    </>
+  );
+}

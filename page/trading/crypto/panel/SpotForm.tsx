@@ -1,0 +1,56 @@
+import { useT } from "../../../texts";
+import { formatMoney, Segmented } from "../../../ui";
+import ticket from "../../Ticket.module.css";
+import { AmountFields } from "./AmountFields";
+import type { CryptoForm } from "./crypto-form";
+import { Figures } from "./Figures";
+import { Holdings } from "./Holdings";
+import { MarketLine } from "./MarketLine";
+import { OrderTypeChoice } from "./OrderTypeChoice";
+import type { CryptoSource } from "./order-desk";
+
+export interface FormProps {
+  source: CryptoSource;
+  onChange: (patch: Partial<CryptoForm>) => void;
+}
+
+export function SpotForm({ source, onChange }: FormProps) {
+  const t = useT();
+  const { form, positions } = source;
+  const assets = positions?.spot?.assets;
+  const money = (amount: number | undefined) => {
+    if (positions?.spotStatus === "keine_berechtigung") return t("cryptoTrade.spotKeinRecht");
+    return assets ? `${formatMoney(amount ?? 0)} USDT` : "…";
+  };
+  const total = assets?.reduce((sum, { valueUsdt }) => sum + (Number.isFinite(valueUsdt) ? valueUsdt : 0), 0);
+  return (
+    <>
+      <MarketLine source={source} />
+      <Figures
+        isWide
+        of={[
+          {
+            label: t("cryptoTrade.spotAvailable"),
+            value: money(assets?.find(({ coin }) => coin === "USDT")?.available),
+          },
+          { label: t("cryptoTrade.spotTotal"), value: money(total), isSpare: true },
+        ]}
+      />
+      <div className={ticket.halves}>
+        <Segmented
+          fill
+          label={t("trade.sltp.direction")}
+          value={form.spotSide}
+          onChange={(spotSide) => onChange({ spotSide })}
+          options={[
+            { value: "buy", label: t("trade.buy") },
+            { value: "sell", label: t("trade.sell") },
+          ]}
+        />
+        <OrderTypeChoice form={form} onChange={onChange} />
+      </div>
+      <Holdings source={source} />
+      <AmountFields source={source} onChange={onChange} />
+    </>
+  );
+}

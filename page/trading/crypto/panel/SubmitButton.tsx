@@ -1,0 +1,42 @@
+import { usePanelFits } from "../../../controls/panel-fit";
+import { useT } from "../../../texts";
+import { formatPrice } from "../../../ui";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { OrderButton } from "../../OrderButton";
+import { accountOf } from "../sending/exchange-commands";
+import { baseCoinOf, entryPrice, orderOf } from "./crypto-ticket";
+import { openOrder } from "./open-order";
+import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
+
+/** Shows the side, the price and the size of exactly the order that it sends. */
+export function SubmitButton({ source, desk }: { source: CryptoSource; desk: DeskNow }) {
+  const t = useT();
+  const ticket = useTicket(source);
+  const { exchange, pair, market, form, rule } = ticket;
+  const running = CommandsStore((state) => runningAt(state, { account: accountOf(exchange), symbol: pair }));
+  const hasRoom = usePanelFits();
+  const order = orderOf(ticket);
+  const body = order.ok ? order.body : null;
+  const isBuy = market === "spot" ? form.spotSide === "buy" : form.side === "long";
+  const side = market === "spot" ? `trade.${form.spotSide}` : `trade.sltp.${form.side}`;
+  const quoteSize = body && "quoteSize" in body ? body.quoteSize : undefined;
+  const size = quoteSize ? `${quoteSize} USDT` : body?.size && `${body.size} ${baseCoinOf(ticket)}`;
+  const whyOff = () => {
+    if (running) return "trade.orderRunning";
+    if (rule.online !== true) return "cryptoTrade.err.symbolNotTradeable";
+    return hasRoom ? null : "trade.panelTooSmall";
+  };
+  const off = whyOff();
+  return (
+    <OrderButton
+      variant={isBuy ? "buy" : "sell"}
+      disabled={off !== null}
+      busy={running !== undefined}
+      {...(off && { title: t(off) })}
+      side={t("cryptoTrade.submitOrder")}
+      price={formatPrice(entryPrice(ticket), rule.pricePrecision)}
+      size={`${t(side)} ${size ?? "—"}`}
+      onOrder={() => openOrder(desk)}
+    />
+  );
+}

@@ -1,0 +1,88 @@
+import type { CryptoEntriesAnswer, CryptoPosition, Einstieg } from "../../../state/server/crypto-types";
+import { currentLanguage, useT } from "../../../texts";
+import { formatProfit } from "../../../ui";
+import { plainNumber } from "../../../ui/decimal";
+import { withoutDust } from "../decimal-text";
+import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../entries/tranche-figures";
+import { MakerEntryStore } from "../maker-store";
+import { profitLoss } from "../order-rules";
+import styles from "./CryptoPanel.module.css";
+import { colourOf } from "./Figures";
+import { priceOfPosition } from "./FuturesAccount";
+import { type CryptoSource, useTicket } from "./order-desk";
+
+interface TrancheRowsProps {
+  source: CryptoSource;
+  position: CryptoPosition;
+  entries: CryptoEntriesAnswer;
+}
+
+/** What the position was built from, and what each part would bring now. */
+export function TrancheRows({ source, position, entries }: TrancheRowsProps) {
+  const t = useT();
+  const { holdSide } = position;
+  const side = entries.seiten.find(({ seite }) => seite === holdSide);
+  if (!side || (side.einstiege.length === 0 && !(side.unerklaert > 0))) return null;
+  const seite = t(`trade.sltp.${holdSide}`);
+  const menge = plainNumber(Number(side.unerklaert.toFixed(8)));
+  return (
+    <section className={styles.box}>
+      <h3>
+        {seite} · {t("tranchen.label")}
+      </h3>
+      {side.einstiege.map((entry) => (
+        <Tranche key={entry.id} source={source} position={position} entry={entry} />
+      ))}
+      {side.unerklaert > 0 && (
+        <p className={styles.note} data-tooltip={t("tranchen.lueckeHint")}>
+          {t("tranchen.luecke", { seite, menge })}
+          {!side.historieVollstaendig && ` ${t("tranchen.historieGekappt")}`}
+        </p>
+      )}
+    </section>
+  );
+}
+
+function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> & { entry: Einstieg }) {
+  const t = useT();
+  const { rule, ...prices } = useTicket(source);
+  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
+  const { holdSide: seite } = position;
+  const { zeitMs, preis, menge, gebuehr: gebuehrEin } = entry;
+  const kurs = priceOfPosition(position, prices) ?? 0;
+  const satz = isMaker ? rule.makerFeeRate : rule.takerFeeRate;
+  const gross = profitLoss(kurs, preis, menge, seite);
+  const net = tranchePnl({ seite, kurs, preis, menge, gebuehrEin, satz });
+  const netTitle =
+    net &&
+    t("tranchen.nettoTitel", {
+      brutto: formatProfit(net.brutto),
+      ein: net.gebuehrEin.toFixed(2),
+      aus: net.gebuehrAus.toFixed(2),
+      netto: formatProfit(net.netto),
+      satz: plainNumber(withoutDust(Number(((satz ?? 0) * 100).toFixed(4)))),
+      geschaetzt: net.gebuehrEinGeschaetzt ? t("tranchen.geschaetzt") : "",
+    });
+  return (
+    <div className={styles.line}>
+      <span>
+        {timeOf(zeitMs)} · {formatQuantity(menge, rule.quantityPrecision)} @{" "}
+        {formatTrimmedPrice(preis, rule.pricePrecision)}
+      </span>
+      <span>
+        <b className={colourOf(gross)}>{formatProfit(gross)}</b>
+        {net && (
+          <span className={styles.note} data-tooltip={netTitle}>
+            {" "}
+            · {formatProfit(net.netto)} {t("tranchen.netto")}
+          </span>
+        )}
+      </span>
+    </div>
+  );
+}
+
+const TWO = "2-digit" as const;
+
+const timeOf = (ms: number) =>
+  new Date(ms).toLocaleString(currentLanguage(), { day: TWO, month: TWO, hour: TWO, minute: TWO });

@@ -1,0 +1,53 @@
+import type { LeverageRequest } from "../../../state/server/crypto-types";
+import { isRecord } from "../../../state/storage/create-store";
+import { t } from "../../../texts";
+import { tellFault } from "../../commands/tell-outcome";
+import { marginModeOf } from "../liquidation/planned-liquidation";
+import type { ExchangeOutcome } from "../sending/exchange-commands";
+import { pressExchangeCommand } from "../sending/send-exchange-command";
+import { accountLeverage, chosenLeverage } from "./crypto-ticket";
+import { type DeskNow, tellError } from "./order-desk";
+
+type Change = Pick<LeverageRequest, "leverage" | "marginMode" | "preserve_leverage">;
+
+/** Sets the chosen leverage for the pair. */
+export function applyLeverage(desk: DeskNow): void {
+  const { source } = desk();
+  if (!source) return;
+  const leverage = chosenLeverage(source);
+  const marginMode = marginModeOf(source.account?.marginMode) ?? "isolated";
+  change(desk, { leverage, marginMode }, ({ reply }) => {
+    const told = isRecord(reply?.leverage) ? Number(reply.leverage.long) : 0;
+    return t("cryptoTrade.leverageSet", { lev: told > 0 ? told : leverage });
+  });
+}
+
+export function changeMarginMode(desk: DeskNow, marginMode: "crossed" | "isolated"): void {
+  const { source } = desk();
+  if (!source || marginModeOf(source.account?.marginMode) === marginMode) return;
+  const leverage = accountLeverage(source.account, source.form.side);
+  if (leverage === null) return void tellError(source.panelId, "leverageUnknown");
+  change(desk, { leverage, marginMode, preserve_leverage: true }, ({ reply }) => {
+    const isCross = reply?.marginMode === "crossed";
+    return t("cryptoTrade.marginModeSet", { mode: t(`cryptoTrade.marginMode${isCross ? "Cross" : "Isolated"}`) });
+  });
+}
+
+function change(desk: DeskNow, wanted: Change, done: (outcome: ExchangeOutcome) => string): void {
+  const { source, gates } = desk();
+  if (!source) return;
+  const { panelId, exchange, pair: symbol } = source;
+  const send = async (isWanted = false) => {
+    const now = desk();
+    if (now.source?.exchange !== exchange || now.source.pair !== symbol)
+      return void tellFault(panelId, t("trade.ticketChanged"));
+    const request = { symbol, exchange, ...wanted, ...now.gates.communityFlag() };
+    const outcome = await pressExchangeCommand(
+      { kind: "leverage", request },
+      { panelId, isWanted, onWanted: () => void send(true), done },
+    );
+    // Refused or not: the account says what holds.
+    if (outcome) desk().reload();
+  };
+  gates.withCommunityAck(() => gates.withLeverageAck(() => void send()));
+}

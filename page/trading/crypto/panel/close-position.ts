@@ -1,0 +1,112 @@
+import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { t } from "../../../texts";
+import { plainNumber } from "../../../ui/decimal";
+import { CommandsStore, runningAt } from "../../commands/register";
+import { tellFault } from "../../commands/tell-outcome";
+import type { CloseRequest } from "../../maker/close-requests";
+import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
+import { MakerEntryStore } from "../maker-store";
+import { validateFuturesOrder } from "../order-rules";
+import { accountOf, type ExchangeCommand } from "../sending/exchange-commands";
+import { type CommandPress, isWayFree, pressExchangeCommand } from "../sending/send-exchange-command";
+import { startRun } from "./open-order";
+import { type DeskNow, type OrderDesk, tellError } from "./order-desk";
+
+export interface PressedClose {
+  exchange: string;
+  position: Pick<CryptoPosition, "symbol" | "holdSide" | "cTime">;
+  /** In coins; all that can be closed without it. */
+  quantity?: string | undefined;
+  /** At the market price, whatever the settings say. */
+  isImmediate?: boolean;
+}
+
+/** Who wants out is asked about an untested exchange, but never reads about the risks of leverage first. */
+export const closePosition = (desk: DeskNow, asked: PressedClose): void =>
+  desk().gates.withCommunityAck(() => send(desk, asked));
+
+function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
+  const { source, futuresRule: rule, gates, runs } = desk();
+  if (!source) return;
+  const { panelId, exchange, symbol: name } = source;
+  const position = exchange === asked.exchange ? findPosition(source, asked.position) : undefined;
+  if (!position) return void tellError(panelId, "closePositionChanged");
+  if (!rule) return void tellError(panelId, "closeRuleUnavailable");
+  const { symbol, holdSide: side, available } = position;
+  const quantity = asked.quantity === undefined ? available : Number(asked.quantity);
+  if (!(quantity > 0 && quantity <= available)) return void tellError(panelId, "amountInvalid");
+  const order = validateFuturesOrder({
+    symbol,
+    side,
+    action: "close",
+    orderType: "market",
+    size: quantity,
+    leverageAcknowledged: true,
+    rule,
+  });
+  if (!order.ok) return void tellError(panelId, order.errorKey);
+  const request = { ...order.body, exchange, ...gates.communityFlag() };
+  const { size: menge } = request;
+  const command: ExchangeCommand = { kind: "order", request };
+  const isPart = Number(menge) < position.size;
+  const press: CommandPress = {
+    panelId,
+    isWanted,
+    onWanted: () => send(desk, asked, true),
+    done: () =>
+      isPart
+        ? t("makerLauf.ausGefuelltZu", { symbol, seite: t(`makerLauf.seite.${side}`), menge })
+        : t("cryptoTrade.positionClosed"),
+  };
+  const mode = modeOf(asked, runs);
+  if (mode === "normal") return void pressExchangeCommand(command, press);
+  if (mode === "maker") {
+    if (!isWayFree(command, press)) return;
+    if (startRun(runs, request, { symbol: name, rule })) return;
+  }
+  recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", menge);
+  tellFault(panelId, t("maker.laeuftSchon"));
+}
+
+/** Takes a request from elsewhere, such as a maker run's notice, when the close can start now. */
+export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean {
+  const { source, futuresRule, runs } = desk();
+  const { exchange, symbol, holdSide, cTime, menge, sofort: isImmediate = false } = request;
+  if (!source || !futuresRule || source.exchange !== exchange || source.pair !== symbol) return false;
+  const position = findPosition(source, { symbol, holdSide, ...(cTime !== null && { cTime }) });
+  if (!position) return false;
+  const asked = { exchange, position, isImmediate, quantity: quantityOf(menge, position.available) };
+  const place = { account: accountOf(exchange), symbol, side: holdSide };
+  const isHeld = () => MakerRunStore.getState().laeuft(makerRunKey(exchange, symbol, holdSide));
+  const mode = modeOf(asked, runs);
+  if (runningAt(CommandsStore.getState(), place) || mode === "blockieren" || (mode === "maker" && isHeld()))
+    return false;
+  closePosition(desk, asked);
+  return true;
+}
+
+const modeOf = ({ isImmediate }: PressedClose, runs: OrderDesk["runs"]) =>
+  makerMode({
+    aktiv: MakerEntryStore.getState().e.aktivSchliessen && !isImmediate,
+    istMarkt: true,
+    laeuft: runs.isRunning(),
+  });
+
+/** Another position of the same side, opened since, is not the one that was meant. */
+const findPosition = (
+  { positions }: Pick<NonNullable<OrderDesk["source"]>, "positions">,
+  { symbol, holdSide, cTime }: PressedClose["position"],
+): CryptoPosition | undefined =>
+  positions?.futures?.positions.find(
+    (position) =>
+      position.symbol === symbol &&
+      position.holdSide === holdSide &&
+      position.available > 0 &&
+      (cTime === undefined || String(position.cTime) === String(cTime)),
+  );
+
+/** What can't be read closes the position. */
+function quantityOf(menge: string | undefined, available: number): string {
+  const wanted = Number(menge);
+  return plainNumber(wanted > 0 && wanted <= available ? wanted : available);
+}

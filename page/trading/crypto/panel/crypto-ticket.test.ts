@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import type { FuturesAccountMeta } from "../../../state/server/crypto-types";
+import { shareOf, typedQuantity } from "./close-quantity";
+import { CRYPTO_FORM_START, type CryptoForm } from "./crypto-form";
+import { type CryptoTicket, firstLeverage, leverageOptions, orderFees, orderOf } from "./crypto-ticket";
+
+const RULE = {
+  pricePrecision: 2,
+  quantityPrecision: 4,
+  minTradeAmount: 0.0001,
+  minTradeUsdt: 5,
+  sizeStep: 0.001,
+  baseCoin: "BTC",
+  online: true,
+  takerFeeRate: 0.0006,
+};
+const ISOLATED: FuturesAccountMeta = { marginMode: "isolated", leverage: { long: 10, short: 20 } };
+
+const ticket = (form: Partial<CryptoForm>, other: Partial<CryptoTicket> = {}): CryptoTicket => ({
+  pair: "BTCUSDT",
+  market: "spot",
+  unit: "usd",
+  rule: RULE,
+  account: ISOLATED,
+  mid: 50_000,
+  ...other,
+  form: { ...CRYPTO_FORM_START, ...form },
+});
+const futures = (form: Partial<CryptoForm>, other: Partial<CryptoTicket> = {}) =>
+  ticket(form, { market: "futures", ...other });
+const inCoins = { unit: "coin" } as const;
+const selling = { spotSide: "sell", orderType: "limit" } as const;
+
+test.each<[string, CryptoTicket, object]>([
+  ["a spot purchase spends USDT, cut to cents", ticket({ amount: "10.999" }), { quoteSize: "10.99" }],
+  ["the same typed in coins", ticket({ amount: "0.001" }, inCoins), { quoteSize: "50" }],
+  [
+    "a spot limit order cuts its size and rounds its price",
+    ticket({ ...selling, amount: "0.123456", limitPrice: "50000.126" }, inCoins),
+    { size: "0.1234", price: "50000.13" },
+  ],
+  ["USD of a futures order are its margin", futures({ amount: "100" }), { size: "0.02" }],
+  ["each side has its own leverage", futures({ amount: "100", side: "short" }), { size: "0.04" }],
+  [
+    "all positions of a cross account have one leverage",
+    futures({ amount: "100" }, { account: { marginMode: "crossed", leverage: { cross: 5, long: 10 } } }),
+    { size: "0.01" },
+  ],
+  [
+    "coins are not multiplied, and come down to a whole step",
+    futures({ amount: "0.0219" }, inCoins),
+    { size: "0.021" },
+  ],
+  [
+    "USD of a limit order are counted at its own price",
+    futures({ amount: "100", orderType: "limit", limitPrice: "40000" }),
+    { size: "0.025", price: "40000" },
+  ],
+])("%s", (_, asked, body) => {
+  expect(orderOf(asked)).toMatchObject({ ok: true, body });
+});
+
+test.each<[string, CryptoTicket, string]>([
+  ["nothing typed", futures({ amount: "" }), "amountInvalid"],
+  ["no price to count USD with", futures({ amount: "100" }, { mid: null }), "amountInvalid"],
+  ["a leverage that isn't known", futures({ amount: "100" }, { account: null }), "leverageUnknown"],
+  ["less than the exchange takes", ticket({ amount: "4.99" }), "tooSmall"],
+  ["a limit order without a price", ticket({ ...selling, amount: "1" }, inCoins), "priceInvalid"],
+  // It would sell 1000 coins in place of one, at whatever price the market has.
+  [
+    "a thousands mark read as a decimal one",
+    ticket({ ...selling, amount: "100", limitPrice: "50.126" }),
+    "priceInvalid",
+  ],
+  ["a pair that rests", futures({ amount: "100" }, { rule: { ...RULE, online: false } }), "symbolNotTradeable"],
+])("refuses %s", (_, asked, errorKey) => {
+  expect(orderOf(asked)).toEqual({ ok: false, errorKey });
+});
+
+test("offers the leverages that the pair allows, and starts with the account's own", () => {
+  expect([leverageOptions(8), leverageOptions(undefined)]).toEqual([[1, 2, 3, 5, 8], [1]]);
+  const cross = (leverage: number) => ({ marginMode: "crossed", leverage: { cross: leverage } });
+  expect([firstLeverage(cross(20), 5, 10), firstLeverage(cross(0), 3, 10), firstLeverage(null, 0, 10)]).toEqual([
+    10, 3, 5,
+  ]);
+});
+
+test("fees are those of the position, not of its margin; an unknown rate gives none", () => {
+  expect(orderFees(futures({ amount: "100" }))).toEqual({ taker: expect.closeTo(0.6), maker: null });
+  const { takerFeeRate: _, ...rule } = RULE;
+  expect(orderFees(futures({ amount: "100" }, { rule }))).toBeNull();
+});
+
+test("a part to be closed is never more than there is", () => {
+  expect([shareOf(0.0125, 50, 3), shareOf(0.0001, 25, 4)]).toEqual(["0.006", null]);
+  const typed = (text: string, unit: "coin" | "usd", price: number | null = 50_000) =>
+    typedQuantity({ text, unit, price, available: 0.02, decimals: 4 });
+  expect([typed("0.01239", "coin"), typed("500", "usd"), typed("0.02", "coin")]).toEqual(["0.0123", "0.01", "0.02"]);
+  expect([typed("0.03", "coin"), typed("1001", "usd"), typed("500", "usd", null), typed("", "coin")]).toEqual(
+    Array(4).fill(null),
+  );
+});

@@ -1,0 +1,122 @@
+import type { CryptoMarket } from "../../../state/accounts/crypto-catalogue";
+import { positiveOrNull } from "../../../state/numbers";
+import type {
+  CryptoFuturesOrderRequest,
+  CryptoSpotOrderRequest,
+  CryptoSymbolRule,
+  FuturesAccountMeta,
+} from "../../../state/server/crypto-types";
+import { markSlip, plainNumber } from "../../../ui/decimal";
+import { marginModeOf } from "../liquidation/planned-liquidation";
+import { type OrderErrorKey, validateFuturesOrder, validateSpotOrder } from "../order-rules";
+import { convertOrderSize } from "../size-conversion";
+import type { CryptoForm } from "./crypto-form";
+
+/** Everything that an order of the panel is made of. What the panel shows is reckoned from the same record. */
+export interface CryptoTicket {
+  pair: string;
+  market: CryptoMarket;
+  unit: "usd" | "coin";
+  form: CryptoForm;
+  rule: CryptoSymbolRule;
+  /** Null for an account without futures. */
+  account: FuturesAccountMeta | null;
+  /** Between bid and ask; null while no quote of now is known. */
+  mid: number | null;
+}
+
+type CryptoBody = CryptoSpotOrderRequest | CryptoFuturesOrderRequest;
+export type TicketOrder =
+  { ok: true; body: CryptoBody } | { ok: false; errorKey: OrderErrorKey | "leverageUnknown" | "symbolNotTradeable" };
+
+/** The order as it would leave now. */
+export function orderOf(ticket: CryptoTicket): TicketOrder {
+  const { pair: symbol, market, form, rule } = ticket;
+  const { orderType, side, spotSide } = form;
+  if (rule.online !== true) return { ok: false, errorKey: "symbolNotTradeable" };
+  if (market === "futures" && sizeFactor(ticket) === null) return { ok: false, errorKey: "leverageUnknown" };
+  if (limitPriceSlip(ticket)) return { ok: false, errorKey: "priceInvalid" };
+  const isSpending = isSpotMarketBuy(ticket);
+  const size = orderSize(ticket, isSpending ? "quote" : "coin");
+  if (size === null) return { ok: false, errorKey: "amountInvalid" };
+  const common = { symbol, orderType, rule, ...(orderType === "limit" && { price: form.limitPrice }) };
+  if (market === "spot")
+    return validateSpotOrder({ ...common, side: spotSide, ...(isSpending ? { quoteSize: size } : { size }) });
+  return validateFuturesOrder({ ...common, side, action: "open", size, leverageAcknowledged: true });
+}
+
+/** Spends USDT; every other order is sized in coins. */
+export const isSpotMarketBuy = ({ market, form }: Pick<CryptoTicket, "market" | "form">): boolean =>
+  market === "spot" && form.orderType === "market" && form.spotSide === "buy";
+
+export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">): string =>
+  rule.baseCoin || pair.replace(/USD.*$/, "");
+
+/** At which the size is reckoned: the limit price once it can be read, else the price now. */
+export function entryPrice({ form, mid }: Pick<CryptoTicket, "form" | "mid">): number | null {
+  return (form.orderType === "limit" && positiveOrNull(Number(form.limitPrice))) || mid;
+}
+
+/** A price typed as "112.208" for 112,208 would sell a thousand times as many coins. */
+export const limitPriceSlip = ({ form, mid }: Pick<CryptoTicket, "form" | "mid">): ReturnType<typeof markSlip> =>
+  form.orderType === "limit" && mid !== null ? markSlip(form.limitPrice, mid) : null;
+
+/** Null while the account's leverage isn't known. */
+export function accountLeverage(
+  account: FuturesAccountMeta | null | undefined,
+  side: CryptoForm["side"],
+): number | null {
+  const { cross, [side]: own } = account?.leverage ?? {};
+  return positiveOrNull(marginModeOf(account?.marginMode) === "crossed" ? cross : own);
+}
+
+/** By what an amount is multiplied: USD are the margin of a futures position, and its value is that times the leverage. */
+export function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" | "mid">): number | null {
+  return market === "futures" && unit === "usd" ? accountLeverage(account, form.side) : 1;
+}
+
+/** The size that the typed amount comes to, as a text; null when it comes to nothing. */
+export function orderSize(ticket: CryptoTicket, to: "coin" | "quote"): string | null {
+  const factor = sizeFactor(ticket);
+  if (factor === null) return null;
+  const precision = to === "quote" ? 2 : (ticket.rule.quantityPrecision ?? 8);
+  const amount = Number(ticket.form.amount) * factor;
+  const size = convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
+  return size.ok ? plainNumber(size.native) : null;
+}
+
+const LEVERAGE_OPTIONS = [1, 2, 3, 5, 10, 15, 20, 25, 50, 75, 100, 125, 150] as const;
+
+/** Up to what the exchange allows for the pair, that included. */
+export function leverageOptions(maxLeverage: number | undefined): number[] {
+  const max = Math.max(1, Math.floor(maxLeverage ?? 1) || 1);
+  return [...new Set([...LEVERAGE_OPTIONS.filter((leverage) => leverage <= max), max])];
+}
+
+/** The chosen one, as far as the pair allows it. */
+export const chosenLeverage = ({ form, rule }: Pick<CryptoTicket, "form" | "rule">): number =>
+  Math.min(form.leverage, leverageOptions(rule.maxLeverage).at(-1) ?? 1);
+
+/** What the form starts with for another pair: the account's leverage, else what was chosen before. */
+export function firstLeverage(account: FuturesAccountMeta | null | undefined, chosen: number, max = 1): number {
+  const { cross = 0, long = 0 } = account?.leverage ?? {};
+  const own = marginModeOf(account?.marginMode) === "crossed" ? cross : long;
+  return Math.min(Math.max(1, own >= 1 ? Math.round(own) : chosen || 5), Math.max(1, max));
+}
+
+export interface OrderFees {
+  taker: number;
+  /** Null where the exchange names none. */
+  maker: number | null;
+}
+
+/** Of the planned order, in USDT; null while it has no size, price or fee. */
+export function orderFees(ticket: CryptoTicket): OrderFees | null {
+  const { takerFeeRate, makerFeeRate } = ticket.rule;
+  const value = Number(orderSize(ticket, "coin")) * (entryPrice(ticket) ?? 0);
+  if (!(value > 0) || typeof takerFeeRate !== "number") return null;
+  return { taker: value * takerFeeRate, maker: typeof makerFeeRate === "number" ? value * makerFeeRate : null };
+}
+
+/** A reckoned amount, short enough to be read: its first four digits say enough. */
+export const significant = (amount: number): string => plainNumber(Number(amount.toPrecision(4)));

@@ -1,0 +1,59 @@
+import { useEffect, useRef, useState } from "react";
+import { soonOrFailed } from "../../../state/server/api-client";
+import { tpslSchalterApi } from "../../../state/server/tpsl-routes";
+import { isRecord } from "../../../state/storage/create-store";
+
+export interface TpslSwitch {
+  /** Null while it isn't known. */
+  isOn: boolean | null;
+  isBusy: boolean;
+  hasFailed: boolean;
+}
+
+const UNKNOWN: TpslSwitch = { isOn: null, isBusy: false, hasFailed: false };
+
+/** Whether the server lets the stops of a pair grow with its position. `toggle` reads it anew after a failure. */
+export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
+  const [state, setState] = useState(UNKNOWN);
+  const current = useRef({ read: () => {}, toggle: () => {} });
+  useEffect(() => {
+    let isOn: boolean | null = null;
+    let isBusy = false;
+    /** What was to be set and wasn't confirmed. */
+    let unsaved: boolean | null = null;
+    /** An answer to an older question says nothing about a newer one. */
+    let latest = 0;
+    const show = (patch: Partial<TpslSwitch>) => latest >= 0 && setState((last) => ({ ...last, ...patch }));
+    const ask = async (request: Promise<{ aktiv: boolean }>): Promise<boolean> => {
+      const own = ++latest;
+      const answer: unknown = await soonOrFailed(request).catch(() => null);
+      const known = isRecord(answer) && typeof answer.aktiv === "boolean" ? answer.aktiv : null;
+      if (own !== latest) return true;
+      isOn = known;
+      show({ isOn, hasFailed: known === null || (unsaved !== null && known !== unsaved) });
+      return known !== null;
+    };
+    const read = () => void ask(tpslSchalterApi.get(pair));
+    const toggle = async () => {
+      if (isBusy) return;
+      if (isOn === null) return read();
+      const wanted = !isOn;
+      unsaved = null;
+      isBusy = true;
+      show({ isBusy, hasFailed: false });
+      const isTaken = await ask(tpslSchalterApi.set(pair, wanted));
+      if (!isTaken) unsaved = wanted;
+      isBusy = false;
+      show({ isBusy });
+      // It may have been set all the same, also for a view that came back to the pair meanwhile.
+      if (!isTaken || latest < 0) current.current.read();
+    };
+    setState(UNKNOWN);
+    current.current = { read, toggle: () => void toggle() };
+    read();
+    return () => {
+      latest = Number.NEGATIVE_INFINITY;
+    };
+  }, [pair]);
+  return { ...state, toggle: () => current.current.toggle() };
+}

@@ -1,0 +1,117 @@
+import { isPositive, numberOf } from "../../../feeds/numbers";
+import { soonOrFailed } from "../../../state/server/api-client";
+import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import { t } from "../../../texts";
+import { CommandsStore, runningAt, whileFree } from "../../commands/register";
+import { tellFault } from "../../commands/tell-outcome";
+import { askOrder } from "../../maker/futures-orders";
+import { wait } from "../../maker/run-types";
+import { withoutDust } from "../decimal-text";
+import type { OrderCheck } from "../order-rules";
+import { type ExchangeCommand, type ExchangeOutcome, nameOfCommand, placeOfCommand } from "./exchange-commands";
+import { sendExchangeCommand } from "./send-exchange-command";
+
+type Cancel = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
+
+export interface Replacement {
+  cancel: Cancel;
+  /** The new order over this many coins. */
+  order: (size: number) => OrderCheck<ExchangeCommand>;
+  panelId: string;
+  done: () => string;
+  /** The old order is gone and the new one isn't there, for this reason. */
+  lost: (reason: string) => string;
+  /** The old order is gone, and of the new one nobody knows. */
+  unclear: (hint: string) => string;
+}
+
+/**
+ * Cancels an order and places another one over what is left of it. No exchange changes an order in one step, so it may be
+ * filled on the way: what was filled is never ordered again. Callers hold the new order's place. Null when nothing was
+ * changed; the user has been told why.
+ */
+export async function replaceOrder(replacement: Replacement): Promise<ExchangeOutcome | null> {
+  const { cancel, panelId } = replacement;
+  const place = placeOfCommand(cancel);
+  const refuse = (text: string) => {
+    tellFault(panelId, text);
+    return null;
+  };
+  if (runningAt(CommandsStore.getState(), place)) return refuse(t("cryptoTrade.err.inProgress"));
+  let outcome: ExchangeOutcome | null = null;
+  await whileFree(place, { action: "modify" }, async () => {
+    const waiting = await findWaiting(cancel).catch(() => undefined);
+    if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
+    if (waiting === null) return refuse(goneText(cancel));
+    // What would be refused anyway must not cost the order that is there.
+    const planned = replacement.order(restOf(waiting));
+    if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
+    outcome = await sendExchangeCommand(cancel, { panelId });
+    if (outcome.result === "done") outcome = await placeRest(replacement, waiting);
+  });
+  return outcome;
+}
+
+async function placeRest(replacement: Replacement, waiting: Waiting): Promise<ExchangeOutcome | null> {
+  const { cancel, order, panelId, done, lost, unclear } = replacement;
+  const filled = await filledInTheEnd(cancel, waiting);
+  const lose = (reason: string) => {
+    tellFault(panelId, lost(reason), null);
+    return null;
+  };
+  if (filled === null) return lose(t("maker.stEnde.zustand_unbekannt"));
+  const left = restOf({ ...waiting, filled });
+  // The market has taken it all: nothing is lost.
+  if (left === 0) {
+    tellFault(panelId, goneText(cancel));
+    return null;
+  }
+  const rest = order(left);
+  if (!rest.ok) return lose(t(`cryptoTrade.err.${rest.errorKey}`));
+  const failed = ({ result, message }: ExchangeOutcome) => (result === "unclear" ? unclear(message) : lost(message));
+  return sendExchangeCommand(rest.body, { panelId, done, failed });
+}
+
+const goneText = (cancel: Cancel) => t("trade.orderGone", { command: nameOfCommand(cancel) });
+
+interface Waiting {
+  size: number;
+  filled: number;
+  clientOid?: string | undefined;
+}
+
+const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
+
+/** Null when it doesn't wait at the exchange any more. */
+async function findWaiting({ kind, request }: Cancel): Promise<Waiting | null> {
+  const { symbol, exchange, orderId } = request;
+  if (kind === "cancelPlan") {
+    const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
+    if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
+    const plan = plans.find((one) => String(one.orderId) === orderId);
+    return plan ? { size: numberOf(plan.size), filled: 0 } : null;
+  }
+  const { market } = request;
+  const { ok, orders } = await soonOrFailed(cryptoTradeApi.orders({ exchange, market, symbol }));
+  if (!ok || !Array.isArray(orders)) throw new Error("the orders can't be read");
+  const order = orders.find((one) => String(one.orderId) === orderId);
+  if (!order) return null;
+  const filled = numberOf(order.filledSize);
+  return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
+}
+
+const LOOKS = 4;
+const LOOK_PAUSE_MS = 400;
+
+/** The market may have taken more of it until the cancel came. Null when nobody can say how much. */
+async function filledInTheEnd({ kind, request }: Cancel, { filled, clientOid }: Waiting): Promise<number | null> {
+  if (kind === "cancelPlan" || !clientOid) return filled;
+  for (let look = 1; look <= LOOKS; look++) {
+    if (look > 1) await wait(LOOK_PAUSE_MS);
+    const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
+    // An exchange that finds no orders by their names has told all that it can.
+    if (state === null) return filled;
+    if (state?.status === "canceled" || state?.status === "filled") return Math.max(filled, state.gefuellt);
+  }
+  return null;
+}
