@@ -1,9 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../src/page-api/types";
-import { placeholderSymbol } from "../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { loadConnections, resetConnectionMemory } from "../state/accounts/connections";
+import { placeholderSymbol } from "../state/accounts/symbols/broker-reads-symbols";
 import { installHost, later } from "../state/test-host";
 import { SymbolPicker, type SymbolPickerProps } from "./SymbolPicker";
 

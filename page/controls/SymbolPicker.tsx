@@ -9,7 +9,7 @@ import {
   pickerQuery,
   pickOf,
   type SymbolPick,
-} from "../state/accounts/picker-symbols";
+} from "../state/accounts/symbols/picker-symbols";
 import type { BrokerSymbol, Connection } from "../state/types";
 import { useT } from "../texts";
 import { classes, Popover, TextField } from "../ui";

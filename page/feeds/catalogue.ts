@@ -1,4 +1,4 @@
-import type { CryptoMarket } from "../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../state/accounts/symbols/crypto-catalogue";
 
 /** Terminal symbol -> the name at one venue. What a table lacks is not served there. */
 type VenueIds = Readonly<Record<string, string>>;

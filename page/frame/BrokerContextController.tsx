@@ -1,5 +1,9 @@
 import { useEffect } from "react";
-import { keepBrokerChoice, startBrokerContext, useResetBrokerOnUserChange } from "../state/accounts/broker-context";
+import {
+  keepBrokerChoice,
+  startBrokerContext,
+  useResetBrokerOnUserChange,
+} from "../state/accounts/broker-context/broker-context";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { AuthStore } from "../state/server/auth-store";
 

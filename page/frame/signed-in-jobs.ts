@@ -1,11 +1,11 @@
 import { KiTerminalStore } from "../info/ki-terminal-store";
-import { keepSymbolsFresh } from "../state/accounts/symbol-lists";
+import { keepSymbolsFresh } from "../state/accounts/symbols/symbol-lists";
 import { watchDisk } from "../state/storage/disk-watch";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { resumeExchangeCommands } from "../trading/crypto/sending/send-exchange-command";
 import { resumeMakerRuns } from "../trading/maker/left-runs";
-import { resumeCommands } from "../trading/metatrader/send-command";
+import { resumeCommands } from "../trading/metatrader/sending/send-command";
 import "./synced-stores";
 
 /** Work that begins with a sign-in. A job that must end with the sign-out answers how to end it. */

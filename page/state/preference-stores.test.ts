@@ -2,7 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { MAKER_ENTRY_DEFAULTS, MakerEntryStore } from "../trading/crypto/maker-store";
 import { type TrancheState, updateTranchen } from "../trading/crypto/tranchen";
-import { TranchenStore } from "../trading/crypto/tranchen-store";
+import { TranchenStore } from "../trading/crypto/tranchen-view-store";
 import { BrokerNamesStore, connectionDisplayName } from "./accounts/broker-names-store";
 import { SettingsStore } from "./settings-store";
 import type { PersistedStore } from "./storage/create-store";

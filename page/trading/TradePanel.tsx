@@ -5,7 +5,7 @@ import { useT } from "../texts";
 import { EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
-import { MtTradePanel } from "./metatrader/MtTradePanel";
+import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 
 /** Finds out which account or exchange trades the panel's symbol, asks when several could be meant, and shows its ticket. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
-import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbol-loads";
+import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
 import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
 import { useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
 import {

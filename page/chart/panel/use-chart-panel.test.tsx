@@ -1,10 +1,10 @@
 import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
-import { placeholderSymbol } from "../../state/accounts/broker-reads-symbols";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
 import { installHost, later, pushChannel } from "../../state/test-host";
-import { SwingLevelsStore } from "../../trading/metatrader/swing-levels-store";
+import { SwingLevelsStore } from "../../trading/metatrader/maths/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { account, letChartsRun } from "../price-chart/test-kit";

@@ -5,7 +5,7 @@ import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending"
 import { useChartMarket } from "../../feeds/chart-data/use-chart-market";
 import { useChartSource } from "../../feeds/chart-data/use-chart-source";
 import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
-import { exchangeOfConnection, toExchangeSymbol } from "../../state/accounts/crypto-catalogue";
+import { exchangeOfConnection, toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../../state/types";
 import type { ChartCrypto } from "../contract";
 

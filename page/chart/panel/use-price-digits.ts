@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
-import type { SymbolListResult } from "../../state/accounts/broker-reads-symbols";
-import { SymbolListsStore } from "../../state/accounts/symbol-lists";
+import type { SymbolListResult } from "../../state/accounts/symbols/broker-reads-symbols";
+import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { positiveOrNull } from "../../state/numbers";
 import type { Candle } from "../../state/types";
-import { symbolDigits } from "../../trading/metatrader/symbol-maths";
+import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
 import { decimalsNeeded } from "../price-texts";
 import type { PanelRefs } from "./panel-refs";
 

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { SwingLevelsStore } from "../../trading/metatrader/swing-levels-store";
+import { SwingLevelsStore } from "../../trading/metatrader/maths/swing-levels-store";
 import { findSwingLevels } from "../chart-levels";
 import type { PanelRefs } from "./panel-refs";
 

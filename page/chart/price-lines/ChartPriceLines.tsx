@@ -1,11 +1,11 @@
 import { Fragment, useCallback, useRef, useState } from "react";
-import { OrderDraftStore, orderDraftOf } from "../../trading/metatrader/order-draft-store";
-import { pipSize } from "../../trading/metatrader/symbol-maths";
+import { pipSize } from "../../trading/metatrader/maths/symbol-maths";
+import { OrderDraftStore, orderDraftOf } from "../../trading/metatrader/ticket/order-draft-store";
 import type { ChartOverlayProps } from "../contract";
 import { useLevelsInView } from "./levels-in-view";
 import { collectLines, fittedLevels } from "./line-groups";
+import { PRICE_LINE_SOURCES } from "./line-source-types";
 import { PriceLinePills } from "./PriceLinePills";
-import { PRICE_LINE_SOURCES } from "./sources";
 import { useAxisFollowsLines } from "./use-axis-follows-lines";
 
 /** Every price level that the terminal knows for the chart's symbol. */

@@ -1,4 +1,4 @@
-import type { ChartMtPosition, PositionLevel } from "../../trading/metatrader/chart-mt-position";
+import type { ChartMtPosition, PositionLevel } from "../../trading/metatrader/chart/chart-mt-position";
 import type { PriceLine } from "../contract";
 import { moneySuffix } from "./texts";
 

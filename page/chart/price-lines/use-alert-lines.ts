@@ -1,5 +1,5 @@
 import { AlertsStore, alertDirection } from "../alerts-store";
-import type { PriceLineChart, PriceLineSource } from "./sources";
+import type { PriceLineChart, PriceLineSource } from "./line-source-types";
 
 export function useAlertLines({ symbol, barsRef }: PriceLineChart): PriceLineSource {
   const all = AlertsStore((state) => state.alerts);

@@ -3,9 +3,9 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries } from "../../state/accounts/account-summaries";
 import { useConnections } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
-import type { ChartMtPosition } from "../../trading/metatrader/chart-mt-position";
-import { estimateStopOutPrice } from "../../trading/metatrader/stop-out-price";
-import { useChartMtPositions } from "../../trading/metatrader/use-chart-mt-positions";
+import type { ChartMtPosition } from "../../trading/metatrader/chart/chart-mt-position";
+import { useChartMtPositions } from "../../trading/metatrader/chart/use-chart-mt-positions";
+import { estimateStopOutPrice } from "../../trading/metatrader/maths/stop-out-price";
 import { ToastsOf, usePlace } from "../../ui";
 import type { PriceLine } from "../contract";
 import {
@@ -15,8 +15,8 @@ import {
   isConnectionVisible,
 } from "../positions-filter-store";
 import { ChartNotice } from "../view/ChartNotice";
+import type { PriceLineChart, PriceLineSource } from "./line-source-types";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
-import type { PriceLineChart, PriceLineSource } from "./sources";
 
 /** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
 export function useMtLines(chart: PriceLineChart): PriceLineSource {

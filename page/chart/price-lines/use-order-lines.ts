@@ -1,10 +1,10 @@
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { SettingsStore } from "../../state/settings-store";
-import { OrderDraftStore, orderDraftOf, showsDraftLines } from "../../trading/metatrader/order-draft-store";
-import { TradeLinesStore, tradeLinesOf } from "../../trading/metatrader/trade-lines-store";
+import { OrderDraftStore, orderDraftOf, showsDraftLines } from "../../trading/metatrader/ticket/order-draft-store";
+import { TradeLinesStore, tradeLinesOf } from "../../trading/metatrader/ticket/trade-lines-store";
 import type { PriceLine } from "../contract";
 import { parsePositivePrice } from "../price-texts";
-import type { PriceLineChart, PriceLineSource } from "./sources";
+import type { PriceLineChart, PriceLineSource } from "./line-source-types";
 
 const useRiskMode = () => SettingsStore((state) => state.tradeMode) === "risk";
 

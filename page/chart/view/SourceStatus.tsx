@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { PriceFreshnessBadge } from "../../controls/PriceFreshness";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { useBrokerSymbols } from "../../state/accounts/broker-store";
-import { symbolRoot } from "../../state/accounts/symbol-root";
+import { symbolRoot } from "../../state/accounts/symbols/symbol-root";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import type { ChartPanelModel } from "../contract";

@@ -1,4 +1,4 @@
-import { isCompleteList, loadSymbols, SymbolListsStore } from "../../state/accounts/symbol-lists";
+import { isCompleteList, loadSymbols, SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { createStore } from "../../state/storage/create-store";
 import type { Connection } from "../../state/types";
 import type { BrokerSymbolList } from "./broker-symbols";

@@ -1,4 +1,4 @@
-import { symbolRoot } from "../../state/accounts/symbol-root";
+import { symbolRoot } from "../../state/accounts/symbols/symbol-root";
 import { isTradeableOn, type Tradability } from "../../state/trade-route/tradability";
 import type { Connection, SymbolBinding } from "../../state/types";
 

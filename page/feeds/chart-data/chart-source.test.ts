@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/crypto-catalogue";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../../state/types";
 import { BrokerSymbolListsStore } from "./broker-symbol-lists-store";
 import type { BrokerSymbolList } from "./broker-symbols";

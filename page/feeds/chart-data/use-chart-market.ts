@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
-import { isCryptoConnectionId } from "../../state/accounts/crypto-catalogue";
+import { isCryptoConnectionId } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { isBitgetExchange } from "../catalogue";

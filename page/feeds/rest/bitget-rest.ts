@@ -1,4 +1,4 @@
-import type { CryptoMarket } from "../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { isRecord } from "../../state/storage/create-store";
 import { bitgetSymbolOf, entryIn } from "../catalogue";
 import { BITGET_REST_BASE } from "../endpoints";

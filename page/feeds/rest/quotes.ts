@@ -1,4 +1,4 @@
-import { type CryptoMarket, toExchangeSymbol } from "../../state/accounts/crypto-catalogue";
+import { type CryptoMarket, toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
 import { apiClient } from "../../state/server/api-client";
 import { isRecord } from "../../state/storage/create-store";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";

@@ -1,4 +1,4 @@
-import type { CryptoMarket } from "../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import {
   BinancePartialBookStream,
   BitgetFuturesBookStream,

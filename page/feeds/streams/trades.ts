@@ -1,4 +1,4 @@
-import type { CryptoMarket } from "../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import {
   BITGET_FUTURES_STREAM_SYMBOLS,
   BITGET_SPOT_STREAM_SYMBOLS,

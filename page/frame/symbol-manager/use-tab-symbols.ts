@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { loadSymbols, SymbolListsStore } from "../../state/accounts/symbol-lists";
+import { loadSymbols, SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import type { BrokerSymbol } from "../../state/types";
 import { EMPTY_SYMBOLS } from "./symbol-manager";
 

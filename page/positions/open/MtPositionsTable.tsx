@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { type Lookup, useT } from "../../texts";
-import { symbolDigits } from "../../trading/metatrader/symbol-maths";
+import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
 import { type Column, classes, formatLots, Table } from "../../ui";
 import { AccountHeading } from "./AccountHeading";
 import { isAccountLine, type PositionLine } from "./account-lines";

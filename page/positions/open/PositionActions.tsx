@@ -1,12 +1,12 @@
 import { Check, Cloud, X } from "lucide-react";
 import { useState } from "react";
 import { useNameOfAccount } from "../../state/accounts/account-name";
-import { isLocalOrCrypto } from "../../state/accounts/broker-choice";
+import { isLocalOrCrypto } from "../../state/accounts/broker-context/broker-choice";
 import { useConnections } from "../../state/accounts/broker-store";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
-import { CommandsStore, runningAt } from "../../trading/commands/register";
-import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/part-closes";
+import { CommandsStore, runningAt } from "../../trading/commands/running-commands";
+import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { Button, classes, NumberField } from "../../ui";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";

@@ -2,13 +2,17 @@ import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { decimalsOf } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
-import { type CommandAction, whileFree } from "../../trading/commands/register";
+import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
 import { tellFault } from "../../trading/commands/tell-outcome";
-import { targetById } from "../../trading/metatrader/command-target";
-import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/part-closes";
-import { closePosition, closePositionPart, movePositionLevel } from "../../trading/metatrader/position-commands";
-import { symbolDigits } from "../../trading/metatrader/symbol-maths";
-import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../trading/metatrader/symbol-records";
+import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
+import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
+import { targetById } from "../../trading/metatrader/sending/command-target";
+import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
+import {
+  closePosition,
+  closePositionPart,
+  movePositionLevel,
+} from "../../trading/metatrader/sending/position-commands";
 import { breakEvenStop, type Fault, partialLot, profitStop, signOf } from "./position-rules";
 
 interface DeskState {

@@ -1,6 +1,6 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
 import { isNearer, positiveOrNull, roundToDigits } from "../../state/numbers";
-import type { SymbolTerms } from "../../trading/metatrader/symbol-records";
+import type { SymbolTerms } from "../../trading/metatrader/maths/symbol-records";
 
 /** A text key, with what its text names. */
 export interface Fault {

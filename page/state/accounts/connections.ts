@@ -12,8 +12,8 @@ import {
   parseCryptoConnections,
   type RememberedConnection,
 } from "./connections-merge";
-import { clearCryptoCatalogue } from "./crypto-catalogue";
-import { cancelAllSymbolLoads } from "./symbol-lists";
+import { clearCryptoCatalogue } from "./symbols/crypto-catalogue";
+import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
 const SERVER_PATIENCE_MS = 3000;
 

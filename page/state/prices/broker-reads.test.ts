@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
-import { hasCryptoCatalogue, isCryptoCatalogueComplete } from "../accounts/crypto-catalogue";
-import { cancelSymbolLoad, loadSymbols } from "../accounts/symbol-lists";
+import { hasCryptoCatalogue, isCryptoCatalogueComplete } from "../accounts/symbols/crypto-catalogue";
+import { cancelSymbolLoad, loadSymbols } from "../accounts/symbols/symbol-lists";
 import { installHost, later, serverOf } from "../test-host";
 import { fetchTick, loadHistoryDeals } from "./broker-reads";
 import { fetchHistoryPage, loadHistoryPaged } from "./broker-reads-history";

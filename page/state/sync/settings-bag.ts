@@ -1,4 +1,4 @@
-import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../accounts/broker-choice";
+import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../accounts/broker-context/broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { defaultTextOf, isRecord, rehydrateStores } from "../storage/create-store";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";

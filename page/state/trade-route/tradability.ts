@@ -1,5 +1,5 @@
-import { cryptoCatalogueEntry, exchangeOfConnection, toExchangeSymbol } from "../accounts/crypto-catalogue";
-import { isSymbolListComplete } from "../accounts/symbol-loads";
+import { cryptoCatalogueEntry, exchangeOfConnection, toExchangeSymbol } from "../accounts/symbols/crypto-catalogue";
+import { isSymbolListComplete } from "../accounts/symbols/symbol-list-status";
 import type { Connection } from "../types";
 
 /** "unbekannt" is not "nein": the list may be missing or incomplete. */

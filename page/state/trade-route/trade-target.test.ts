@@ -1,13 +1,13 @@
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { BrokerStore } from "../accounts/broker-store";
-import { clearCryptoCatalogue, setCryptoCatalogue } from "../accounts/crypto-catalogue";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../accounts/symbols/crypto-catalogue";
 import {
   anySymbolLoadPending,
   holdSymbolLoad,
   setSymbolListComplete,
   subscribeSymbolLoads,
-} from "../accounts/symbol-loads";
+} from "../accounts/symbols/symbol-list-status";
 import type { Connection } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { isTradeableOn } from "./tradability";

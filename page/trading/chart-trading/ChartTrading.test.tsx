@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { ChartCrypto, ChartOverlayProps, PriceLine } from "../../chart/contract";
 import { createExchangeRecord } from "../../chart/exchange-record";
-import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/crypto-catalogue";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { installHost, serverOf } from "../../state/test-host";

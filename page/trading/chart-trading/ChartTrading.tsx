@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useShownLines } from "../../chart/use-shown-lines";
-import { toExchangeSymbol } from "../../state/accounts/crypto-catalogue";
+import { toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
 import { positiveOrNull } from "../../state/numbers";
 import { useEvent } from "../../state/window-events";
 import { usePlaceShown } from "../../ui";

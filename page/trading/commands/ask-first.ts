@@ -1,6 +1,6 @@
 import { t } from "../../texts";
 import { toast } from "../../ui";
-import { type CommandPlace, CommandsStore, warningAt } from "./register";
+import { type CommandPlace, CommandsStore, warningAt } from "./running-commands";
 
 interface Question {
   place: CommandPlace;

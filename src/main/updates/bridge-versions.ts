@@ -5,7 +5,7 @@ import { app } from "electron";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 import { BridgeRunKey } from "./bridge-run-key";
-import { noteRunVersion, readLastRunVersion } from "./last-run-version";
+import { noteRunVersion, readLastRunVersion } from "./highest-run-version";
 import { verifyManifestSignature } from "./manifest-verify";
 import { hasRun, isMarkedBad, lastRun, markBad, markRan } from "./version-marks";
 import { cmpVersion, isVersionText, NO_VERSION, platformKey } from "./version-text";

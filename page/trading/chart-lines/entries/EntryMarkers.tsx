@@ -3,7 +3,7 @@ import { useEffect, useRef } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { kitTime, quietly } from "../../../chart/kit";
 import { useEinstiege } from "../../crypto/entries/entries-feed";
-import { TranchenStore } from "../../crypto/tranchen-store";
+import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { entryMarkers } from "./entry-markers";
 
 /** An arrow at the candle of each entry of the open positions, while the user wants to see them. */

@@ -4,7 +4,7 @@ import { useShownLines } from "../../../chart/use-shown-lines";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button } from "../../../ui";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { formatDecimal } from "../../crypto/decimal-text";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
 import { refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";

@@ -4,7 +4,7 @@ import type { PositionTpslPlan } from "../../../state/server/crypto-types";
 import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 
 const PLAN: PositionTpslPlan = {

@@ -6,7 +6,7 @@ import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { plainNumber, toast } from "../../../ui";
 import type { CommandResult } from "../../commands/outcome";
-import { type CommandPlace, whileFree } from "../../commands/register";
+import { type CommandPlace, whileFree } from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { formatDecimal } from "../../crypto/decimal-text";
 import { accountOf, resultOf } from "../../crypto/sending/exchange-commands";

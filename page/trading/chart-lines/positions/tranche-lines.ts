@@ -4,7 +4,7 @@ import type { Lookup } from "../../../texts";
 import { formatProfit, plainNumber } from "../../../ui";
 import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
-import type { TranchenView } from "../../crypto/tranchen-store";
+import type { TranchenView } from "../../crypto/tranchen-view-store";
 
 /** One entry of a position, as line and list show it. */
 export interface Tranche {

@@ -2,7 +2,7 @@ import type { ChartOverlayProps } from "../../../chart/contract";
 import { useT } from "../../../texts";
 import { useEinstiege } from "../../crypto/entries/entries-feed";
 import { MakerEntryStore } from "../../crypto/maker-store";
-import { TranchenStore } from "../../crypto/tranchen-store";
+import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { gapsOf, type Tranche, tranchesOf } from "./tranche-lines";
 
 const NONE = { tranches: [] as Tranche[], gaps: [], isMissing: false };

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { useShownLines } from "../../../chart/use-shown-lines";
-import { toExchangeSymbol } from "../../../state/accounts/crypto-catalogue";
+import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalogue";
 import { roundToDigits } from "../../../state/numbers";
 import { SettingsStore } from "../../../state/settings-store";
 import { currentLanguage, useT } from "../../../texts";
 import { usePlaceShown } from "../../../ui";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";

@@ -1,6 +1,6 @@
 import type { PositionSectionProps } from "../../../positions/open/sections";
 import { useConnections } from "../../../state/accounts/broker-store";
-import { exchangeOfConnection } from "../../../state/accounts/crypto-catalogue";
+import { exchangeOfConnection } from "../../../state/accounts/symbols/crypto-catalogue";
 import { useT } from "../../../texts";
 import { CryptoPositionsSection } from "./CryptoPositionsSection";
 import { exchangeAccounts } from "./exchange-accounts";

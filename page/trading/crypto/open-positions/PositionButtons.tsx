@@ -3,7 +3,7 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { sendEvent } from "../../../state/window-events";
 import { useT } from "../../../texts";
 import { Button } from "../../../ui";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import type { Share } from "./close-share";
 import styles from "./Section.module.css";

@@ -5,7 +5,7 @@ import { formatPrice, formatProfit, Notice } from "../../../ui";
 import { useEinstiege } from "../entries/entries-feed";
 import { MakerEntryStore } from "../maker-store";
 import { livePositionPnl } from "../positions/position-figures";
-import { TranchenStore } from "../tranchen-store";
+import { TranchenStore } from "../tranchen-view-store";
 import { CloseControls, type CloseControlsProps } from "./CloseControls";
 import styles from "./CryptoPanel.module.css";
 import type { AskedClose } from "./close-quantity";

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult } from "../../../../src/page-api/types";
 import { BrokerStore } from "../../../state/accounts/broker-store";
-import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/crypto-catalogue";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../../state/server/auth-store";
 import { installHost } from "../../../state/test-host";
 import type { Connection } from "../../../state/types";

@@ -3,7 +3,11 @@ import { SymbolPicker } from "../../../controls/SymbolPicker";
 import { useTradePanelMarketRegistry } from "../../../feeds/chart-data/trade-panel-markets";
 import { useAccountName } from "../../../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../../../state/accounts/broker-store";
-import { type CryptoMarket, exchangeOfConnection, toExchangeSymbol } from "../../../state/accounts/crypto-catalogue";
+import {
+  type CryptoMarket,
+  exchangeOfConnection,
+  toExchangeSymbol,
+} from "../../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../../state/server/auth-store";
 import type { Connection, LinkGroup } from "../../../state/types";
 import type { LinkedSymbol } from "../../../state/workspace/panel-links";

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { useT } from "../../../texts";
 import { Button, formatPrice, Segmented, Select } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { signedDistancePercent } from "../liquidation/liquidation";

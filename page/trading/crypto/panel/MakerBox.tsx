@@ -3,7 +3,7 @@ import { useT } from "../../../texts";
 import { Button, Checkbox, classes, NumberField, Select } from "../../../ui";
 import { Warning } from "../../Warning";
 import { MAKER_ENTRY_LIMITS, type MakerEntrySettings, MakerEntryStore } from "../maker-store";
-import { TRANCHEN_VIEW_DEFAULTS, TranchenStore, type TranchenView } from "../tranchen-store";
+import { TRANCHEN_VIEW_DEFAULTS, TranchenStore, type TranchenView } from "../tranchen-view-store";
 import styles from "./CryptoPanel.module.css";
 import { MakerRunLine } from "./MakerRunLine";
 import type { MakerRunOfPanel } from "./use-maker-run";

@@ -1,7 +1,7 @@
 import { usePanelFits } from "../../../controls/panel-fit";
 import { useT } from "../../../texts";
 import { formatPrice } from "../../../ui";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { OrderButton } from "../../OrderButton";
 import { accountOf } from "../sending/exchange-commands";
 import { baseCoinOf, entryPrice, orderOf } from "./crypto-ticket";

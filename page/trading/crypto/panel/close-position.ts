@@ -1,7 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
-import { CommandsStore, runningAt } from "../../commands/register";
+import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";

@@ -1,4 +1,4 @@
-import type { CryptoMarket } from "../../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { readText, writeText } from "../../../state/storage/local-storage";
 import { createPanelForms } from "../../panel-forms";
 

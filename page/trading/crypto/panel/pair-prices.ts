@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { fetchQuote, type Quote } from "../../../feeds/rest/quotes";
-import type { CryptoMarket } from "../../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { startPoll } from "../../../state/poll";
 import { SharedSources } from "../../../state/shared-sources";
 import { createStore, type Store } from "../../../state/storage/create-store";

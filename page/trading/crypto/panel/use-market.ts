@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { CryptoMarket } from "../../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { loadMarket, saveMarket } from "./crypto-form";
 
 /** The market that the panel traded last; without a storage it holds as long as the panel. */

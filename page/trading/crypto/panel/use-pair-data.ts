@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { CryptoMarket } from "../../../state/accounts/crypto-catalogue";
+import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { startPoll } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";

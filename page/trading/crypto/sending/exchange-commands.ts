@@ -5,7 +5,7 @@ import type { CryptoOrderRequest, CryptoPlanOrderRequest, LeverageRequest } from
 import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
-import type { CommandPlace } from "../../commands/register";
+import type { CommandPlace } from "../../commands/running-commands";
 import { tradeErrorKeyOf } from "../trade-errors";
 
 /** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */

@@ -4,7 +4,7 @@ import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/steady-clock";
 import { isRecord } from "../../../state/storage/create-store";
-import { CommandsStore } from "../../commands/register";
+import { CommandsStore } from "../../commands/running-commands";
 import { storedCommands } from "../../commands/stored-commands";
 import { askOrder } from "../../maker/futures-orders";
 import { clientOidOf } from "../client-oid";

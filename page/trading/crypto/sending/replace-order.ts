@@ -2,7 +2,7 @@ import { isPositive, numberOf } from "../../../feeds/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import { t } from "../../../texts";
-import { CommandsStore, runningAt, whileFree } from "../../commands/register";
+import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { askOrder } from "../../maker/futures-orders";
 import { wait } from "../../maker/run-types";

@@ -14,7 +14,7 @@ import {
   runningAt,
   warningAt,
   whileFree,
-} from "../../commands/register";
+} from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { currentSession } from "../../maker/session";
 import { refreshCryptoPositions } from "../positions/positions-feed";

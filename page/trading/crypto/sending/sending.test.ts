@@ -5,7 +5,7 @@ import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-typ
 import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { warningAt } from "../../commands/register";
+import { warningAt } from "../../commands/running-commands";
 import type { ExchangeCommand } from "./exchange-commands";
 import { openExchangeCommands } from "./exchange-follow-up";
 import { pressExchangeCommand, resumeExchangeCommands } from "./send-exchange-command";

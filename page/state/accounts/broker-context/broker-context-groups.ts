@@ -1,0 +1,33 @@
+import type { Connection } from "../../types";
+import { LINK_GROUPS, SymbolGroupStore } from "../../workspace/symbol-groups-store";
+import { BrokerStore } from "../broker-store";
+import { symbolRoot } from "../symbols/symbol-root";
+import { saveResolvedBrokers } from "./broker-context-memory";
+import { bindingForConnection } from "./broker-context-rules";
+
+/**
+ * The first time the user chooses a broker, the link groups' symbols take the names under which he lists them.
+ * The caller vouches that `symbols` of the store is this broker's list.
+ */
+export function matchLinkGroups(active: Connection, resolved: Set<string>): void {
+  resolved.add(active.id);
+  saveResolvedBrokers(resolved);
+  const { symbols, symbolNameSet } = BrokerStore.getState();
+  const binding = bindingForConnection(active);
+  for (const group of LINK_GROUPS) {
+    const current = SymbolGroupStore.getState().groupSymbols[group];
+    if (!current) continue;
+    if (symbolNameSet.has(current.toUpperCase())) {
+      const { bindings, setBinding } = BrokerStore.getState();
+      if (!Object.hasOwn(bindings, current)) setBinding(current, binding);
+      continue;
+    }
+    const root = symbolRoot(current);
+    const listed =
+      (root !== "" && symbols.find(({ name }) => symbolRoot(name) === root)) ||
+      (group === "blue" && (symbols.find(({ visible }) => visible === true) ?? symbols[0]));
+    if (!listed) continue;
+    SymbolGroupStore.getState().setGroupSymbol(group, listed.name);
+    BrokerStore.getState().setBinding(listed.name, binding);
+  }
+}

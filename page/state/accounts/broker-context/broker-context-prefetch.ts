@@ -1,0 +1,38 @@
+import { fetchHistoryPage } from "../../prices/broker-reads-history";
+import { uploadServerHistory } from "../../server/history-upload";
+import type { BrokerSymbol } from "../../types";
+import { FavoritesStore } from "../../workspace/favorites-store";
+import { matchFavouritesOnBroker } from "./broker-context-rules";
+
+const PREFETCH_TIMEFRAMES = ["D1", "H4", "H1"];
+const PREFETCH_BAR_COUNT = 2000;
+const PREFETCH_START_DELAY_MS = 10_000;
+const PREFETCH_PAUSE_MS = 1000;
+
+const prefetchedConnections = new Set<string>();
+
+/** Once per connection and run: brings the favourites' history to the server, slowly, behind everything else. */
+export function prefetchHistory(
+  connectionId: string,
+  broker: string,
+  platform: string,
+  brokerSymbols: readonly BrokerSymbol[],
+): void {
+  if (prefetchedConnections.has(connectionId)) return;
+  prefetchedConnections.add(connectionId);
+  const symbols = matchFavouritesOnBroker(FavoritesStore.getState().symbols, brokerSymbols);
+  if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
+}
+
+async function upload(connectionId: string, broker: string, platform: string, symbols: string[]): Promise<void> {
+  await pause(PREFETCH_START_DELAY_MS);
+  for (const symbol of symbols) {
+    for (const timeframe of PREFETCH_TIMEFRAMES) {
+      const { bars } = await fetchHistoryPage(connectionId, symbol, timeframe, 0, PREFETCH_BAR_COUNT);
+      if (bars.length >= 2) uploadServerHistory(broker, platform, symbol, timeframe, bars);
+      await pause(PREFETCH_PAUSE_MS);
+    }
+  }
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -1,0 +1,84 @@
+import type { Connection } from "../../types";
+import { BrokerStore } from "../broker-store";
+import type { SymbolListResult } from "../symbols/broker-reads-symbols";
+import { holdSymbolLoad, setSymbolListComplete } from "../symbols/symbol-list-status";
+import { isCompleteList, loadSymbols, SymbolListsStore } from "../symbols/symbol-lists";
+import { prefetchHistory } from "./broker-context-prefetch";
+import { connectedById, isUsableBroker } from "./broker-context-rules";
+
+/**
+ * Tells `BrokerStore` what the accounts list: the names of every connected one, and the whole list of the active
+ * broker.
+ */
+export class BrokerSymbols {
+  private _told: ReadonlyMap<string, SymbolListResult> = new Map();
+  private _connected: ReadonlyMap<string, boolean> = new Map();
+  private _active: Connection | null = null;
+  /** What `symbols` of the store shows. */
+  private _shown: SymbolListResult | null = null;
+  readonly stop: () => void;
+
+  constructor() {
+    this.stop = SymbolListsStore.subscribe(() => this._tell());
+    this._tell();
+  }
+
+  /** Whose list `symbols` of the store holds. */
+  get owner(): string | null {
+    return this._shown && this._active ? this._active.id : null;
+  }
+
+  /** To be called when a connection came, went, or changed between connected and not. */
+  followConnections(connections: readonly Connection[]): void {
+    const before = this._connected;
+    this._connected = connectedById(connections);
+    for (const [id, isConnected] of this._connected) {
+      if (!isConnected || before.get(id)) continue;
+      // Until the first answer nobody can say which account trades a symbol.
+      const release = holdSymbolLoad(id);
+      void loadSymbols(id).then(release);
+    }
+  }
+
+  /** To be called when the active broker's record changed. */
+  followActive(active: Connection | null): void {
+    const isSame = active?.id === this._active?.id;
+    this._active = active;
+    const store = BrokerStore.getState();
+    const isUsable = active !== null && isUsableBroker(active);
+    const list = isUsable ? SymbolListsStore.getState().lists.get(active.id) : undefined;
+    if (list && isSame && list === this._shown) return;
+    this._shown = null;
+    store.setSymbols([]);
+    store.setSymbolsError(active && !isUsable ? "not_connected" : null);
+    store.setSymbolsLoading(isUsable);
+    if (list) this._show(active as Connection, list);
+  }
+
+  private _tell(): void {
+    const { lists } = SymbolListsStore.getState();
+    const told = this._told;
+    this._told = lists;
+    for (const [id, list] of lists) {
+      if (told.get(id) === list) continue;
+      setSymbolListComplete(id, isCompleteList(list));
+      BrokerStore.getState().setConnectionSymbols(
+        id,
+        list.symbols.map(({ name }) => name),
+      );
+    }
+    const active = this._active;
+    const list = active && lists.get(active.id);
+    if (list && list !== this._shown) this._show(active, list);
+  }
+
+  private _show({ id, broker, platform }: Connection, list: SymbolListResult): void {
+    const store = BrokerStore.getState();
+    const { symbols, truncated, error } = list;
+    if (symbols.length > 0) this._shown = list;
+    store.setSymbols(symbols, truncated);
+    store.setSymbolsLoading(false);
+    if (symbols.length === 0) store.setSymbolsError(error ?? "no_symbols");
+    else if (platform !== "crypto") prefetchHistory(id, broker, platform, symbols);
+  }
+}

@@ -1,0 +1,179 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeConnection, BridgeStatusSnapshot } from "../../../../src/page-api/types";
+import { installHost, pushChannel, serverOf } from "../../test-host";
+import type { Connection } from "../../types";
+import { SymbolGroupStore } from "../../workspace/symbol-groups-store";
+import { type BrokerReason, BrokerStore } from "../broker-store";
+import { resetConnectionMemory } from "../connections";
+import { placeholderSymbol } from "../symbols/broker-reads-symbols";
+import { keepBrokerChoice, startBrokerContext } from "./broker-context";
+import { chooseActiveBroker, matchFavouritesOnBroker } from "./broker-context-rules";
+
+const connection = (id: string, state = "connected"): Connection => ({
+  id,
+  platform: "mt5",
+  label: id,
+  broker: id.toUpperCase(),
+  state,
+  enabled: true,
+  local: true,
+});
+const [a, b] = [connection("a"), connection("b")];
+const gone = connection("gone", "unavailable");
+
+test.each<[string, Connection[], Connection | null, string | null, BrokerReason, string]>([
+  ["nothing there", [], null, null, "wahl", "keine"],
+  ["no wish: the first that is connected", [gone, b], null, null, "wahl", "wahl b"],
+  ["the user's own, though it is not connected", [gone, b], null, "gone", "wahl", "wahl gone"],
+  ["the user's own is missing: none, never another account", [b], a, "a", "wahl", "notnagel"],
+  ["the trade panel's choice stays", [a, b], b, "a", "chart", "keine"],
+  ["handed back by the trade panel", [a, b], b, "a", "notnagel", "wahl a"],
+])("active broker: %s", (_, list, cur, preferredId, grund, expected) => {
+  const { typ, conn } = chooseActiveBroker({ list, cur, preferredId, grund });
+  expect([typ, conn?.id].filter(Boolean).join(" ")).toBe(expected);
+});
+
+test("favourites are found under the broker's own names, each once and ten at most", () => {
+  const broker = ["EURUSD.m", "XAUUSD", "XAUUSD.pro"].map(placeholderSymbol);
+  expect(matchFavouritesOnBroker(["eurusd", "EURUSD", "xauusd", "BTC"], broker)).toEqual(["EURUSD.m", "XAUUSD"]);
+  const many = Array.from({ length: 12 }, (_, i) => `S${i}.`);
+  expect(matchFavouritesOnBroker(many, many.map(placeholderSymbol))).toHaveLength(10);
+});
+
+const status = pushChannel<BridgeStatusSnapshot>();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+});
+afterEach(() => {
+  BrokerStore.getState().resetBrokerAuswahl();
+  resetConnectionMemory();
+  vi.useRealTimers();
+});
+
+test("each user finds his own choice again, and a change of user writes into nobody's", () => {
+  const stopA = keepBrokerChoice("user-a");
+  BrokerStore.getState().setActiveBroker(a);
+  BrokerStore.getState().setBinding("XAUUSD", { connectionId: "a", broker: "A", platform: "mt5" });
+  stopA();
+  BrokerStore.getState().resetBrokerAuswahl();
+  const stopB = keepBrokerChoice("user-b");
+  expect(BrokerStore.getState()).toMatchObject({ preferredBrokerId: null, bindings: {} });
+  BrokerStore.getState().setActiveBrokerAuto(b);
+  stopB();
+  BrokerStore.getState().resetBrokerAuswahl();
+  keepBrokerChoice("user-a")();
+  expect(BrokerStore.getState()).toMatchObject({ preferredBrokerId: "a", bindings: { XAUUSD: { connectionId: "a" } } });
+});
+
+/** A bridge with the given accounts and the symbols of each. */
+function installBridge(lists: Record<string, string[]>) {
+  const connections = Object.keys(lists).map((id) => ({
+    id,
+    label: id,
+    state: "connected",
+    enabled: true,
+    platform: "mt5",
+  }));
+  const symbols = vi.fn(async ({ connection_id }: Record<string, unknown>) => {
+    const names = lists[connection_id as string] ?? [];
+    return { ok: true as const, result: { symbols: names.map(placeholderSymbol) } };
+  });
+  installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on, symbols } });
+  return { connections, symbols };
+}
+
+const { setGroupSymbol } = SymbolGroupStore.getState();
+const settle = () => vi.advanceTimersByTimeAsync(1000);
+
+test("a newly chosen broker gives the link groups his names, never those of the broker before", async () => {
+  const bridge = installBridge({ a: ["XAUUSD", "EURUSD"], b: ["XAUUSD.m", "EURUSD.m", "US30.m"] });
+  setGroupSymbol("blue", "XAUUSD");
+  setGroupSymbol("red", "EURUSD");
+  setGroupSymbol("green", "NOWHERE");
+  const stop = startBrokerContext();
+  await settle();
+  const store = () => BrokerStore.getState();
+  expect(store()).toMatchObject({ activeBroker: { id: "a" }, activeBrokerGrund: "notnagel", preferredBrokerId: null });
+  expect([...(store().symbolsByConnection.b ?? [])]).toEqual(["XAUUSD.M", "EURUSD.M", "US30.M"]);
+
+  store().setActiveBroker(store().connections[1] ?? null);
+  expect(SymbolGroupStore.getState().groupSymbols).toMatchObject({
+    blue: "XAUUSD.m",
+    red: "EURUSD.m",
+    green: "NOWHERE",
+  });
+  expect(store().bindings).toMatchObject({ "XAUUSD.m": { connectionId: "b" }, "EURUSD.m": { connectionId: "b" } });
+
+  // Once matched, the user's later choice of a symbol is his own.
+  setGroupSymbol("blue", "OTHER");
+  store().setActiveBroker(store().connections[0] ?? null);
+  await settle();
+  store().setActiveBroker(store().connections[1] ?? null);
+  await settle();
+  expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD");
+  stop();
+
+  const calls = bridge.symbols.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(bridge.symbols).toHaveBeenCalledTimes(calls);
+});
+
+test("a list that doesn't come is named as missing after a while, and asked for until it comes", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { symbols } = installBridge({ a: [] });
+  const stop = startBrokerContext();
+  await settle();
+  expect(BrokerStore.getState()).toMatchObject({ symbolsLoading: true, symbolsError: null });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(BrokerStore.getState()).toMatchObject({ symbolsLoading: false, symbolsError: "no_symbols" });
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(symbols.mock.calls.length).toBeLessThan(25);
+  symbols.mockResolvedValue({ ok: true, result: { symbols: [placeholderSymbol("LATE")] } });
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(BrokerStore.getState()).toMatchObject({ symbols: [{ name: "LATE" }], symbolsError: null });
+  stop();
+});
+
+test("a connection that drops and returns gets its list anew", async () => {
+  const { connections, symbols } = installBridge({ a: ["XAUUSD"] });
+  const stop = startBrokerContext();
+  await settle();
+  Object.assign(connections[0] ?? {}, { state: "reconnecting" });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(BrokerStore.getState()).toMatchObject({ symbols: [], symbolsError: "not_connected" });
+  Object.assign(connections[0] ?? {}, { state: "connected" });
+  symbols.mockResolvedValue({ ok: true, result: { symbols: [placeholderSymbol("NEW")] } });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(BrokerStore.getState()).toMatchObject({ symbols: [{ name: "NEW" }], symbolsLoading: false });
+  expect([...(BrokerStore.getState().symbolsByConnection.a ?? [])]).toEqual(["NEW"]);
+  expect(symbols).toHaveBeenCalledTimes(2);
+  stop();
+});
+
+test("an account that the bridge has just connected is there at once, not with the next round", async () => {
+  const connections: BridgeConnection[] = [];
+  installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
+  const stop = startBrokerContext();
+  await vi.advanceTimersByTimeAsync(0);
+  connections.push({ ...a });
+  status.send({ connections });
+  await vi.advanceTimersByTimeAsync(200);
+  expect(BrokerStore.getState().activeBroker?.id).toBe("a");
+  stop();
+  expect(status.listeners).toBe(0);
+});
+
+test("the first automatic choice waits a moment for an account of this computer", async () => {
+  const connections: BridgeConnection[] = [];
+  const entry = { connectionId: "far", platform: "mt5", broker: "Far", status: "connected" };
+  const api = serverOf({ "/api/bridge/data": () => ({ connections: [entry] }) });
+  installHost({ api, bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
+  const stop = startBrokerContext();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(BrokerStore.getState()).toMatchObject({ connections: [{ id: "far" }], activeBroker: null });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(BrokerStore.getState().activeBroker?.id).toBe("far");
+  stop();
+});

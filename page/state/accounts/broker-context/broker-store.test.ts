@@ -1,0 +1,78 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { BrokerSymbol, Connection } from "../../types";
+import { BrokerStore } from "../broker-store";
+import { symbolRoot } from "../symbols/symbol-root";
+import { applyBrokerChoice, readBrokerChoices, writeBrokerChoice } from "./broker-choice";
+
+const connection = (id: string, state = "connected"): Connection => ({
+  id,
+  platform: "mt5",
+  label: id,
+  broker: id,
+  state,
+  enabled: true,
+  local: true,
+});
+const store = () => BrokerStore.getState();
+
+beforeEach(() => {
+  localStorage.clear();
+  store().resetBrokerAuswahl();
+});
+
+test("an unchanged poll is told to nobody and keeps every identity", () => {
+  store().setConnections([connection("a"), connection("b")]);
+  const before = store();
+  const listener = vi.fn();
+  const end = BrokerStore.subscribe(listener);
+  store().setConnections([connection("a"), connection("b")]);
+  store().clearBinding("XAUUSD");
+  end();
+  expect(listener).not.toHaveBeenCalled();
+  expect(store().connections).toBe(before.connections);
+});
+
+test("the active broker follows its record, and stays when it is missing from the list", () => {
+  store().setConnections([connection("a"), connection("b")]);
+  const { connections } = store();
+  store().setActiveBroker(connection("a", "connecting"));
+  store().setConnections([connection("a"), connection("b")]);
+  expect(store().activeBroker).toBe(connections[0]);
+  expect(store().connections).toBe(connections);
+
+  store().setConnections([connection("b")]);
+  expect(store().activeBroker).toBe(connections[0]);
+  expect(store().connections).toHaveLength(1);
+});
+
+test("an empty symbol list keeps the reason why it is empty", () => {
+  store().setSymbolsError("not_connected");
+  store().setSymbols([]);
+  expect(store().symbolsError).toBe("not_connected");
+  store().setSymbols([{ name: "Xauusd" } as BrokerSymbol], true);
+  expect(store()).toMatchObject({ symbolsError: null, symbolsTruncated: true, symbolNameSet: new Set(["XAUUSD"]) });
+});
+
+test("an automatic first pick is not remembered as the user's choice", () => {
+  const conn = connection("a");
+  applyBrokerChoice({ typ: "wahl", conn }, store());
+  expect(store()).toMatchObject({ activeBroker: conn, preferredBrokerId: null, activeBrokerGrund: "notnagel" });
+  store().setActiveBroker(conn);
+  applyBrokerChoice({ typ: "notnagel", conn: null }, store());
+  expect(store()).toMatchObject({ activeBroker: null, preferredBrokerId: "a", activeBrokerGrund: "notnagel" });
+});
+
+test.each(["[1]", "{", "null"])("a damaged record of choices (%s) is replaced by the next one", (text) => {
+  localStorage.setItem("brantel-broker-wahl-v1", text);
+  expect(readBrokerChoices()).toEqual({});
+  const choice = { preferredBrokerId: "a", bindings: {} };
+  writeBrokerChoice("u1", choice);
+  writeBrokerChoice("u2", choice);
+  expect(readBrokerChoices()).toEqual({ u1: choice, u2: choice });
+});
+
+test.each([
+  ["EURUSD.pro", "EURUSD"],
+  ["xau/usd", "XAU"],
+  [".x", ""],
+])("root of %s", (name, root) => expect(symbolRoot(name)).toBe(root));

@@ -1,0 +1,85 @@
+import { normalizeTicks } from "../../prices/ticks-normalize";
+import { soonOrFailed } from "../../server/api-client";
+import { bridgeApi, idOfBridgeData } from "../../server/bridge-routes";
+import { cryptoTradeApi } from "../../server/crypto-routes";
+import type { BrokerSymbol } from "../../types";
+import {
+  cryptoDisplaySymbols,
+  exchangeOfConnection,
+  hasCryptoCatalogue,
+  isCryptoConnectionId,
+  setCryptoCatalogue,
+} from "./crypto-catalogue";
+
+export const CRYPTO_SYMBOLS_TIMEOUT_MS = 20_000;
+
+export interface SymbolListResult {
+  symbols: BrokerSymbol[];
+  /** The list may be incomplete. */
+  truncated: boolean;
+  /** "veraltet": the load was cancelled, ask again if you still need it. */
+  error: null | "no_symbols" | "veraltet";
+}
+
+/** Asks for every symbol that the connection offers; a failure is a result with an error. */
+export function readSymbols(connectionId: string, cancelled: AbortSignal): Promise<SymbolListResult> {
+  return isCryptoConnectionId(connectionId) ? readCryptoSymbols(connectionId, cancelled) : readMtSymbols(connectionId);
+}
+
+export const placeholderSymbol = (name: string): BrokerSymbol => ({
+  name,
+  description: name,
+  path: "",
+  digits: null,
+  spread: 0,
+  trade_mode: 4,
+  base: "",
+  profit: "",
+  visible: true,
+});
+
+async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
+  try {
+    const answer = await window.terminal?.bridge?.symbols({ connection_id: connectionId });
+    const { symbols, truncated } = (answer?.ok === true ? answer.result : {}) as {
+      symbols?: BrokerSymbol[];
+      truncated?: unknown;
+    };
+    if (symbols && symbols.length > 0) return { symbols, truncated: Boolean(truncated), error: null };
+  } catch {
+    // The server may know the account.
+  }
+  try {
+    const { connections } = await bridgeApi.data();
+    const entry = connections?.find((connection) => idOfBridgeData(connection) === connectionId);
+    const symbols = [...normalizeTicks(entry?.ticks).keys()].map(placeholderSymbol);
+    if (symbols.length > 0) return { symbols, truncated: true, error: null };
+  } catch {
+    // Nobody knows it.
+  }
+  return { symbols: [], truncated: false, error: "no_symbols" };
+}
+
+async function readCryptoSymbols(connectionId: string, cancelled: AbortSignal): Promise<SymbolListResult> {
+  const exchange = exchangeOfConnection(connectionId) ?? undefined;
+  let answer: unknown;
+  try {
+    answer = await soonOrFailed(cryptoTradeApi.symbols(exchange), CRYPTO_SYMBOLS_TIMEOUT_MS);
+  } catch {
+    // Nothing is listed then.
+  }
+  if (cancelled.aborted) return { symbols: [], truncated: true, error: "veraltet" };
+  const { spot, futures, unvollstaendig } = (answer ?? {}) as Record<string, unknown>;
+  const complete = isNameList(spot) && isNameList(futures) && unvollstaendig !== true;
+  const [spotNames, futuresNames] = [namesIn(spot), namesIn(futures)];
+  const hasNames = spotNames.length + futuresNames.length > 0;
+  // A failure says nothing against the pairs that are known.
+  if (hasNames || complete || !hasCryptoCatalogue(exchange))
+    setCryptoCatalogue(spotNames, futuresNames, exchange, complete);
+  if (!hasNames) return { symbols: [], truncated: !complete, error: complete ? null : "no_symbols" };
+  return { symbols: cryptoDisplaySymbols(exchange).map(placeholderSymbol), truncated: !complete, error: null };
+}
+
+const isName = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+const isNameList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isName);
+const namesIn = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isName) : []);

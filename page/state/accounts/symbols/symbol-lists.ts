@@ -1,0 +1,149 @@
+import { type Poll, startPoll } from "../../poll";
+import { createStore } from "../../storage/create-store";
+import { connectedById, lostConnections } from "../broker-context/broker-context-rules";
+import { BrokerStore } from "../broker-store";
+import { readSymbols, type SymbolListResult } from "./broker-reads-symbols";
+import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
+
+/** Until then, an account without a list is one whose list is on its way. */
+export const SYMBOL_LIST_MAX_ATTEMPTS = 5;
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 5 * 60_000;
+
+interface SymbolListsState {
+  /** By connection id, of connected accounts only. */
+  lists: ReadonlyMap<string, SymbolListResult>;
+}
+
+/**
+ * What each account lists: the one place that knows. A list is read once for as long as its account stays connected;
+ * one that failed or is incomplete is asked for again, ever more slowly and without end.
+ */
+export const SymbolListsStore = createStore<SymbolListsState>(() => ({ lists: new Map() }));
+
+const listOf = (connectionId: string) => SymbolListsStore.getState().lists.get(connectionId);
+
+/** For those who need it now: a list that failed is asked for without a pause. */
+export function loadSymbols(connectionId: string): Promise<SymbolListResult> {
+  const known = listOf(connectionId);
+  const isComplete = known !== undefined && isCompleteList(known);
+  if (!isComplete && !polls.has(connectionId) && isConnected(connectionId)) keepReading(connectionId);
+  return known?.error === null ? Promise.resolve(known) : read(connectionId);
+}
+
+const REFRESH_MS = 60 * 60_000;
+
+/** What a broker says a tick is worth holds for the exchange rate of that moment. Answers how to stop. */
+export function keepSymbolsFresh(): () => void {
+  const timer = setInterval(() => {
+    for (const [id, list] of SymbolListsStore.getState().lists)
+      if (isCompleteList(list) && !isCryptoConnectionId(id)) void read(id);
+  }, REFRESH_MS);
+  return () => clearInterval(timer);
+}
+
+export const isCompleteList = ({ error, truncated }: SymbolListResult): boolean => error === null && !truncated;
+
+export function cancelSymbolLoad(connectionId: string): boolean {
+  const cancel = running.get(connectionId)?.cancel;
+  cancel?.();
+  return cancel !== undefined;
+}
+
+/** For a change of user: also what was read is forgotten. */
+export function cancelAllSymbolLoads(): number {
+  const count = running.size;
+  for (const id of [...running.keys(), ...polls.keys(), ...SymbolListsStore.getState().lists.keys()]) forget(id);
+  return count;
+}
+
+// An account that comes back may list other symbols, and other rules for them.
+BrokerStore.subscribe(({ connections }, before) => {
+  if (connections === before.connections) return;
+  for (const id of lostConnections(connectedById(before.connections), connections)) forget(id);
+});
+
+const isConnected = (connectionId: string) =>
+  BrokerStore.getState().connections.some(({ id, state }) => id === connectionId && state === "connected");
+
+function forget(connectionId: string): void {
+  endPoll(connectionId);
+  cancelSymbolLoad(connectionId);
+  const exchange = exchangeOfConnection(connectionId);
+  if (exchange !== null) clearCryptoCatalogue(exchange);
+  const lists = new Map(SymbolListsStore.getState().lists);
+  if (lists.delete(connectionId)) SymbolListsStore.setState({ lists });
+}
+
+/** The accounts whose list isn't complete yet. */
+const polls = new Map<string, Poll>();
+
+function keepReading(connectionId: string): void {
+  const poll = startPoll({
+    everyMs: FIRST_PAUSE_MS / 2,
+    slowestMs: LONGEST_PAUSE_MS,
+    worksOffline: true,
+    ask: async () => {
+      const list = await read(connectionId);
+      if (!isCompleteList(list)) throw list;
+    },
+    failed: (list, failures) => {
+      if (failures !== SYMBOL_LIST_MAX_ATTEMPTS || listOf(connectionId)) return;
+      console.warn(`[broker-ctx] Keine Symbole von ${connectionId} nach ${failures} Versuchen — frage weiter.`);
+      publish(connectionId, list as SymbolListResult);
+    },
+  });
+  polls.set(connectionId, poll);
+}
+
+function endPoll(connectionId: string): void {
+  polls.get(connectionId)?.end();
+  polls.delete(connectionId);
+}
+
+interface Read {
+  result: Promise<SymbolListResult>;
+  cancel(): void;
+}
+
+/** Who asks meanwhile waits for the same answer. */
+const running = new Map<string, Read>();
+
+function read(connectionId: string): Promise<SymbolListResult> {
+  const shared = running.get(connectionId);
+  if (shared) return shared.result;
+  const ending = new AbortController();
+  const cancelled = new Promise<SymbolListResult>((resolve) => {
+    const outdated: SymbolListResult = { symbols: [], truncated: true, error: "veraltet" };
+    ending.signal.addEventListener("abort", () => resolve(outdated));
+  });
+  const answered = readSymbols(connectionId, ending.signal).then((list) => {
+    if (ending.signal.aborted) return cancelled;
+    running.delete(connectionId);
+    take(connectionId, list);
+    return list;
+  });
+  const result = Promise.race([answered, cancelled]);
+  const cancel = () => {
+    running.delete(connectionId);
+    ending.abort();
+  };
+  running.set(connectionId, { result, cancel });
+  return result;
+}
+
+function take(connectionId: string, list: SymbolListResult): void {
+  if (list.error !== null || !isConnected(connectionId)) return;
+  if (isCompleteList(list)) endPoll(connectionId);
+  const known = listOf(connectionId);
+  // An incomplete list is read again and again: the same one must not have every view drawn anew.
+  if (isCompleteList(list) || !known?.truncated || !haveSameNames(known, list)) publish(connectionId, list);
+}
+
+function publish(connectionId: string, list: SymbolListResult): void {
+  SymbolListsStore.setState(({ lists }) => ({ lists: new Map(lists).set(connectionId, list) }));
+}
+
+function haveSameNames(a: SymbolListResult, b: SymbolListResult): boolean {
+  return a.symbols.length === b.symbols.length && a.symbols.every(({ name }, at) => name === b.symbols[at]?.name);
+}

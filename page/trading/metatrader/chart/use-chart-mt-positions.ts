@@ -1,0 +1,133 @@
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { followAccounts, openMtPositions } from "../../../state/accounts/account-news";
+import { roundToDigits } from "../../../state/numbers";
+import type { Lookup } from "../../../texts";
+import { toast } from "../../../ui";
+import { type CommandAction, whileFree } from "../../commands/running-commands";
+import { tellFault } from "../../commands/tell-outcome";
+import { checkMovedLevel } from "../maths/moved-level";
+import { findSymbolRecord, symbolTerms } from "../maths/symbol-records";
+import { closePosition, movePositionLevel, type PositionId } from "../sending/position-commands";
+import {
+  type ChartMtPosition,
+  chartMtPositions,
+  type PositionLevel,
+  positionLineId,
+  sameChartPositions,
+  withMovedLevel,
+} from "./chart-mt-position";
+
+/** What came of a command for a position, as the chart says it. */
+export interface PositionFeedback {
+  ok: boolean;
+  text: string;
+}
+
+export interface ChartMtPositionsOptions {
+  /** The chart's panel, where the outcomes are told. */
+  panelId: string;
+  symbol: string;
+  /** Price digits of the chart's lines. */
+  lineDigits: number;
+  /** The chart's bars: the last close is the current price. */
+  barsRef: { readonly current: readonly { close: number }[] | null };
+  t: Lookup;
+}
+
+export interface ChartMtPositions {
+  posList: readonly ChartMtPosition[];
+  /** The same with the level that is being dragged where the pointer is. */
+  posListShown: readonly ChartMtPosition[];
+  posModFeedback: PositionFeedback | null;
+  handlePositionDrag(position: ChartMtPosition, level: PositionLevel, price: number): void;
+  handlePositionDragEnd(position: ChartMtPosition, level: PositionLevel, price: number): Promise<void>;
+  /** Closes the whole position without asking: the chart has asked. */
+  handlePositionClose(position: ChartMtPosition): Promise<void>;
+}
+
+/** The open MetaTrader positions of a chart's symbol, and what the user does to them on the chart. */
+export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPositions {
+  const { panelId, symbol, lineDigits, barsRef, t } = options;
+  const [posList, setPosList] = useState<readonly ChartMtPosition[]>([]);
+  const [preview, setPreview] = useState<{ line: string; price: number } | null>(null);
+  const posModFeedback = useFeedback(panelId);
+
+  useEffect(
+    () =>
+      followAccounts((news) => {
+        const next = chartMtPositions(openMtPositions(news), symbol);
+        // Told several times a second: an unchanged list must not draw the chart's lines anew.
+        setPosList((last) => (sameChartPositions(last, next) ? last : next));
+      }),
+    [symbol],
+  );
+
+  const posListShown = useMemo(() => withPreview(posList, preview), [posList, preview]);
+
+  // Read when a drop is handled, so that the handlers stay the same from render to render.
+  const now = useRef({ panelId, symbol, lineDigits, barsRef, t });
+  now.current = { panelId, symbol, lineDigits, barsRef, t };
+
+  const handlePositionDrag = useCallback(
+    (position: ChartMtPosition, level: PositionLevel, price: number) =>
+      setPreview({ line: positionLineId(position, level), price }),
+    [],
+  );
+
+  const handlePositionDragEnd = useCallback(async (position: ChartMtPosition, level: PositionLevel, price: number) => {
+    const line = positionLineId(position, level);
+    await once(position, "modify", now.current, async (id) => {
+      const { symbol: dropSymbol, lineDigits: digitsOfChart } = now.current;
+      const found = await findSymbolRecord(id.connectionId, dropSymbol);
+      const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
+      const moved = roundToDigits(price, terms.digits);
+      if (!(Number.isFinite(moved) && moved > 0)) return;
+      const { panelId: panel, t: text } = now.current;
+      // After another symbol's bars have come, their last close says nothing about this position.
+      const current = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
+      const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
+      if (fault) tellFault(panel, text(fault));
+      else await movePositionLevel(id, panel, level, moved, terms.digits);
+    });
+    // Meanwhile another line may be on its way.
+    setPreview((last) => (last?.line === line ? null : last));
+  }, []);
+
+  const handlePositionClose = useCallback(async (position: ChartMtPosition) => {
+    const close = (isWanted: boolean): Promise<void> => {
+      const press = { panelId: now.current.panelId, isWanted, onWanted: () => void close(true) };
+      return once(position, "close", now.current, (id) => closePosition(id, press));
+    };
+    await close(false);
+  }, []);
+
+  return { posList, posListShown, posModFeedback, handlePositionDrag, handlePositionDragEnd, handlePositionClose };
+}
+
+function withPreview(
+  list: readonly ChartMtPosition[],
+  preview: { line: string; price: number } | null,
+): readonly ChartMtPosition[] {
+  if (!preview) return list;
+  return list.map((position) => {
+    const level = (["sl", "tp"] as const).find((each) => positionLineId(position, each) === preview.line);
+    return level ? withMovedLevel(position, level, preview.price) : position;
+  });
+}
+
+/** Runs the command unless another one is on its way for the position, from wherever. */
+async function once(
+  { connectionId, brokerTicket: ticket }: ChartMtPosition,
+  action: CommandAction,
+  { panelId, t }: Pick<ChartMtPositionsOptions, "panelId" | "t">,
+  run: (id: PositionId) => Promise<unknown>,
+): Promise<void> {
+  if (!ticket) return;
+  const isFree = await whileFree({ account: connectionId, ticket }, { action }, () => run({ connectionId, ticket }));
+  if (!isFree) tellFault(panelId, t("chart.posBusy"));
+}
+
+function useFeedback(panelId: string): PositionFeedback | null {
+  const told = useSyncExternalStore(toast.subscribe, toast.list).findLast(({ place }) => place === panelId);
+  return useMemo(() => (told ? { ok: told.tone === "success", text: told.text } : null), [told]);
+}

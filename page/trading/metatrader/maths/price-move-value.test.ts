@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { normalizeBridgePosition } from "../../../state/accounts/mt-position";
+import { exchangeRate } from "../ticket/follow-price-move";
+import {
+  type PriceMoveFacts,
+  type PriceMoveValue,
+  pipValuePerLot,
+  priceMoveValue,
+  steadyMoveValue,
+} from "./price-move-value";
+import { quoteCurrency, usualLotUnits } from "./symbol-maths";
+
+const silver: PriceMoveFacts = {
+  symbol: "XAGUSD",
+  record: { trade_tick_value: 5, trade_tick_size: 0.001 },
+  positions: [
+    normalizeBridgePosition(
+      { symbol: "XAGUSD", type: "sell", volume: 0.1, openPrice: 31, currentPrice: 31.5, profit: -240 },
+      "a",
+      null,
+    ),
+  ],
+  contract: { rate: 0.9, price: 31, margin: 1500 },
+};
+
+test.each<[string, Partial<PriceMoveFacts>, PriceMoveValue | null]>([
+  ["the broker's tick", {}, { perLot: 5000, from: "broker" }],
+  ["an open position", { record: null }, { perLot: 4800, from: "position" }],
+  [
+    "a broker who says 0",
+    { record: { trade_tick_value: 0, trade_tick_size: 0.001 } },
+    { perLot: 4800, from: "position" },
+  ],
+  ["the usual contract", { record: null, positions: [] }, { perLot: 4500, from: "contract" }],
+  ["a position of another symbol", { symbol: "XAGEUR", record: null }, { perLot: 4500, from: "contract" }],
+  [
+    "more margin than the usual lot is worth",
+    { record: null, positions: [], contract: { rate: 0.9, price: 31, margin: 150_000 } },
+    null,
+  ],
+  ["no usual contract", { symbol: "NATGAS", record: null, positions: [] }, null],
+  ["no exchange rate", { record: null, positions: [], contract: null }, null],
+])("what a move is worth, by %s", (_, facts, value) => {
+  expect(priceMoveValue({ ...silver, ...facts })).toEqual(value);
+});
+
+test("a position hardly away from its entry tells nothing", () => {
+  const near = { symbol: "XAGUSD", type: "buy", volume: 1, openPrice: 31, currentPrice: 31.01, profit: 45 };
+  const positions = [normalizeBridgePosition(near, "a", null)];
+  expect(priceMoveValue({ ...silver, record: null, contract: null, positions })).toBeNull();
+});
+
+test("knows the usual contract and the currency of a symbol's prices, and guesses neither", () => {
+  const names = ["EURGBP", "USDJPY.m", "XAUEUR", "UKOIL", "UK100", "JP225", "DAX40", "DOGEUSD", "NATGAS", "SH0012.X"];
+  expect(names.map((name) => [usualLotUnits(name), quoteCurrency(name)])).toEqual([
+    [100_000, "GBP"],
+    [100_000, "JPY"],
+    [100, "EUR"],
+    [1000, "USD"],
+    [1, "GBP"],
+    [1, "JPY"],
+    [1, "EUR"],
+    [1, "USD"],
+    [null, null],
+    [null, null],
+  ]);
+  expect(pipValuePerLot("XAGUSD", { perLot: 5000, from: "contract" })).toBe(50);
+});
+
+test("a quote that wanders changes no number, and a better word holds against a lesser one", () => {
+  const first: PriceMoveValue = { perLot: 1000, from: "contract" };
+  expect(steadyMoveValue(first, { perLot: 1009, from: "contract" })).toBe(first);
+  expect(steadyMoveValue(first, { perLot: 1011, from: "contract" })?.perLot).toBe(1011);
+  const told: PriceMoveValue = { perLot: 10_000, from: "position" };
+  expect(steadyMoveValue(first, told)).toBe(told);
+  expect(steadyMoveValue(told, first)).toBe(told);
+  expect(steadyMoveValue(told, null)).toBe(told);
+});
+
+test("converts by the account's own quotes, by way of the dollar when it must", async () => {
+  const quotes: Record<string, number> = { EURUSD: 1.25, USDJPY: 150, EURGBP: 0.8 };
+  const rate = (from: string, to: string) => exchangeRate(from, to, async (pair) => quotes[pair] ?? null);
+  expect(await Promise.all([rate("GBP", "EUR"), rate("EUR", "EUR"), rate("NZD", "EUR")])).toEqual([1.25, 1, null]);
+  expect(await rate("JPY", "EUR")).toBeCloseTo(1 / 187.5, 8);
+});

@@ -1,0 +1,199 @@
+import { positiveOrNull, roundToDigits } from "../../../state/numbers";
+import type { BidAsk } from "../../../state/prices/ticks-normalize";
+import type { OrderPrices } from "../ticket/order-prices";
+import type { TicketForm } from "../ticket/ticket-forms";
+import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
+import { pipValuePerLot } from "./price-move-value";
+import { floorToVolumeStep, pipSize } from "./symbol-maths";
+import type { SymbolTerms } from "./symbol-records";
+
+/** What a risk-sized order follows from, as it stands on the screen. */
+export interface RiskTicket {
+  symbol: string;
+  form: TicketForm;
+  prices: OrderPrices;
+  lines: TradeLines;
+  terms: SymbolTerms;
+}
+
+/** The risk-sized order of one side, with the stop that sized it. */
+export function sizeByRisk(
+  direction: TradeDirection,
+  { symbol, form, prices, lines, terms }: RiskTicket,
+): RiskLotResult {
+  const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
+  const levelOf = (price: number | null) => (price === null ? null : roundToDigits(price, terms.digits));
+  const result = computeRiskLot(direction, {
+    longSl: levelOf(lines.longSl),
+    shortSl: levelOf(lines.shortSl),
+    entryAsk: quote?.ask ?? Number.NaN,
+    entryBid: quote?.bid ?? Number.NaN,
+    pip: pipSize(symbol),
+    pipVal: moveValue ? pipValuePerLot(symbol, moveValue) : moveValue === null ? null : 0,
+    rr: positiveOrNull(Number(form.rr)) ?? 1,
+    riskAmount: riskMoney(form, balance),
+    vmin: terms.volumeMin || 0.01,
+    vstep: terms.volumeStep || 0.01,
+    vmax: terms.volumeMax,
+    marginPerLotLong: marginLong,
+    marginPerLotShort: marginShort,
+    freeMargin,
+    manualLot: positiveOrNull(Number(form.lot)),
+  });
+  const { slPrice } = result;
+  // No account takes a stop at or below 0: the order would go out without the stop that its lot was sized by.
+  if (slPrice !== null && slPrice <= 0) return unsendable(result, "slWrongSide");
+  if (slPrice !== null && !result.blocked && quote && isReached(direction, slPrice, quote, terms))
+    return unsendable(result, "slAtMarket");
+  const tpPrice = positiveOrNull(levelOf(result.tpPrice));
+  // A sale can't win more than the whole price.
+  return { ...result, tpPrice, reward: tpPrice === null ? null : result.reward };
+}
+
+const unsendable = (result: RiskLotResult, adjust: RiskLotResult["adjust"]): RiskLotResult => ({
+  ...result,
+  lot: null,
+  actualRisk: null,
+  reward: null,
+  tpPrice: null,
+  adjust,
+  blocked: true,
+});
+
+/**
+ * A stop ends a position at the other side of the spread than it began. One within the spread would end it at once, and
+ * so short a distance sizes a huge lot.
+ */
+function isReached(
+  direction: TradeDirection,
+  sl: number,
+  { bid, ask }: BidAsk,
+  { stopDistance }: SymbolTerms,
+): boolean {
+  const room = direction === "long" ? bid - sl : sl - ask;
+  return room <= 0 || room < stopDistance;
+}
+
+function riskMoney({ riskUnit, riskPercent, riskAmount }: TicketForm, balance: number | null): number | null {
+  if (riskUnit === "currency") return positiveOrNull(Number(riskAmount));
+  const percent = positiveOrNull(Number(riskPercent));
+  return percent === null || balance === null ? null : (balance * percent) / 100;
+}
+
+export interface RiskLotInputs {
+  longSl: number | null;
+  shortSl: number | null;
+  entryAsk: number;
+  entryBid: number;
+  pip: number;
+  /** Money per lot and pip; 0 while that is being asked for, null when nobody can tell it. */
+  pipVal: number | null;
+  /** The take-profit lies this many stop distances away. */
+  rr: number;
+  /** The money to lose at the stop-loss. */
+  riskAmount: number | null;
+  vmin: number;
+  vstep: number;
+  /** 0 for no limit. */
+  vmax: number;
+  /** Margin of one lot. */
+  marginPerLotLong: number | null;
+  marginPerLotShort: number | null;
+  freeMargin: number | null;
+  /** The lot field, for a side without a stop-loss. */
+  manualLot: number | null;
+}
+
+export type RiskLotAdjust =
+  | "noSl"
+  | "slWrongSide"
+  | "slAtMarket"
+  | "noRisk"
+  | "noMoveValue"
+  | "none"
+  | "minLot"
+  | "maxLot"
+  | "margin"
+  | "marginInsufficient";
+
+export interface RiskLotResult {
+  hasSl: boolean;
+  slPrice: number | null;
+  slPips: number | null;
+  desiredRisk: number | null;
+  actualRisk: number | null;
+  reward: number | null;
+  tpPrice: number | null;
+  lot: number | null;
+  adjust: RiskLotAdjust;
+  /** No order may be sent with this result. */
+  blocked: boolean;
+}
+
+const NOTHING = {
+  hasSl: true,
+  slPrice: null,
+  slPips: null,
+  desiredRisk: null,
+  actualRisk: null,
+  reward: null,
+  tpPrice: null,
+  lot: null,
+};
+
+/** The lot with which a trade loses the wanted money at its stop-loss, within the broker's limits and the free margin. */
+export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs): RiskLotResult {
+  const { pip, pipVal, rr, riskAmount, vmin, vstep, vmax, freeMargin } = inputs;
+  const isLong = direction === "long";
+  const slPrice = isLong ? inputs.longSl : inputs.shortSl;
+  const entry = isLong ? inputs.entryAsk : inputs.entryBid;
+  if (slPrice === null) return withoutStop(inputs);
+
+  const stopped = (adjust: RiskLotAdjust, known: Partial<RiskLotResult>): RiskLotResult => ({
+    ...NOTHING,
+    slPrice,
+    ...known,
+    adjust,
+    blocked: true,
+  });
+  if (isLong ? slPrice >= entry : slPrice <= entry) return stopped("slWrongSide", { desiredRisk: riskAmount });
+  const distance = Math.abs(entry - slPrice);
+  if (!(distance > 0)) return stopped("slAtMarket", { desiredRisk: riskAmount });
+  const slPips = distance / pip;
+  const tpPrice = isLong ? entry + distance * rr : entry - distance * rr;
+  if (pipVal === null) return { ...withoutStop(inputs), hasSl: true, slPrice, slPips, tpPrice, adjust: "noMoveValue" };
+  if (riskAmount === null || !(riskAmount > 0) || !(pipVal > 0)) return stopped("noRisk", { slPips });
+
+  const pipMoney = slPips * pipVal;
+  let adjust: RiskLotAdjust = "none";
+  let lot = floorToVolumeStep(riskAmount / pipMoney, vstep);
+  if (lot < vmin) [lot, adjust] = [vmin, "minLot"];
+  if (vmax > 0 && lot > vmax) [lot, adjust] = [vmax, "maxLot"];
+
+  const marginPerLot = isLong ? inputs.marginPerLotLong : inputs.marginPerLotShort;
+  if (marginPerLot !== null && marginPerLot > 0 && freeMargin !== null && lot * marginPerLot > freeMargin) {
+    const carried = floorToVolumeStep(freeMargin / marginPerLot, vstep);
+    if (carried < vmin) return stopped("marginInsufficient", { slPips, desiredRisk: riskAmount });
+    [lot, adjust] = [carried, "margin"];
+  }
+  const actualRisk = lot * pipMoney;
+  return {
+    hasSl: true,
+    slPrice,
+    slPips,
+    desiredRisk: riskAmount,
+    actualRisk,
+    reward: actualRisk * rr,
+    tpPrice,
+    lot,
+    adjust,
+    blocked: false,
+  };
+}
+
+/** The lots typed by hand. */
+function withoutStop({ manualLot, vmin, vstep, vmax }: RiskLotInputs): RiskLotResult {
+  const wanted = manualLot === null ? null : floorToVolumeStep(Math.max(manualLot, vmin), vstep);
+  const lot = wanted !== null && vmax > 0 ? Math.min(wanted, vmax) : wanted;
+  return { ...NOTHING, hasSl: false, lot, adjust: "noSl", blocked: lot === null || !(lot > 0) };
+}

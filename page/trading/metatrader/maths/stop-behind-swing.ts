@@ -1,0 +1,60 @@
+import { roundToDigits } from "../../../state/numbers";
+import type { BidAsk } from "../../../state/prices/ticks-normalize";
+import type { TradeDirection } from "../ticket/trade-lines-store";
+import type { SwingLevels } from "./swing-levels-store";
+import { pipSize } from "./symbol-maths";
+import type { SymbolTerms } from "./symbol-records";
+
+/** How far behind the last swing a stop is put. */
+const SWING_PIPS = 5;
+
+export interface SlSuggestion {
+  price: number;
+  art: "support" | "resistance";
+}
+
+/** A stop just behind the last swing, when that lies on the losing side of the price. */
+export function suggestSl(
+  direction: TradeDirection,
+  { swingHigh, swingLow }: SwingLevels,
+  price: number | null,
+  symbol: string,
+): SlSuggestion | null {
+  const gap = SWING_PIPS * pipSize(symbol);
+  const known = price !== null && price > 0;
+  if (direction === "long") {
+    const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
+    return support > 0 && (!known || support < price) ? { price: support, art: "support" } : null;
+  }
+  const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
+  return resistance > 0 && (!known || resistance > price) ? { price: resistance, art: "resistance" } : null;
+}
+
+const GUIDE_PIPS = 20;
+/** Nearer than this many spreads, the next ticks would end the position. */
+const GUIDE_SPREADS = 2;
+/** Where pips are larger than the price, as on cheap coins. */
+const GUIDE_SHARE = 0.01;
+
+/** Where the two stop-loss lines first stand: behind the last swings, else, or when those are too near, at a fixed distance. */
+export function firstGuideLines(
+  symbol: string,
+  { bid, ask }: BidAsk,
+  { swingLow, swingHigh }: SwingLevels,
+  { digits, stopDistance }: Pick<SymbolTerms, "digits" | "stopDistance">,
+): { longSl: number; shortSl: number } {
+  const mid = (bid + ask) / 2;
+  const least = GUIDE_SPREADS * Math.max(0, ask - bid) + stopDistance;
+  const away = (pips: number) => {
+    const distance = pips * pipSize(symbol);
+    return Math.max(distance < mid ? distance : mid * GUIDE_SHARE, least);
+  };
+  const margin = away(SWING_PIPS);
+  const gap = Math.min(margin, SWING_PIPS * pipSize(symbol));
+  const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
+  const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
+  return {
+    longSl: roundToDigits(support > 0 && support <= mid - margin ? support : mid - away(GUIDE_PIPS), digits),
+    shortSl: roundToDigits(resistance >= mid + margin ? resistance : mid + away(GUIDE_PIPS), digits),
+  };
+}

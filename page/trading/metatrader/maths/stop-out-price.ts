@@ -1,0 +1,29 @@
+import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
+
+export interface StopOutInputs {
+  side: string | null;
+  entry: number | null;
+  current: number | null;
+  profit: number | null;
+  equity: number | null;
+  margin: number | null;
+  /** The margin level at which the broker closes positions, as a fraction. */
+  stopOutLevel?: number;
+}
+
+/** A smaller move tells nothing about the position's money per unit of price. */
+export const STOP_OUT_MIN_MOVE = 0.0002;
+
+/** The price at which the broker would close the account, as if this one position alone moved its equity. */
+export function estimateStopOutPrice(inputs: StopOutInputs): number | null {
+  const { side, entry, current, profit, equity, margin, stopOutLevel = 0.5 } = inputs;
+  const usable = [entry, current, margin, stopOutLevel].every((value) => positiveOrNull(value) !== null);
+  if (!usable || finiteOrNull(profit) === null || finiteOrNull(equity) === null) return null;
+  const [from, now, money, capital] = [entry, current, profit, equity] as [number, number, number, number];
+  const stopEquity = stopOutLevel * (margin as number);
+  const move = now - from;
+  if (capital <= stopEquity || Math.abs(move) / now < STOP_OUT_MIN_MOVE) return null;
+  const perUnit = money / move;
+  const fits = side === "buy" ? perUnit > 0 : side === "sell" && perUnit < 0;
+  return fits ? positiveOrNull(now + (stopEquity - capital) / perUnit) : null;
+}

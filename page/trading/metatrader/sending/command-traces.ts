@@ -1,0 +1,122 @@
+import { isCurrent } from "../../../state/accounts/account-figures";
+import type { AccountNews } from "../../../state/accounts/account-news";
+import type { MtPosition } from "../../../state/accounts/mt-position";
+import type { CommandAction, CommandPlace } from "../../commands/running-commands";
+
+/** A command as it was sent, with what must be remembered to find its traces on the account. */
+export interface SentCommand {
+  account: string;
+  action: CommandAction;
+  symbol: string;
+  /** "buy" or "sell", of the order or of the position. */
+  side: string;
+  /** Lots: ordered, to be closed, or those of the position. */
+  size: number;
+  ticket?: string;
+  /** Of a change: the new price. */
+  level?: { kind: "sl" | "tp"; price: number };
+  /** The account's positions as they were; null when it hadn't told them. */
+  before: readonly HeldLots[] | null;
+}
+
+interface HeldLots {
+  ticket: string;
+  symbol: string | null;
+  side: string | null;
+  lots: number;
+}
+
+/** An old list says nothing: what was opened elsewhere since would pass for the trace of this command. */
+export function positionsBefore({ positions, now }: AccountNews, account: string): readonly HeldLots[] | null {
+  const known = positions.get(account);
+  return known && isCurrent(known.toldAt, now) ? heldLots(known.rows) : null;
+}
+
+const heldLots = (rows: readonly MtPosition[]): readonly HeldLots[] =>
+  rows.flatMap(({ ticket, symbol, type, volume }) =>
+    ticket === null ? [] : [{ ticket, symbol, side: type, lots: volume ?? 0 }],
+  );
+
+type Aim = Pick<SentCommand, "account" | "symbol" | "ticket">;
+
+export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
+  ticket === undefined ? { account, symbol } : { account, ticket };
+
+/** Where the command lies in the way while it may still run: a position that closes late turns a new order's sum around. */
+export const placesInTheWay = (sent: Aim): CommandPlace[] => [
+  placeOf(sent),
+  ...(sent.ticket === undefined ? [] : [placeOf({ account: sent.account, symbol: sent.symbol })]),
+];
+
+export const isEqualOrder = (a: SentCommand, b: SentCommand): boolean =>
+  a.action === "order" &&
+  (["account", "action", "symbol", "side", "size"] as const).every((field) => a[field] === b[field]);
+
+/**
+ * Whether the account's positions show that the command was carried out; if not, it may still be. `others`: how many
+ * orders of the same kind were carried out since, whose positions are not this one's.
+ */
+export function hasRun(sent: SentCommand, rows: readonly MtPosition[], others = 0): boolean {
+  const { action, ticket, level } = sent;
+  if (action === "order") {
+    const times = added(sent, rows).map(({ lots, isNew }) => timesIn(lots, sent.size, isNew));
+    return sum(times) > others;
+  }
+  const position = rows.find((row) => row.ticket === ticket);
+  if (action === "modify") return Boolean(level && position && position[level.kind] === level.price);
+  if (!position) return true;
+  const lots = lotsBefore(sent, ticket);
+  return action === "part" && lots !== undefined && (position.volume ?? lots) < lots - 1e-9;
+}
+
+/** The lots that the account has more of than before the order, or fewer of the position than before its close. */
+export function changedLots(sent: SentCommand, rows: readonly MtPosition[]): number {
+  const lots =
+    sent.ticket === undefined
+      ? sum(added(sent, rows).map((each) => each.lots))
+      : (lotsBefore(sent, sent.ticket) ?? 0) - (rows.find(({ ticket }) => ticket === sent.ticket)?.volume ?? 0);
+  return Number(lots.toFixed(8));
+}
+
+/**
+ * Whether a deal may be what the order did. On an account that nets, an order against the position that is held closes
+ * as much of it.
+ */
+export function isDealOf({ symbol, side, size, before }: SentCommand, deal: Record<string, unknown>): boolean {
+  const meetsOpposite = !before || before.some((held) => held.symbol === symbol && held.side !== side);
+  return (
+    deal.symbol === symbol &&
+    deal.type === (side === "buy" ? 0 : 1) &&
+    (deal.entry === 0 || meetsOpposite) &&
+    Number(deal.volume) <= size
+  );
+}
+
+/** As if the position had had so much less before. */
+export const withFewerLots = (sent: SentCommand, lots: number): SentCommand => ({
+  ...sent,
+  before:
+    sent.before?.map((held) => (held.ticket === sent.ticket ? { ...held, lots: held.lots - lots } : held)) ?? null,
+});
+
+const lotsBefore = ({ before }: SentCommand, ticket: string | null | undefined) =>
+  before?.find((held) => held.ticket === ticket)?.lots;
+
+function added(sent: SentCommand, rows: readonly MtPosition[]) {
+  if (!sent.before) return [];
+  return rows
+    .filter(({ symbol, type, ticket }) => symbol === sent.symbol && type === sent.side && ticket !== null)
+    .map(({ ticket, volume }) => {
+      const last = lotsBefore(sent, ticket);
+      return { lots: (volume ?? 0) - (last ?? 0), isNew: last === undefined };
+    })
+    .filter(({ lots }) => lots > 0);
+}
+
+/** An account that nets adds the lots of each order to the position that it has. */
+function timesIn(lots: number, size: number, isNew: boolean): number {
+  const times = Math.round(lots / size);
+  return Math.abs(lots / size - times) > 1e-6 || (isNew && times > 1) ? 0 : times;
+}
+
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);

@@ -1,0 +1,270 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
+import { followAccounts } from "../../../state/accounts/account-news";
+import { type MtPosition, normalizeBridgePosition } from "../../../state/accounts/mt-position";
+import { AuthStore } from "../../../state/server/auth-store";
+import { installHost, pushChannel } from "../../../state/test-host";
+import { toast } from "../../../ui";
+import { askFirst } from "../../commands/ask-first";
+import { warningAt } from "../../commands/running-commands";
+import { hasRun, isDealOf, type SentCommand } from "./command-traces";
+import { closeMtPosition, placeMtOrder } from "./mt-commands";
+import { OpenCommandsStore } from "./open-commands";
+import { resumeCommands, sendCommand } from "./send-command";
+
+const ORDER: SentCommand = {
+  account: "A",
+  action: "order",
+  symbol: "EURUSD",
+  side: "buy",
+  size: 0.1,
+  before: [{ ticket: "1", symbol: "EURUSD", side: "buy", lots: 0.2 }],
+};
+const rows = (...list: object[]): MtPosition[] =>
+  list.map((each) => normalizeBridgePosition({ symbol: "EURUSD", type: "buy", volume: 0.1, ...each }, "A", null));
+const OLD = { ticket: "1", volume: 0.2 };
+const POSITION = { ...ORDER, ticket: "1" };
+
+test.each<[string, SentCommand, MtPosition[], boolean]>([
+  ["a new position of its size", ORDER, rows(OLD, { ticket: "2" }), true],
+  ["only the positions from before", ORDER, rows(OLD), false],
+  ["a position of another size", ORDER, rows(OLD, { ticket: "2", volume: 0.3 }), false],
+  ["a position of the other side", ORDER, rows(OLD, { ticket: "2", type: "sell" }), false],
+  ["an account that nets has grown", ORDER, rows({ ticket: "1", volume: 0.3 }), true],
+  ["nobody knows what there was before", { ...ORDER, before: null }, rows(OLD, { ticket: "2" }), false],
+  ["the closed position is gone", { ...POSITION, action: "close" }, rows(), true],
+  ["the position to close is there", { ...POSITION, action: "close" }, rows(OLD), false],
+  ["it is smaller", { ...POSITION, action: "part" }, rows({ ticket: "1", volume: 0.1 }), true],
+  ["it is as large as it was", { ...POSITION, action: "part" }, rows(OLD), false],
+  [
+    "the stop lies where it was sent",
+    { ...POSITION, action: "modify", level: { kind: "sl", price: 1.09 } },
+    rows({ ...OLD, sl: 1.09 }),
+    true,
+  ],
+])("whether a command has run: %s", (_, sent, now, expected) => {
+  expect(hasRun(sent, now)).toBe(expected);
+});
+
+test("the position of an equal order isn't taken for that of the unclear one", () => {
+  expect(hasRun(ORDER, rows(OLD, { ticket: "2" }), 1)).toBe(false);
+  expect(hasRun(ORDER, rows(OLD, { ticket: "2" }, { ticket: "3" }), 1)).toBe(true);
+});
+
+test.each([
+  ["a buy that opens", { type: 0, entry: 0 }, "buy", true],
+  ["a sale", { type: 1, entry: 0 }, "buy", false],
+  ["a buy that closes, though nothing was sold before", { type: 0, entry: 1 }, "buy", false],
+  ["a buy that closes what was sold before", { type: 0, entry: 1 }, "sell", true],
+  ["a buy that turns a sale round", { type: 0, entry: 2 }, "sell", true],
+])("whether a deal may be the order's, on accounts that net too: %s", (_, deal, held, expected) => {
+  const before = [{ ticket: "1", symbol: "EURUSD", side: held, lots: 0.2 }];
+  expect(isDealOf({ ...ORDER, before }, { symbol: "EURUSD", volume: 0.1, ...deal })).toBe(expected);
+});
+
+const pushes = pushChannel<BridgePositionsEvent>();
+let answer: BridgeCallResult;
+let deals: object[];
+let results: object[];
+let run: string;
+let stop: () => void;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  deals = [];
+  results = [];
+  run = "first";
+  installHost({
+    api: {
+      fetch: async ({ method }) => ({
+        status: 200,
+        ok: true,
+        data: method === "POST" ? { commandId: "r1" } : { results },
+      }),
+    },
+    bridge: {
+      onPositions: pushes.on,
+      getState: async () => ({ state: "running", run }),
+      trade: async () => answer,
+      historyDeals: async () => ({ ok: true, result: { deals } }),
+    },
+  });
+  stop = followAccounts(() => {});
+  push(OLD);
+  await vi.advanceTimersByTimeAsync(10);
+});
+afterEach(() => {
+  stop();
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  OpenCommandsStore.setState({ commands: {} });
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const push = (...positions: object[]) =>
+  pushes.send({
+    connection_id: "A",
+    positions: positions.map((each) => ({ symbol: "EURUSD", type: "buy", volume: 0.1, ...each })),
+  } as BridgePositionsEvent);
+
+async function send(local = true): Promise<void> {
+  const conn = { connectionId: "A", local, platform: "mt5" };
+  const { before: _, ...order } = ORDER;
+  const sending = sendCommand({ ...order, id: "c1", panelId: "trade", done: () => "done" }, (way) =>
+    placeMtOrder({ ...way, symbol: "EURUSD", side: "buy", volume: 0.1, conn }),
+  );
+  await vi.advanceTimersByTimeAsync(local ? 10 : 10_500);
+  await sending;
+}
+const told = () => toast.list().map(({ text }) => text);
+const asks = () => warningAt({ account: "A", symbol: "EURUSD" }) !== null;
+const NAME = "Buy 0.10 EURUSD · A";
+
+test("an order whose bridge died is found on the account, and the view is corrected", async () => {
+  answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  await send();
+  expect([told(), asks()]).toEqual([[`${NAME}: Timeout — keine Bestätigung, bitte Position prüfen`], true]);
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD, { ticket: "2" });
+  expect([told(), asks()]).toEqual([[`${NAME}: wurde doch ausgeführt.`], false]);
+});
+
+test("once it is known what became of the first order, no panel asks any more", async () => {
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  await send();
+  const place = { account: "A", symbol: "EURUSD" };
+  const question = { place, warning: warningAt(place) ?? "", command: "Buy", onYes: () => {} };
+  for (const panel of ["trade", "trade-2"]) askFirst(panel, question);
+  expect(told()).toHaveLength(3);
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD, { ticket: "2" });
+  expect(told()).toEqual([`${NAME}: wurde doch ausgeführt.`]);
+});
+
+/** Long enough for whatever the last bridge had handed on. */
+const listAgain = async () => {
+  for (const ms of [1000, 25_000]) {
+    await vi.advanceTimersByTimeAsync(ms);
+    push(OLD);
+    await vi.advanceTimersByTimeAsync(10);
+  }
+};
+
+test("it was not carried out once the next bridge lists neither position nor deal; a deal leaves it open", async () => {
+  answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time: Date.now() / 1000 }];
+  await send();
+  run = "next";
+  await listAgain();
+  expect(asks()).toBe(true);
+  deals = [];
+  await listAgain();
+  expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
+});
+
+test("a bridge that lives may still carry it out, however long its position stays out; with it that ends", async () => {
+  answer = { ok: true, result: { success: false, error: "query_timeout" } };
+  await send();
+  await vi.advanceTimersByTimeAsync(600_000);
+  await listAgain();
+  expect(asks()).toBe(true);
+  run = "next";
+  await listAgain();
+  expect(asks()).toBe(false);
+});
+
+/** The page is loaded anew: all that it held in its memory is gone. */
+function reload(): void {
+  const stored = OpenCommandsStore.getState().commands;
+  for (const { id } of toast.list()) toast.dismiss(id);
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  expect(asks()).toBe(false);
+  OpenCommandsStore.setState({ commands: {} });
+  localStorage.setItem(
+    OpenCommandsStore.storageKey,
+    JSON.stringify({ state: { commands: { ...stored, odd: { sent: 1 } } }, version: 0 }),
+  );
+  OpenCommandsStore.rehydrate();
+  push(OLD);
+  resumeCommands();
+}
+
+test("a page that is loaded anew in the middle of an order asks before the next one, until the account tells", async () => {
+  answer = new Promise(() => {}) as never;
+  void send();
+  await vi.advanceTimersByTimeAsync(10);
+  reload();
+  expect([told(), asks()]).toEqual([
+    [`${NAME}: Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).`],
+    true,
+  ]);
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD, { ticket: "2" });
+  expect([told(), asks()]).toEqual([[`${NAME}: wurde doch ausgeführt.`], false]);
+  reload();
+  expect(asks()).toBe(false);
+});
+
+test("a result that the server lists late is heard of", async () => {
+  await send(false);
+  expect(asks()).toBe(true);
+  await vi.advanceTimersByTimeAsync(30_000);
+  results = [{ commandId: "r1", success: false, message: "retcode_10018" }];
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
+});
+
+test("of an order that was filled in part, the next one says how much", async () => {
+  answer = { ok: true, result: { success: false, error: "retcode_10010" } };
+  await send();
+  expect(told()).toEqual([`${NAME}: Nur teilweise ausgeführt`]);
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD, { ticket: "2", volume: 0.04 });
+  expect(told()).toEqual([`Nur teilweise ausgeführt, 0.04 Lot: ${NAME}.`]);
+  expect(asks()).toBe(true);
+});
+
+test("a late word that an order was filled in part isn't taken for the whole", async () => {
+  await send(false);
+  results = [{ commandId: "r1", success: false, message: "retcode_10010" }];
+  await vi.advanceTimersByTimeAsync(60_000);
+  push(OLD, { ticket: "2", volume: 0.04 });
+  expect(told()).toEqual([`Nur teilweise ausgeführt, 0.04 Lot: ${NAME}.`]);
+});
+
+test("the position of an equal order that was filled a moment ago isn't taken for that of the unclear one", async () => {
+  answer = { ok: true, result: { success: true } };
+  await send();
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  await send();
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD, { ticket: "2" });
+  expect(asks()).toBe(true);
+  push(OLD, { ticket: "2" }, { ticket: "3" });
+  expect(asks()).toBe(false);
+});
+
+test("what a second close did isn't taken for the first one's work", async () => {
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  const conn = { connectionId: "A", local: true, platform: "mt5" };
+  const close = (id: string, size?: number) =>
+    sendCommand(
+      { ...POSITION, action: size ? "part" : "close", size: size ?? 0.2, id, panelId: "positions", done: () => id },
+      (way) => closeMtPosition({ ...way, conn, ticket: "1", volume: size }),
+    );
+  await close("first half", 0.1);
+  answer = { ok: true, result: { success: true } };
+  await close("second half", 0.1);
+  await vi.advanceTimersByTimeAsync(1000);
+  push({ ticket: "1", volume: 0.1 });
+  expect([told(), warningAt({ account: "A", ticket: "1" })]).toEqual([
+    [expect.stringContaining("Timeout — keine Bestätigung"), "second half"],
+    expect.stringContaining("läuft vielleicht noch"),
+  ]);
+  // An order against the position would be one too many when that close still comes.
+  expect(asks()).toBe(true);
+  await close("the rest");
+  await vi.advanceTimersByTimeAsync(1000);
+  push();
+  expect([told(), asks()]).toEqual([["the rest"], false]);
+});

@@ -1,0 +1,88 @@
+import { type ApiError, statusOf } from "../../../state/server/api-client";
+import type { CommandResult } from "../../commands/outcome";
+
+/** What a bridge or the server answered about a trade. */
+export interface MtTradeAnswer {
+  success?: boolean;
+  message?: string | null;
+  /** Names "retcode_<n>" when the broker refused. */
+  error?: string | null;
+}
+
+/** By MetaTrader 5 return code. */
+export const MT_RETCODE_TEXTS: ReadonlyMap<number, string> = new Map([
+  [10004, "Requote — der Preis hat sich geändert, bitte erneut versuchen"],
+  [10006, "Vom Broker abgelehnt"],
+  [10007, "Vom Trader abgebrochen"],
+  [10010, "Nur teilweise ausgeführt"],
+  [10013, "Ungültige Anfrage"],
+  [10014, "Ungültiges Volumen"],
+  [10015, "Ungültiger Preis"],
+  [10016, "Ungültige SL/TP-Werte"],
+  [10017, "Handel deaktiviert"],
+  [10018, "Markt geschlossen"],
+  [10019, "Nicht genug Margin"],
+  [10020, "Preise veraltet — bitte erneut versuchen"],
+  [10021, "Keine Kurse für dieses Symbol"],
+  [10026, "AutoTrading vom Server deaktiviert"],
+  [10027, "AutoTrading im Terminal deaktiviert"],
+  [10030, "Filling-Modus nicht unterstützt"],
+  [10031, "Keine Verbindung zum Handelsserver"],
+]);
+
+export function mtResultText({ error, message }: MtTradeAnswer, fallback: string): string {
+  const code = /retcode_(\d+)/.exec(error ?? "")?.[1];
+  return (code && MT_RETCODE_TEXTS.get(Number(code))) || message || fallback;
+}
+
+export interface BridgeErrorTexts {
+  offline: string;
+  timeout: string;
+  failed: string;
+}
+
+export function bridgeErrorText(error: string | null | undefined, texts: BridgeErrorTexts): string {
+  if (!error) return texts.failed;
+  if (isOffline(error)) return texts.offline;
+  return error.includes("query_timeout") ? texts.timeout : error;
+}
+
+export const isOffline = (error: string): boolean => /not_connected|connection not found/.test(error);
+
+/** Somebody on the way gave up waiting or ended in the middle. */
+export const isLostAnswer = (error: string): boolean =>
+  /RPC timeout|bridge exited|bridge stopping|query_timeout/.test(error);
+
+/**
+ * What an answer that is no success says about the trade. Refused is only what MetaTrader has a code for, and unsent only
+ * what proves it: everything else, its own timeout (10012) included, may have been carried out.
+ */
+export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
+  const code = Number(/retcode_(\d+)/.exec(error)?.[1]);
+  if (code === 10010) return "partly";
+  if (code === 10004 || code === 10006 || code === 10007 || (code >= 10013 && code <= 10046)) return "refused";
+  return isOffline(error) || error.includes("bridge not running") ? "unsent" : "unclear";
+}
+
+export function serverTradeErrorText(failure: unknown, fallback: string): string {
+  const status = statusOf(failure);
+  const { data, message } = (failure ?? {}) as Partial<ApiError>;
+  const code = data?.error ?? message;
+  if (status === 429) return "Zu viele Orders — bitte kurz warten.";
+  if (status === 409 || code === "connection_offline")
+    return "Verbindung offline — die Bridge auf dem entfernten Gerät ist gerade nicht erreichbar.";
+  if (status === 400 && code === "unknown_connection") return UNKNOWN_CONNECTION;
+  if (status === 401 || status === 403) return "Nicht angemeldet — bitte neu einloggen.";
+  if (status === 503) return "Dienst vorübergehend nicht verfügbar — bitte erneut versuchen.";
+  return fallback;
+}
+
+export const UNKNOWN_CONNECTION = "Verbindung nicht bekannt oder offline.";
+
+/** The server, or something on the way to it, broke down after it may have taken the command. */
+export function isUnclearFailure(failure: unknown): boolean {
+  const status = statusOf(failure);
+  if (status === undefined) return false;
+  // A failure with a good status: the command was taken, and the rest of the answer got lost.
+  return status === 0 || (status >= 200 && status < 300) || (status >= 500 && status !== 503);
+}

@@ -1,0 +1,198 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest, ApiFetchResult, BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
+import { installHost, later } from "../../../state/test-host";
+import { closeMtPartial, closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
+
+const LOCAL = { connectionId: "a", local: true, platform: "mt5" };
+const REMOTE = { connectionId: "b", local: false, platform: "mt5" };
+const ORDER = { symbol: "EURUSD", side: "buy", volume: 0.1, commandId: "id-1" } as const;
+
+const commands: MtTradeCommand[] = [];
+const posts: { path: string; body: unknown; key: string | undefined }[] = [];
+let bridgeAnswers: () => BridgeCallResult | Promise<BridgeCallResult>;
+let serverAnswers: () => ApiFetchResult | Promise<ApiFetchResult>;
+let results: () => ApiFetchResult;
+
+const listed = (result: object) => () => ({ status: 200, ok: true, data: { results: [result] } });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  commands.length = 0;
+  posts.length = 0;
+  serverAnswers = () => ({ status: 200, ok: true, data: { commandId: "r1" } });
+  results = listed({ commandId: "r1", success: true, message: "Ausgeführt" });
+  const fetch = async ({ url, method, body, headers }: ApiFetchRequest) => {
+    if (method === "GET") return results();
+    posts.push({ path: new URL(url).pathname, body, key: headers?.["x-idempotency-key"] });
+    return serverAnswers();
+  };
+  const trade = async (command: MtTradeCommand) => {
+    commands.push(command);
+    return bridgeAnswers();
+  };
+  installHost({ api: { fetch }, bridge: { trade } });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  delete window.terminal;
+});
+
+/** All time that any command may take. */
+async function outcomeOf<T>(running: Promise<T>): Promise<T> {
+  await vi.advanceTimersByTimeAsync(60_000);
+  return running;
+}
+
+test("sends a level only when it is a price: a 0 would take the stop away", async () => {
+  bridgeAnswers = () => ({ ok: true, result: { success: true, message: "" } });
+  const levels = { sl: 0, tp: Number.NaN };
+  expect(await placeMtOrder({ ...ORDER, conn: LOCAL, ...levels })).toEqual({
+    result: "done",
+    ok: true,
+    success: true,
+    via: "local",
+    message: "ok",
+  });
+  await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE, sl: -1, tp: 1.2 }));
+  await modifyMtPosition({ conn: LOCAL, ticket: "7", tp: 1.3, commandId: "id-2" });
+  expect(commands).toEqual([
+    { connection_id: "a", action: "buy", symbol: "EURUSD", volume: 0.1, command_id: "id-1" },
+    { connection_id: "a", action: "modify", ticket: "7", command_id: "id-2", tp: 1.3 },
+  ]);
+  const body = { connectionId: "b", symbol: "EURUSD", side: "buy", volume: 0.1, tp: 1.2 };
+  expect(posts).toEqual([{ path: "/api/bridge/order", body, key: "id-1" }]);
+});
+
+test("sends nothing without a usable level or part", async () => {
+  const conn = LOCAL;
+  const nothing = { result: "unsent", ok: false, success: false, via: "local" };
+  expect(await modifyMtPosition({ conn, ticket: "7", sl: 0, commandId: "x" })).toEqual({
+    ...nothing,
+    message: "Kein gültiger SL/TP-Wert",
+  });
+  for (const volume of [0, -1, Number.NaN])
+    expect(await closeMtPartial({ conn, ticket: "7", volume, commandId: "x" })).toEqual({
+      ...nothing,
+      message: "Ungültiges Teilvolumen",
+    });
+  expect(commands).toEqual([]);
+});
+
+const UNKNOWN = "Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).";
+const UNCONFIRMED = "Timeout — keine Bestätigung, bitte Position prüfen";
+
+test.each([
+  ["RPC timeout: method=trade", UNCONFIRMED],
+  ["bridge exited (code=null, signal=SIGKILL)", UNCONFIRMED],
+  ["bridge stopping", UNCONFIRMED],
+  ["query_timeout after 5 s", UNCONFIRMED],
+  ["bridge not running (state=crashed)", "bridge not running (state=crashed)"],
+  ["not_connected", "Bridge nicht verbunden"],
+  ["", UNKNOWN],
+  ["EA timeout", `EA timeout · ${UNKNOWN}`],
+])("local order: the host says %j", async (error, message) => {
+  bridgeAnswers = () => ({ ok: false, error });
+  expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: LOCAL }))).toMatchObject({
+    ok: false,
+    success: false,
+    message,
+  });
+  expect(commands).toHaveLength(1);
+});
+
+test.each([
+  [{ error: "order failed: retcode_10019", message: "no money" }, "refused", "Nicht genug Margin"],
+  [{ error: "retcode_10044", message: "Nur schliessen" }, "refused", "Nur schliessen"],
+  [{ error: "retcode_10044", message: "" }, "refused", "Order abgelehnt"],
+  [{ error: "retcode_10010" }, "partly", "Nur teilweise ausgeführt"],
+  [{ error: "not_connected" }, "unsent", "Bridge nicht verbunden"],
+  // MetaTrader's own timeout, and whatever nobody knows: the broker may have carried it out.
+  [{ error: "retcode_10012", message: "timed out" }, "unclear", `timed out · ${UNKNOWN}`],
+  [{ error: "retcode_99999", message: "Sonderfall" }, "unclear", `Sonderfall · ${UNKNOWN}`],
+  [{}, "unclear", UNKNOWN],
+])("the broker answers %j: %s", async (said, result, message) => {
+  bridgeAnswers = () => ({ ok: true, result: { success: false, ...said } });
+  expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ result, success: false, message });
+});
+
+test("the server lists why a bridge elsewhere refused", async () => {
+  const close = { conn: REMOTE, ticket: "7", commandId: "x" };
+  results = listed({ commandId: "r1", success: false, message: "retcode_10018" });
+  expect(await outcomeOf(closeMtPosition(close))).toMatchObject({ result: "refused", message: "Markt geschlossen" });
+  results = listed({ commandId: "r1", success: false, message: "not_connected" });
+  expect(await outcomeOf(closeMtPosition(close))).toMatchObject({
+    result: "unsent",
+    message: "Bridge nicht verbunden",
+  });
+});
+
+test("an exchange's order never takes the road of a MetaTrader account, and a silent server is given 15 s", async () => {
+  const exchange = { ...REMOTE, platform: "crypto" };
+  expect((await placeMtOrder({ ...ORDER, conn: exchange })).result).toBe("unsent");
+  expect(posts).toEqual([]);
+  const late = later<ApiFetchResult>();
+  serverAnswers = () => late.promise;
+  const onTaken = vi.fn();
+  const order = placeMtOrder({ ...ORDER, conn: REMOTE, onTaken });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect((await order).result).toBe("unclear");
+  // What became of it can still be asked for.
+  late.settle({ status: 200, ok: true, data: { commandId: "r1" } });
+  await vi.advanceTimersByTimeAsync(1);
+  expect(onTaken).toHaveBeenCalledWith("r1");
+});
+
+test.each([
+  [{ status: 0, error: "timeout" }, UNKNOWN],
+  [{ status: 500 }, UNKNOWN],
+  [{ status: 502 }, UNKNOWN],
+  [{ status: 504 }, UNKNOWN],
+  // Taken, and then the answer broke off.
+  [{ status: 200, error: "response_error" }, UNKNOWN],
+  [{ status: 429 }, "Zu viele Orders — bitte kurz warten."],
+  [
+    { status: 409, data: { error: "anything" } },
+    "Verbindung offline — die Bridge auf dem entfernten Gerät ist gerade nicht erreichbar.",
+  ],
+  [{ status: 400, data: { error: "unknown_connection" } }, "Verbindung nicht bekannt oder offline."],
+  [{ status: 400, data: { error: "invalid_body" } }, "Order fehlgeschlagen"],
+  [{ status: 503 }, "Dienst vorübergehend nicht verfügbar — bitte erneut versuchen."],
+  // Refused by the host itself: it never left this machine.
+  [{ error: "body too large" }, "Order fehlgeschlagen"],
+])("relayed order: the answer is %j", async (answer, message) => {
+  serverAnswers = () => ({ ...answer, ok: false });
+  const outcome = await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }));
+  expect(outcome.message).toBe(message);
+  expect(outcome.result).toBe(message === UNKNOWN ? "unclear" : "unsent");
+  expect(posts).toHaveLength(1);
+});
+
+test("a bridge that got no answer from its trading program doesn't know either", async () => {
+  const result = { success: false, message: "query_timeout", error: "query_timeout" };
+  bridgeAnswers = () => ({ ok: true, result });
+  expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ success: false, message: UNCONFIRMED });
+  results = listed({ commandId: "r1", ...result });
+  expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toMatchObject({ unknown: true, message: UNKNOWN });
+});
+
+test("a relayed order whose result stays out is unknown, not failed, and never sent again", async () => {
+  const unknown = { result: "unclear", ok: true, success: false, via: "server", unknown: true, message: UNKNOWN };
+  results = () => ({ status: 500, ok: false });
+  expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toEqual(unknown);
+  // An answer without an id must not take the result of some other command for its own.
+  serverAnswers = () => ({ status: 200, ok: true, data: {} });
+  results = listed({ success: true, message: "someone else's" });
+  expect(await outcomeOf(placeMtOrder({ ...ORDER, conn: REMOTE }))).toEqual(unknown);
+  expect(posts).toHaveLength(2);
+});
+
+test("without a bridge, and when the wait is broken off", async () => {
+  results = () => ({ status: 200, ok: true, data: { results: [] } });
+  const wait = new AbortController();
+  const closing = closeMtPosition({ conn: REMOTE, ticket: "7", commandId: "x", signal: wait.signal });
+  await vi.advanceTimersByTimeAsync(700);
+  wait.abort();
+  expect(await closing).toMatchObject({ result: "unclear", ok: false, via: "server", message: "abgebrochen" });
+  installHost({});
+  expect(await placeMtOrder({ ...ORDER, conn: LOCAL })).toMatchObject({ ok: false, message: "Bridge nicht verbunden" });
+});

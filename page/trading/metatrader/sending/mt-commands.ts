@@ -1,0 +1,258 @@
+import type { BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
+import { newClientId } from "../../../state/client-id";
+import { soonOrFailed } from "../../../state/server/api-client";
+import { type BridgeCommandResult, bridgeCommandsApi, waitForCommandResult } from "../../../state/server/bridge-routes";
+import type { CommandOutcome, CommandResult } from "../../commands/outcome";
+import type { CommandAction } from "../../commands/running-commands";
+import {
+  bridgeErrorText,
+  isLostAnswer,
+  isOffline,
+  isUnclearFailure,
+  type MtTradeAnswer,
+  mtResultText,
+  resultOfFailure,
+  serverTradeErrorText,
+  UNKNOWN_CONNECTION,
+} from "./mt-command-texts";
+
+/**
+ * Every change on a MetaTrader account. A command is sent once and never again, whatever comes of it: it may have been
+ * carried out although no answer came. None of these functions rejects.
+ */
+
+/** Made by `targetOf` and `targetById`, from a MetaTrader account that is in the list. */
+export interface MtCommandTarget {
+  connectionId: string;
+  /** Served by the bridge on this machine; every other account is reached through the server. */
+  local: boolean;
+  platform: string;
+}
+
+export interface MtCommandOutcome extends CommandOutcome {
+  /** An answer about the command came back, be it a refusal. */
+  ok: boolean;
+  success: boolean;
+  via: "local" | "server";
+  /** Nobody knows whether the command was carried out. */
+  unknown?: true;
+}
+
+export interface Sending {
+  conn: MtCommandTarget;
+  /** Made once per action of the user. */
+  commandId: string;
+  /** Ends the wait for a relayed command's result; the command itself can't be taken back. */
+  signal?: AbortSignal | undefined;
+  /** Told under which id the server will list what comes of it, however late the server says so. */
+  onTaken?: ((relayId: string) => void) | undefined;
+}
+
+export interface MtOrder extends Sending {
+  symbol: string;
+  side: "buy" | "sell";
+  /** Lots. */
+  volume: number;
+  sl?: number | null | undefined;
+  tp?: number | null | undefined;
+}
+
+export function placeMtOrder({ symbol, side, volume, sl, tp, ...sending }: MtOrder): Promise<MtCommandOutcome> {
+  const { connectionId } = sending.conn;
+  const stops = levels(sl, tp);
+  return send(sending, ORDER_TEXTS, {
+    local: (connection_id, command_id) => ({ connection_id, action: side, symbol, volume, command_id, ...stops }),
+    relay: (key) => bridgeCommandsApi.order({ connectionId, symbol, side, volume, ...stops }, key),
+  });
+}
+
+export interface MtClose extends Sending {
+  ticket: string;
+  /** Lots; the whole position when absent. Anything computed goes through `closeMtPartial`. */
+  volume?: number | undefined;
+}
+
+export function closeMtPosition({ ticket, volume, ...sending }: MtClose): Promise<MtCommandOutcome> {
+  const { connectionId } = sending.conn;
+  const part = typeof volume === "number" && volume > 0 ? { volume } : {};
+  return send(sending, CLOSE_TEXTS, {
+    local: (connection_id, command_id) => ({ connection_id, action: "close", ticket, command_id, ...part }),
+    relay: (key) => bridgeCommandsApi.closePosition({ connectionId, ticket, ...part }, key),
+  });
+}
+
+/** Refuses a volume that is none, where `closeMtPosition` would close everything. */
+export async function closeMtPartial(close: MtClose & { volume: number }): Promise<MtCommandOutcome> {
+  return isLevel(close.volume) ? closeMtPosition(close) : notSent(close.conn, "Ungültiges Teilvolumen");
+}
+
+export interface MtModify extends Sending {
+  ticket: string;
+  sl?: number | null | undefined;
+  tp?: number | null | undefined;
+}
+
+/** Sets the given levels and leaves the other alone; no level can be removed. */
+export async function modifyMtPosition({ ticket, sl, tp, ...sending }: MtModify): Promise<MtCommandOutcome> {
+  const { connectionId } = sending.conn;
+  const stops = levels(sl, tp);
+  if (Object.keys(stops).length === 0) return notSent(sending.conn, "Kein gültiger SL/TP-Wert");
+  return send(sending, MODIFY_TEXTS, {
+    local: (connection_id, command_id) => ({ connection_id, action: "modify", ticket, command_id, ...stops }),
+    relay: (key) => bridgeCommandsApi.modify({ connectionId, ticket, ...stops }, key),
+  });
+}
+
+export const isLocalMtConnection = ({ platform, local }: MtCommandTarget): boolean =>
+  platform !== "crypto" && local === true;
+
+export function bridgeTradeFunction(): ((command: MtTradeCommand) => Promise<BridgeCallResult>) | null {
+  return window.terminal?.bridge?.trade ?? null;
+}
+
+export const newOrderCommandId = () => newClientId("t");
+export const newPositionCommandId = () => newClientId("c");
+export const newCloseAllCommandId = () => newClientId("ca");
+
+interface OperationTexts {
+  refused: string;
+  failed: string;
+  unknown: string;
+}
+
+const ORDER_TEXTS: OperationTexts = {
+  refused: "Order abgelehnt",
+  failed: "Order fehlgeschlagen",
+  unknown: "Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).",
+};
+const CLOSE_TEXTS: OperationTexts = {
+  refused: "Schliessen fehlgeschlagen",
+  failed: "Schliessen fehlgeschlagen",
+  unknown: "Status unbekannt — bitte in »Positionen« prüfen (evtl. bereits geschlossen).",
+};
+const MODIFY_TEXTS: OperationTexts = {
+  refused: "SL/TP ändern fehlgeschlagen",
+  failed: "SL/TP ändern fehlgeschlagen",
+  unknown: "Status unbekannt — bitte in »Positionen« prüfen (SL/TP evtl. gesetzt).",
+};
+
+/** For a command that was sent, and whose answer came to nobody. */
+export const unheardOutcome = (action: CommandAction): CommandOutcome => {
+  const texts = { order: ORDER_TEXTS, close: CLOSE_TEXTS, part: CLOSE_TEXTS, modify: MODIFY_TEXTS }[action];
+  return { result: "unclear", message: texts.unknown };
+};
+
+const OFFLINE = "Bridge nicht verbunden";
+const UNCONFIRMED = "Timeout — keine Bestätigung, bitte Position prüfen";
+
+interface Roads {
+  local: (connectionId: string, commandId: string) => MtTradeCommand;
+  relay: (key: string) => Promise<{ commandId: string }>;
+}
+
+function send({ conn, commandId, signal, onTaken }: Sending, texts: OperationTexts, { local, relay }: Roads) {
+  // The relay would take an exchange's id for that of an account which it doesn't know yet.
+  if (conn.platform === "crypto") return Promise.resolve(notSent(conn, UNKNOWN_CONNECTION));
+  return isLocalMtConnection(conn)
+    ? sendToBridge(local(conn.connectionId, commandId), texts)
+    : sendToServer(() => relay(commandId), texts, signal, onTaken);
+}
+
+async function sendToBridge(command: MtTradeCommand, texts: OperationTexts): Promise<MtCommandOutcome> {
+  const trade = bridgeTradeFunction();
+  if (!trade) return outcome("unsent", "local", OFFLINE);
+  try {
+    const envelope = await trade(command);
+    if (!envelope.ok) return failureOf(envelope.error, texts);
+    const result = envelope.result as MtTradeAnswer | null | undefined;
+    if (result?.success) return outcome("done", "local", result.message || "ok");
+    // The bridge took the command, and what it said of it can't be read.
+    if (!result) return outcome("unclear", "local", UNCONFIRMED);
+    return answerOf("local", result, texts, UNCONFIRMED);
+  } catch (error) {
+    return failureOf((error as Error | null)?.message, texts);
+  }
+}
+
+/** Of a call that brought no answer of the broker. */
+function failureOf(error: string | null | undefined, texts: OperationTexts): MtCommandOutcome {
+  const result = resultOfFailure(error ?? "");
+  if (result !== "unclear") {
+    const text = bridgeErrorText(error, { offline: OFFLINE, timeout: UNCONFIRMED, failed: texts.failed });
+    return outcome(result, "local", text);
+  }
+  return outcome(result, "local", unclearText(error, texts, UNCONFIRMED));
+}
+
+/** The host would wait for two minutes, and so long nobody would tell the trader anything. */
+const POST_LIMIT_MS = 15_000;
+
+async function sendToServer(
+  post: () => Promise<{ commandId: string } | null>,
+  texts: OperationTexts,
+  signal: AbortSignal | undefined,
+  onTaken: Sending["onTaken"],
+): Promise<MtCommandOutcome> {
+  const unclear = outcome("unclear", "server", texts.unknown);
+  try {
+    const posted = post().then((answer) => {
+      if (answer?.commandId) onTaken?.(answer.commandId);
+      return answer;
+    });
+    const taken = await soonOrFailed(posted, POST_LIMIT_MS);
+    // Taken without an id: no result can ever be told from those of other commands.
+    if (!taken?.commandId) return unclear;
+    const result = await waitForCommandResult(taken.commandId, 10_000, 500, signal);
+    if (signal?.aborted) return { ...unclear, ok: false, message: "abgebrochen" };
+    return result ? serverCommandResult(result, texts.refused, texts) : unclear;
+  } catch (failure) {
+    if (isUnclearFailure(failure)) return { ...unclear, ok: false };
+    return outcome("unsent", "server", serverTradeErrorText(failure, texts.failed));
+  }
+}
+
+export function serverCommandResult(
+  { success, message }: BridgeCommandResult,
+  fallback: string,
+  texts: Pick<OperationTexts, "unknown"> = ORDER_TEXTS,
+): MtCommandOutcome {
+  if (success) return outcome("done", "server", message || "ok");
+  const said = message ?? "";
+  return answerOf("server", { error: said, message: said }, { ...texts, refused: fallback }, texts.unknown);
+}
+
+/** Of an answer that names no success. */
+function answerOf(
+  via: "local" | "server",
+  answer: MtTradeAnswer,
+  texts: Pick<OperationTexts, "refused" | "unknown">,
+  lost: string,
+): MtCommandOutcome {
+  const error = answer.error || answer.message || "";
+  const result = resultOfFailure(error);
+  if (result === "unclear") return outcome(result, via, unclearText(answer.message || error, texts, lost));
+  return outcome(result, via, isOffline(error) ? OFFLINE : mtResultText(answer, texts.refused));
+}
+
+/** What was said may help the trader, and mustn't pass for a refusal. */
+function unclearText(said: string | null | undefined, { unknown }: Pick<OperationTexts, "unknown">, lost: string) {
+  if (!said) return unknown;
+  return isLostAnswer(said) ? lost : `${said} · ${unknown}`;
+}
+
+function outcome(result: CommandResult, via: "local" | "server", message: string): MtCommandOutcome {
+  const isAnswered = result === "unclear" ? via === "server" : result !== "unsent";
+  const success = result === "done";
+  return { result, ok: isAnswered, success, via, message, ...(result === "unclear" && { unknown: true }) };
+}
+
+const notSent = ({ local }: MtCommandTarget, message: string): MtCommandOutcome =>
+  outcome("unsent", local === true ? "local" : "server", message);
+
+/** For an account that isn't in the list, and so has no road. */
+export const notInList = (): MtCommandOutcome => outcome("unsent", "server", UNKNOWN_CONNECTION);
+
+const isLevel = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;
+
+/** A 0 would take the stop off the position: what is no price is left out. */
+const levels = (sl: unknown, tp: unknown) => ({ ...(isLevel(sl) ? { sl } : {}), ...(isLevel(tp) ? { tp } : {}) });

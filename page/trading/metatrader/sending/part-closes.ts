@@ -1,0 +1,30 @@
+import { ticketKey } from "../../../state/accounts/mt-position";
+import { createStore } from "../../../state/storage/create-store";
+import type { PositionId } from "./position-commands";
+
+/** By ticket key: the volume that a position had before a part of it was closed. */
+export const PartClosesStore = createStore<{ before: ReadonlyMap<string, number | null> }>(() => ({
+  before: new Map(),
+}));
+
+/** By then every source has shown the new volume, or the old one is right again. */
+const PART_SHOWN_MS = 15_000;
+
+export function markPartClosed({ connectionId, ticket }: PositionId, volume: number | null): void {
+  const key = ticketKey(connectionId, ticket);
+  const known = () => new Map(PartClosesStore.getState().before);
+  PartClosesStore.setState({ before: known().set(key, volume) });
+  setTimeout(() => {
+    const left = known();
+    // Meanwhile a further part may have been closed.
+    if (left.get(key) === volume) left.delete(key);
+    PartClosesStore.setState({ before: left });
+  }, PART_SHOWN_MS);
+}
+
+/** The list still shows the volume from before a partial close: half of that may be all that is left. */
+export const isVolumeOutdated = (
+  { before }: { before: ReadonlyMap<string, number | null> },
+  key: string,
+  volume: number | null,
+): boolean => before.has(key) && before.get(key) === volume;

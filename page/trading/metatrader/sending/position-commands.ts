@@ -1,0 +1,149 @@
+import { accountNewsNow, changeMtPosition } from "../../../state/accounts/account-news";
+import type { MtPosition } from "../../../state/accounts/mt-position";
+import { t } from "../../../texts";
+import { formatLots } from "../../../ui";
+import { askFirst } from "../../commands/ask-first";
+import type { CommandResult } from "../../commands/outcome";
+import { answerQuestions, warningAt } from "../../commands/running-commands";
+import { tellFault } from "../../commands/tell-outcome";
+import { targetById } from "./command-target";
+import type { SentCommand } from "./command-traces";
+import {
+  closeMtPartial,
+  closeMtPosition,
+  type MtClose,
+  type MtCommandOutcome,
+  modifyMtPosition,
+  newPositionCommandId,
+  notInList,
+} from "./mt-commands";
+import { markPartClosed } from "./part-closes";
+import { commandName, sendCommand } from "./send-command";
+
+export interface PositionId {
+  connectionId: string;
+  ticket: string;
+}
+
+/** How a close is pressed for. */
+export interface ClosePress {
+  panelId: string;
+  /** The user has read that an earlier close may still run. */
+  isWanted?: boolean | undefined;
+  /** Called when he says yes to another one. */
+  onWanted: () => void;
+}
+
+/**
+ * What table and chart do to an open position, and how they tell of it. What a command did stands in the one list before
+ * the position is free again. Callers hold `whileFree` from the press on.
+ */
+export const closePosition = (position: PositionId, press: ClosePress): Promise<boolean> =>
+  close(position, press, {
+    action: "close",
+    send: closeMtPosition,
+    done: () => t("chart.posCloseOk", { ticket: position.ticket }),
+    settle: () => change(position, null),
+  });
+
+/** `before`: the lots that the list showed when a part of them was to be closed. */
+export const closePositionPart = (
+  position: PositionId,
+  press: ClosePress,
+  volume: number,
+  before: number | null,
+): Promise<boolean> =>
+  close(position, press, {
+    action: "part",
+    size: volume,
+    send: (close) => closeMtPartial({ ...close, volume }),
+    done: ({ message }, symbol) =>
+      t("trade.feedbackSuccess", { side: t("positions.close"), volume: formatLots(volume), symbol, message }),
+    settle: () => markPartClosed(position, before),
+  });
+
+export const movePositionLevel = (
+  position: PositionId,
+  panelId: string,
+  kind: "sl" | "tp",
+  price: number,
+  digits: number,
+): Promise<CommandResult> =>
+  command(position, panelId, {
+    action: "modify",
+    level: { kind, price },
+    send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
+    done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: price.toFixed(digits) }),
+    // The money reported for the old level says nothing about the new one.
+    settle: () => change(position, { [kind]: price, [`${kind}Profit`]: null }),
+  });
+
+/**
+ * While an earlier close may still run, another one asks first: two halves are the whole position, and on an account that
+ * nets, a second whole one can open the opposite.
+ */
+async function close(position: PositionId, press: ClosePress, what: PositionCommand): Promise<boolean> {
+  const { panelId, isWanted, onWanted } = press;
+  const place = { account: position.connectionId, ticket: position.ticket };
+  const warning = warningAt(place);
+  if (warning && !isWanted) {
+    const held = heldPosition(position)?.volume;
+    const onYes = () => {
+      // The first close may have run while the question stood there.
+      if (heldPosition(position)?.volume === held) onWanted();
+      else tellFault(panelId, t("trade.ticketChanged"));
+    };
+    askFirst(panelId, { place, warning, command: commandName(aimOf(position, what)), onYes });
+    return false;
+  }
+  const closeAnswered = answerQuestions(place);
+  const result = await command(position, panelId, what);
+  if (result !== "refused" && result !== "unsent") closeAnswered();
+  return result === "done";
+}
+
+const change = ({ connectionId, ticket }: PositionId, to: Partial<MtPosition> | null) =>
+  changeMtPosition(connectionId, ticket, to);
+
+interface PositionCommand extends Pick<SentCommand, "action" | "level"> {
+  /** Of the position, when absent. */
+  size?: number;
+  send: (close: MtClose) => Promise<MtCommandOutcome>;
+  done: (outcome: MtCommandOutcome, symbol: string) => string;
+  /** Once it was carried out. */
+  settle: () => void;
+}
+
+async function command(position: PositionId, panelId: string, what: PositionCommand): Promise<CommandResult> {
+  const { connectionId, ticket } = position;
+  const { send, done, settle } = what;
+  const aim = aimOf(position, what);
+  const conn = targetById(connectionId);
+  const { result } = await sendCommand(
+    { ...aim, id: newPositionCommandId(), panelId, done: (told) => done(told, aim.symbol) },
+    async (sending) => {
+      const answer = conn ? await send({ ...sending, conn, ticket }) : notInList();
+      if (answer.result === "done") settle();
+      return answer;
+    },
+  );
+  return result;
+}
+
+function aimOf(position: PositionId, { action, level, size }: PositionCommand): Omit<SentCommand, "before"> {
+  const { symbol, type, volume } = heldPosition(position) ?? {};
+  return {
+    action,
+    ...(level && { level }),
+    account: position.connectionId,
+    ticket: position.ticket,
+    symbol: symbol ?? "",
+    side: type ?? "",
+    size: size ?? volume ?? 0,
+  };
+}
+
+const heldPosition = ({ connectionId, ticket }: PositionId): MtPosition | undefined =>
+  accountNewsNow()
+    .positions.get(connectionId)
+    ?.rows.find((row) => row.ticket === ticket);

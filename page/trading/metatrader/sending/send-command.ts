@@ -1,0 +1,110 @@
+import { nameOfAccount } from "../../../state/accounts/account-name";
+import { accountNewsNow } from "../../../state/accounts/account-news";
+import { refreshBridgeData } from "../../../state/accounts/bridge-data";
+import { t } from "../../../texts";
+import { formatLots, toast } from "../../../ui";
+import { closeQuestion, leaveOpen } from "../../commands/running-commands";
+import { tellOutcome } from "../../commands/tell-outcome";
+import { placeOf, placesInTheWay, positionsBefore, type SentCommand } from "./command-traces";
+import { currentBridgeRun, followUp, type Learned } from "./follow-up";
+import { type MtCommandOutcome, type Sending, unheardOutcome } from "./mt-commands";
+import {
+  changeCommand,
+  forgetCommand,
+  noteCarriedOut,
+  noteCommand,
+  OpenCommandsStore,
+  openCommand,
+} from "./open-commands";
+
+export interface CommandToSend extends Omit<SentCommand, "before"> {
+  /** Of the command, for the life of it. */
+  id: string;
+  /** From where it is sent. */
+  panelId: string;
+  /** What to say once it is done. */
+  done: (outcome: MtCommandOutcome) => string;
+}
+
+/**
+ * Sends a command and tells what became of it. What is unclear is followed up until it is known, also by a page that is
+ * loaded anew, and until then a further order at the same place asks first.
+ */
+export async function sendCommand(
+  { id, panelId, done, ...command }: CommandToSend,
+  send: (sending: Omit<Sending, "conn">) => Promise<MtCommandOutcome>,
+): Promise<MtCommandOutcome> {
+  const { account, action } = command;
+  const sent: SentCommand = { ...command, before: positionsBefore(accountNewsNow(), account) };
+  const name = commandName(command);
+  noteCommand(id, { sent, name, panelId });
+  // Asked before the command leaves: the host answers in this order.
+  void currentBridgeRun().then((bridgeRun) => changeCommand(id, { bridgeRun }));
+  const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) });
+  const { result } = outcome;
+  const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
+  const isVital = action === "close" || action === "part";
+  tellOutcome({ id, name, panelId, ticket: command.ticket, isVital }, outcome, {
+    title: nameOfAccount(account, account),
+    text,
+  });
+  refreshBridgeData();
+  if (result === "unclear" || result === "partly") {
+    changeCommand(id, { isPartly: result === "partly" });
+    pursue(id);
+    return outcome;
+  }
+  forgetCommand(id);
+  if (result === "done") noteCarriedOut(sent);
+  return outcome;
+}
+
+/** No broker carries out a market order so late. */
+const TOO_LATE_MS = 86_400_000;
+
+/** Takes up what was on its way or unclear when the page ended. */
+export function resumeCommands(): undefined {
+  for (const [id, { sent, name, panelId, at }] of Object.entries(OpenCommandsStore.getState().commands)) {
+    if (Math.abs(Date.now() - at) > TOO_LATE_MS) forgetCommand(id);
+    else {
+      tellOutcome({ id, name, panelId }, unheardOutcome(sent.action), { text: "" });
+      pursue(id);
+    }
+  }
+}
+
+function pursue(id: string): void {
+  const command = openCommand(id);
+  if (!command) return;
+  const { sent, name, panelId, isPartly } = command;
+  // A new stop does no harm when the first one still comes.
+  if (sent.action !== "modify") {
+    const warning = t(isPartly ? "trade.partlyDone" : "trade.mayStillRun", { command: name });
+    leaveOpen(id, isPartly ? [placeOf(sent)] : placesInTheWay(sent), warning);
+  }
+  followUp(id, (found) => {
+    forgetCommand(id);
+    closeQuestion(id);
+    if (!found) return toast.dismiss(id);
+    const said = learnedText(found, name);
+    if ("filled" in found) leaveOpen(id, [placeOf(sent)], said);
+    else if (found.ran) noteCarriedOut(sent);
+    const tone = "ran" in found && found.ran ? "success" : "warning";
+    toast.show({ id, text: said, place: panelId, tone, duration: null });
+  });
+}
+
+function learnedText(found: NonNullable<Learned>, command: string): string {
+  if ("filled" in found) return t("trade.partlyDoneSize", { command, done: formatLots(found.filled) });
+  return t(found.ran ? "trade.commandRan" : "trade.commandDidNotRun", { command });
+}
+
+/** Such as "Buy 0.10 EURUSD · Nordwind", with what is done to it when it is a position. */
+export function commandName({ account, action, symbol, side, size, level }: Omit<SentCommand, "before">): string {
+  const what = `${sideName(side)} ${formatLots(size)} ${symbol} · ${nameOfAccount(account, account)}`;
+  if (action === "order") return what;
+  return `${level ? `${level.kind.toUpperCase()} ${level.price}` : t("positions.close")} · ${what}`;
+}
+
+export const sideName = (side: string): string =>
+  side === "buy" ? t("trade.sideBuy") : side === "sell" ? t("trade.sideSell") : side;

@@ -1,0 +1,51 @@
+import { useT } from "../../../texts";
+import styles from "../../Ticket.module.css";
+import { SwingLevelsStore, swingLevelsOf } from "../maths/swing-levels-store";
+import { LotField } from "./LotField";
+import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
+import { classicLot } from "./order-ticket";
+import { SlTpEditor } from "./SlTpEditor";
+import type { TicketForm } from "./ticket-forms";
+import { type TicketSource, ticketOf } from "./use-ticket";
+
+interface ClassicFormProps {
+  source: TicketSource;
+  onChange: (patch: Partial<TicketForm>) => void;
+}
+
+/** An order by hand: the lot, and a stop-loss and take-profit when wanted. */
+export function ClassicForm({ source, onChange }: ClassicFormProps) {
+  const t = useT();
+  const { symbol, form, record, prices } = source;
+  const draft = OrderDraftStore((state) => orderDraftOf(state, symbol));
+  const levels = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
+  // Renders when the prices turn out to have more decimals.
+  prices((state) => state.decimals);
+  const { terms } = ticketOf(source);
+  const { setSl, setTp } = OrderDraftStore.getState();
+  return (
+    <div className={styles.fields}>
+      <div className={styles.row}>
+        <span className={styles.label} data-cut>
+          {t("trade.lot")}
+        </span>
+        <LotField label={t("trade.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+      </div>
+      <SlTpEditor
+        key={symbol}
+        symbol={symbol}
+        prices={prices}
+        digits={terms.digits}
+        brokerDigits={record?.digits ?? null}
+        direction={form.direction}
+        volume={classicLot(form.lot)}
+        slPrice={draft.sl}
+        tpPrice={draft.tp}
+        onSlChange={(text) => setSl(symbol, text)}
+        onTpChange={(text) => setTp(symbol, text)}
+        allowSlCurrency
+        levels={levels}
+      />
+    </div>
+  );
+}

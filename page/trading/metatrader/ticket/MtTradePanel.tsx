@@ -1,0 +1,187 @@
+import { useEffect, useRef } from "react";
+import { usePanelFits } from "../../../controls/panel-fit";
+import { SymbolPicker } from "../../../controls/SymbolPicker";
+import { BrokerStore } from "../../../state/accounts/broker-store";
+import { SettingsStore } from "../../../state/settings-store";
+import type { Connection } from "../../../state/types";
+import type { LinkedSymbol } from "../../../state/workspace/panel-links";
+import { useT } from "../../../texts";
+import { formatMoney, Panel, Segmented } from "../../../ui";
+import { dropQuestion } from "../../commands/ask-first";
+import { dropFault, tellFault } from "../../commands/tell-outcome";
+import styles from "../../Ticket.module.css";
+import { TicketHeader } from "../../TicketHeader";
+import { useQuickTrades } from "../../use-quick-trades";
+import { sizeByRisk } from "../maths/risk-lot";
+import { firstGuideLines } from "../maths/stop-behind-swing";
+import { SwingLevelsStore, swingLevelsOf } from "../maths/swing-levels-store";
+import { targetOf } from "../sending/command-target";
+import { ClassicForm } from "./ClassicForm";
+import { OrderButtons } from "./OrderButtons";
+import { OrderDraftStore } from "./order-draft-store";
+import type { OrderPricesStore } from "./order-prices";
+import { classicLot, directionOf } from "./order-ticket";
+import { QuoteLine } from "./QuoteLine";
+import { RiskForm } from "./RiskForm";
+import { type PressedOrder, submitMtOrder } from "./submit-order";
+import { changeTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
+import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { hasUnreadableField } from "./unreadable-field";
+import {
+  type TicketSource,
+  ticketOf,
+  useMargins,
+  useMoveValue,
+  useOrderPrices,
+  useSymbolRecord,
+  useTicket,
+} from "./use-ticket";
+
+export interface MtTradePanelProps {
+  panelId: string;
+  link: LinkedSymbol;
+  /** Null without any account: the panel then shows demo prices and sends nothing. */
+  targetConnection: Connection | null;
+  /** Present where the user chose the account and can choose again. */
+  onAskAgain?: (() => void) | undefined;
+}
+
+/** Market orders on a MetaTrader account, sized by risk or by hand. Nothing in here renders for a tick but small parts. */
+export function MtTradePanel({ panelId, link, targetConnection: connection, onAskAgain }: MtTradePanelProps) {
+  const t = useT();
+  const { symbol, setSymbol } = link;
+  const mode = SettingsStore((state) => state.tradeMode);
+  const hasActiveBroker = BrokerStore((state) => state.activeBroker !== null);
+  const linesShown = TradeLinesStore((state) => tradeLinesOf(state, symbol).shown);
+  const form = useTicketForm(panelId);
+  const connectionId = connection?.id ?? null;
+  const prices = useOrderPrices(connectionId, symbol, panelId);
+  const record = useSymbolRecord(connectionId, symbol);
+  const isRisk = mode === "risk";
+  const hasRoom = usePanelFits();
+  const source: TicketSource = { mode, symbol, form, connection, record, prices };
+  useMargins(prices, connectionId, symbol, isRisk && linesShown);
+  useMoveValue(prices, connectionId, symbol, record);
+
+  const change = (patch: Partial<TicketForm>) => changeTicketForm(panelId, patch);
+  const { direction } = form;
+  useEffect(() => {
+    // The chart marks the side that this panel shows.
+    if (isRisk && linesShown) TradeLinesStore.getState().setDirection(symbol, direction);
+  }, [isRisk, linesShown, symbol, direction]);
+
+  const showLines = () => {
+    const { prices: now, terms } = ticketOf(source);
+    if (!now.quote) return;
+    const swings = swingLevelsOf(SwingLevelsStore.getState(), symbol);
+    const first = firstGuideLines(symbol, now.quote, swings, terms);
+    TradeLinesStore.getState().show(symbol, { ...first, direction });
+  };
+
+  const ticketRef = useRef<HTMLDivElement>(null);
+  const submit = (side: "buy" | "sell", how: { isShortcut?: boolean; asked?: PressedOrder } = {}) => {
+    if (!hasRoom) {
+      tellFault(panelId, t("trade.panelTooSmall"));
+      return;
+    }
+    const ticket = ticketOf(source);
+    if (connection && hasUnreadableField(ticketRef.current)) {
+      tellFault(panelId, t("trade.riskCannotTrade"));
+      return;
+    }
+    if (connection && isRisk) change({ direction: directionOf(side) });
+    const conn = connection && targetOf(connection);
+    const onWanted = (asked: PressedOrder) => latestSubmit.current(asked.side, { asked });
+    void submitMtOrder({ panelId, side, conn, ticket, onWanted, ...how });
+  };
+  // A question is answered by the ticket as it is then.
+  const latestSubmit = useRef(submit);
+  latestSubmit.current = submit;
+  useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);
+  useQuickTrades(panelId, ticketRef, (side) => submit(side, { isShortcut: true }));
+
+  return (
+    <Panel>
+      <TicketHeader panelId={panelId} connection={connection} onAskAgain={onAskAgain}>
+        <Balance prices={prices} />
+      </TicketHeader>
+      <div ref={ticketRef} className={styles.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>
+        <div className={styles.form}>
+          {connection && !connection.local && <p className={styles.hint}>{t("trade.remoteRelayNote")}</p>}
+          <Segmented
+            fill
+            label={t("trade.title")}
+            value={mode}
+            onChange={(next) => {
+              // What was said of the other form's fields helps nobody here.
+              dropFault(panelId);
+              SettingsStore.getState().setTradeMode(next);
+            }}
+            options={[
+              { value: "risk", label: t("trade.modeRisk") },
+              { value: "classic", label: t("trade.modeClassic") },
+            ]}
+          />
+          <p className={styles.hint}>{t(isRisk ? "trade.modeRiskHint" : "trade.modeClassicHint")}</p>
+          <div className={styles.halves}>
+            <SymbolPicker
+              value={symbol}
+              allowFreeText={!hasActiveBroker}
+              onSelect={({ symbol: picked, connectionId: id, broker, platform }) => {
+                // Bound first: the panel must not ask in between which account is meant.
+                BrokerStore.getState().setBinding(picked, { connectionId: id, broker, platform });
+                setSymbol(picked);
+              }}
+              onSelectFree={(typed) => {
+                BrokerStore.getState().clearBinding(typed);
+                setSymbol(typed);
+              }}
+            />
+            <Segmented
+              fill
+              label={t("trade.sltp.direction")}
+              value={direction}
+              onChange={(next) => change({ direction: next })}
+              options={[
+                { value: "long", label: t("trade.sltp.long") },
+                { value: "short", label: t("trade.sltp.short") },
+              ]}
+            />
+          </div>
+          {isRisk ? (
+            <RiskForm source={source} onChange={change} onShowLines={showLines} />
+          ) : (
+            <ClassicForm source={source} onChange={change} />
+          )}
+        </div>
+        <footer className={styles.footer}>
+          <QuoteLine source={source} />
+          <OrderButtons panelId={panelId} source={source} onOrder={submit} />
+        </footer>
+      </div>
+      <PublishedVolume source={source} />
+    </Panel>
+  );
+}
+
+function Balance({ prices }: { prices: OrderPricesStore }) {
+  const t = useT();
+  const balance = prices((state) => state.balance);
+  if (balance === null) return null;
+  return (
+    <span className={styles.balance}>
+      {t("trade.balanceLabel")} <b>{formatMoney(balance)}</b>
+    </span>
+  );
+}
+
+/** Tells the chart the lots, for the money beside its lines. */
+function PublishedVolume({ source }: { source: TicketSource }) {
+  const ticket = useTicket(source);
+  const { symbol, form, mode, lines } = ticket;
+  const ofRisk = () => (lines.shown ? sizeByRisk(form.direction, ticket).lot : null);
+  const volume = (mode === "risk" ? ofRisk() : classicLot(form.lot)) ?? 0;
+  const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
+  useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume, moveMoney), [symbol, volume, moveMoney]);
+  return null;
+}

@@ -1,0 +1,24 @@
+import { useT } from "../../../texts";
+import { formatPrice } from "../../../ui";
+import { midOf } from "./order-ticket";
+import styles from "./QuoteLine.module.css";
+import { type TicketSource, useTicket } from "./use-ticket";
+
+/** The price that an order would meet now, and the spread. */
+export function QuoteLine({ source }: { source: TicketSource }) {
+  const t = useT();
+  const { prices, terms } = useTicket(source);
+  const { quote } = prices;
+  const spread = quote && Math.max(0, quote.ask - quote.bid);
+  const status = source.connection ? (quote ? "trade.priceLive" : "trade.priceWaiting") : "trade.priceDemo";
+  return (
+    <div className={styles.line}>
+      <span>
+        {t("trade.priceLabel")} <b>{formatPrice(quote && midOf(quote), terms.digits)}</b> {t(status)}
+      </span>
+      <span>
+        {t("trade.spread")} <b>{formatPrice(spread, (spread ?? 0) < 0.01 ? 5 : 2)}</b>
+      </span>
+    </div>
+  );
+}

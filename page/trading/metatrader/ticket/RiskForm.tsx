@@ -1,0 +1,178 @@
+import { RotateCcw, X } from "lucide-react";
+import { useEffect } from "react";
+import { useT } from "../../../texts";
+import { Button, formatLots, formatMoney, formatPrice, IconButton, NumberField, Segmented } from "../../../ui";
+import ticket from "../../Ticket.module.css";
+import { Warning } from "../../Warning";
+import { type RiskLotResult, sizeByRisk } from "../maths/risk-lot";
+import { LotField } from "./LotField";
+import styles from "./RiskForm.module.css";
+import type { TicketForm } from "./ticket-forms";
+import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { type TicketSource, useTicket } from "./use-ticket";
+
+interface RiskFormProps {
+  source: TicketSource;
+  onChange: (patch: Partial<TicketForm>) => void;
+  onShowLines: () => void;
+}
+
+/** Risk and reward of an order whose lot follows from its stop-loss line on the chart. */
+export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
+  const t = useT();
+  const { symbol, form, connection, prices } = source;
+  const shown = TradeLinesStore((state) => tradeLinesOf(state, symbol).shown);
+  const hasStop = TradeLinesStore((state) => {
+    const { longSl, shortSl } = tradeLinesOf(state, symbol);
+    return (form.direction === "long" ? longSl : shortSl) !== null;
+  });
+  const isUnsized = prices((state) => state.moveValue === null) && hasStop;
+  const hasPrice = prices((state) => state.quote !== null);
+  if (!shown)
+    return (
+      <div className={styles.start}>
+        <Button fill disabled={!connection || !hasPrice} onClick={onShowLines}>
+          {t("trade.risk2.showSl")}
+        </Button>
+        <p className={styles.hint}>{t("trade.risk2.showSlHint")}</p>
+      </div>
+    );
+  const lines = TradeLinesStore.getState();
+  const inPercent = form.riskUnit === "percent";
+  return (
+    <>
+      <div className={ticket.fields}>
+        {isUnsized && <Warning text={t("trade.noMoveValue")} />}
+        {!isUnsized && (
+          <div className={ticket.row}>
+            <span className={ticket.label} data-cut>
+              {t("trade.risk2.riskLabel")}
+            </span>
+            <Segmented
+              size="small"
+              label={t("trade.risk2.riskLabel")}
+              value={form.riskUnit}
+              onChange={(riskUnit) => onChange({ riskUnit })}
+              options={[
+                { value: "percent", label: "%" },
+                { value: "currency", label: "$" },
+              ]}
+            />
+            <NumberField
+              key={form.riskUnit}
+              hideLabel
+              label={t("trade.risk2.riskLabel")}
+              value={inPercent ? form.riskPercent : form.riskAmount}
+              onChange={(_, text) => onChange(inPercent ? { riskPercent: text } : { riskAmount: text })}
+              min={inPercent ? 0.1 : 1}
+              step={inPercent ? 0.1 : 1}
+            />
+          </div>
+        )}
+        <div className={ticket.row}>
+          <span className={ticket.label} data-cut>
+            {t("trade.risk2.rrLabel")}
+          </span>
+          <span className={styles.ratio}>1 :</span>
+          <NumberField
+            hideLabel
+            label={t("trade.risk2.rrLabel")}
+            value={form.rr}
+            onChange={(_, rr) => onChange({ rr })}
+            min={0.1}
+            step={0.1}
+          />
+        </div>
+        {(isUnsized || !hasStop) && (
+          <div className={ticket.row}>
+            <span className={ticket.label} data-cut>
+              {t("trade.risk2.lot")}
+            </span>
+            <LotField label={t("trade.risk2.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+          </div>
+        )}
+      </div>
+      <div className={styles.summary}>
+        <div className={styles.figures}>
+          <RiskSummary source={source} />
+        </div>
+        <div className={styles.actions}>
+          <IconButton
+            label={t("trade.risk2.deleteSl")}
+            icon={<X />}
+            disabled={!hasStop}
+            onClick={() => lines.clearSide(symbol, form.direction)}
+          />
+          <IconButton label={t("trade.risk2.reset")} icon={<RotateCcw />} onClick={() => lines.hide(symbol)} />
+        </div>
+      </div>
+    </>
+  );
+}
+
+/** What the current direction would win and lose. It alone renders with the price. */
+function RiskSummary({ source }: { source: TicketSource }) {
+  const t = useT();
+  const { symbol, form } = source;
+  const now = useTicket(source);
+  const result = sizeByRisk(form.direction, now);
+  const { adjust, actualRisk, reward, lot, slPrice, tpPrice } = result;
+  const level = (key: string, price: number | null) =>
+    price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;
+
+  useEffect(() => TradeLinesStore.getState().setTp(symbol, tpPrice), [symbol, tpPrice]);
+
+  // Above, the form says that the lots are typed by hand.
+  if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;
+  if (result.blocked && adjust !== "noSl") return <Warning text={t(`trade.risk2.${adjust}`)} />;
+  const lots = <RiskSummaryRow label={t("trade.risk2.lot")} value={formatLots(lot)} />;
+  if (adjust === "noSl")
+    return (
+      <>
+        <Warning text={t("trade.risk2.noSlActive")} />
+        {lots}
+      </>
+    );
+  return (
+    <>
+      <RiskSummaryRow
+        label={t("trade.risk2.loss")}
+        level={level("positions.sl", slPrice)}
+        value={`-${formatMoney(actualRisk)}`}
+        cls={styles.loss}
+      />
+      <RiskSummaryRow
+        label={t("trade.risk2.profit")}
+        level={level("positions.tp", tpPrice)}
+        value={reward === null ? "—" : `+${formatMoney(reward)}`}
+        cls={styles.gain}
+      />
+      {lots}
+      {adjust !== "none" && <p className={ticket.warning}>{t(`trade.risk2.${adjust}Note`, noteValues(result))}</p>}
+    </>
+  );
+}
+
+const noteValues = ({ lot, actualRisk, desiredRisk }: RiskLotResult) => ({
+  lot: formatLots(lot),
+  actual: formatMoney(actualRisk),
+  wanted: formatMoney(desiredRisk),
+});
+
+interface RiskSummaryRowProps {
+  label: string;
+  /** The price at which it comes to this. */
+  level?: string;
+  value: string;
+  cls?: string | undefined;
+}
+
+function RiskSummaryRow({ label, level, value, cls }: RiskSummaryRowProps) {
+  return (
+    <div className={styles.summaryRow}>
+      <span>{label}</span>
+      {level && <span className={styles.at}>{level}</span>}
+      <b className={cls}>{value}</b>
+    </div>
+  );
+}

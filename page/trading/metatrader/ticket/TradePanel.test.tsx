@@ -1,0 +1,495 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult, BridgeLifecycleState, MtTradeCommand, Tick } from "../../../../src/page-api/types";
+import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
+import { BrokerStore } from "../../../state/accounts/broker-store";
+import { placeholderSymbol } from "../../../state/accounts/symbols/broker-reads-symbols";
+import { AuthStore } from "../../../state/server/auth-store";
+import type { ServerTicks } from "../../../state/server/bridge-routes";
+import { SettingsStore, type TradeMode } from "../../../state/settings-store";
+import { installHost, later, pushChannel } from "../../../state/test-host";
+import { saveTradeChoice } from "../../../state/trade-route/trade-choices";
+import type { BrokerSymbol, Connection } from "../../../state/types";
+import { sendEvent } from "../../../state/window-events";
+import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
+import { toast } from "../../../ui";
+import { TradePanel } from "../../TradePanel";
+import { OrderDraftStore } from "./order-draft-store";
+import { TicketFormsStore } from "./ticket-forms";
+import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+
+const account = (id: string): Connection => ({
+  id,
+  platform: "mt5",
+  label: id,
+  broker: `Broker ${id}`,
+  state: "connected",
+  enabled: true,
+  local: true,
+});
+
+const DONE: BridgeCallResult = { ok: true, result: { success: true, message: "Ausgeführt" } };
+
+const UNCLEAR = "Buy 0.10 EURUSD · Broker A: Timeout — keine Bestätigung, bitte Position prüfen";
+
+const orders: MtTradeCommand[] = [];
+const ticks = pushChannel<Tick>();
+const rules: Record<string, Partial<BrokerSymbol>> = {};
+const balances: Record<string, number> = {};
+let isServerUp: boolean;
+let serverTicks: ServerTicks = {};
+let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  orders.length = 0;
+  answer = () => DONE;
+  isServerUp = true;
+  serverTicks = {};
+  for (const id of ["A", "B"]) {
+    const tick = { trade_tick_value: 1, trade_tick_size: 0.00001 };
+    rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01, ...tick };
+    balances[id] = 10_000;
+  }
+  const connections = () =>
+    ["A", "B"].map((connectionId) => ({
+      connectionId,
+      account: { balance: balances[connectionId], freeMargin: balances[connectionId] },
+      ticks: serverTicks,
+    }));
+  installHost({
+    api: {
+      fetch: async () =>
+        isServerUp
+          ? { status: 200, ok: true, data: { connected: true, connections: connections() } }
+          : { status: 500, ok: false },
+    },
+    bridge: {
+      onTick: ticks.on,
+      subscribeTicks: async () => ({ ok: true, result: {} }),
+      calcMargin: async () => ({ ok: false, error: "none" }),
+      symbols: async ({ connection_id }) => {
+        const symbols = ["EURUSD", "GBPUSD"].map((name) => ({
+          ...placeholderSymbol(name),
+          ...rules[String(connection_id)],
+        }));
+        return { ok: true, result: { symbols } };
+      },
+      trade: async (command) => {
+        orders.push(command);
+        return answer();
+      },
+    },
+  });
+  setBridgeDataEnabled(true);
+  const store = BrokerStore.getState();
+  store.setConnections([account("A")]);
+  for (const id of ["A", "B"]) store.setConnectionSymbols(id, ["EURUSD", "GBPUSD", "XRPUSD"]);
+  store.setActiveBrokerAuto(account("A"), "chart");
+  SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD");
+});
+afterEach(() => {
+  cleanup();
+  setBridgeDataEnabled(false);
+  BrokerStore.getState().resetBrokerAuswahl();
+  // What was sent is forgotten with its user.
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  TicketFormsStore.setState({ byPanel: new Map() });
+  TradeLinesStore.setState({ lines: {} });
+  OrderDraftStore.setState({ drafts: {} });
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const settle = (ms = 150) => act(() => vi.advanceTimersByTimeAsync(ms));
+const price = async (bid: number, { symbol = "EURUSD", connection_id = "A", spread = 0.0002 } = {}) => {
+  act(() => ticks.send({ connection_id, symbol, bid, ask: bid + spread, time: 1 }));
+  await settle();
+};
+async function open(mode: TradeMode, panelId = "trade") {
+  SettingsStore.getState().setTradeMode(mode);
+  const view = render(<TradePanel panelId={panelId} />);
+  await settle();
+  return view;
+}
+// The last ones of the panel; the one that sends loses its word.
+const buy = () => screen.getAllByRole("button").at(-1) as HTMLButtonElement;
+const sell = () => screen.getAllByRole("button").at(-2) as HTMLButtonElement;
+const type = (label: string, value: string) =>
+  fireEvent.change(screen.getByRole("textbox", { name: label }), { target: { value } });
+
+test("risk order: the lot costs the wanted money at the stop that goes out with it", async () => {
+  await open("risk");
+  expect(buy().disabled).toBe(true);
+  await price(1.1);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  expect(buy().textContent).toContain("0.20 Lot · −100.00");
+  fireEvent.click(buy());
+  await settle();
+  const { command_id, ...order } = orders[0] as MtTradeCommand;
+  expect(order).toEqual({ connection_id: "A", action: "buy", symbol: "EURUSD", volume: 0.2, sl: 1.0952, tp: 1.1102 });
+  expect(command_id).toBeTruthy();
+  expect(screen.getByText("Buy 0.20 EURUSD — Ausgeführt")).toBeTruthy();
+  expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").shown).toBe(false);
+  expect(buy().disabled).toBe(true);
+});
+
+test("one order for a double click, a held key and a held shortcut", async () => {
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy(), { detail: 1 });
+  await settle(30);
+  fireEvent.click(buy(), { detail: 2 });
+  // The browser presses a focused button at every repeat of the key, unless that is prevented.
+  expect(fireEvent.keyDown(buy(), { key: "Enter", repeat: true })).toBe(false);
+  await settle(1500);
+  expect(orders).toHaveLength(1);
+
+  for (let repeat = 0; repeat < 40; repeat++) {
+    act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+    await settle(repeat === 0 ? 600 : 33);
+  }
+  expect(orders).toHaveLength(2);
+  await settle(1500);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toHaveLength(3);
+});
+
+test("while an order is on its way no other goes out, not even from the same panel opened anew", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  const { unmount } = await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle();
+  expect([buy().disabled, sell().disabled]).toEqual([true, true]);
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  unmount();
+  const again = await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(buy().disabled).toBe(true);
+  expect(orders).toHaveLength(1);
+
+  // The tab is hidden when the answer comes: it must reach the user all the same.
+  again.unmount();
+  slow.settle({ ok: false, error: "bridge exited (code=1, signal=null)" });
+  await settle();
+  expect(toast.overPage(toast.list())).toMatchObject([{ text: UNCLEAR, tone: "error" }]);
+});
+
+test("neither a refused press nor a view that comes back lets a second order past the first", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  const { unmount } = await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  type("Lot-Grösse", "0.1.1");
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  type("Lot-Grösse", "0.1");
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  expect(buy().disabled).toBe(true);
+  slow.settle(DONE);
+  await settle();
+  // The shortcut is still held down while the panel's tab is left and opened again.
+  unmount();
+  await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toHaveLength(1);
+  expect(screen.getByText("Zu viele Orders — bitte kurz warten.")).toBeTruthy();
+});
+
+test("a key hit by chance after a press with the mouse sends nothing; at the keyboard the button keeps its place", async () => {
+  await open("classic");
+  await price(1.1);
+  buy().focus();
+  fireEvent.click(buy(), { detail: 1 });
+  await settle();
+  expect(document.activeElement).toBe(document.body);
+  buy().focus();
+  fireEvent.click(buy(), { detail: 0 });
+  await settle();
+  expect(document.activeElement).toBe(buy());
+});
+
+test("while an order may still run, the next one asks first, and sends only what the question named", async () => {
+  answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle(60_000);
+  expect(screen.getByText(UNCLEAR)).toBeTruthy();
+  answer = () => DONE;
+  const wanted = () => fireEvent.click(screen.getByRole("button", { name: "Trotzdem senden" }));
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText(/^Die erste Order läuft vielleicht noch: Buy 0\.10 EURUSD · Broker A\./)).toBeTruthy();
+  type("Lot-Grösse", "0.5");
+  wanted();
+  expect(screen.getByText(/^Das Ticket hat sich inzwischen geändert/)).toBeTruthy();
+  expect(orders).toHaveLength(1);
+
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(1);
+  wanted();
+  await settle(1500);
+  expect(orders.map(({ volume }) => volume)).toEqual([0.1, 0.5]);
+  // He has said so once.
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(3);
+});
+
+test("button and shortcut at the same moment are one order, a refused one may be tried again at once", async () => {
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle(30);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toHaveLength(1);
+  await settle(1500);
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
+  fireEvent.click(buy());
+  await settle(30);
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(3);
+});
+
+test("an order that hangs holds back its own symbol on its own account, and nothing else", async () => {
+  const store = BrokerStore.getState();
+  const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
+  store.setConnections([account("A"), account("B")]);
+  bind("A");
+  answer = () => new Promise(() => {});
+  await open("classic");
+  await price(1.1);
+  fireEvent.click(buy());
+  await settle();
+  expect(buy().disabled).toBe(true);
+  act(() => bind("B"));
+  await settle(400);
+  await price(1.1, { connection_id: "B" });
+  fireEvent.click(buy());
+  expect(orders.map(({ connection_id }) => connection_id)).toEqual(["A", "B"]);
+});
+
+test("a price that nobody confirms any more is none, until a new one comes", async () => {
+  await open("classic");
+  await price(1.1);
+  await settle(30_000);
+  expect(buy().disabled).toBe(false);
+  isServerUp = false;
+  await settle(25_000);
+  expect(screen.getByText(/Warte auf Live-Preis/)).toBeTruthy();
+  expect([buy().disabled, buy().dataset.tooltip]).toEqual([true, "Warte auf Live-Preis vom Broker …"]);
+  await price(1.1);
+  expect(buy().disabled).toBe(false);
+});
+
+test("a press that was on its way when the account changed finds no price, though the new one's is known", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  const store = BrokerStore.getState();
+  const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
+  store.setConnections([account("A"), account("B")]);
+  bind("A");
+  await open("classic");
+  await settle();
+  expect(buy().disabled).toBe(false);
+  act(() => bind("B"));
+  await settle(100);
+  expect(screen.getByText("Broker B")).toBeTruthy();
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toEqual([]);
+  await settle(250);
+  expect(buy().disabled).toBe(false);
+});
+
+test("nothing is sent without a price of this symbol on this account", async () => {
+  await open("classic");
+  await price(1.3, { symbol: "GBPUSD" });
+  await price(1.1, { connection_id: "B" });
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText("Warte auf Live-Preis vom Broker …")).toBeTruthy();
+
+  await price(1.1);
+  expect(buy().disabled).toBe(false);
+  // The chart moves on to another symbol: the old price is gone in the same moment.
+  act(() => SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD"));
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toEqual([]);
+});
+
+test("a price that some other view polled long ago is none", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  const { unmount } = await open("classic");
+  await settle();
+  expect(buy().disabled).toBe(false);
+  unmount();
+  await settle(600_000);
+  isServerUp = false;
+  await open("classic");
+  await settle();
+  expect(buy().disabled).toBe(true);
+});
+
+test("after a sleep into the weekend the last price is the server's, not the last one heard before", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  await open("classic");
+  await price(1.1);
+  await settle(5000);
+  expect(buy().textContent).toContain("1.1002");
+  await settle(7_200_000);
+  expect(buy().textContent).toContain("1.2002");
+});
+
+test("a secondary panel sizes by the rules and the balance of its own account", async () => {
+  rules.A = { digits: 5, volume_min: 1, volume_step: 1 };
+  balances.B = 2000;
+  const store = BrokerStore.getState();
+  store.setSymbols([{ ...placeholderSymbol("EURUSD"), ...rules.A }]);
+  store.setConnections([account("A"), account("B")]);
+  store.setBinding("EURUSD", { connectionId: "B", broker: "", platform: "mt5" });
+  SymbolGroupStore.getState().setPanelGroup("trade-2", "blue");
+  await open("risk", "trade-2");
+  await price(1.1, { connection_id: "B" });
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  fireEvent.click(buy());
+  expect(orders).toMatchObject([{ connection_id: "B", volume: 0.04, sl: 1.0952 }]);
+  expect(BrokerStore.getState().activeBroker?.id).toBe("A");
+});
+
+test("on a cheap coin the first stop lies above 0, and one dragged below blocks the order", async () => {
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
+  await open("risk");
+  await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
+  fireEvent.click(screen.getByRole("button", { name: "SL anzeigen" }));
+  await settle();
+  expect(tradeLinesOf(TradeLinesStore.getState(), "XRPUSD")).toMatchObject({ longSl: 0.4952, shortSl: 0.5052 });
+  act(() => TradeLinesStore.getState().setLongSl("XRPUSD", -19.5));
+  await settle();
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
+  expect(orders).toEqual([]);
+});
+
+test("what one form complains of isn't said of the other", async () => {
+  await open("risk");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText(/Bitte zuerst »SL anzeigen« klicken/)).toBeTruthy();
+  fireEvent.click(screen.getByRole("radio", { name: "Klassisch" }));
+  expect(screen.queryByText(/Bitte zuerst »SL anzeigen« klicken/)).toBeNull();
+});
+
+test("classic order: typed levels go out, wrong or unreadable ones stop it", async () => {
+  await open("classic");
+  await price(1.1);
+  type("Stop-Loss", "1.2");
+  fireEvent.click(buy());
+  // Beside the field, and where the button was pressed.
+  expect(screen.getAllByText("Kauf: SL muss unter dem Preis liegen")).toHaveLength(2);
+  // The field still shows a stop, though it can't be read: an order without one is not what the screen says.
+  type("Stop-Loss", "1.08.50");
+  fireEvent.click(buy());
+  expect(orders).toEqual([]);
+  type("Stop-Loss", "1,0850");
+  type("Lot-Grösse", "0.004");
+  fireEvent.click(buy());
+  await settle();
+  expect(orders).toMatchObject([{ volume: 0.01, sl: 1.085 }]);
+  expect(orders[0]).not.toHaveProperty("tp");
+  expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.08500");
+});
+
+test("a stop typed in pips before the first price is set as soon as there is one", async () => {
+  await open("classic");
+  fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
+  type("Stop-Loss", "50");
+  expect(OrderDraftStore.getState().drafts.EURUSD?.sl ?? "").toBe("");
+  await price(1.1, { spread: 0.0002 });
+  expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.09510");
+  // Dragged on the chart: taken over, and not written back in another form.
+  act(() => OrderDraftStore.getState().setSl("EURUSD", "1.09"));
+  await price(1.11);
+  expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.09");
+  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");
+});
+
+test("a typed stop that comes to no price stops the order instead of being left out", async () => {
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
+  await open("classic");
+  await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
+  fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
+  type("Stop-Loss", "20");
+  fireEvent.click(buy());
+  await settle();
+  expect(screen.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
+  expect(orders).toEqual([]);
+  type("Stop-Loss", "");
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(1);
+});
+
+test("asks which of two accounts is meant, remembers it, and asks again on demand", async () => {
+  BrokerStore.getState().setConnections([account("A"), account("B")]);
+  const { unmount } = await open("classic");
+  fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
+  await settle();
+  expect(BrokerStore.getState()).toMatchObject({ activeBroker: { id: "B" }, activeBrokerGrund: "chart" });
+  unmount();
+  await open("classic");
+  fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
+  expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
+});
+
+test("while the chosen account is still on its way, the only other one gets no orders unasked", async () => {
+  saveTradeChoice("trade", "EURUSD", "B");
+  await open("classic");
+  await price(1.1);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
+  expect(orders).toEqual([]);
+  act(() => BrokerStore.getState().setConnections([account("A"), account("B")]));
+  await price(1.1, { connection_id: "B" });
+  await settle();
+  fireEvent.click(buy());
+  expect(orders).toMatchObject([{ connection_id: "B" }]);
+});
+
+test("another account chosen for a symbol that is bound is undone with a word", async () => {
+  const store = BrokerStore.getState();
+  store.setConnections([account("A"), account("B")]);
+  store.setBinding("EURUSD", { connectionId: "A", broker: "", platform: "mt5" });
+  await open("classic");
+  expect(toast.list()).toEqual([]);
+  act(() => store.setActiveBroker(account("B")));
+  expect(BrokerStore.getState().activeBroker?.id).toBe("A");
+  expect(toast.list()[0]?.text).toContain("EURUSD wird auf Broker A");
+});
+
+test("says that no account trades the symbol only once the bridge has brought its own", async () => {
+  const states = pushChannel<BridgeLifecycleState>();
+  const { bridge } = window.terminal ?? {};
+  Object.assign(bridge ?? {}, { getState: async () => ({ state: "starting" }), onState: states.on });
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XAUUSD");
+  await open("classic");
+  expect(screen.getByText("Prüfe, welche Verbindung dieses Symbol handeln kann …")).toBeTruthy();
+  act(() => states.send("running"));
+  await settle(10_000);
+  expect(screen.getByText(/^Keine deiner Verbindungen handelt XAUUSD/)).toBeTruthy();
+});
+
+test("without any account it shows demo prices and sends nothing", async () => {
+  BrokerStore.getState().resetBrokerAuswahl();
+  await open("classic");
+  expect(screen.getByText("1.05605")).toBeTruthy();
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  expect(orders).toEqual([]);
+});

@@ -1,0 +1,125 @@
+import { followAccounts } from "../../../state/accounts/account-news";
+import { bridgeDataSnapshot } from "../../../state/accounts/bridge-data";
+import type { MtPosition } from "../../../state/accounts/mt-position";
+import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
+import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
+import { type Poll, startPoll } from "../../../state/poll";
+import { fetchMargin, fetchTick } from "../../../state/prices/broker-reads";
+import { normalizeTicks } from "../../../state/prices/ticks-normalize";
+import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
+import type { BrokerSymbol } from "../../../state/types";
+import { type ContractFacts, priceMoveValue, steadyMoveValue } from "../maths/price-move-value";
+import { quoteCurrency, usualLotUnits } from "../maths/symbol-maths";
+import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
+
+const RATES_EVERY_MS = 30_000;
+/** Without the account's currency nothing is read: only whether it has come. */
+const CURRENCY_WITHIN_MS = 3000;
+
+interface Followed {
+  connectionId: string;
+  symbol: string;
+  record: BrokerSymbol | null;
+}
+
+/** Keeps the money of a price move in the ticket's record up to date until the answered function is called. */
+export function followPriceMove(store: OrderPricesStore, { connectionId, symbol, record }: Followed): () => void {
+  let positions: readonly MtPosition[] = [];
+  let currency: string | null = null;
+  let contract: ContractFacts | null = null;
+  let hasAskedAll = false;
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  const tell = () => {
+    if (pause !== undefined) return;
+    const next = priceMoveValue({ symbol, record, positions, contract });
+    if (!next && !hasAskedAll) return;
+    const last = store.getState().moveValue;
+    const value = steadyMoveValue(last, next);
+    if (value === last) return;
+    if (last !== null) return store.setState({ moveValue: value });
+    // Lots that were typed by hand give way to computed ones, which may be many more.
+    store.setState({ moveValue: undefined });
+    pause = setTimeout(() => {
+      pause = undefined;
+      tell();
+    }, NO_TICKET_MS);
+  };
+  tell();
+  if (store.getState().moveValue?.from === "broker") return () => {};
+
+  let rates: Poll | undefined;
+  const endNews = followAccounts((news) => {
+    positions = news.positions.get(connectionId)?.rows ?? [];
+    const known = news.summaries.get(connectionId)?.currency ?? null;
+    if (known !== currency) {
+      currency = known;
+      rates?.askNow();
+    }
+    tell();
+  });
+  let readings = 0;
+  rates = startPoll({
+    everyMs: () => (currency === null ? CURRENCY_WITHIN_MS : RATES_EVERY_MS),
+    worksOffline: true,
+    ask: async () => {
+      const askedIn = currency;
+      const quoted = record?.profit || quoteCurrency(symbol);
+      return { askedIn, facts: await readContract(connectionId, symbol, quoted, askedIn) };
+    },
+    take: ({ askedIn, facts }) => {
+      contract = facts;
+      // The account's currency may come a little later than the ticket.
+      hasAskedAll = askedIn !== null || ++readings > 1;
+      tell();
+    },
+  });
+  return () => {
+    clearTimeout(pause);
+    endNews();
+    rates?.end();
+  };
+}
+
+async function readContract(
+  connectionId: string,
+  symbol: string,
+  quoted: string | null,
+  currency: string | null,
+): Promise<ContractFacts | null> {
+  const { symbols } = await loadSymbols(connectionId);
+  if (!quoted || !currency || usualLotUnits(symbol) === null) return null;
+  const priceOf = async (name: string) => {
+    const quote = (await fetchTick(connectionId, name)) ?? polledQuote(connectionId, name);
+    return quote && (quote.bid + quote.ask) / 2;
+  };
+  const pairPrice = async (pair: string) => {
+    const found = symbols.find(({ name }) => symbolRoot(name).startsWith(pair));
+    return found ? priceOf(found.name) : null;
+  };
+  const [rate, price, margin] = await Promise.all([
+    exchangeRate(quoted, currency, pairPrice),
+    priceOf(symbol),
+    fetchMargin(connectionId, symbol, { volume: 1, action: "buy" }),
+  ]);
+  return rate === null ? null : { rate, price, margin };
+}
+
+function polledQuote(connectionId: string, symbol: string) {
+  const { data } = bridgeDataSnapshot();
+  const entry = data && connectionsOf(data).find((each) => idOfBridgeData(each) === connectionId);
+  return normalizeTicks(entry?.ticks).get(symbol) ?? null;
+}
+
+type PairPrice = (pair: string) => Promise<number | null>;
+
+/** By way of the US dollar where no pair joins the two. */
+export async function exchangeRate(from: string, to: string, priceOf: PairPrice): Promise<number | null> {
+  if (from === to) return 1;
+  const direct = await priceOf(from + to);
+  if (direct !== null) return direct;
+  const reverse = await priceOf(to + from);
+  if (reverse !== null) return 1 / reverse;
+  if (from === "USD" || to === "USD") return null;
+  const [toDollar, fromDollar] = [await exchangeRate(from, "USD", priceOf), await exchangeRate("USD", to, priceOf)];
+  return toDollar !== null && fromDollar !== null ? toDollar * fromDollar : null;
+}

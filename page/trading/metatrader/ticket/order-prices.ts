@@ -1,0 +1,102 @@
+import { isCurrent, isPushHeld } from "../../../state/accounts/account-figures";
+import { currentFigures, followAccounts } from "../../../state/accounts/account-news";
+import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../../state/accounts/bridge-data";
+import { decimalsOf } from "../../../state/numbers";
+import { addTickListener, requestTickSubscription } from "../../../state/prices/bridge-pushes";
+import { type BidAsk, normalizeTicks } from "../../../state/prices/ticks-normalize";
+import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
+import { steadyNow, steadyTimeOf } from "../../../state/steady-clock";
+import { createStore, type Store } from "../../../state/storage/create-store";
+import type { PriceMoveValue } from "../maths/price-move-value";
+
+/**
+ * What a ticket knows of the market and the account. Orders are sized by exactly what stands here, and this is what the
+ * panel shows. One record belongs to one account and one symbol: another of either starts with an empty one.
+ */
+export interface OrderPrices {
+  /** Null before the first one, and once neither it nor the account has been heard of for a while. */
+  quote: BidAsk | null;
+  /** The most decimals that any price had so far. */
+  decimals: number;
+  balance: number | null;
+  freeMargin: number | null;
+  /** Margin of one lot. */
+  marginLong: number | null;
+  marginShort: number | null;
+  /** Undefined until it is known whether anybody can tell it. */
+  moveValue: PriceMoveValue | null | undefined;
+}
+
+export type OrderPricesStore = Store<OrderPrices>;
+
+export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore =>
+  createStore<OrderPrices>(() => ({
+    quote,
+    decimals: 0,
+    balance: null,
+    freeMargin: null,
+    marginLong: null,
+    marginShort: null,
+    moveValue: undefined,
+  }));
+
+const SHOWN_EVERY_MS = 100;
+/** A press that was on its way when the ticket became another one is meant for the one before: it must find none. */
+export const NO_TICKET_MS = 300;
+/** Another view may have polled last, long ago. */
+const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
+
+/** Keeps the record up to date until the answered function is called. */
+export function followOrderPrices(
+  store: OrderPricesStore,
+  { connectionId, symbol, panelId }: { connectionId: string; symbol: string; panelId: string },
+): () => void {
+  let newest: BidAsk | null = null;
+  let tickedAt: number | undefined;
+  const takeNewest = () => {
+    timer = undefined;
+    const { quote: last, decimals } = store.getState();
+    if (!newest || (last?.bid === newest.bid && last.ask === newest.ask)) return;
+    const { bid, ask } = newest;
+    store.setState({ quote: { bid, ask }, decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)) });
+  };
+  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(takeNewest, NO_TICKET_MS);
+  let toldAt: number | undefined;
+  const take = (quote: BidAsk) => {
+    newest = quote;
+    toldAt = steadyNow();
+    timer ??= setTimeout(takeNewest, SHOWN_EVERY_MS);
+  };
+  const ends = [
+    addTickListener((tick) => {
+      if (tick.symbol !== symbol || tick.connection_id !== connectionId || !(tick.bid > 0 && tick.ask > 0)) return;
+      tickedAt = steadyNow();
+      take(tick);
+    }),
+    followAccounts((news) => {
+      const figures = currentFigures(news, connectionId);
+      const { balance = null, freeMargin = null } = figures ?? {};
+      const last = store.getState();
+      // A quiet symbol's price holds while its account speaks. After a silence only a new one counts.
+      if (!figures && last.quote && !isCurrent(toldAt, steadyNow())) {
+        newest = null;
+        store.setState({ quote: null });
+      }
+      if (last.balance !== balance || last.freeMargin !== freeMargin) store.setState({ balance, freeMargin });
+    }),
+    subscribeBridgeAnswers((data, { updatedAt }) => {
+      const now = steadyNow();
+      // After a sleep, or when no more ticks come, the last one is the older price.
+      if (isPushHeld(tickedAt, now) || now - steadyTimeOf(updatedAt) >= POLLED_WITHIN_MS) return;
+      const entry = connectionsOf(data).find((each) => idOfBridgeData(each) === connectionId);
+      const polled = normalizeTicks(entry?.ticks).get(symbol);
+      if (polled) take(polled);
+    }),
+  ];
+  void requestTickSubscription(connectionId, [symbol], "active", panelId);
+  return () => {
+    for (const end of ends) end();
+    clearTimeout(timer);
+    void requestTickSubscription(connectionId, [], "active", panelId);
+  };
+}

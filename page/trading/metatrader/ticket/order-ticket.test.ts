@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import { sizeByRisk } from "../maths/risk-lot";
+import { firstGuideLines } from "../maths/stop-behind-swing";
+import { SWING_LEVELS_DEFAULT } from "../maths/swing-levels-store";
+import { createOrderPrices } from "./order-prices";
+import { TICKET_START } from "./ticket-forms";
+import { TRADE_LINES_DEFAULT } from "./trade-lines-store";
+
+const TICKET = {
+  symbol: "EURUSD",
+  form: { ...TICKET_START, riskUnit: "currency" as const, riskAmount: "100" },
+  prices: {
+    ...createOrderPrices({ bid: 1.1, ask: 1.1002 }).getState(),
+    moveValue: { perLot: 100_000, from: "broker" } as const,
+  },
+  terms: { digits: 5, stopDistance: 0, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 },
+};
+
+test.each([
+  ["short, inside the spread", "short", 1.1001, 0, "slAtMarket"],
+  ["short, at the ask", "short", 1.1002, 0, "slAtMarket"],
+  ["short, nearer than the broker allows", "short", 1.1005, 0.0005, "slAtMarket"],
+  ["short, clear of the market", "short", 1.102, 0.0005, "none"],
+  ["long, inside the spread", "long", 1.1001, 0, "slAtMarket"],
+  ["long, clear of the market", "long", 1.0982, 0, "none"],
+] as const)("a stop that the market has reached sizes no order: %s", (_case, direction, stop, stopDistance, adjust) => {
+  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: stop, shortSl: stop };
+  const result = sizeByRisk(direction, { ...TICKET, lines, terms: { ...TICKET.terms, stopDistance } });
+  expect(result).toMatchObject({ adjust, blocked: adjust !== "none" });
+  if (adjust !== "none") expect(result.lot).toBeNull();
+});
+
+test("without anybody's word on the money of a move the lots come from the field, and the stop goes along", () => {
+  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 1.09 };
+  const size = (moveValue: null | undefined) =>
+    sizeByRisk("long", { ...TICKET, lines, prices: { ...TICKET.prices, moveValue } });
+  expect(size(null)).toMatchObject({
+    adjust: "noMoveValue",
+    lot: 0.1,
+    slPrice: 1.09,
+    tpPrice: 1.1206,
+    actualRisk: null,
+  });
+  expect(size(undefined)).toMatchObject({ blocked: true, lot: null });
+});
+
+test("the first lines keep away from the price, however near the last swing is", () => {
+  const terms = { digits: 5, stopDistance: 0 };
+  const near = { swingLow: 1.1004, swingHigh: 1.0997, refPrice: 1.1, source: "swing" } as const;
+  const quote = { bid: 1.1, ask: 1.1 };
+  expect(firstGuideLines("EURUSD", quote, near, terms)).toEqual({ longSl: 1.098, shortSl: 1.102 });
+  const far = { ...near, swingLow: 1.095, swingHigh: 1.105 };
+  expect(firstGuideLines("EURUSD", quote, far, terms)).toEqual({ longSl: 1.0945, shortSl: 1.1055 });
+});
+
+test.each([
+  ["XAUUSD", { bid: 1999.85, ask: 2000.15 }, 2, 0],
+  ["XTIUSD", { bid: 71.48, ask: 71.52 }, 2, 0.5],
+  ["NATGAS", { bid: 3.1, ask: 3.13 }, 3, 0],
+  ["JP225", { bid: 38_900, ask: 38_930 }, 0, 0],
+  ["HBARUSD", { bid: 0.28, ask: 0.281 }, 5, 0],
+])("the ticket takes its own first lines for %s", (symbol, quote, digits, stopDistance) => {
+  const terms = { ...TICKET.terms, digits, stopDistance };
+  const prices = { ...TICKET.prices, quote };
+  const lines = { ...TRADE_LINES_DEFAULT, ...firstGuideLines(symbol, quote, SWING_LEVELS_DEFAULT, terms) };
+  for (const direction of ["long", "short"] as const)
+    expect(sizeByRisk(direction, { ...TICKET, symbol, terms, prices, lines }).blocked).toBe(false);
+});

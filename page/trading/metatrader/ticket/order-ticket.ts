@@ -1,0 +1,87 @@
+import { positiveOrNull } from "../../../state/numbers";
+import type { BidAsk } from "../../../state/prices/ticks-normalize";
+import type { TradeMode } from "../../../state/settings-store";
+import { type RiskTicket, sizeByRisk } from "../maths/risk-lot";
+import { isOnItsSide, moneyAtLevel } from "../maths/sl-tp-maths";
+import { roundLots } from "../maths/symbol-maths";
+import type { OrderDraft } from "./order-draft-store";
+import type { TradeDirection } from "./trade-lines-store";
+
+/** Everything that an order is made of, as it stands on the screen. */
+export interface Ticket extends RiskTicket {
+  mode: TradeMode;
+  draft: OrderDraft;
+  /** The account is known not to offer the symbol. */
+  unlisted: boolean;
+}
+
+export interface CheckedOrder {
+  volume: number;
+  sl: number | null;
+  tp: number | null;
+}
+
+/** The order of a click on this side, or the text key of what stands against it (null when there is nothing to say). */
+export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder | { fault: string | null } {
+  const { quote } = ticket.prices;
+  if (ticket.unlisted) return { fault: "trade.feedbackUnlistedSymbol" };
+  if (!quote) return { fault: "trade.feedbackWaitingPrice" };
+  if (ticket.mode === "classic") return checkClassicOrder(side, ticket, midOf(quote));
+  if (!ticket.lines.shown) return { fault: "trade.riskShowFirst" };
+  const { lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
+  if (blocked || !lot || lot <= 0) return { fault: "trade.riskCannotTrade" };
+  return { volume: lot, sl: slPrice, tp: positiveOrNull(tpPrice) };
+}
+
+function checkClassicOrder(
+  side: "buy" | "sell",
+  { form, draft }: Ticket,
+  mid: number,
+): CheckedOrder | { fault: string | null } {
+  const volume = classicLot(form.lot);
+  if (volume === null) return { fault: null };
+  const sl = positiveOrNull(Number(draft.sl));
+  const tp = positiveOrNull(Number(draft.tp));
+  const direction = directionOf(side);
+  const fault = levelFault("sl", sl, direction, mid) ?? levelFault("tp", tp, direction, mid);
+  return fault ? { fault } : { volume, sl, tp };
+}
+
+/** The text key of a level that lies on the wrong side of the price. */
+export function levelFault(
+  level: "sl" | "tp",
+  price: number | null,
+  direction: TradeDirection,
+  mid: number | null,
+): string | null {
+  if (price === null || !mid || mid <= 0) return null;
+  if (isOnItsSide(level, direction === "long", price, mid)) return null;
+  return `trade.feedback${level === "sl" ? "Sl" : "Tp"}Side${direction === "long" ? "Buy" : "Sell"}`;
+}
+
+export const directionOf = (side: "buy" | "sell"): TradeDirection => (side === "buy" ? "long" : "short");
+
+export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
+
+/** The price at which an order opens. */
+export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
+  direction === "long" ? ask : bid;
+
+export const classicLot = (text: string): number | null => positiveOrNull(roundLots(Number(text)));
+
+/** What a click on this side would send, for the face of its button; null while it would send nothing. */
+export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
+  const { mode, form, prices, lines, draft } = ticket;
+  if (!prices.quote) return null;
+  if (mode === "risk") {
+    if (!lines.shown) return null;
+    const { lot, blocked, actualRisk } = sizeByRisk(directionOf(side), ticket);
+    return blocked || !lot ? null : { volume: lot, risk: actualRisk };
+  }
+  const volume = classicLot(form.lot);
+  if (volume === null) return null;
+  const sl = positiveOrNull(Number(draft.sl));
+  const isFitting = levelFault("sl", sl, directionOf(side), midOf(prices.quote)) === null;
+  const fill = fillPrice(directionOf(side), prices.quote);
+  return { volume, risk: isFitting ? moneyAtLevel(fill, sl, volume, prices.moveValue) : null };
+}

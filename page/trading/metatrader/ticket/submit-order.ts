@@ -1,0 +1,110 @@
+import { isNearer } from "../../../state/numbers";
+import { t } from "../../../texts";
+import { formatLots } from "../../../ui";
+import { askFirst } from "../../commands/ask-first";
+import {
+  answerQuestions,
+  CommandsStore,
+  forgetPress,
+  isSamePress,
+  notePress,
+  runningAt,
+  warningAt,
+  whileFree,
+} from "../../commands/running-commands";
+import { tellFault } from "../../commands/tell-outcome";
+import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sending/mt-commands";
+import { commandName, sendCommand, sideName } from "../sending/send-command";
+import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
+import { TradeLinesStore } from "./trade-lines-store";
+
+/** An order as it stood on the screen when it was pressed for. */
+export interface PressedOrder extends CheckedOrder {
+  account: string;
+  symbol: string;
+  side: "buy" | "sell";
+  mode: Ticket["mode"];
+  price: number;
+}
+
+export interface OrderPress {
+  panelId: string;
+  side: "buy" | "sell";
+  conn: MtCommandTarget | null;
+  ticket: Ticket;
+  /** Of menu or keyboard, which repeats while it is held. */
+  isShortcut?: boolean;
+  /** The order that a question was about, and that the user wants all the same. */
+  asked?: PressedOrder;
+  /** Called when the user says yes to sending it. */
+  onWanted: (order: PressedOrder) => void;
+}
+
+/** Sends the ticket's order for this side, unless one of its account and symbol is still on its way. */
+export async function submitMtOrder(press: OrderPress): Promise<void> {
+  const { panelId, side, conn, ticket, isShortcut, asked, onWanted } = press;
+  if (!conn) return;
+  const place = { account: conn.connectionId, symbol: ticket.symbol };
+  const button = { ...place, side };
+  const isSame = isSamePress(button);
+  const isRunning = runningAt(CommandsStore.getState(), place) !== undefined;
+  if (isShortcut && (isSame || isRunning)) notePress(button);
+  if (isRunning) return;
+  // It can't be told from a second press that was meant: whoever made one must hear that it sent nothing.
+  if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
+  const checked = checkOrder(side, ticket);
+  if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault)));
+
+  const price = ticket.prices.quote ? midOf(ticket.prices.quote) : 0;
+  const warning = warningAt(place);
+  const now: PressedOrder = { ...button, ...checked, mode: ticket.mode, price };
+  if (asked && !isStill(asked, now)) return void tellFault(panelId, t("trade.ticketChanged"));
+  if (warning && !asked) {
+    const command = commandName({ ...now, action: "order", size: now.volume });
+    return askFirst(panelId, { place, warning, command, onYes: () => onWanted(now) });
+  }
+  const closeAnswered = answerQuestions(place);
+  notePress(button);
+  await whileFree(place, { action: "order", side }, async () => {
+    // The lots that the question named, with the levels that the ticket shows.
+    const isRefused = await send(panelId, conn, asked ? { ...now, volume: asked.volume } : now);
+    if (!isRefused) closeAnswered();
+    else if (!isShortcut) forgetPress(button);
+  });
+}
+
+/** Answers whether nothing came of it for certain. */
+async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
+  const { account, symbol, side, volume, sl, tp, mode } = order;
+  const id = newOrderCommandId();
+  const { result } = await sendCommand(
+    {
+      id,
+      panelId,
+      account,
+      action: "order",
+      symbol,
+      side,
+      size: volume,
+      done: ({ message }) =>
+        t("trade.feedbackSuccess", { side: sideName(side), volume: formatLots(volume), symbol, message }),
+    },
+    (sending) => placeMtOrder({ ...sending, conn, symbol, side, volume, sl, tp }),
+  );
+  if (result === "done" && mode === "risk") TradeLinesStore.getState().hide(symbol);
+  return result === "refused" || result === "unsent";
+}
+
+/** What the market does while a question is read. */
+const PRICE_MAY_MOVE = 0.002;
+const LOTS_MAY_MOVE = 0.05;
+
+/** Whether the ticket still says what the question was about. */
+function isStill(asked: PressedOrder, now: PressedOrder): boolean {
+  const isSame = (["account", "symbol", "side", "mode", "sl"] as const).every((field) => asked[field] === now[field]);
+  return (
+    isSame &&
+    isNearer(asked.price, now.price, asked.price * PRICE_MAY_MOVE) &&
+    isNearer(asked.volume, now.volume, Math.max(asked.volume * LOTS_MAY_MOVE, 1e-9))
+  );
+}

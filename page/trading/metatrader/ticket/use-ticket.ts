@@ -1,0 +1,109 @@
+import { useEffect, useMemo, useState } from "react";
+import { BrokerStore } from "../../../state/accounts/broker-store";
+import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { fetchMargin } from "../../../state/prices/broker-reads";
+import type { TradeMode } from "../../../state/settings-store";
+import type { BrokerSymbol, Connection } from "../../../state/types";
+import { demoQuote } from "../maths/sample-bars";
+import { symbolDigits } from "../maths/symbol-maths";
+import { findSymbolRecord, symbolTerms, withVolumes } from "../maths/symbol-records";
+import { followPriceMove } from "./follow-price-move";
+import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
+import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
+import type { Ticket } from "./order-ticket";
+import type { TicketForm } from "./ticket-forms";
+import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+
+/** The parts of a ticket that change with what the user does; prices and lines are read from their stores. */
+export interface TicketSource {
+  mode: TradeMode;
+  symbol: string;
+  form: TicketForm;
+  connection: Connection | null;
+  record: BrokerSymbol | null;
+  prices: OrderPricesStore;
+}
+
+export function ticketOf({ connection, record, prices, ...own }: TicketSource): Ticket {
+  const { symbol } = own;
+  const { activeBroker, symbolsByConnection } = BrokerStore.getState();
+  const listed = connection ? symbolsByConnection[connection.id]?.has(symbol.toUpperCase()) : undefined;
+  const now = prices.getState();
+  return {
+    ...own,
+    prices: now,
+    lines: tradeLinesOf(TradeLinesStore.getState(), symbol),
+    draft: orderDraftOf(OrderDraftStore.getState(), symbol),
+    // Without the broker's word, no level is rounded more coarsely than the prices themselves are.
+    terms: symbolTerms(record, symbol, Math.max(symbolDigits(symbol), now.decimals)),
+    unlisted: activeBroker !== null && !listed,
+  };
+}
+
+/** The ticket of this moment. Renders with every shown price: only for small views. */
+export function useTicket(source: TicketSource): Ticket {
+  source.prices();
+  TradeLinesStore((state) => tradeLinesOf(state, source.symbol));
+  OrderDraftStore((state) => orderDraftOf(state, source.symbol));
+  return ticketOf(source);
+}
+
+/** Another account or symbol has a new record from its first render on: an old price can't get into its orders. */
+export function useOrderPrices(connectionId: string | null, symbol: string, panelId: string): OrderPricesStore {
+  const key = JSON.stringify([connectionId, symbol, panelId]);
+  const prices = useMemo(() => createOrderPrices(connectionId === null ? demoQuote(symbol) : null), [key]);
+  useEffect(
+    () => (connectionId === null ? undefined : followOrderPrices(prices, { connectionId, symbol, panelId })),
+    [prices, connectionId, symbol, panelId],
+  );
+  return prices;
+}
+
+/** Reads the margin of one lot each way while `wanted`; without it, lots are not limited by the free margin. */
+export function useMargins(prices: OrderPricesStore, connectionId: string | null, symbol: string, wanted: boolean) {
+  useEffect(() => {
+    if (!wanted || connectionId === null) return;
+    let current = true;
+    const read = async (field: "marginLong" | "marginShort", action: "buy" | "sell") => {
+      const margin = await fetchMargin(connectionId, symbol, { volume: 1, action });
+      if (current) prices.setState({ [field]: margin });
+    };
+    void read("marginLong", "buy");
+    void read("marginShort", "sell");
+    return () => {
+      current = false;
+      prices.setState({ marginLong: null, marginShort: null });
+    };
+  }, [prices, connectionId, symbol, wanted]);
+}
+
+export function useMoveValue(
+  prices: OrderPricesStore,
+  connectionId: string | null,
+  symbol: string,
+  record: BrokerSymbol | null,
+): void {
+  useEffect(
+    () => (connectionId === null ? undefined : followPriceMove(prices, { connectionId, symbol, record })),
+    [prices, connectionId, symbol, record],
+  );
+}
+
+/** The symbol as the order's own account describes it; null until that is known. */
+export function useSymbolRecord(connectionId: string | null, symbol: string): BrokerSymbol | null {
+  const [found, setFound] = useState<{ of: string; record: BrokerSymbol } | null>(null);
+  const key = JSON.stringify([connectionId, symbol]);
+  // The account's list may come after the panel, and those of others may add to it.
+  const lists = SymbolListsStore((state) => state.lists);
+  useEffect(() => {
+    if (connectionId === null) return;
+    let current = true;
+    void findSymbolRecord(connectionId, symbol).then((lookup) => {
+      if (current && lookup.art === "ok") setFound({ of: key, record: withVolumes(lookup.record, symbol) });
+    });
+    return () => {
+      current = false;
+    };
+  }, [connectionId, symbol, key, lists]);
+  return found?.of === key ? found.record : null;
+}
