@@ -28,7 +28,11 @@ app.on("ready", () => {
 `;
 const PAGE_SCRIPT = `
 const { contextBridge, ipcRenderer } = require("electron");
-const onTick = (callback) => ipcRenderer.on("tick", (_event, tick) => callback(tick));
+const onTick = (callback) => {
+  const listener = (_event, tick) => callback(tick);
+  ipcRenderer.on("tick", listener);
+  return () => void ipcRenderer.removeListener("tick", listener);
+};
 const history = (params) => ipcRenderer.invoke("history", params);
 contextBridge.exposeInMainWorld("terminal", { bridge: { onTick, history } });
 `;

@@ -24,7 +24,7 @@ export async function withBareWindow<T>(measure: (host: number) => T): Promise<T
     { program: join(folder, "main.cjs") },
   );
   try {
-    await shell.debugAddress();
+    await shell.untilShown("main");
     return measure(host.pid ?? 0);
   } finally {
     await shell.quit();

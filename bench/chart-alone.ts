@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type * as ChartKit from "lightweight-charts";
 import type { Page } from "playwright-core";
 import { Terminal } from "../e2e/terminal";
-import { CHART_KIT } from "./chart-page";
+import { CHART_KIT, type Size } from "./chart-page";
 import type { Row } from "./row";
 
 /** What a start leaves to be done is over by then. */
@@ -24,8 +24,16 @@ export const row: Row = {
       await page.getByText("Kurse werden aktualisiert").first().waitFor();
       await page.waitForTimeout(SETTLE_MS);
       const value = await shareOfCore(page);
+      const size = await page.evaluate(() => {
+        const { clientWidth, clientHeight } = document.querySelector("[data-tagebuch-symbol]") ?? document.body;
+        return { width: clientWidth, height: clientHeight };
+      });
+      // An empty document at the same address ends the terminal's own work; the host goes on sending prices.
+      await page.route("**/*", (route) => route.fulfill({ contentType: "text/html", body: "" }));
+      await page.reload();
+      await page.unrouteAll();
       await page.evaluate(readFileSync(CHART_KIT, "utf8"));
-      await page.evaluate(showKitAlone, { symbol: SYMBOL, bars: world.market.bars(SYMBOL, "H1", 500) });
+      await page.evaluate(showKitAlone, { symbol: SYMBOL, bars: world.market.bars(SYMBOL, "H1", 500), size });
       await page.waitForTimeout(1_000);
       return { value, baseline: await shareOfCore(page) };
     } finally {
@@ -51,12 +59,11 @@ async function shareOfCore(page: Page): Promise<number> {
 }
 
 /** Runs in the page, in place of the terminal and in the size of its chart. */
-function showKitAlone({ symbol, bars }: { symbol: string; bars: number[][] }): void {
+function showKitAlone({ symbol, bars, size }: { symbol: string; bars: number[][]; size: Size }): void {
   const kit = (window as unknown as { LightweightCharts: typeof ChartKit }).LightweightCharts;
-  const { clientWidth: width = 0, clientHeight: height = 0 } = document.querySelector("[data-tagebuch-symbol]") ?? {};
   const place = document.createElement("div");
   document.body.replaceChildren(place);
-  const series = kit.createChart(place, { width, height }).addSeries(kit.CandlestickSeries);
+  const series = kit.createChart(place, size).addSeries(kit.CandlestickSeries);
   const candles = bars.map(([time, open = 0, high = 0, low = 0, close = 0]) => {
     return { time: time as ChartKit.UTCTimestamp, open, high, low, close };
   });

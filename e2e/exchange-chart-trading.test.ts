@@ -66,4 +66,44 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   await chart.getByText(/Order platziert/).waitFor();
   expect(all).toHaveLength(3);
   expect(open()).toMatchObject([{ size: 0.004 }]);
+
+  // Its repetition on the way is refused: the order is gone all the same, and the new one must not be forgotten.
+  world.server.fail("DELETE /api/crypto/trade/order", { loseAnswer: true, times: 1 });
+  await drag("futures-o:", 10);
+  await confirm();
+  await expect.poll(() => all.length).toBe(4);
+  expect(open()).toMatchObject([{ size: 0.004 }]);
+});
+
+test("an exchange without a chart trades from it all the same, and a half closed position is not called closed", async () => {
+  const { page, world, section, accept } = await openExchangeDesk(["mexc"]);
+  world.market.halt("BTCUSD", true);
+  await page.getByRole("button", { name: /Mexc/ }).first().click();
+  await page.getByPlaceholder("Einsatz").first().fill("100");
+  await page.getByRole("button", { name: "Kaufen", exact: true }).first().click();
+  await accept("Ungetestete Börse");
+  await accept("Hebel-Trading");
+  const { futures } = world.server.crypto.account("mexc");
+  await expect.poll(() => futures.positions[0]?.size).toBe(0.0088);
+  world.server.crypto.faults.cause("fillShare", 0.5);
+  const row = section("Mexc").getByRole("row").filter({ hasText: "BTCUSDT" });
+  await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  await page
+    .getByText(/TEILWEISE ausgeführt: 0.0044 · noch offen: 0.0044/)
+    .first()
+    .waitFor();
+  expect(await page.getByText("100 % geschlossen").count()).toBe(0);
+});
+
+test("a page that is loaded anew while an order is moved begins, and tells that the order is gone", async () => {
+  const { page, world, account, near, confirm, accept, drag } = await openChart();
+  account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
+  world.server.fail("GET /api/crypto/trade/order-info", { status: 502, times: 30 });
+  await drag("futures-o:", 20);
+  await confirm();
+  await accept("Hebel-Trading");
+  await expect.poll(() => account.orders.open("futures"), { interval: 10 }).toEqual([]);
+  await page.reload();
+  await page.getByText(/Die Order liegt nicht mehr im Markt/).waitFor();
 });

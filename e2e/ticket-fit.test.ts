@@ -45,6 +45,7 @@ test("a question about an order pushes neither stop nor target out of view", asy
   world.bridges.faults.silentMethod = null;
   // Sooner, the shortcut counts as the same press.
   await page.waitForTimeout(1200);
+  await expect.poll(() => buy.isEnabled(), { timeout: 20_000 }).toBe(true);
   await shell.clickMenu("trade.quickBuy");
   const parts = [
     ticket.getByRole("button", { name: "Trotzdem senden" }),
@@ -58,17 +59,26 @@ test("a question about an order pushes neither stop nor target out of view", asy
 
 test("on an exchange the amount stands in view with its button, in every layout that has a ticket", async () => {
   const { terminal, page, ticket, order } = await openExchangeDesk(["bitget"]);
-  await page.setViewportSize({ width: 1480, height: 900 });
   await ticket.getByRole("button", { name: "Bitget" }).click();
   await ticket.getByRole("radio", { name: "Hebel" }).click();
   const amount = ticket.getByRole("textbox", { name: "Einsatz / Marge (USDT)" });
+  await order.getByText("Bitte einen Betrag eingeben").waitFor();
+  expect(await order.isDisabled()).toBe(true);
   await amount.fill("100");
-  for (const layout of ["beginner", "daytrader", "scalper", "multimon"]) {
-    await terminal.shell.clickMenu(`layout.reset.${layout}`);
-    const parts = [ticket.getByRole("heading", { name: "Bitget" }), ticket.getByText("BTCUSD"), amount, order];
-    await expect
-      .poll(async () => [layout, ...(await Promise.all(parts.map(shownShare)))])
-      .toEqual([layout, 1, 1, 1, 1]);
+  const price = ticket.getByRole("textbox", { name: "Limit-Preis" });
+  await ticket.getByRole("radio", { name: "Limit" }).click();
+  const parts = [ticket.getByRole("heading", { name: "Bitget" }), ticket.getByText("BTCUSD"), amount, price, order];
+  for (const size of [
+    { width: 1480, height: 900 },
+    { width: 1024, height: 600 },
+  ]) {
+    await page.setViewportSize(size);
+    for (const layout of ["beginner", "daytrader", "scalper", "multimon"]) {
+      await terminal.shell.clickMenu(`layout.reset.${layout}`);
+      await expect
+        .poll(async () => [size.height, layout, ...(await Promise.all(parts.map(shownShare)))])
+        .toEqual([size.height, layout, 1, 1, 1, 1, 1]);
+    }
   }
 });
 

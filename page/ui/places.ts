@@ -1,30 +1,27 @@
 import { type RefObject, useEffect, useSyncExternalStore } from "react";
 
-/** The parts of the page that show messages of their own, and how often each is on the screen now. */
-const shown = new Map<string, number>();
-const listeners = new Set<() => void>();
+/** How much of an element the user sees. */
+type Sight = "nothing" | "a part" | "all";
 
-/** Asks the watched elements anew whether a window lies over them. */
-const looks = new Set<() => void>();
+/** The parts of the page that show messages of their own or rest while nobody sees them, by what looks at each anew. */
+const sights = new Map<() => void, { place: string; sight: Sight }>();
+const listeners = new Set<() => void>();
 
 /**
  * Keeps track of whether a place is on the screen, from an element that fills it. A view in a hidden tab is still
  * mounted, as is one behind another window, and nobody sees what it says.
  */
 export function watchPlace(place: string, element: Element): () => void {
-  let isShown = false;
+  const watched: { place: string; sight: Sight } = { place, sight: "nothing" };
   let isInView = element.isConnected;
-  const set = (next: boolean) => {
-    if (next === isShown) return;
-    isShown = next;
-    const count = (shown.get(place) ?? 0) + (next ? 1 : -1);
-    if (count > 0) shown.set(place, count);
-    else shown.delete(place);
+  const look = () => {
+    const sight = isInView ? sightOf(element) : "nothing";
+    if (sight === watched.sight) return;
+    watched.sight = sight;
     for (const listener of [...listeners]) listener();
   };
-  const look = () => set(isInView && !isCovered(element));
+  sights.set(look, watched);
   look();
-  looks.add(look);
   const observer = new IntersectionObserver((entries) => {
     isInView = entries.at(-1)?.isIntersecting ?? false;
     look();
@@ -32,8 +29,9 @@ export function watchPlace(place: string, element: Element): () => void {
   observer.observe(element);
   return () => {
     observer.disconnect();
-    looks.delete(look);
-    set(false);
+    isInView = false;
+    look();
+    sights.delete(look);
   };
 }
 
@@ -41,29 +39,47 @@ export function watchPlace(place: string, element: Element): () => void {
 export const FREE_WINDOW = { "data-free-window": "" };
 
 export function lookAtPlaces(): void {
-  for (const look of [...looks]) look();
+  for (const look of [...sights.keys()]) look();
 }
 
-/** Whether a window in front of its own lies over a part of it. */
-function isCovered(element: Element): boolean {
+/** What the windows in front of its own leave of it. */
+function sightOf(element: Element): Sight {
   const own = element.closest<HTMLElement>("[data-free-window]");
-  if (!own) return false;
+  if (!own) return "all";
   const place = element.getBoundingClientRect();
-  return [...document.querySelectorAll<HTMLElement>("[data-free-window]")].some((other) => {
-    if (Number(other.style.zIndex) <= Number(own.style.zIndex)) return false;
-    const { left, right, top, bottom } = other.getBoundingClientRect();
-    return left < place.right && right > place.left && top < place.bottom && bottom > place.top;
-  });
+  const over = [...document.querySelectorAll<HTMLElement>("[data-free-window]")]
+    .filter((other) => Number(other.style.zIndex) > Number(own.style.zIndex))
+    .map((other) => other.getBoundingClientRect())
+    .filter(
+      ({ left, right, top, bottom }) =>
+        left < place.right && right > place.left && top < place.bottom && bottom > place.top,
+    );
+  const isHidden = over.some(
+    ({ left, right, top, bottom }) =>
+      left <= place.left && right >= place.right && top <= place.top && bottom >= place.bottom,
+  );
+  if (isHidden) return "nothing";
+  return over.length > 0 ? "a part" : "all";
 }
 
-export const isPlaceShown = (place: string): boolean => shown.has(place) && !document.hidden;
+const isSeen = (place: string, isEnough: (sight: Sight) => boolean) =>
+  [...sights.values()].some((watched) => watched.place === place && isEnough(watched.sight));
+
+const isWhole = (place: string) => isSeen(place, (sight) => sight === "all");
+
+/** Whether all of it is seen: a message in a half-covered view may be missed. */
+export const isPlaceShown = (place: string): boolean => isWhole(place) && !document.hidden;
 
 export function onPlacesChange(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-export const usePlaceShown = (place: string): boolean => useSyncExternalStore(onPlacesChange, () => shown.has(place));
+export const usePlaceShown = (place: string): boolean => useSyncExternalStore(onPlacesChange, () => isWhole(place));
+
+/** Whether anything of it is seen: as long as it is, what it shows must be kept true. */
+export const usePlaceInSight = (place: string): boolean =>
+  useSyncExternalStore(onPlacesChange, () => isSeen(place, (sight) => sight !== "nothing"));
 
 /** The view fills this place. */
 export function usePlace(place: string, ref: RefObject<Element | null>): void {

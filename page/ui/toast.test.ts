@@ -1,5 +1,6 @@
+import { act, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { lookAtPlaces, watchPlace } from "./places";
+import { lookAtPlaces, usePlaceInSight, watchPlace } from "./places";
 import { toast } from "./toast";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -66,6 +67,13 @@ it("takes a place that a window in front lies over for one that nobody sees", ()
     return toast.overPage(toast.list()).length > 0;
   };
   expect([isOverPage(1, 50), isOverPage(3, 50), isOverPage(3, 100)]).toEqual([false, true, false]);
+  // What is left of it must still be kept true.
+  const { result } = renderHook(() => usePlaceInSight("panel"));
+  const isInSight = (z: number, left: number) => {
+    act(() => void isOverPage(z, left));
+    return result.current;
+  };
+  expect([isInSight(3, 50), isInSight(3, 0), isInSight(1, 0)]).toEqual([true, false, true]);
   leave();
   own.remove();
   other.remove();

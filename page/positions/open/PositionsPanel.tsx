@@ -49,6 +49,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
   );
 
   const silent = useSilentAccounts(hidden);
+  const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
   const nameOf = (id: string) => nameOfAccount(id, rows.find((row) => row.connectionId === id)?.broker ?? id);
 
   if (loading) return <LoadingState title="Lade Positionen …" />;
@@ -63,9 +64,9 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
       />
       <PanelBody className={styles.body}>
         {isEmpty ? (
-          <NoPositions hidden={hidden} group={group} silent={silent} nameOf={nameOf} />
+          <NoPositions hasExchanges={hasExchanges} hidden={hidden} group={group} silent={silent} nameOf={nameOf} />
         ) : (
-          <MtPositionsTable lines={linesByAccount(visible, silent, nameOf)} silent={silent} desk={desk} />
+          <MtPositionsTable lines={linesByAccount(visible, silent, nameOf, hasExchanges)} silent={silent} desk={desk} />
         )}
         <Sections panelId={panelId} versteckt={hidden} />
       </PanelBody>
@@ -108,6 +109,7 @@ function Summary({ rows }: { rows: readonly MtPosition[] }) {
 }
 
 interface NoPositionsProps {
+  hasExchanges: boolean;
   hidden: HiddenConnections;
   group: LinkGroup;
   silent: SilentAccounts;
@@ -115,9 +117,8 @@ interface NoPositionsProps {
 }
 
 /** "None" is said only when every account said so. Exchanges say it themselves, each in its own section. */
-function NoPositions({ hidden, group, silent, nameOf }: NoPositionsProps) {
+function NoPositions({ hasExchanges, hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
-  const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;
   const ofGroup = group === "none" ? "" : ` (${LINK_GROUP_LABELS[group]})`;
   if (hasExchanges && silent.size === 0 && n === 0) return null;

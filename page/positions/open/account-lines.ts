@@ -33,14 +33,15 @@ export function silentAccounts(
   return new Map(silent.map(([id, { toldAt }]) => [id, toldAt === undefined ? undefined : now - toldAt]));
 }
 
-/** The positions, named by account as soon as two could be mistaken for each other or one has fallen silent. */
+/** The positions, named by account as soon as two could be mistaken for each other or one has fallen silent. `hasOthers`: more accounts follow below them. */
 export function linesByAccount(
   rows: readonly MtPosition[],
   silent: SilentAccounts,
   nameOf: (id: string) => string,
+  hasOthers = false,
 ): readonly PositionLine[] {
   const accounts = new Set([...rows.map(({ connectionId }) => connectionId), ...silent.keys()]);
-  if (accounts.size < 2 && silent.size === 0) return rows;
+  if (accounts.size < 2 && !hasOthers && silent.size === 0) return rows;
   return [...accounts]
     .map((account) => ({ account, name: nameOf(account) }))
     .sort((a, b) => a.name.localeCompare(b.name) || a.account.localeCompare(b.account))

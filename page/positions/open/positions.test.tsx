@@ -16,6 +16,7 @@ import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { AuthStore } from "../../state/server/auth-store";
 import { steadyNow } from "../../state/steady-clock";
 import { installHost, later, pushChannel } from "../../state/test-host";
+import type { Connection } from "../../state/types";
 import { t } from "../../texts";
 import type { ChartMtPosition } from "../../trading/metatrader/chart/chart-mt-position";
 import { useChartMtPositions } from "../../trading/metatrader/chart/use-chart-mt-positions";
@@ -370,6 +371,17 @@ test("two accounts name their positions, whose sums stay apart by currency", asy
     expect.stringContaining("+100.00"),
   ]);
   expect(screen.getByText(/3 Positionen/).textContent).toContain("+80.00 EUR");
+});
+
+test("one account names its positions too while those of an exchange stand below", async () => {
+  const { connections, setConnections } = BrokerStore.getState();
+  render(<PositionsPanel />);
+  await settle();
+  expect(screen.getAllByRole("row")[1]?.textContent).toContain("EURUSD");
+  const [own] = connections as [Connection];
+  const exchange = { ...own, id: "crypto-bitget", platform: "crypto", broker: "Bitget" };
+  act(() => setConnections([...connections, exchange]));
+  expect(screen.getAllByRole("row")[1]?.textContent).toBe("A");
 });
 
 test("says that there are none only while the account says so, and greys what has grown old", async () => {

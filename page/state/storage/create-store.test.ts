@@ -99,3 +99,13 @@ test("what is never stored survives a new reading, and its changes write nothing
   store.setState({ count: 2 });
   expect(write).toHaveBeenCalledOnce();
 });
+
+test("a store that can't read its record begins with its defaults, and the page with it", () => {
+  const told = vi.spyOn(console, "error").mockImplementation(() => {});
+  const merge = () => {
+    throw new Error("odd");
+  };
+  expect(createPersistedStore({ key: "odd-v1", merge }, () => ({ size: 1 })).getState()).toEqual({ size: 1 });
+  expect(told).toHaveBeenCalledOnce();
+  told.mockRestore();
+});

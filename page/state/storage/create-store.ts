@@ -68,7 +68,7 @@ function attempt(key: string, load: (() => void) | undefined): void {
   try {
     load?.();
   } catch (error) {
-    console.error(`[store] ${key} could not be read again:`, error);
+    console.error(`[store] ${key} could not be read:`, error);
   }
 }
 
@@ -114,7 +114,8 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
       timer = setTimeout(write, writeDelayMs);
     }
   });
-  load({});
+  // What one store can't read must not keep the whole page from beginning.
+  attempt(key, () => load({}));
   const rehydrate = () => load(without(store.getState(), stored(store.getState())));
   persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText: textOf(stored(initial)) });
   return Object.assign(store, { storageKey: key, rehydrate, isStored: () => !failedWrites.has(write) });

@@ -22,6 +22,7 @@ const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, m
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.3, available: 0.3, cTime: 5 } as CryptoPosition;
 const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 5 } as const;
 
+let quote: { bidPr: string; askPr: string } | null;
 let exchange: { meta: object | null; orders: object[]; plans: object[]; fails: number | null };
 let sent: { path: string; body: Record<string, unknown> }[];
 const orders = () => sent.filter(({ path }) => path.startsWith("POST"));
@@ -63,7 +64,8 @@ const chart = {
   exchangeRecord: record,
   chartRef: { current: null },
   containerRef: { current: container },
-  barsRef: { current: [{ time: 1, open: 1, high: 1, low: 1, close: 25_000 }] },
+  // Of a stream that has died: no order may be reckoned from it.
+  barsRef: { current: [{ time: 1, open: 1, high: 1, low: 1, close: 20_000 }] },
   onFrame: silent,
   onPrice: silent,
 } as unknown as ChartOverlayProps;
@@ -104,6 +106,16 @@ beforeEach(() => {
     fails: null,
   };
   sent = [];
+  quote = { bidPr: "24999", askPr: "25001" };
+  vi.stubGlobal("fetch", async () =>
+    Response.json({ code: "00000", data: quote ? [{ symbol: "BTCUSDT", ...quote, ts: `${Date.now()}` }] : [] }),
+  );
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      close() {}
+    },
+  );
   installHost({ api: { fetch: serve().fetch } });
   AuthStore.setState({ authenticated: true, userId: "u1" });
   setLeverageAcknowledged(true, leverageAckKey("u1", "bitget") ?? "");
@@ -120,6 +132,7 @@ afterEach(() => {
   clearCryptoCatalogue();
   for (const { id } of toast.list()) toast.dismiss(id);
   MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 
@@ -138,6 +151,20 @@ test("one press sends one order of the size that was shown, and a large one asks
   await press("Kaufen");
   expect(told().join()).toContain("grösser als dein verfügbares Guthaben");
   expect(orders()).toHaveLength(2);
+});
+
+test("without a price of now nothing is sent, and no stop is taken for a limit order", async () => {
+  await show();
+  type("50");
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 24_000 }));
+  await settle();
+  screen.getByRole("button", { name: t("chartOrder.stopSetzen") });
+  quote = null;
+  await settle(10_000);
+  expect(screen.getByRole("button", { name: t("chartOrder.setzen") })).toHaveProperty("disabled", true);
+  await press("Kaufen");
+  expect(told()).toEqual([t("trade.priceWaiting")]);
+  expect(orders()).toEqual([]);
 });
 
 test("an account that can't be read any more opens nothing", async () => {

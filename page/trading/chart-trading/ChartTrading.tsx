@@ -1,11 +1,11 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useShownLines } from "../../chart/use-shown-lines";
 import { toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
-import { positiveOrNull } from "../../state/numbers";
 import { useEvent } from "../../state/window-events";
-import { usePlaceShown } from "../../ui";
+import { usePlaceInSight } from "../../ui";
+import { usePairPrices } from "../crypto/positions/pair-prices";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import { registerCloseRequestHandler } from "../maker/close-requests";
 import { MakerRunStore, makerRunKey } from "../maker/maker-runs";
@@ -20,53 +20,39 @@ import { useDraftKind } from "./use-draft-kind";
 
 /** Trades the futures of the chart's symbol on the exchange behind the chart. */
 export function ChartTrading(chart: ChartOverlayProps) {
-  const { crypto, symbol, barsRef } = chart;
-  const { exchangeId } = crypto;
-  const pair = exchangeId && toExchangeSymbol(symbol, exchangeId, "futures");
-  const key = pair && `${exchangeId}|${pair}`;
-
-  // A run started here may outlive the view of its pair: it must never follow the price of another one.
-  const shown = useRef<string | null>(null);
-  useEffect(() => {
-    shown.current = key;
-    return () => {
-      shown.current = null;
-    };
-  }, [key]);
-  const priceOf = useCallback(
-    (wanted: string) => (shown.current === wanted ? positiveOrNull(barsRef.current.at(-1)?.close) : null),
-    [barsRef],
-  );
-  if (!exchangeId || !pair || !key) return null;
-  return <PairTrading key={key} chart={chart} exchange={exchangeId} pair={pair} kurs={() => priceOf(key)} />;
+  const { exchangeId } = chart.crypto;
+  const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "futures");
+  if (!exchangeId || !pair) return null;
+  return <PairTrading key={`${exchangeId}|${pair}`} chart={chart} exchange={exchangeId} pair={pair} />;
 }
 
 interface Props {
   chart: ChartOverlayProps;
   exchange: string;
   pair: string;
-  kurs: () => number | null;
 }
 
-function PairTrading({ chart, exchange, pair, kurs }: Props) {
-  const { panelId, crypto, symbol, barsRef, exchangeRecord } = chart;
+function PairTrading({ chart, exchange, pair }: Props) {
+  const { panelId, crypto, symbol, exchangeRecord } = chart;
   const { connected, exchangeName, tier } = crypto;
   const amount = useAmount(exchange, symbol);
   const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "page" });
   const all = exchangeRecord((record) => record.positions);
   const positions = useMemo(() => all?.filter((one) => one.symbol === pair && one.size > 0) ?? null, [all, pair]);
 
+  const isShown = usePlaceInSight(panelId) && connected;
+  const prices = usePairPrices({ exchange, pair: isShown ? pair : null, symbol, market: "futures" });
+
   const view: DeskView = {
     gates,
     unit: amount.unit,
     positions: () => positions,
-    lastClose: () => barsRef.current.at(-1)?.close ?? 0,
-    kurs,
+    prices,
   };
   const latest = useRef(view);
   latest.current = view;
-  const [desk] = useState(() => new ChartDesk({ exchange, pair, panelId }, () => latest.current));
-  useDeskLife(desk, chart);
+  const [desk] = useState(() => new ChartDesk({ exchange, pair, symbol, panelId }, () => latest.current));
+  useDeskLife(desk, chart, isShown);
   const { unit } = amount;
   const lastUnit = useRef(unit);
   useEffect(() => {
@@ -94,10 +80,13 @@ function PairTrading({ chart, exchange, pair, kurs }: Props) {
 }
 
 /** Reads while the chart is seen, and takes closes while the account is connected. */
-function useDeskLife(desk: ChartDesk, { crypto: { connected }, panelId, exchangeRecord }: ChartOverlayProps): void {
-  const isShown = usePlaceShown(panelId);
+function useDeskLife(
+  desk: ChartDesk,
+  { crypto: { connected }, exchangeRecord }: ChartOverlayProps,
+  isShown: boolean,
+): void {
   useEffect(() => desk.open(), [desk]);
-  useEffect(() => (connected && isShown ? desk.readMarket() : undefined), [desk, connected, isShown]);
+  useEffect(() => (isShown ? desk.readMarket() : undefined), [desk, isShown]);
   useEffect(() => {
     if (!connected) return;
     const endRequests = registerCloseRequestHandler((request) => takeCloseRequest(desk, request));

@@ -36,7 +36,7 @@ function OpenDraft({ desk, draft, amount, chart }: Props<DraftOf<"oeffnen">>) {
   const kind = useDraftKind(desk, chart);
   const parsed = parseChartAmount(amount.text, seite, preis, desk.amountTerms());
   const set = () => {
-    if (!parsed.ok) return;
+    if (!parsed.ok || !kind) return;
     const menge = tradableSize(parsed.menge, market.rule);
     if (kind === "limit") desk.proposeOpening({ art: "setzen", seite, preis, menge });
     else desk.proposeOpening({ art: "planSetzen", seite, aktion: "open", trigger: preis, menge, ausfuehrung });
@@ -65,7 +65,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
   const share = position && closeAmountForPercent(position.available, prozent);
   const menge = share ? tradableSize(share, market.rule) : null;
   const set = () => {
-    if (!position || menge === null) return;
+    if (!position || menge === null || !kind) return;
     const { holdSide } = position;
     if (kind === "limit") desk.propose({ art: "schliessen", holdSide, preis, menge: Number(menge), prozent });
     else
@@ -120,6 +120,8 @@ function UnknownPositions({ exchange }: { exchange: string }) {
   );
 }
 
+const KINDS = { limit: "Limit", stop: "Stop" } as const;
+
 interface CardProps extends Pick<Props, "desk" | "chart"> {
   title: string;
   price: number;
@@ -135,12 +137,12 @@ function DraftCard({ desk, chart, title, price, variant, onSet, hint, children }
   const { market, isBusy, ausfuehrung } = desk.state();
   const kind = useDraftKind(desk, chart);
   const hasRoom = usePanelFits();
-  const isOff = !onSet || !market.rule || isBusy || market.bestand !== "ok" || !hasRoom;
+  const isOff = !onSet || !kind || !market.rule || isBusy || market.bestand !== "ok" || !hasRoom;
   return (
     <div className={styles.card}>
       <div className={styles.form}>
         <strong>
-          {title} {kind === "stop" ? "Stop" : "Limit"} {grouped(price, market.rule?.pricePrecision ?? 2)}
+          {title} {kind && KINDS[kind]} {grouped(price, market.rule?.pricePrecision ?? 2)}
         </strong>
         <span className={styles.account}>{chart.crypto.exchangeName}</span>
         {children}
@@ -163,6 +165,7 @@ function DraftCard({ desk, chart, title, price, variant, onSet, hint, children }
         </Button>
         <IconButton label={t("common.cancel")} icon={<X />} onClick={() => desk.dropDraft()} />
       </div>
+      {!kind && <div className={styles.hint}>{t("trade.priceWaiting")}</div>}
       {hint && <div className={styles.hint}>{hint}</div>}
     </div>
   );

@@ -1,10 +1,11 @@
-import { ArrowDown, ArrowUp, Plus, Settings } from "lucide-react";
-import { useCallback, useSyncExternalStore } from "react";
+import { ArrowDown, ArrowUp, Ellipsis, Plus, Settings } from "lucide-react";
+import { useCallback, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { usePanelFits } from "../../controls/panel-fit";
 import { useT } from "../../texts";
 import { Button, IconButton, Popover } from "../../ui";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
+import { livePrice } from "../crypto/positions/pair-prices";
 import { AmountField } from "./AmountField";
 import { parseChartAmount, positionHint } from "./amount";
 import type { ChartDesk } from "./chart-desk";
@@ -28,15 +29,19 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
   const t = useT();
   const { leiste } = useChartHandelPrefs(({ e }) => e);
   const { exchangeName } = chart.crypto;
-  const corner = useTopRoom(chart);
+  const [corner, width] = useCorner(chart);
+  const isNarrow = width < ROOMY_WIDTH;
+  const hasWords = width >= WORDS_WIDTH;
+  const account = <span className={styles.account}>{exchangeName}</span>;
+  const settings = t("chartHandel.einstellungen");
   return (
     <div ref={corner} className={styles.corner}>
       <div className={styles.bar}>
         {leiste ? (
           <>
-            <span className={styles.account}>{exchangeName}</span>
+            {hasWords && account}
             <AmountField amount={amount} />
-            <TradeButtons desk={desk} amount={amount} />
+            <TradeButtons desk={desk} amount={amount} ways={isNarrow ? ["schnell"] : WAYS} hasWords={hasWords} />
           </>
         ) : (
           <Button size="small" onClick={() => useChartHandelPrefs.getState().setze({ leiste: true })}>
@@ -44,32 +49,62 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
           </Button>
         )}
         <Popover
-          label={t("chartHandel.einstellungen")}
+          label={settings}
           align="end"
-          trigger={<IconButton label={t("chartHandel.einstellungen")} icon={<Settings />} />}
+          trigger={<IconButton label={settings} icon={isNarrow ? <Ellipsis /> : <Settings />} />}
         >
-          <TradeSettings exchangeName={exchangeName} />
+          {(close) => (
+            <>
+              {isNarrow && (
+                <div className={styles.menu}>
+                  {leiste && <TradeButtons desk={desk} amount={amount} ways={["guenstig"]} hasWords onDone={close} />}
+                  <DraftButtons desk={desk} onDone={close} />
+                </div>
+              )}
+              <TradeSettings exchangeName={exchangeName} />
+            </>
+          )}
         </Popover>
       </div>
       <div className={styles.second}>
-        {leiste && <Hint desk={desk} amount={amount} chart={chart} />}
-        {SIDES.map((side) => (
-          <Button
-            key={side}
-            size="small"
-            icon={<Plus />}
-            title={t(side === "long" ? "chartOrder.neuKaufTitel" : "chartOrder.neuVerkaufTitel")}
-            onClick={() => desk.openDraft(side)}
-          >
-            {t(side === "long" ? "chartOrder.kauf" : "chartOrder.verkauf")}
-          </Button>
-        ))}
+        {leiste && !hasWords && account}
+        {leiste && <Hint desk={desk} amount={amount} />}
+        {!isNarrow && <DraftButtons desk={desk} />}
       </div>
     </div>
   );
 }
 
-function TradeButtons({ desk, amount }: Omit<Props, "chart">) {
+interface ButtonsProps extends Pick<Props, "desk"> {
+  /** What was pressed is asked about, or told, on the chart. */
+  onDone?: () => void;
+}
+
+function DraftButtons({ desk, onDone }: ButtonsProps) {
+  const t = useT();
+  return SIDES.map((side) => (
+    <Button
+      key={side}
+      size="small"
+      icon={<Plus />}
+      title={t(side === "long" ? "chartOrder.neuKaufTitel" : "chartOrder.neuVerkaufTitel")}
+      onClick={() => {
+        desk.openDraft(side);
+        onDone?.();
+      }}
+    >
+      {t(side === "long" ? "chartOrder.kauf" : "chartOrder.verkauf")}
+    </Button>
+  ));
+}
+
+interface TradeButtonsProps extends ButtonsProps, Pick<Props, "amount"> {
+  ways: readonly (typeof WAYS)[number][];
+  /** Else the arrows alone say the side. */
+  hasWords: boolean;
+}
+
+function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProps) {
   const t = useT();
   const isBusy = desk.state((state) => state.isBusy);
   const hasRule = desk.state((state) => state.market.rule !== null);
@@ -82,35 +117,46 @@ function TradeButtons({ desk, amount }: Omit<Props, "chart">) {
       : !hasRoom && "trade.panelTooSmall";
   return SIDES.map((side: HoldSide) => (
     <div key={side} className={styles.side}>
-      {WAYS.map((way) => (
+      {ways.map((way) => (
         <Button
           key={way}
           variant={side === "long" ? "buy" : "sell"}
           icon={side === "long" ? <ArrowUp /> : <ArrowDown />}
           disabled={Boolean(whyOff)}
           title={t(whyOff || (way === "guenstig" ? "chartHandel.guenstigTitel" : "chartHandel.schnellTitel"))}
+          aria-label={t(`chartHandel.knopf.${side}.${way}`)}
           // A key that is held down, or the second click of a double click, is no second order.
           onKeyDown={(event) => event.repeat && event.preventDefault()}
           onClick={(event) => {
             if (event.detail > 1) return;
             if (event.detail > 0) event.currentTarget.blur();
             desk.quickTrade(side, way, amount.text, asks);
+            onDone?.();
           }}
         >
-          {t(`chartHandel.knopf.${side}.${way}`)}
+          {hasWords && t(`chartHandel.knopf.${side}.${way}`)}
         </Button>
       ))}
     </div>
   ));
 }
 
-/** Messages at the top of the chart must not cover the buttons. */
-function useTopRoom({ containerRef }: ChartOverlayProps) {
-  return useCallback(
+/** In letters' widths: from here on everything has its own button, and the pills of the price lines room beside it. */
+const ROOMY_WIDTH = 72;
+const WORDS_WIDTH = 34;
+const GAP_PX = 8;
+
+/** How wide the bar may be. Messages at the top of the chart must not cover it. */
+function useCorner({ containerRef }: ChartOverlayProps) {
+  const [width, setWidth] = useState(0);
+  const ref = useCallback(
     (corner: HTMLElement | null) => {
       const area = containerRef.current?.parentElement;
       if (!corner || !area) return;
-      const size = new ResizeObserver(() => area.style.setProperty("--top-room", `${corner.offsetHeight + GAP_PX}px`));
+      const size = new ResizeObserver(() => {
+        area.style.setProperty("--top-room", `${corner.offsetHeight + GAP_PX}px`);
+        setWidth(Math.floor(corner.offsetWidth / Number.parseFloat(getComputedStyle(corner).fontSize)));
+      });
       size.observe(corner);
       return () => {
         size.disconnect();
@@ -119,16 +165,14 @@ function useTopRoom({ containerRef }: ChartOverlayProps) {
     },
     [containerRef],
   );
+  return [ref, width] as const;
 }
 
-const GAP_PX = 8;
-
 /** What the typed amount comes to. */
-function Hint({ desk, amount, chart }: Props) {
-  const { onPrice, barsRef } = chart;
+function Hint({ desk, amount }: Omit<Props, "chart">) {
   const account = desk.state((state) => state.market.account);
-  const text = useSyncExternalStore(onPrice, () => {
-    const price = barsRef.current.at(-1)?.close ?? 0;
+  const text = desk.view().prices((prices) => {
+    const price = livePrice(prices) ?? 0;
     const parsed = amount.text.trim() ? parseChartAmount(amount.text, "long", price, desk.amountTerms()) : null;
     return parsed?.ok ? positionHint(Number(parsed.menge), price, accountLeverage(account, "long")) : "";
   });

@@ -42,10 +42,9 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
     pricePrecision,
     quantityPrecision,
   };
-  const lastClose = chart.barsRef.current.at(-1)?.close ?? 0;
   const hint =
     action.art === "handeln"
-      ? positionHint(Number(action.menge), lastClose, accountLeverage(market.account, action.seite))
+      ? positionHint(Number(action.menge), desk.price(), accountLeverage(market.account, action.seite))
       : "";
   return (
     <div className={styles.box}>

@@ -26,6 +26,7 @@ export function parseChartAmount(text: string, seite: HoldSide, price: number, t
   if (unit === "coin") return { ok: true, menge: plainNumber(typed), hinweis: "" };
   const hebel = accountLeverage(account, seite);
   if (hebel === null) return refused("chartOrder.hebelUnbekannt");
+  if (!(price > 0)) return refused("trade.priceWaiting");
   const coins = convertOrderSize(typed * hebel, "usd", "coin", { price, precision });
   if (!coins.ok) return refused("chartOrder.mengeUngueltig");
   const menge = plainNumber(coins.native);

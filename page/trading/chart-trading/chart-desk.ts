@@ -6,6 +6,7 @@ import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
+import { livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import {
   type ChartTradeAction,
@@ -38,6 +39,8 @@ export interface DeskState {
 export interface DeskPlace {
   exchange: string;
   pair: string;
+  /** The pair as the page names it. */
+  symbol: string;
   /** Where messages are shown. */
   panelId: string;
 }
@@ -48,10 +51,8 @@ export interface DeskView {
   unit: AmountUnit;
   /** The pair's open futures positions; null while unknown. */
   positions(): readonly CryptoPosition[] | null;
-  /** The close of the last bar, 0 without one. */
-  lastClose(): number;
-  /** The same for a run that may outlive the view: null unless the chart still shows this pair. */
-  kurs(): number | null;
+  /** Of the pair itself. The chart's bars may come from elsewhere, be old, or not be there at all. */
+  prices: PairPricesStore;
 }
 
 const REFRESH_MS = 10_000;
@@ -117,6 +118,11 @@ export class ChartDesk {
     this.view().gates.drop();
   }
 
+  /** Of now; 0 while it isn't known. */
+  price(): number {
+    return livePrice(this.view().prices.getState()) ?? 0;
+  }
+
   amountTerms(): AmountTerms {
     const { rule, account } = this.state.getState().market;
     return { unit: this.view().unit, account, quantityPrecision: rule?.quantityPrecision };
@@ -165,7 +171,8 @@ export class ChartDesk {
     this.refresh();
   }
 
-  openDraft(seite: HoldSide, preis = draftPrice(seite, this.view().lastClose())): void {
+  openDraft(seite: HoldSide, preis = draftPrice(seite, this.price())): void {
+    if (!(preis > 0)) this.say(t("trade.priceWaiting"));
     this._draft(preis, (rounded) => ({ art: "oeffnen", seite, preis: rounded }));
   }
 
@@ -198,9 +205,9 @@ export class ChartDesk {
 
   /** What an action sends goes this way. `again` does it once more when the user wants it all the same. */
   road(again: () => void, isWanted: boolean): TradeRoad {
-    const { gates, kurs } = this.view();
+    const { gates } = this.view();
     const { rule } = this.state.getState().market;
-    return { ...this.place, rule, flag: gates.communityFlag(), kurs, isWanted, onWanted: again };
+    return { ...this.place, rule, flag: gates.communityFlag(), isWanted, onWanted: again };
   }
 
   /** One at a time; false when one was running. */
@@ -249,7 +256,7 @@ export class ChartDesk {
   private _quickAction(seite: HoldSide, weg: "schnell" | "guenstig", text: string): OpeningAction | string {
     const { isBusy, market } = this.state.getState();
     if (isBusy) return t("chartHandel.beschaeftigt");
-    const amount = parseChartAmount(text, seite, this.view().lastClose(), this.amountTerms());
+    const amount = parseChartAmount(text, seite, this.price(), this.amountTerms());
     if (!amount.ok) return amount.grund;
     if (!market.rule) return t("chartHandel.regelFehlt");
     const menge = tradableSize(amount.menge, market.rule);
@@ -269,7 +276,7 @@ export class ChartDesk {
     const { market } = this.state.getState();
     const now = steadyNow();
     if (!isFreshAccount(market.accountAt, now)) this.refresh();
-    return checkOpening(action, market, this.view().lastClose(), now);
+    return checkOpening(action, market, this.price(), now);
   }
 
   private _draft(price: number, make: (rounded: number) => ChartOrderDraft): void {

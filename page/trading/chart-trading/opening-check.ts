@@ -9,14 +9,16 @@ import type { ChartMarket } from "./market-reads";
 export type OpeningCheck = { art: "ja" | "nachfragen" } | { art: "nein"; grund: string };
 
 /** The same before the user is asked and after he has answered. `now` by the steady clock. */
-export function checkOpening(action: OpeningAction, market: ChartMarket, lastClose: number, now: number): OpeningCheck {
+export function checkOpening(action: OpeningAction, market: ChartMarket, price: number, now: number): OpeningCheck {
   const { account, accountAt } = market;
   const no = (key: string, values = {}) => ({ art: "nein", grund: t(key, values) }) as const;
   if (!isFreshAccount(accountAt, now))
     return no(accountAt === null ? "chartHandel.kontoUnbekannt" : "chartHandel.kontoVeraltet");
+  const at = priceOf(action, price);
+  if (!(at > 0)) return no("trade.priceWaiting");
   const verfuegbarUsd = account?.verfuegbarUsd ?? null;
   const margin = checkMarginUse({
-    positionUsd: Number(action.menge) * priceOf(action, lastClose),
+    positionUsd: Number(action.menge) * at,
     hebel: accountLeverage(account, action.seite),
     verfuegbarUsd,
     equityUsd: account?.equityUsd ?? null,
@@ -27,7 +29,7 @@ export function checkOpening(action: OpeningAction, market: ChartMarket, lastClo
   return no("chartHandel.zuGross", values);
 }
 
-function priceOf(action: OpeningAction, lastClose: number): number {
-  if (action.art === "handeln") return lastClose;
+function priceOf(action: OpeningAction, price: number): number {
+  if (action.art === "handeln") return price;
   return action.art === "setzen" ? action.preis : action.trigger;
 }

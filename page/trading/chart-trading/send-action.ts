@@ -3,13 +3,14 @@ import { t } from "../../texts";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
+import { closingOrder, pressClose } from "../crypto/sending/close-order";
 import { type ExchangeCommand, type ExchangeOutcome, nameOfCommand } from "../crypto/sending/exchange-commands";
 import { replaceOrder } from "../crypto/sending/replace-order";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../crypto/sending/send-exchange-command";
+import { startOrderRun } from "../crypto/sending/start-order-run";
 import { type ChartTradeAction, executionText, kaufText, sideText } from "./actions";
 import { grouped } from "./amount";
 import { type HoldSide, openSize } from "./order-lines";
-import { startChartRun } from "./start-run";
 
 export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted"> {
   exchange: string;
@@ -18,7 +19,8 @@ export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "
   rule: CryptoSymbolRule | null;
   /** What requests say of a community exchange. */
   flag: { unverified_acknowledged?: true };
-  kurs: () => number | null;
+  /** The pair as the page names it. */
+  symbol: string;
 }
 
 type Sent = Promise<ExchangeOutcome | null>;
@@ -106,36 +108,42 @@ export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent
 export function sendClose(
   road: TradeRoad,
   rule: CryptoSymbolRule,
-  close: { seite: HoldSide; menge: string; asMaker: boolean },
+  { seite: holdSide, menge, asMaker }: { seite: HoldSide; menge: string; asMaker: boolean },
 ): Sent {
-  const { seite, menge, asMaker } = close;
-  const check = validateFuturesOrder({
-    symbol: road.pair,
-    side: seite,
-    action: "close",
-    orderType: "market",
-    size: menge,
-    leverageAcknowledged: true,
-    rule,
+  const check = closingOrder({ symbol: road.pair, holdSide }, menge, rule);
+  if (!check.ok) return refused(road, errorText(check.errorKey));
+  const request = requestOf(road, check.body);
+  const values = { seite: sideText(holdSide), menge: request.size };
+  return pressClose({
+    ...road,
+    request,
+    mode: asMaker ? "maker" : "normal",
+    startRun: () => startRun(road, rule, request, t("chartHandel.schliessenGuenstig", values)),
+    done: () => t("chartHandel.schliessenSchnell", values),
+    failed: ({ message }) => message,
   });
-  return asMaker
-    ? run(road, rule, check, "chartHandel.schliessenGuenstig", sideText(seite))
-    : market(road, check, "chartHandel.schliessenSchnell", sideText(seite));
 }
 
 const moved = ({ seite, art }: { seite: HoldSide; art: "oeffnen" | "schliessen" }) =>
   ({ side: seite, action: art === "schliessen" ? "close" : "open" }) as const;
 
 type Checked = OrderCheck<ExchangeCommand>;
+type FuturesRequest = CryptoFuturesOrderRequest & { exchange: string };
+
+const requestOf = ({ exchange, flag }: TradeRoad, body: CryptoFuturesOrderRequest): FuturesRequest => ({
+  ...body,
+  exchange,
+  ...flag,
+});
 
 function orderCommand(
-  { exchange, flag }: TradeRoad,
+  road: TradeRoad,
   check: OrderCheck<CryptoFuturesOrderRequest>,
   makerSetting?: "aktiv" | "aktivSchliessen",
 ): Checked {
   if (!check.ok) return check;
   const force = makerSetting && MakerEntryStore.getState().e[makerSetting] ? { force: "post_only" } : {};
-  return { ok: true, body: { kind: "order", request: { ...check.body, ...force, exchange, ...flag } } };
+  return { ok: true, body: { kind: "order", request: { ...requestOf(road, check.body), ...force } } };
 }
 
 const planCommand = ({ exchange, flag }: TradeRoad, check: ReturnType<typeof validatePlanOrder>): Checked =>
@@ -166,16 +174,21 @@ function run(
   seite: string,
 ): Sent {
   if (!check.ok) return refused(road, errorText(check.errorKey));
-  const { exchange, panelId } = road;
-  const { body } = check;
-  const command: ExchangeCommand = { kind: "order", request: { ...body, exchange } };
-  return pressExchangeAction(command, road, async () => {
-    if (!startChartRun({ ...road, body, rule })) return refused(road, t("maker.laeuftSchon"));
-    const outcome: ExchangeOutcome = { result: "done", message: "" };
-    const told = { id: "", name: nameOfCommand(command), panelId };
-    tellOutcome(told, outcome, { text: t(done, { seite, menge: body.size }) });
-    return outcome;
-  });
+  const request = requestOf(road, check.body);
+  return pressExchangeAction({ kind: "order", request }, road, async () =>
+    startRun(road, rule, request, t(done, { seite, menge: request.size }))
+      ? { result: "done", message: "" }
+      : refused(road, t("maker.laeuftSchon")),
+  );
+}
+
+/** False when another run holds the side. */
+function startRun(road: TradeRoad, rule: CryptoSymbolRule, request: FuturesRequest, text: string): boolean {
+  const { symbol, panelId } = road;
+  if (!startOrderRun({ request, symbol, pricePrecision: rule.pricePrecision })) return false;
+  const told = { id: "", name: nameOfCommand({ kind: "order", request }), panelId };
+  tellOutcome(told, { result: "done", message: "" }, { text });
+  return true;
 }
 
 interface Move {

@@ -12,7 +12,7 @@ export interface TradeLinesInput {
   market: ChartMarket;
   draft: ChartOrderDraft | null;
   /** Of the draft: how it would wait. */
-  draftKind: "limit" | "stop";
+  draftKind: "limit" | "stop" | null;
   /** The line that is being dragged, and where it is. */
   moved: { id: string; price: number } | null;
   /** Of the maker runs' orders, by side. */
@@ -70,14 +70,14 @@ function draftLine(
   { draftKind, market, onDraftMove, onDraftRemove }: TradeLinesInput,
 ): PriceLine {
   const what = draft.art === "schliessen" ? t("chartOrder.schliessen") : kaufText(draft.seite);
-  const kind = t(draftKind === "stop" ? "chartOrder.stop" : "chartOrder.limitAus");
+  const kind = draftKind && t(draftKind === "stop" ? "chartOrder.stop" : "chartOrder.limitAus");
   return {
     id: "futures-draft",
     price: draft.preis,
     kind: draft.art === "schliessen" ? "close" : kindOf(draft.seite),
     source: "draft",
     draggable: true,
-    label: `${what} ${kind} ${grouped(draft.preis, market.rule?.pricePrecision ?? 2)}`,
+    label: [what, kind, grouped(draft.preis, market.rule?.pricePrecision ?? 2)].filter(Boolean).join(" "),
     exactLabel: true,
     removeTitle: t("common.cancel"),
     onDrag: onDraftMove,

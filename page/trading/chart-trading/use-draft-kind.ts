@@ -1,17 +1,14 @@
-import { useSyncExternalStore } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { livePrice } from "../crypto/positions/pair-prices";
 import type { ChartDesk } from "./chart-desk";
 import { draftKindOf } from "./drafts";
 
-/** How the draft would wait at its price. Renders only when that changes. */
-export function useDraftKind(
-  desk: ChartDesk,
-  { onPrice, barsRef, exchangeRecord }: ChartOverlayProps,
-): "limit" | "stop" {
+/** How the draft would wait at its price; null while nobody can say. Renders only when that changes. */
+export function useDraftKind(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps): "limit" | "stop" | null {
   const draft = desk.state((state) => state.draft);
-  return useSyncExternalStore(draft ? onPrice : never, () =>
-    draft ? draftKindOf(draft, exchangeRecord.getState().positions, barsRef.current.at(-1)?.close ?? 0) : "limit",
-  );
+  const positions = exchangeRecord((record) => record.positions);
+  return desk.view().prices((prices) => {
+    const price = livePrice(prices);
+    return draft && price !== null ? draftKindOf(draft, positions, price) : null;
+  });
 }
-
-const never = () => () => {};

@@ -43,16 +43,18 @@ export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: R
           {t(ort === "server" ? "makerLauf.ortServer" : "makerLauf.ortTerminal")}
         </Badge>
       </div>
-      <div>{names.account}</div>
-      <div>
-        {orderPreis === null
-          ? t("makerLauf.orderNochNicht")
-          : t("makerLauf.orderLiegt", { preis: formatOrderPrice(orderPreis) })}
-      </div>
-      <div>
-        {t("makerLauf.schrittUndZeit", { n: schritte, sek: Math.max(0, Math.round((now - startMs) / 1000)) })}
-        {" · "}
-        {t("makerLauf.rest", { menge: restMenge })}
+      <div className={styles.facts}>
+        <span>{names.account}</span>
+        <span>
+          {orderPreis === null
+            ? t("makerLauf.orderNochNicht")
+            : t("makerLauf.orderLiegt", { preis: formatOrderPrice(orderPreis) })}
+        </span>
+        <span>
+          {t("makerLauf.schrittUndZeit", { n: schritte, sek: Math.max(0, Math.round((now - startMs) / 1000)) })}
+          {" · "}
+          {t("makerLauf.rest", { menge: restMenge })}
+        </span>
       </div>
       {silentMs > OLD_AFTER_MS && (
         <div className={styles.warning}>{t("positions.lastSeen", { age: formatAge(silentMs) })}</div>

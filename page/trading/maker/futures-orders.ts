@@ -1,11 +1,11 @@
 import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi } from "../../state/server/crypto-routes";
+import { askInSession } from "../../state/server/user-session";
 import { plainNumber } from "../../ui/decimal";
 import { runMakerFollowLoop } from "./follow-loop";
 import { makerClientOid } from "./maker-step";
 import type { MakerBoerse, OrderAnswer } from "./order-state";
 import { followSettings, type MakerRunRequest } from "./run-types";
-import { askInSession } from "./session";
 
 /** The page itself places, checks and moves the order; it stays where it is when the page goes. Answers how to stop. */
 export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>

@@ -1,6 +1,6 @@
+import { onSessionEnd } from "../../state/server/user-session";
 import { dispatchCloseRequest } from "./close-requests";
 import { isRecentAbortedClose, type MakerRunOutcome, needsOrderCheck, parseMakerRunKey } from "./maker-runs";
-import { onSessionEnd } from "./session";
 
 /** By run key: when the user said that the rest is to be closed at the market price as soon as the run has stopped. */
 export const immediateCloseIntents = new Map<string, number>();

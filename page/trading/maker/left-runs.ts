@@ -1,4 +1,6 @@
 import { startPoll } from "../../state/poll";
+import { cryptoTradeApi } from "../../state/server/crypto-routes";
+import { onSessionEnd } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
 import { endReport } from "./follow-loop";
@@ -18,7 +20,6 @@ import { stateOf } from "./order-state";
 import { logEnd, saysTheSame } from "./run-news";
 import { isFinal, type MakerFinalReport, type PlacedOrder } from "./run-types";
 import { followServerRun, listServerRuns, MAKER_SERVER_MISSING_POLLS } from "./server-run";
-import { onSessionEnd } from "./session";
 
 /**
  * Runs that go on on the server although nothing here started them or holds their key any more: this page was loaded anew,
@@ -90,6 +91,9 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       if (state.art === "unbekannt") return;
       if (state.art === "gibt_es_nicht") missing += 1;
       if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
+      // His stop never got through. It is still his last word.
+      if (state.art === "offen" && run.isStopWanted)
+        void cryptoTradeApi.cancelOrder("futures", symbol, state.orderId, exchange).catch(() => {});
       // The order was to fill what all before it had left.
       const done = Number(run.menge) - Number(size) + ("gefuellt" in state ? state.gefuellt : 0);
       const orderOffen = state.art === "offen";
@@ -170,7 +174,8 @@ function tell(id: string, { key, menge, schritte, aktion }: OpenRun, report: Mak
 }
 
 /** Why nobody follows the order any more. */
-function reasonOf({ grund, startMs }: OpenRun): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
+function reasonOf({ grund, startMs, isStopWanted }: OpenRun): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
+  if (isStopWanted) return "abbruch";
   if (grund && grund !== "gefuellt") return grund === "zustand_unbekannt" ? "fehler" : grund;
   // Begun in this page, it ended with the user's sign-out.
   return startMs >= performance.timeOrigin ? "abbruch" : "fenster_zu";

@@ -1,7 +1,7 @@
 import { logProtokoll } from "../../positions/protocol/protocol-store";
+import { onSessionEnd } from "../../state/server/user-session";
 import { createStore } from "../../state/storage/create-store";
 import type { MakerAction, MakerEndReason, MakerFinalReport, MakerPlace, MakerSide } from "./run-types";
-import { onSessionEnd } from "./session";
 
 export interface MakerRunProgress {
   orderPreis: number | null;

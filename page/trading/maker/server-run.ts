@@ -1,6 +1,7 @@
 import { soonOrFailed, statusOf } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { ServerMakerRun } from "../../state/server/crypto-types";
+import { askInSession } from "../../state/server/user-session";
 import { isRecord } from "../../state/storage/create-store";
 import { startLocalMakerRun } from "./futures-orders";
 import { UNDELIVERED_STOP } from "./maker-runs";
@@ -15,7 +16,6 @@ import {
   type MakerRunRequest,
   wait,
 } from "./run-types";
-import { askInSession } from "./session";
 
 export const MAKER_SERVER_POLL_MS = 1500;
 export const MAKER_SERVER_MISSING_POLLS = 4;

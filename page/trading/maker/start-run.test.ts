@@ -230,15 +230,17 @@ test("a run never trades for the next user", async () => {
   expect([progress(), outcome()]).toEqual([undefined, undefined]);
 });
 
-test("an end that the exchange left open is put right when it answers", async () => {
+test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {
   const { stop } = start({ ueberServer: false });
   await pass(1000);
-  const { auskunft } = market.boerse;
-  market.boerse.auskunft = async () => Promise.reject(new Error("down"));
+  const { auskunft, storniere } = market.boerse;
+  const fail = async () => Promise.reject(new Error("down"));
+  Object.assign(market.boerse, { auskunft: fail, storniere: fail });
   stop();
   await pass(2000);
   expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
-  market.boerse.auskunft = auskunft;
+  Object.assign(market.boerse, { auskunft, storniere });
   await pass(60_000);
-  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "fehler", orderOffen: false });
+  expect(market.exchange.live()).toEqual([]);
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
 });

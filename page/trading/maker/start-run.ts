@@ -1,4 +1,5 @@
 import { newClientId } from "../../state/client-id";
+import { currentSession } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { startLocalMakerRun } from "./futures-orders";
 import { pursueRun } from "./left-runs";
@@ -14,7 +15,6 @@ import {
   type MakerRunRequest,
 } from "./run-types";
 import { type ServerRunOptions, startServerMakerRun } from "./server-run";
-import { currentSession } from "./session";
 
 export interface MakerLaunch {
   /** Reserved by the caller. */

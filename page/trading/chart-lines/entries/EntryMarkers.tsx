@@ -24,18 +24,23 @@ export function EntryMarkers({
 
   const layer = useRef<ISeriesMarkersPluginApi<Time> | null>(null);
   // Another version is another series, which has no markers yet.
-  useEffect(() => {
-    const series = seriesRef.current;
-    const own = series && quietly(() => createSeriesMarkers<Time>(series, []));
-    layer.current = own ?? null;
-    return () => void quietly(() => own?.detach());
-  }, [seriesRef, chartVersion]);
+  useEffect(
+    () => () => {
+      quietly(() => layer.current?.detach());
+      layer.current = null;
+    },
+    [chartVersion],
+  );
 
   useEffect(() => {
+    const series = seriesRef.current;
     const markers = entries ? entryMarkers(entries, barsRef.current, showsSize ? precision : null) : [];
-    quietly(() =>
-      layer.current?.setMarkers(markers.map(({ time, ...marker }) => ({ ...marker, time: kitTime(time) }))),
-    );
-  }, [entries, showsSize, precision, barsRef, chartVersion, barsTick]);
+    // Even an empty layer has the kit go through all bars and draw twice at each price, also after it was detached.
+    if (!series || (markers.length === 0 && !layer.current)) return;
+    quietly(() => {
+      layer.current ??= createSeriesMarkers<Time>(series, []);
+      layer.current.setMarkers(markers.map(({ time, ...marker }) => ({ ...marker, time: kitTime(time) })));
+    });
+  }, [entries, showsSize, precision, seriesRef, barsRef, chartVersion, barsTick]);
   return null;
 }

@@ -2,6 +2,7 @@ import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoSymbolRule, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
+import { currentSession } from "../../../state/server/user-session";
 import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { plainNumber, toast } from "../../../ui";
@@ -10,10 +11,8 @@ import { type CommandPlace, whileFree } from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { formatDecimal } from "../../crypto/decimal-text";
 import { accountOf, resultOf } from "../../crypto/sending/exchange-commands";
-import { refreshPositionTpsl, subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { kindOfPlan, refreshPositionTpsl, subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
 import { makerRunKey, protocolPlaceOf } from "../../maker/maker-runs";
-import { currentSession } from "../../maker/session";
-import { kindOfPlan } from "./tpsl-lines";
 
 export interface PlanPlace {
   panelId: string;

@@ -4,7 +4,7 @@ import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/cry
 import type { Lookup } from "../../../texts";
 import { formatProfit } from "../../../ui";
 import { profitLoss } from "../../crypto/order-rules";
-import { matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
+import { kindOfPlan, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 
 type Kind = "sl" | "tp";
 
@@ -35,9 +35,6 @@ export interface TpslLinesInput {
   onDragEnd(id: string, price: number): void;
   onRemove(id: string): void;
 }
-
-export const kindOfPlan = ({ planType }: Pick<PositionTpslPlan, "planType">): Kind =>
-  planType === "profit_plan" || planType === "pos_profit" ? "tp" : "sl";
 
 /** The stops and targets of a pair's positions. */
 export function tpslLines(input: TpslLinesInput): PriceLine[] {

@@ -5,7 +5,7 @@ import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalog
 import { roundToDigits } from "../../../state/numbers";
 import { SettingsStore } from "../../../state/settings-store";
 import { currentLanguage, useT } from "../../../texts";
-import { usePlaceShown } from "../../../ui";
+import { usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
@@ -20,7 +20,7 @@ import { NO_SPOT_NEWS, refreshSpotPair, type SpotPair, subscribeSpotPair } from 
 export function SpotOrderLines(chart: ChartOverlayProps) {
   const { connected, exchangeId } = chart.crypto;
   const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "spot");
-  const isShown = usePlaceShown(chart.panelId);
+  const isShown = usePlaceInSight(chart.panelId);
   if (!connected || !exchangeId || !pair || !isShown) return null;
   return <PairOrders key={`${exchangeId}|${pair}`} chart={chart} exchange={exchangeId} pair={pair} />;
 }

@@ -1,7 +1,7 @@
 import { useT } from "../../../texts";
 import { Button } from "../../../ui";
 import { usePairMeta } from "../panel/use-pair-data";
-import { type AskedClose, closeShare, closingOrder, type SectionNow } from "./close-share";
+import { type AskedClose, closeShare, closingShare, type SectionNow } from "./close-share";
 import { formatCryptoSize } from "./figures";
 import styles from "./Section.module.css";
 
@@ -15,7 +15,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   const t = useT();
   const { symbol, holdSide, available, leverage } = position;
   const { meta, errorKey } = usePairMeta(exchange, symbol, "futures");
-  const order = meta && closingOrder(position, share, meta.rule);
+  const order = meta && closingShare(position, share, meta.rule);
   const fault = order && !order.ok ? order.errorKey : errorKey;
   const size = order?.ok ? Number(order.body.size) : available * share;
   const close = () => {

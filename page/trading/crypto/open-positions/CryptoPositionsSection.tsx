@@ -71,9 +71,14 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
 
   return (
     <section className={styles.section} aria-label={label}>
-      <Heading label={label} positions={positions} isLoading={reply === null && state === "loading"} />
+      <header className={styles.heading}>
+        <Summary label={label} positions={positions} isLoading={reply === null && state === "loading"} />
+        {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
+        <span className={styles.hint} data-tooltip={t("positions.kryptoAktionenHint")}>
+          <Cut>{t("positions.kryptoAktionen")}</Cut>
+        </span>
+      </header>
       <PositionsStatusHint exchange={exchange} isInFlow />
-      {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
       {reply && positions.length === 0 && (
         <p className={styles.note}>{t(known ? "positions.kryptoEmpty" : "positions.unknown")}</p>
       )}
@@ -96,12 +101,12 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
 
 const rowKey = ({ symbol, holdSide, cTime }: CryptoPosition) => `${symbol} ${holdSide} ${cTime}`;
 
-function Heading({ label, positions, isLoading }: { label: string; positions: typeof NONE; isLoading: boolean }) {
+function Summary({ label, positions, isLoading }: { label: string; positions: typeof NONE; isLoading: boolean }) {
   const t = useT();
   const total = sumFinite(positions, ({ unrealizedPL }) => unrealizedPL);
   const count = `${positions.length} ${t(positions.length === 1 ? "positions.kryptoEine" : "positions.kryptoMehrere")}`;
   return (
-    <header className={styles.heading}>
+    <span className={styles.summary}>
       <Badge>{label}</Badge>
       <span>{isLoading ? t("positions.kryptoLaedt") : count}</span>
       {total !== null && (
@@ -109,9 +114,6 @@ function Heading({ label, positions, isLoading }: { label: string; positions: ty
           · <b className={total < 0 ? styles.loss : styles.gain}>{formatSigned(total)}</b> USDT
         </span>
       )}
-      <span className={styles.hint} data-tooltip={t("positions.kryptoAktionenHint")}>
-        <Cut>{t("positions.kryptoAktionen")}</Cut>
-      </span>
-    </header>
+    </span>
   );
 }

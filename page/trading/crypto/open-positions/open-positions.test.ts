@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Connection } from "../../../state/types";
-import { closingOrder } from "./close-share";
+import { closingShare } from "./close-share";
 import { exchangeAccounts } from "./exchange-accounts";
 import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealizedPnl, sumFinite } from "./figures";
 
@@ -9,9 +9,9 @@ const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
 
 test("half of what can be closed is cut as the exchange takes it, and refused when nothing sensible is left", () => {
-  expect(closingOrder(LONG, 0.5, RULE)).toMatchObject({ ok: true, body: { size: "0.007", side: "long" } });
-  expect(closingOrder(LONG, 1, RULE)).toMatchObject({ body: { size: "0.015" } });
-  expect(closingOrder(LONG, 0.5, { ...RULE, minTradeAmount: 0.01 })).toEqual({ ok: false, errorKey: "tooSmall" });
+  expect(closingShare(LONG, 0.5, RULE)).toMatchObject({ ok: true, body: { size: "0.007", side: "long" } });
+  expect(closingShare(LONG, 1, RULE)).toMatchObject({ body: { size: "0.015" } });
+  expect(closingShare(LONG, 0.5, { ...RULE, minTradeAmount: 0.01 })).toEqual({ ok: false, errorKey: "tooSmall" });
 });
 
 test("tells what was paid as a loss, and no sum of which a part is unknown", () => {

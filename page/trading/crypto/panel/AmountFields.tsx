@@ -47,12 +47,14 @@ export function AmountFields({ source, onChange }: FormProps) {
             step={unit === "usd" ? 10 : powerOfTenth(Math.min(rule.quantityPrecision, 3))}
           />
         </div>
+      </div>
+      {form.orderType === "limit" && <LimitPrice source={source} onChange={onChange} />}
+      <div className={styles.below}>
         <AmountMeaning source={source} />
         <p className={styles.note}>
           {t("cryptoTrade.minNotice", { amount: rule.minTradeAmount, coin, usdt: rule.minTradeUsdt })}
         </p>
       </div>
-      {form.orderType === "limit" && <LimitPrice source={source} onChange={onChange} />}
     </>
   );
 }

@@ -12,7 +12,7 @@ import { AuthStore } from "../../../state/server/auth-store";
 import type { Connection, LinkGroup } from "../../../state/types";
 import type { LinkedSymbol } from "../../../state/workspace/panel-links";
 import { useT } from "../../../texts";
-import { LoadingState, Notice, Panel, Segmented, Select, ToastsOf } from "../../../ui";
+import { classes, LoadingState, Notice, Panel, Segmented, Select, ToastsOf } from "../../../ui";
 import { dropQuestion } from "../../commands/ask-first";
 import { dropFault } from "../../commands/tell-outcome";
 import { registerCloseRequestHandler } from "../../maker/close-requests";
@@ -20,6 +20,7 @@ import ticket from "../../Ticket.module.css";
 import { TicketHeader } from "../../TicketHeader";
 import { isMainTradePanel } from "../../use-panel-connection";
 import { PositionsStatusHint } from "../positions/PositionsStatusHint";
+import { usePairPrices } from "../positions/pair-prices";
 import { exchangeTier } from "../risk/risk-acknowledgements";
 import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
@@ -29,7 +30,6 @@ import { type CryptoForm, changeCryptoForm, cryptoFormOf, useCryptoForm } from "
 import { firstLeverage } from "./crypto-ticket";
 import { FuturesForm } from "./FuturesForm";
 import type { CryptoSource, OrderDesk } from "./order-desk";
-import { usePairPrices } from "./pair-prices";
 import { SpotForm } from "./SpotForm";
 import { SubmitButton } from "./SubmitButton";
 import { useMakerRun } from "./use-maker-run";
@@ -136,7 +136,7 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
               ]}
             />
           </div>
-          <p className={ticket.hint}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
+          <p className={classes(ticket.hint, styles.spare)}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
           <PositionsStatusHint exchange={exchange} />
           {content()}
         </div>

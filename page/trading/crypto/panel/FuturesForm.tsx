@@ -21,15 +21,18 @@ interface FuturesFormProps extends FormProps {
   runs: MakerRunOfPanel;
 }
 
+/** What makes the order stands first, in view with the button that sends it; what it is judged by follows. */
 export function FuturesForm({ source, desk, runs, onChange }: FuturesFormProps) {
   const t = useT();
   const { form, pair } = source;
+  const notice = (
+    <div className={styles.brief} data-tooltip={t("cryptoTrade.futuresNotice")}>
+      <Warning text={t("cryptoTrade.futuresNotice")} />
+    </div>
+  );
   return (
     <>
       <MarketLine source={source} />
-      <div className={styles.brief} data-tooltip={t("cryptoTrade.futuresNotice")}>
-        <Warning text={t("cryptoTrade.futuresNotice")} />
-      </div>
       {source.account && <FuturesAccount source={source} />}
       <Segmented
         fill
@@ -42,10 +45,12 @@ export function FuturesForm({ source, desk, runs, onChange }: FuturesFormProps) 
         ]}
       />
       {form.action === "close" ? (
-        <CloseList source={source} desk={desk} runs={runs} onChange={onChange} />
+        <>
+          <CloseList source={source} desk={desk} runs={runs} onChange={onChange} />
+          {notice}
+        </>
       ) : (
         <>
-          <ExistingPositions source={source} />
           <div className={ticket.halves}>
             <Segmented
               fill
@@ -59,12 +64,14 @@ export function FuturesForm({ source, desk, runs, onChange }: FuturesFormProps) 
             />
             <OrderTypeChoice form={form} onChange={onChange} />
           </div>
-          <Holdings source={source} />
-          <MakerBox isMarket={form.orderType === "market"} runs={runs} />
           <AmountFields source={source} onChange={onChange} />
+          <MakerBox isMarket={form.orderType === "market"} runs={runs} />
+          <ExistingPositions source={source} />
+          {notice}
           <LeverageFields source={source} desk={desk} onChange={onChange} />
           {source.account && <MarginModeRow source={source} desk={desk} />}
           <TpslSwitchRow pair={pair} />
+          <Holdings source={source} />
         </>
       )}
     </>

@@ -49,8 +49,8 @@ export function SpotForm({ source, onChange }: FormProps) {
         />
         <OrderTypeChoice form={form} onChange={onChange} />
       </div>
-      <Holdings source={source} />
       <AmountFields source={source} onChange={onChange} />
+      <Holdings source={source} />
     </>
   );
 }

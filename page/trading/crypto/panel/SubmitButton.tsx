@@ -21,9 +21,11 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
   const side = market === "spot" ? `trade.${form.spotSide}` : `trade.sltp.${form.side}`;
   const quoteSize = body && "quoteSize" in body ? body.quoteSize : undefined;
   const size = quoteSize ? `${quoteSize} USDT` : body?.size && `${body.size} ${baseCoinOf(ticket)}`;
+  const isEmpty = form.amount.trim() === "";
   const whyOff = () => {
     if (running) return "trade.orderRunning";
     if (rule.online !== true) return "cryptoTrade.err.symbolNotTradeable";
+    if (isEmpty) return "cryptoTrade.amountMissing";
     return hasRoom ? null : "trade.panelTooSmall";
   };
   const off = whyOff();
@@ -35,7 +37,7 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
       {...(off && { title: t(off) })}
       side={t("cryptoTrade.submitOrder")}
       price={formatPrice(entryPrice(ticket), rule.pricePrecision)}
-      size={`${t(side)} ${size ?? "—"}`}
+      size={isEmpty ? t("cryptoTrade.amountMissing") : `${t(side)} ${size ?? "—"}`}
       onOrder={() => openOrder(desk)}
     />
   );

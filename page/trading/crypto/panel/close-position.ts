@@ -6,11 +6,9 @@ import { tellFault } from "../../commands/tell-outcome";
 import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
-import { validateFuturesOrder } from "../order-rules";
-import { accountOf, type ExchangeCommand } from "../sending/exchange-commands";
-import { type CommandPress, isWayFree, pressExchangeCommand } from "../sending/send-exchange-command";
-import { startRun } from "./open-order";
-import { type DeskNow, type OrderDesk, tellError } from "./order-desk";
+import { closingOrder, pressClose } from "../sending/close-order";
+import { accountOf } from "../sending/exchange-commands";
+import type { DeskNow, OrderDesk } from "./order-desk";
 
 export interface PressedClose {
   exchange: string;
@@ -19,37 +17,36 @@ export interface PressedClose {
   quantity?: string | undefined;
   /** At the market price, whatever the settings say. */
   isImmediate?: boolean;
+  /** From outside the panel. */
+  isRequested?: boolean;
 }
 
 /** Who wants out is asked about an untested exchange, but never reads about the risks of leverage first. */
-export const closePosition = (desk: DeskNow, asked: PressedClose): void =>
-  desk().gates.withCommunityAck(() => send(desk, asked));
+export const closePosition = (desk: DeskNow, asked: PressedClose, onDropped?: () => void): void =>
+  desk().gates.withCommunityAck(() => send(desk, asked), onDropped);
 
 function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   const { source, futuresRule: rule, gates, runs } = desk();
   if (!source) return;
   const { panelId, exchange, symbol: name } = source;
   const position = exchange === asked.exchange ? findPosition(source, asked.position) : undefined;
-  if (!position) return void tellError(panelId, "closePositionChanged");
-  if (!rule) return void tellError(panelId, "closeRuleUnavailable");
+  // Whoever asked from elsewhere has taken its notice away: this one stays until it was read.
+  const fail = (errorKey: string) =>
+    tellFault(panelId, t(`cryptoTrade.err.${errorKey}`), ...(asked.isRequested ? [null] : []));
+  if (!position) return void fail("closePositionChanged");
+  if (!rule) return void fail("closeRuleUnavailable");
   const { symbol, holdSide: side, available } = position;
   const quantity = asked.quantity === undefined ? available : Number(asked.quantity);
-  if (!(quantity > 0 && quantity <= available)) return void tellError(panelId, "amountInvalid");
-  const order = validateFuturesOrder({
-    symbol,
-    side,
-    action: "close",
-    orderType: "market",
-    size: quantity,
-    leverageAcknowledged: true,
-    rule,
-  });
-  if (!order.ok) return void tellError(panelId, order.errorKey);
+  if (!(quantity > 0 && quantity <= available)) return void fail("amountInvalid");
+  const order = closingOrder(position, quantity, rule);
+  if (!order.ok) return void fail(order.errorKey);
   const request = { ...order.body, exchange, ...gates.communityFlag() };
   const { size: menge } = request;
-  const command: ExchangeCommand = { kind: "order", request };
   const isPart = Number(menge) < position.size;
-  const press: CommandPress = {
+  void pressClose({
+    request,
+    mode: modeOf(asked, runs),
+    startRun: () => runs.start({ request, symbol: name, pricePrecision: rule.pricePrecision }),
     panelId,
     isWanted,
     onWanted: () => send(desk, asked, true),
@@ -57,15 +54,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
       isPart
         ? t("makerLauf.ausGefuelltZu", { symbol, seite: t(`makerLauf.seite.${side}`), menge })
         : t("cryptoTrade.positionClosed"),
-  };
-  const mode = modeOf(asked, runs);
-  if (mode === "normal") return void pressExchangeCommand(command, press);
-  if (mode === "maker") {
-    if (!isWayFree(command, press)) return;
-    if (startRun(runs, request, { symbol: name, rule })) return;
-  }
-  recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", menge);
-  tellFault(panelId, t("maker.laeuftSchon"));
+  });
 }
 
 /** Takes a request from elsewhere, such as a maker run's notice, when the close can start now. */
@@ -75,13 +64,15 @@ export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean 
   if (!source || !futuresRule || source.exchange !== exchange || source.pair !== symbol) return false;
   const position = findPosition(source, { symbol, holdSide, ...(cTime !== null && { cTime }) });
   if (!position) return false;
-  const asked = { exchange, position, isImmediate, quantity: quantityOf(menge, position.available) };
+  const quantity = quantityOf(menge, position.available);
+  const asked = { exchange, position, isImmediate, quantity, isRequested: true };
   const place = { account: accountOf(exchange), symbol, side: holdSide };
-  const isHeld = () => MakerRunStore.getState().laeuft(makerRunKey(exchange, symbol, holdSide));
+  const key = makerRunKey(exchange, symbol, holdSide);
+  const isHeld = () => MakerRunStore.getState().laeuft(key);
   const mode = modeOf(asked, runs);
   if (runningAt(CommandsStore.getState(), place) || mode === "blockieren" || (mode === "maker" && isHeld()))
     return false;
-  closePosition(desk, asked);
+  closePosition(desk, asked, () => recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity));
   return true;
 }
 

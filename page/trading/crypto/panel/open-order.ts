@@ -1,5 +1,4 @@
 import { isNearer } from "../../../state/numbers";
-import type { CryptoFuturesOrderRequest, CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { makerMode } from "../../maker/maker-runs";
@@ -7,7 +6,7 @@ import { MakerEntryStore } from "../maker-store";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
 import { type CommandPress, isWayFree, pressExchangeCommand } from "../sending/send-exchange-command";
 import { accountLeverage, orderOf } from "./crypto-ticket";
-import { type DeskNow, type OrderDesk, type PricedTicket, tellError, ticketOf } from "./order-desk";
+import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
 import { readMeta } from "./use-pair-data";
 
 /** Buys or sells on the spot market, or opens a futures position, as the ticket says at this moment. */
@@ -43,24 +42,9 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
     return void pressExchangeCommand(command, { ...press, ...lastLook });
   }
   if (mode === "maker" && !isWayFree(command, press)) return;
-  if (mode === "blockieren" || !startRun(runs, request, { symbol, rule })) tellFault(panelId, t("maker.laeuftSchon"));
-}
-
-/** Lets a maker run fill the order. False when the side has one already. */
-export function startRun(
-  runs: OrderDesk["runs"],
-  request: CryptoFuturesOrderRequest & { exchange: string },
-  { symbol, rule }: { symbol: string; rule: CryptoSymbolRule },
-): boolean {
-  const { exchange, symbol: pair, side: seite, action: aktion, size: menge, unverified_acknowledged } = request;
-  return runs.start({
-    pair: { exchange, pair, symbol, market: "futures" },
-    pricePrecision: rule.pricePrecision,
-    seite,
-    aktion,
-    menge,
-    extra: { leverage_acknowledged: true, ...(unverified_acknowledged && { unverified_acknowledged }) },
-  });
+  const { pricePrecision } = rule;
+  if (mode === "blockieren" || !runs.start({ request, symbol, pricePrecision }))
+    tellFault(panelId, t("maker.laeuftSchon"));
 }
 
 /** A margin in USD was multiplied by the leverage that was known: with another one it is another order. */

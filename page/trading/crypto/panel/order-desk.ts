@@ -1,10 +1,10 @@
 import type { CryptoPositionsReply, CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
+import type { PairPrices, PairPricesStore } from "../positions/pair-prices";
 import type { PositionsFeedState } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
 import type { CryptoTicket } from "./crypto-ticket";
-import type { PairPrices, PairPricesStore } from "./pair-prices";
 import type { MakerRunOfPanel } from "./use-maker-run";
 
 /** What the panel shows and sends from. The price is read from its store, so that no tick renders the whole panel. */

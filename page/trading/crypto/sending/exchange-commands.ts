@@ -16,6 +16,9 @@ export type ExchangeCommand =
   | { kind: "cancelPlan"; request: { symbol: string; orderId: string; exchange: string } }
   | { kind: "leverage"; request: LeverageRequest };
 
+export type OrderCommand = Extract<ExchangeCommand, { kind: "order" }>;
+export type CancelCommand = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
+
 export interface ExchangeOutcome extends CommandOutcome {
   /** Of a failure: its text is "cryptoTrade.err.<key>", unless the outcome is unclear. */
   errorKey?: string;
@@ -23,6 +26,8 @@ export interface ExchangeOutcome extends CommandOutcome {
   reason?: string;
   /** The exchange's answer to a command that was carried out. */
   reply?: Record<string, unknown>;
+  /** Of a cancel: the order is gone, and nobody said that it was this that ended it. */
+  mayBeFilled?: boolean;
 }
 
 /** The host would wait for two minutes, and so long nobody would tell the trader anything. */

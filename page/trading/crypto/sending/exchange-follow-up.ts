@@ -4,12 +4,22 @@ import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/steady-clock";
 import { isRecord } from "../../../state/storage/create-store";
+import { t } from "../../../texts";
+import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore } from "../../commands/running-commands";
 import { storedCommands } from "../../commands/stored-commands";
 import { askOrder } from "../../maker/futures-orders";
+import { wait } from "../../maker/run-types";
 import { clientOidOf } from "../client-oid";
 import { withoutDust } from "../decimal-text";
-import { type ExchangeCommand, type ExchangeOutcome, runExchangeCommand } from "./exchange-commands";
+import {
+  type CancelCommand,
+  type ExchangeCommand,
+  type ExchangeOutcome,
+  nameOfCommand,
+  type OrderCommand,
+  runExchangeCommand,
+} from "./exchange-commands";
 
 export interface OpenExchangeCommand {
   command: ExchangeCommand;
@@ -17,7 +27,18 @@ export interface OpenExchangeCommand {
   panelId: string;
   /** When it was sent, by the computer's clock. */
   at: number;
+  /** Nobody wants it alone: it is asked about, and never sent again. */
+  isStep?: boolean;
 }
+
+// Stands before the store, which reads what was stored as soon as it is made.
+const KINDS: readonly unknown[] = [
+  "order",
+  "plan",
+  "cancel",
+  "cancelPlan",
+  "leverage",
+] satisfies ExchangeCommand["kind"][];
 
 /** By the key under which they were sent. */
 export const openExchangeCommands = storedCommands<OpenExchangeCommand>("open-exchange-commands", repaired);
@@ -63,9 +84,47 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
   return keepAsking(look, (learned) => learned && tell(learned));
 }
 
+const CANCEL_AGAIN_MS = 1000;
+
+/**
+ * Cancels until it is known what became of the order, for as long as somebody waits for it. A cancel whose answer was lost
+ * may be sent twice on its way, and the second one is refused: only the order itself tells whether it is gone.
+ */
+export async function runCancel(command: CancelCommand, key: string): Promise<ExchangeOutcome> {
+  const begunAt = steadyNow();
+  for (;;) {
+    const outcome = await runExchangeCommand(command, key);
+    if (outcome.result === "done" || outcome.result === "unsent") return outcome;
+    const trace = await traceOf(command, key).catch(() => "untold" as const);
+    if (typeof trace === "object")
+      return { result: "done", message: t("trade.orderGone", { command: nameOfCommand(command) }), mayBeFilled: true };
+    if (outcome.result === "refused" || steadyNow() - begunAt > SEND_AGAIN_MS / 2) return outcome;
+    await wait(CANCEL_AGAIN_MS);
+    if (!openExchangeCommands.get(key)) return outcome;
+  }
+}
+
+const LOOK_LIMIT_MS = 2000;
+
+/** The market may take a part of it only, or nothing: "closed" must not be said of a position that is still there. */
+export async function runMarketOrder(command: OrderCommand, key: string): Promise<ExchangeOutcome> {
+  const outcome = await runExchangeCommand(command, key);
+  if (outcome.result !== "done" || !command.request.size) return outcome;
+  const trace = await soonOrFailed(orderTrace(command.request, key), LOOK_LIMIT_MS).catch(() => "untold" as const);
+  if (typeof trace !== "object") return outcome;
+  if (trace.what === "partly") return { result: "partly", message: partlyText(trace) };
+  if (trace.what !== "didNotRun") return outcome;
+  return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
+}
+
+export function partlyText({ filled, rest }: { filled: number; rest: number }): string {
+  return t("maker.stTeilgefuellt", { gefuellt: plainNumber(filled), rest: plainNumber(rest) });
+}
+
 function isStillWanted(key: string, { kind, request }: ExchangeCommand, age: number): boolean {
+  const open = openExchangeCommands.get(key);
   // Another user has signed in since.
-  if (!openExchangeCommands.get(key)) return false;
+  if (!open || open.isStep) return false;
   const isStop = kind === "plan" && request.action === "close";
   if (age > (isStop ? SEND_STOP_AGAIN_MS : SEND_AGAIN_MS)) return false;
   // Who was asked and has sent another order meanwhile doesn't want both.
@@ -131,14 +190,6 @@ async function leverageTrace({ symbol, exchange, leverage, marginMode }: Leverag
   const isSet = futures.marginMode === "crossed" ? cross === leverage : long === leverage || short === leverage;
   return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";
 }
-
-const KINDS: readonly unknown[] = [
-  "order",
-  "plan",
-  "cancel",
-  "cancelPlan",
-  "leverage",
-] satisfies ExchangeCommand["kind"][];
 
 function repaired(entry: unknown): OpenExchangeCommand | undefined {
   if (!isRecord(entry) || !isRecord(entry.command) || !isRecord(entry.command.request)) return undefined;

@@ -1,6 +1,8 @@
 import { isPositive, numberOf } from "../../../feeds/numbers";
+import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
@@ -8,13 +10,18 @@ import { askOrder } from "../../maker/futures-orders";
 import { wait } from "../../maker/run-types";
 import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
-import { type ExchangeCommand, type ExchangeOutcome, nameOfCommand, placeOfCommand } from "./exchange-commands";
+import {
+  type CancelCommand,
+  type ExchangeCommand,
+  type ExchangeOutcome,
+  nameOfCommand,
+  placeOfCommand,
+} from "./exchange-commands";
+import { openExchangeCommands } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
 
-type Cancel = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
-
 export interface Replacement {
-  cancel: Cancel;
+  cancel: CancelCommand;
   /** The new order over this many coins. */
   order: (size: number) => OrderCheck<ExchangeCommand>;
   panelId: string;
@@ -38,6 +45,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     return null;
   };
   if (runningAt(CommandsStore.getState(), place)) return refuse(t("cryptoTrade.err.inProgress"));
+  const session = currentSession();
+  const step = newClientId();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: "modify" }, async () => {
     const waiting = await findWaiting(cancel).catch(() => undefined);
@@ -46,15 +55,27 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     // What would be refused anyway must not cost the order that is there.
     const planned = replacement.order(restOf(waiting));
     if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
-    outcome = await sendExchangeCommand(cancel, { panelId });
-    if (outcome.result === "done") outcome = await placeRest(replacement, waiting);
+    // Whoever has signed in since didn't press for it.
+    if (session !== currentSession()) return;
+    outcome = await sendExchangeCommand(cancel, { panelId, step });
+    const { result, mayBeFilled = false } = outcome;
+    if (result === "done" && session === currentSession()) outcome = await placeRest(replacement, waiting, mayBeFilled);
+    if (result !== "unclear") openExchangeCommands.forget(step);
   });
   return outcome;
 }
 
-async function placeRest(replacement: Replacement, waiting: Waiting): Promise<ExchangeOutcome | null> {
+async function placeRest(
+  replacement: Replacement,
+  waiting: Waiting,
+  mayBeFilled: boolean,
+): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
-  const filled = await filledInTheEnd(cancel, waiting);
+  const told = await filledInTheEnd(cancel, waiting);
+  // A stop that closes can't close more than there is, and a position without one can lose everything.
+  const planned = order(restOf(waiting));
+  const isStop = planned.ok && planned.body.kind === "plan" && planned.body.request.action === "close";
+  const filled = told === "untold" ? (mayBeFilled && !isStop ? null : waiting.filled) : told;
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);
     return null;
@@ -72,7 +93,7 @@ async function placeRest(replacement: Replacement, waiting: Waiting): Promise<Ex
   return sendExchangeCommand(rest.body, { panelId, done, failed });
 }
 
-const goneText = (cancel: Cancel) => t("trade.orderGone", { command: nameOfCommand(cancel) });
+const goneText = (cancel: CancelCommand) => t("trade.orderGone", { command: nameOfCommand(cancel) });
 
 interface Waiting {
   size: number;
@@ -83,7 +104,7 @@ interface Waiting {
 const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
 
 /** Null when it doesn't wait at the exchange any more. */
-async function findWaiting({ kind, request }: Cancel): Promise<Waiting | null> {
+async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
     const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
@@ -103,14 +124,20 @@ async function findWaiting({ kind, request }: Cancel): Promise<Waiting | null> {
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;
 
-/** The market may have taken more of it until the cancel came. Null when nobody can say how much. */
-async function filledInTheEnd({ kind, request }: Cancel, { filled, clientOid }: Waiting): Promise<number | null> {
-  if (kind === "cancelPlan" || !clientOid) return filled;
+/**
+ * The market may have taken more of it until the cancel came. Null when nobody can say how much by now, "untold" when the
+ * exchange never says it.
+ */
+async function filledInTheEnd(
+  { kind, request }: CancelCommand,
+  { filled, clientOid }: Waiting,
+): Promise<number | null | "untold"> {
+  if (kind === "cancelPlan" || !clientOid) return "untold";
   for (let look = 1; look <= LOOKS; look++) {
     if (look > 1) await wait(LOOK_PAUSE_MS);
     const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
     // An exchange that finds no orders by their names has told all that it can.
-    if (state === null) return filled;
+    if (state === null) return "untold";
     if (state?.status === "canceled" || state?.status === "filled") return Math.max(filled, state.gefuellt);
   }
   return null;

@@ -1,9 +1,9 @@
 import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { newClientId } from "../../../state/client-id";
 import { AuthStore } from "../../../state/server/auth-store";
+import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { plainNumber } from "../../../ui/decimal";
 import { askFirst } from "../../commands/ask-first";
 import {
   answerQuestions,
@@ -16,7 +16,6 @@ import {
   whileFree,
 } from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
-import { currentSession } from "../../maker/session";
 import { refreshCryptoPositions } from "../positions/positions-feed";
 import {
   accountOf,
@@ -27,7 +26,14 @@ import {
   runExchangeCommand,
   unclearOutcome,
 } from "./exchange-commands";
-import { followExchangeCommand, type LearnedOfExchange, openExchangeCommands } from "./exchange-follow-up";
+import {
+  followExchangeCommand,
+  type LearnedOfExchange,
+  openExchangeCommands,
+  partlyText,
+  runCancel,
+  runMarketOrder,
+} from "./exchange-follow-up";
 
 export interface CommandPress {
   panelId: string;
@@ -89,17 +95,18 @@ export function isWayFree(command: ExchangeCommand, press: CommandPress): boolea
 
 /**
  * Sends a command under a key of its own and tells what became of it. What is unclear is followed up until it is known,
- * also by a page that is loaded anew. Callers hold `whileFree`.
+ * also by a page that is loaded anew. Callers hold `whileFree`. `step`: the key of a command that is nothing without the
+ * next one. It stays written down until the caller forgets it, so that a page that ends in between tells of it.
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done, failed }: Pick<CommandPress, "panelId" | "done" | "failed">,
+  { panelId, done, failed, step }: Pick<CommandPress, "panelId" | "done" | "failed"> & { step?: string },
 ): Promise<ExchangeOutcome> {
-  const key = newClientId();
+  const key = step ?? newClientId();
   const session = currentSession();
-  openExchangeCommands.note(key, { command, panelId, at: Date.now() });
+  openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined });
   onTheirWay.add(key);
-  const outcome = await runExchangeCommand(command, key);
+  const outcome = await run(command, key);
   onTheirWay.delete(key);
   if (currentSession() !== session) {
     // It waits among its user's own, who may have signed in again.
@@ -112,9 +119,15 @@ export async function sendExchangeCommand(
   } else if (failed) tell(key, command, panelId, { ...outcome, message: failed(outcome) }, "", true);
   else tell(key, command, panelId, outcome);
   if (outcome.result === "unclear") pursue(key);
-  else openExchangeCommands.forget(key);
+  else if (!step) openExchangeCommands.forget(key);
   refreshCryptoPositions(command.request.exchange);
   return outcome;
+}
+
+function run(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
+  if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key);
+  const isMarketOrder = command.kind === "order" && command.request.orderType === "market";
+  return isMarketOrder ? runMarketOrder(command, key) : runExchangeCommand(command, key);
 }
 
 /** Whoever sent them hears of them himself. */
@@ -167,10 +180,7 @@ function learnedText(learned: LearnedOfExchange, command: string): string {
   if (learned.what === "ran") return t("trade.commandRan", { command });
   if (learned.what === "placed") return `${command}: ${t("cryptoTrade.orderPlaced")}`;
   if (learned.what === "gone") return t("trade.orderGone", { command });
-  if (learned.what === "partly") {
-    const [gefuellt, rest] = [learned.filled, learned.rest].map(plainNumber);
-    return `${command}: ${t("maker.stTeilgefuellt", { gefuellt, rest })}`;
-  }
+  if (learned.what === "partly") return `${command}: ${partlyText(learned)}`;
   return [t("trade.commandDidNotRun", { command }), learned.why].filter(Boolean).join(" ");
 }
 

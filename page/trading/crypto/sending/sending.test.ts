@@ -119,6 +119,14 @@ test.each<[string, Fault, string, string, number]>([
   expect([told(), book.size, asks()]).toEqual([[text], orders, false]);
 });
 
+test("a market order is not called done while the market took a part of it, or nothing", async () => {
+  [status, filled] = ["canceled", 0.2];
+  expect(await press()).toMatchObject({ result: "partly" });
+  expect(told()).toEqual([`${NAME}: ${t("maker.stTeilgefuellt", { gefuellt: "0.2", rest: "0.3" })}`]);
+  filled = 0;
+  expect(await press()).toMatchObject({ result: "refused" });
+});
+
 describe("an unclear order is one order, and what became of it is told", () => {
   test.each<[string, Fault[], string]>([
     ["the answer was lost", [lost], "ran"],
@@ -203,6 +211,13 @@ test("a page that is loaded anew finds out what became of the order that it was 
   expect([book.size, asks(), told()]).toEqual([1, false, [t("trade.commandRan", { command: NAME })]]);
 });
 
+test("a page can begin with an order of which nobody knows", async () => {
+  openExchangeCommands.note("left", { command: COMMAND, panelId: "trade", at: Date.now() });
+  vi.resetModules();
+  const anew = await import("./exchange-follow-up");
+  expect(anew.openExchangeCommands.get("left")?.command).toEqual(COMMAND);
+});
+
 test("an order that is still on its way when the jobs begin anew isn't taken for a lost one", async () => {
   let send: (said: ApiFetchResult) => void = () => {};
   installHost({ api: { fetch: () => new Promise((resolve) => (send = resolve)) } });
@@ -211,7 +226,7 @@ test("an order that is still on its way when the jobs begin anew isn't taken for
   stop = resumeExchangeCommands();
   expect(told()).toEqual([]);
   send(answer(200, { orderId: "1" }));
-  await pass(0);
+  await pass(2000);
   expect(told()).toEqual(["placed"]);
 });
 

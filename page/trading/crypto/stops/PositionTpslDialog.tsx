@@ -1,6 +1,8 @@
+import { nameOfAccount } from "../../../state/accounts/account-name";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, Segmented } from "../../../ui";
+import { accountOf } from "../sending/exchange-commands";
 import styles from "./PositionTpslDialog.module.css";
 import type { TpslRule } from "./tpsl-draft";
 import { useTpslOrder } from "./use-tpsl-order";
@@ -23,7 +25,7 @@ export interface PositionTpslDialogProps {
 /** Asks for which share of a position a stop or target holds, and sends it. */
 export function PositionTpslDialog({ onClose, ...order }: PositionTpslDialogProps) {
   const t = useT();
-  const { kind, rule } = order;
+  const { kind, rule, symbol, position, exchange } = order;
   const { draft, percentText, setPercentText, isSaving, isLocked, errorKey, canSend, send } = useTpslOrder(order);
   const { percent, sizeText, triggerText, share, result, rest } = draft;
   const close = () => !isSaving && onClose();
@@ -46,6 +48,12 @@ export function PositionTpslDialog({ onClose, ...order }: PositionTpslDialogProp
       }
     >
       <div className={styles.form}>
+        <div>
+          <b>
+            {symbol} {t(`trade.sltp.${position.holdSide}`)}
+          </b>
+          {exchange && ` · ${nameOfAccount(accountOf(exchange), exchange)}`}
+        </div>
         <div>{t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}</div>
         <NumberField
           label={t("chart.tpsl.percentLabel")}

@@ -6,6 +6,7 @@ import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { SharedSources } from "../../../state/shared-sources";
 import { isRecord } from "../../../state/storage/create-store";
 import { exchangeKey, isNotOffered } from "../positions/positions-feed";
+import { settleUnclear } from "./tpsl-unclear";
 
 const POLL_MS = 5000;
 
@@ -39,6 +40,9 @@ export function matchPositionForPlan<P extends Pick<CryptoPosition, "holdSide">>
   return only && !second ? only : null;
 }
 
+export const kindOfPlan = ({ planType }: Pick<PositionTpslPlan, "planType">): "tp" | "sl" =>
+  planType === "profit_plan" || planType === "pos_profit" ? "tp" : "sl";
+
 function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] | null) => void) {
   /** Who waits for an answer that was asked for after their call. */
   let waiting: ((isTold: boolean) => void)[] = [];
@@ -57,6 +61,7 @@ function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] 
       return soonOrFailed(unlessRefused(positionTpslApi.list(undefined, exchange?.trim()))).then(readable);
     },
     take: (plans) => {
+      for (const plan of plans) settleUnclear(plan, kindOfPlan(plan), exchange);
       tell(plans);
       settle(true);
     },

@@ -1,5 +1,5 @@
 import { AuthStore } from "../../../state/server/auth-store";
-import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { isRecord } from "../../../state/storage/create-store";
 import { readJson, writeText } from "../../../state/storage/local-storage";
 import { TPSL_UNCLEAR_PREFIX } from "../../../state/storage/user-keys";
@@ -23,6 +23,8 @@ export interface TpslPlace {
   kind: "tp" | "sl";
 }
 
+type RecordPlace = Omit<TpslPlace, "position"> & { position: Pick<CryptoPosition, "holdSide"> };
+
 /** For when the storage has no room. */
 const inMemory = new Map<string, TpslUnclearRecord>();
 
@@ -30,9 +32,7 @@ AuthStore.subscribe((user, last) => user.userId !== last.userId && inMemory.clea
 
 /** What was to protect an earlier position has nothing to do with this one: it is forgotten. */
 export function readUnclear(place: TpslPlace): TpslUnclearRecord | null {
-  const key = keyOf(place);
-  const stored = readJson(key);
-  const record = isUnclearRecord(stored) ? stored : inMemory.get(key);
+  const record = recordAt(place);
   if (!record) return null;
   const { cTime } = place.position;
   if (record.cTime === undefined || cTime === undefined || String(record.cTime) === String(cTime)) return record;
@@ -47,12 +47,25 @@ export function noteUnclear(place: TpslPlace, record: TpslUnclearRecord): void {
   writeText(keyOf(place), JSON.stringify(full));
 }
 
-export function forgetUnclear(place: TpslPlace): void {
+export function forgetUnclear(place: RecordPlace): void {
   inMemory.delete(keyOf(place));
   writeText(keyOf(place), null);
 }
 
-const keyOf = ({ exchange, symbol, position, kind }: TpslPlace) =>
+/** The exchange has it: the next stop or target is another one, and must not be taken for a second try. */
+export function settleUnclear(plan: PositionTpslPlan, kind: TpslPlace["kind"], exchange: TpslPlace["exchange"]): void {
+  const place = { exchange, symbol: plan.symbol, position: plan, kind };
+  const record = recordAt(place);
+  if (!record || Number(record.triggerPriceStr) !== plan.triggerPrice) return;
+  if (!plan.size || Number(record.sizeStr) === plan.size) forgetUnclear(place);
+}
+
+function recordAt(place: RecordPlace): TpslUnclearRecord | undefined {
+  const stored = readJson(keyOf(place));
+  return isUnclearRecord(stored) ? stored : inMemory.get(keyOf(place));
+}
+
+const keyOf = ({ exchange, symbol, position, kind }: RecordPlace) =>
   `${TPSL_UNCLEAR_PREFIX}${exchange ?? ""}|${symbol}|${position.holdSide}|${kind}`;
 
 const isUnclearRecord = (value: unknown): value is TpslUnclearRecord =>

@@ -81,6 +81,25 @@ test("a stop that may be there is sent again to the letter, also after a reload"
   expect(isLocked()).toBe(false);
 });
 
+test("a stop of unclear fate that the exchange turns out to have isn't sent again in place of the next one", async () => {
+  answer = refuse(502);
+  open();
+  await confirm();
+  cleanup();
+  const plan = { orderId: "1", symbol: "BTCUSDT", planType: "pos_loss", holdSide: "long", size: 0.013 };
+  const told = async (triggerPrice: number) => {
+    answer = () => ({ ok: true, plans: [{ ...plan, triggerPrice }] });
+    const end = subscribePositionTpsl(() => {}, "bitget");
+    await refreshPositionTpsl("bitget");
+    end();
+    open(POSITION, 80);
+    const locked = isLocked();
+    cleanup();
+    return locked;
+  };
+  expect([await told(91), await told(90)]).toEqual([true, false]);
+});
+
 test("a refusal frees the choice and the key; so does a position that was opened since", async () => {
   answer = refuse(403);
   open();

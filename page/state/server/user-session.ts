@@ -1,4 +1,4 @@
-import { AuthStore } from "../../state/server/auth-store";
+import { AuthStore } from "./auth-store";
 
 const listeners = new Set<() => void>();
 let session = 0;

@@ -2,10 +2,10 @@ import { useEffect, useMemo } from "react";
 import { fetchQuote, type Quote } from "../../../feeds/rest/quotes";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { startPoll } from "../../../state/poll";
+import { onSessionEnd } from "../../../state/server/user-session";
 import { SharedSources } from "../../../state/shared-sources";
 import { createStore, type Store } from "../../../state/storage/create-store";
-import { onSessionEnd } from "../../maker/session";
-import { subscribeBitgetMark } from "../positions/mark-ticker";
+import { subscribeBitgetMark } from "./mark-ticker";
 
 /** Null for what isn't known now: an old price is none. */
 export interface PairPrices {

@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import { openExchangeDesk } from "./exchange-desk";
+import { signIn } from "./sign-in";
+
+const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
+const TRADE = "/api/crypto/trade";
+const UNREACHABLE = { error: "exchange_unreachable" };
+
+/** A long of 0.01 coins, half of which is closed by an order that runs after the price. */
+async function startRun({ noMakerRunner }: { noMakerRunner: boolean }) {
+  const desk = await openExchangeDesk(["bitget"], { closesAsMaker: true });
+  const { page, world, section } = desk;
+  if (noMakerRunner) world.server.crypto.faults.cause("noMakerRunner", true);
+  const account = world.server.crypto.account("bitget");
+  world.market.halt("BTCUSD", true);
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
+  const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+  await row.getByRole("button", { name: "½" }).click();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  await row.getByText(/läuft · Order bei [\d,.]+/).waitFor();
+  return {
+    ...desk,
+    orders: () => account.orders.all.slice(1).map(({ size, status }) => [size, status]),
+    notice: (text: string) => page.locator("[role=alert], [role=status]").filter({ hasText: text }),
+  };
+}
+
+test("a page loaded anew tells what becomes of the order that only its predecessor followed", async () => {
+  const { page, world, orders, notice } = await startRun({ noMakerRunner: true });
+  await page.reload();
+  await notice("Das Fenster wurde geschlossen.").getByText("Die Order liegt noch im Markt").waitFor();
+  world.market.move("BTCUSD", 300);
+  await notice("BTCUSDT Long: 0.005 geschlossen").waitFor();
+  expect(orders()).toEqual([[0.005, "filled"]]);
+});
+
+test("a run on the server goes on while its user is signed out, and he can stop it when he is back", async () => {
+  const { page, terminal, orders, notice } = await startRun({ noMakerRunner: false });
+  await terminal.shell.clickMenu("auth.logout");
+  await page.getByRole("button", { name: "Anmelden" }).waitFor();
+  expect(await notice("BTCUSDT").count()).toBe(0);
+  await signIn(terminal);
+  await notice("Order liegt bei").getByRole("button", { name: "Abbrechen" }).click();
+  await notice("BTCUSDT Long: NICHT geschlossen").waitFor();
+  expect(orders()).toEqual([[0.005, "canceled"]]);
+});
+
+test.each([
+  ["server", false],
+  ["terminal", true],
+])("a run in the %s that is stopped without a connection has stopped once there is one", async (_, noMakerRunner) => {
+  const { page, world, orders, notice } = await startRun({ noMakerRunner });
+  const routes = ["maker-nachzieher", "order", "orders", "order-info"].map((route) => `${TRADE}/${route}`);
+  for (const route of routes) world.server.fail(route, { drop: true });
+  await page.getByRole("button", { name: "Jetzt sofort schließen" }).click();
+  await page.getByRole("button", { name: "Ja, jetzt" }).click();
+  // Nobody knows, so nothing is closed a second time.
+  await notice("Erst die liegende Order in der Börsen-App prüfen").waitFor();
+  expect(orders()).toEqual([[0.005, "live"]]);
+  world.server.mend();
+  await notice("Von dir abgebrochen.").getByText("Deine Position ist unverändert.").waitFor();
+  expect(orders()).toEqual([[0.005, "canceled"]]);
+});
+
+test("a stop whose answer was lost is sent again to the letter, and never in place of the next one", async () => {
+  const { page, world, pill, drag, button } = await openExchangeDesk(["bitget"]);
+  const account = world.server.crypto.account("bitget");
+  const stops = () => account.plans.tpslRecords().map(({ size, triggerPrice }) => [size, triggerPrice]);
+  const dialog = page.getByRole("dialog");
+  const isLocked = () => dialog.getByText("Werte sind eingefroren").isVisible();
+  const send = dialog.getByRole("button", { name: "Setzen", exact: true });
+  const draw = async (by: number) => {
+    await page.getByRole("button", { name: "+ SL" }).click();
+    await drag("crypto-sl-tpsl-draft", by);
+    await dialog.waitFor();
+  };
+  world.market.halt("BTCUSD", true);
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
+  await button(/^Bitget/).click();
+
+  await draw(20);
+  await dialog.getByRole("radio", { name: "50 %" }).click();
+  world.server.fail(`POST ${TRADE}/position-tpsl`, { status: 502, body: UNREACHABLE, times: 1 });
+  await send.click();
+  await expect.poll(isLocked).toBe(true);
+  await page.reload();
+  await draw(-20);
+  expect(await isLocked()).toBe(true);
+  world.server.fail(`POST ${TRADE}/position-tpsl`, { status: 502, body: UNREACHABLE, afterwards: true, times: 1 });
+  await send.click();
+  await expect.poll(stops).toMatchObject([[0.005, expect.any(Number)]]);
+  const [first] = stops();
+
+  await page.reload();
+  await pill("crypto-sl-").waitFor();
+  await draw(-20);
+  expect(await isLocked()).toBe(false);
+  await send.click();
+  await expect.poll(stops).toHaveLength(2);
+  expect(stops()[0]).toEqual(first);
+  expect(stops()[1]?.[1]).not.toBe(first?.[1]);
+});

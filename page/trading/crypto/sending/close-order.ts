@@ -1,0 +1,45 @@
+import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
+import { t } from "../../../texts";
+import { tellFault } from "../../commands/tell-outcome";
+import { type makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
+import { type OrderCheck, validateFuturesOrder } from "../order-rules";
+import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
+import { type CommandPress, isWayFree, pressExchangeCommand } from "./send-exchange-command";
+
+/** At the market price. Nobody reads about the risks of leverage before he may leave. */
+export const closingOrder = (
+  { symbol, holdSide }: Pick<CryptoPosition, "symbol" | "holdSide">,
+  size: number | string,
+  rule: CryptoSymbolRule,
+): OrderCheck<CryptoFuturesOrderRequest> =>
+  validateFuturesOrder({
+    symbol,
+    side: holdSide,
+    action: "close",
+    orderType: "market",
+    size,
+    leverageAcknowledged: true,
+    rule,
+  });
+
+interface PressedCloseOrder extends CommandPress {
+  request: CryptoFuturesOrderRequest & { exchange: string };
+  mode: ReturnType<typeof makerMode>;
+  /** False when another run holds the side. */
+  startRun: () => boolean;
+}
+
+/** The road of every close: to the market, or by a maker run. Null when nothing was sent; the user then knows why. */
+export async function pressClose(close: PressedCloseOrder): Promise<ExchangeOutcome | null> {
+  const { request, mode, startRun, ...press } = close;
+  const command: ExchangeCommand = { kind: "order", request };
+  if (mode === "normal") return pressExchangeCommand(command, press);
+  if (mode === "maker") {
+    if (!isWayFree(command, press)) return null;
+    if (startRun()) return { result: "done", message: "" };
+  }
+  const { exchange, symbol, side, size } = request;
+  recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", size);
+  tellFault(press.panelId, t("maker.laeuftSchon"));
+  return null;
+}

@@ -1,0 +1,60 @@
+import { newClientId } from "../../../state/client-id";
+import { powerOfTenth } from "../../../state/numbers";
+import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
+import { MakerRunStore, makerRunKey } from "../../maker/maker-runs";
+import { isFinal, type MakerPlace, type MakerRunReport } from "../../maker/run-types";
+import { startMakerRun } from "../../maker/start-run";
+import { MakerEntryStore } from "../maker-store";
+import { followRunPrice } from "../positions/pair-prices";
+import { refreshCryptoPositions } from "../positions/positions-feed";
+
+export interface OrderRun {
+  /** A checked market order: the run fills its size. */
+  request: CryptoFuturesOrderRequest & { exchange: string };
+  /** The pair as the page names it. */
+  symbol: string;
+  pricePrecision: number | undefined;
+  melde?: (report: MakerRunReport) => void;
+  meldeOrt?: (place: MakerPlace) => void;
+}
+
+/**
+ * Has an order follow the price of its own pair as a maker, whatever is shown meanwhile. Answers how to stop it; null when
+ * another run holds that side.
+ */
+export function startOrderRun({ request, symbol, pricePrecision = 2, melde, meldeOrt }: OrderRun): (() => void) | null {
+  const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;
+  const key = makerRunKey(exchange, pair, side);
+  if (!MakerRunStore.getState().reservieren(key)) return null;
+  const price = followRunPrice({ exchange, pair, symbol, market: "futures" });
+  return startMakerRun(
+    {
+      exchangeId: exchange,
+      exSymbol: pair,
+      seite: side,
+      aktion: action,
+      menge: size,
+      tick: powerOfTenth(pricePrecision),
+      kurs: price.now,
+      einstellungen: MakerEntryStore.getState().e,
+      extra: { leverage_acknowledged: true, ...(unverified_acknowledged && { unverified_acknowledged }) },
+      idempotenzKey: newClientId,
+    },
+    {
+      pricePrecision,
+      leverageAcknowledged: true,
+      unverifiedAcknowledged: unverified_acknowledged === true,
+      ...(meldeOrt && { meldeOrt }),
+    },
+    {
+      key,
+      ueberServer: true,
+      melde: (report) => {
+        melde?.(report);
+        if (!isFinal(report)) return;
+        price.end();
+        refreshCryptoPositions(exchange);
+      },
+    },
+  );
+}
