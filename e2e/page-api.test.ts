@@ -107,14 +107,18 @@ test("the page reaches the host by every channel, and a foreign page by none", a
 
 type Members = Record<string, Record<string, (...args: unknown[]) => unknown>>;
 
+/** A bridge that has just started reaches its server a moment later: it alone is asked more than once. */
 async function askFor(page: Page, requests: typeof REQUESTS): Promise<void> {
   for (const [member, args, answer] of requests) {
     const [group = "", name = ""] = member.split(".");
-    const given = await page.evaluate(
-      ({ group, name, args }) => (window.terminal as unknown as Members)[group]?.[name]?.(...args),
-      { group, name, args },
-    );
-    expect({ [member]: given }).toMatchObject({ [member]: answer });
+    const ask = () =>
+      page.evaluate(({ group, name, args }) => (window.terminal as unknown as Members)[group]?.[name]?.(...args), {
+        group,
+        name,
+        args,
+      });
+    if (member === "bridge.getStatus") await expect.poll(ask).toMatchObject(answer as object);
+    else expect({ [member]: await ask() }).toMatchObject({ [member]: answer });
   }
 }
 
