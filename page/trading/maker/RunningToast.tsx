@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { decimalsOf } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { currentLanguage, useT } from "../../texts";
@@ -7,6 +7,7 @@ import { ConfirmedButton } from "./ConfirmedButton";
 import { immediateCloseIntents } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
 import { heardOfRun, type MakerRunProgress } from "./maker-runs";
+import { useNow } from "./use-now";
 import { useRunNames } from "./use-run-names";
 
 /** A run tells of itself every few seconds: after this, what is shown is old. */
@@ -78,15 +79,6 @@ export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: R
       </div>
     </section>
   );
-}
-
-function useNow(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }
 
 /** Two decimals, and more for a coin whose price would otherwise not be told. */

@@ -1,5 +1,4 @@
 import { X } from "lucide-react";
-import { useEffect, useState } from "react";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { type Lookup, useT } from "../../../texts";
 import { Button, IconButton } from "../../../ui";
@@ -10,6 +9,7 @@ import {
   makerRunKey,
   stopMakerRun,
 } from "../../maker/maker-runs";
+import { useNow } from "../../maker/use-now";
 import { formatCryptoPrice } from "./figures";
 import styles from "./Section.module.css";
 
@@ -46,12 +46,7 @@ export function RunLine({ exchange, position }: { exchange: string; position: Cr
 
 function Running({ progress: { orderPreis, schritte: n, startMs } }: { progress: MakerRunProgress }) {
   const t = useT();
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  const sek = Math.max(0, Math.round((now - startMs) / 1000));
+  const sek = Math.max(0, Math.round((useNow() - startMs) / 1000));
   return <span>{t("maker.stLaeuft", { preis: formatCryptoPrice(orderPreis), n, sek })}</span>;
 }
 
