@@ -10,6 +10,7 @@ test("stop and target stand in view with the button that sends them, in every la
   const { ticket, buy } = await openTicket(terminal, LOCAL);
   await page.setViewportSize({ width: 1480, height: 900 });
   await ticket.getByText("Klassisch", { exact: true }).click();
+  await expect.poll(() => buy.innerText()).toMatch(/\d\.\d{5}/);
   const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
   await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
   await ticket.getByRole("textbox", { name: "Take-Profit" }).fill((price + 0.006).toFixed(5));
@@ -35,6 +36,7 @@ test("a question about an order pushes neither stop nor target out of view", asy
   const { ticket, buy } = await openTicket(terminal, LOCAL);
   await page.setViewportSize({ width: 1480, height: 900 });
   await ticket.getByText("Klassisch", { exact: true }).click();
+  await expect.poll(() => buy.innerText()).toMatch(/\d\.\d{5}/);
   const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
   await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
   await ticket.getByRole("textbox", { name: "Take-Profit" }).fill((price + 0.006).toFixed(5));
