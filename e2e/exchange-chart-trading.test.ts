@@ -33,7 +33,7 @@ test("a position is opened with one press, and closed at a price that is set on 
   await chart.getByText(/zum Marktpreis gesendet/).waitFor();
   expect(account.orders.all).toHaveLength(1);
   expect(account.futures.positions).toMatchObject([{ holdSide: "long" }]);
-  expect(account.futures.positions[0]?.size).toBeCloseTo(0.0088, 3);
+  expect(account.futures.positions[0]?.size).toBeCloseTo(0.0094, 3);
 
   const wish = { panelId: "chart-main", seite: "schliessen", preis: Number(near(0.002)) };
   await page.evaluate((detail) => dispatchEvent(new CustomEvent("brantel:chart-order", { detail })), wish);
@@ -84,13 +84,13 @@ test("an exchange without a chart trades from it all the same, and a half closed
   await accept("Ungetestete Börse");
   await accept("Hebel-Trading");
   const { futures } = world.server.crypto.account("mexc");
-  await expect.poll(() => futures.positions[0]?.size).toBe(0.0088);
+  await expect.poll(() => futures.positions[0]?.size).toBe(0.0094);
   world.server.crypto.faults.cause("fillShare", 0.5);
   const row = section("Mexc").getByRole("row").filter({ hasText: "BTCUSDT" });
   await row.getByRole("button", { name: "Schliessen", exact: true }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await page
-    .getByText(/TEILWEISE ausgeführt: 0.0044 · noch offen: 0.0044/)
+    .getByText(/TEILWEISE ausgeführt: 0.0047 · noch offen: 0.0047/)
     .first()
     .waitFor();
   expect(await page.getByText("100 % geschlossen").count()).toBe(0);

@@ -4,6 +4,9 @@ import { type LaunchOptions, Terminal } from "./terminal";
 
 const FAILURES = join(import.meta.dirname, "failures");
 
+/** A Wednesday between two bars: prices, and with them what fits on a chart, are those of every other run. */
+const NOON = Date.UTC(2026, 8, 16, 12, 2);
+
 // The programs end with the process that started them, which would itself outlive a run that was cut short.
 process.once("disconnect", () => process.exit(1));
 
@@ -12,7 +15,7 @@ process.once("disconnect", () => process.exit(1));
  * leaves its picture, its page's console and its host's log in `e2e/failures`. Outside, call `close()`.
  */
 export async function launch(options: LaunchOptions = {}): Promise<Terminal> {
-  const terminal = await Terminal.prepare(options);
+  const terminal = await Terminal.prepare({ now: NOON, ...options });
   try {
     onTestFinished(async ({ task }) => {
       if (task.result?.state === "fail") await terminal.keepTraces(join(FAILURES, fileName(task.name)));

@@ -44,7 +44,8 @@ test("a question about an order pushes neither stop nor target out of view", asy
   await buy.click();
   world.bridges.programs[0]?.kill();
   await ticket.getByText(/Timeout — keine Bestätigung/).waitFor();
-  world.bridges.faults.silentMethod = null;
+  // Without the deals the order's fate stays open, and the terminal has reason to ask.
+  world.bridges.faults.silentMethod = "history_deals";
   // Sooner, the shortcut counts as the same press.
   await page.waitForTimeout(1200);
   await expect.poll(() => buy.isEnabled(), { timeout: 20_000 }).toBe(true);
@@ -56,7 +57,7 @@ test("a question about an order pushes neither stop nor target out of view", asy
     buy,
   ];
   await parts[0]?.waitFor();
-  expect(await Promise.all(parts.map(shownShare))).toEqual([1, 1, 1, 1]);
+  await expect.poll(() => Promise.all(parts.map(shownShare))).toEqual([1, 1, 1, 1]);
 });
 
 test("on an exchange the amount stands in view with its button, in every layout that has a ticket", async () => {

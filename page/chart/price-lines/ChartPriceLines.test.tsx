@@ -109,7 +109,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const grab = (element: HTMLElement, pointerId = 1, clientY = 0) =>
+const levelOf = (element: HTMLElement) => Number(/\d+\.\d\d/.exec(element.textContent ?? "")?.[0]);
+const grab = (element: HTMLElement, pointerId = 1, clientY = 3000 - levelOf(element)) =>
   fireEvent.pointerDown(element, { button: 0, pointerId, clientY });
 const moveTo = (element: HTMLElement, price: number, pointerId = 1) =>
   fireEvent.pointerMove(element, { pointerId, clientY: 3000 - price });
@@ -152,6 +153,17 @@ test("a press without a move, or with a trembling hand, changes nothing", async 
   letGo(stop);
   await pass();
   expect(trade).not.toHaveBeenCalled();
+});
+
+test("a pill that had to move aside is taken where it is, and its level moves as far as the pointer", async () => {
+  trade.mockResolvedValue({ ok: false, error: "refused" });
+  await show();
+  const stop = pill("pos-sl-A-A1") as HTMLElement;
+  grab(stop, 1, 3000 - 1930);
+  moveTo(stop, 1938);
+  letGo(stop);
+  await pass();
+  expect(trade.mock.calls).toMatchObject([[{ ticket: "A1", sl: 1958 }]]);
 });
 
 test("the position that was taken is changed, whatever the list becomes meanwhile", async () => {

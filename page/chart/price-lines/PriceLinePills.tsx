@@ -28,9 +28,11 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   const { armed, remove } = useArmedRemove((id) => lineOf(latest.current.lines, id));
 
   const { chartRef, seriesRef, containerRef, barsRef, onFrame, requestFrame, onPrice } = chart;
-  const { placer, drag, hands } = useMemo(() => {
+  const { placer, drag, hands, yOf } = useMemo(() => {
     const placer = new PillPlacer();
+    const yOf = (price: number) => quietly(() => seriesRef.current?.priceToCoordinate(price)) ?? null;
     const drag = new PillDrag({
+      yOf,
       priceAt: (y) => quietly(() => seriesRef.current?.coordinateToPrice(y)),
       digits: () => latest.current.figures.digits,
       lineOf: (id) => lineOf(latest.current.lines, id),
@@ -63,7 +65,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       remove,
       click: (id) => lineOf(latest.current.lines, id)?.onClick?.(),
     };
-    return { placer, drag, hands };
+    return { placer, drag, hands, yOf };
   }, [chartRef, seriesRef, containerRef, requestFrame, remove]);
 
   // In another chart the pointer would stand at another price.
@@ -84,7 +86,6 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   const refPrice = useSyncExternalStore(hasLines ? onPrice : never, () => barsRef.current.at(-1)?.close ?? 0);
   useLayoutEffect(() => {
     if (!hasLines) return;
-    const yOf = (price: number) => quietly(() => seriesRef.current?.priceToCoordinate(price)) ?? null;
     let scaleWidth = 0;
     return onFrame(() => {
       drag.deliver();
@@ -97,7 +98,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
       scaleWidth = width;
       layer.current?.style.setProperty("--scale-width", `${width}px`);
     });
-  }, [hasLines, placer, drag, chartRef, seriesRef, onFrame]);
+  }, [hasLines, placer, drag, yOf, chartRef, onFrame]);
 
   return (
     <div ref={layer} className={styles.layer}>

@@ -35,8 +35,8 @@ export const fittedLevels = (sources: readonly LineGroups[]): FittedLevel[] =>
 const FITTED: readonly (readonly [LineGroup, reach: number])[] = [
   ["draft", 1],
   ["risk", 1],
-  ["cryptoTpsl", 0.25],
+  ["cryptoTpsl", 0.6],
   ["spot", 0.25],
   ["futuresOrders", 0.25],
-  ["mtPositions", 0.25],
+  ["mtPositions", 0.6],
 ];

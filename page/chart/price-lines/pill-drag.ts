@@ -3,6 +3,7 @@ import type { PriceLine } from "../contract";
 export interface PillDragChart {
   /** The price at a height in the chart, null where the chart knows none. */
   priceAt(y: number): number | null | undefined;
+  yOf(price: number): number | null;
   digits(): number;
   /** The line as it is now: it is made anew while it is dragged. */
   lineOf(id: string): PriceLine | undefined;
@@ -20,6 +21,8 @@ export interface PillPress {
 interface Drag {
   id: string;
   press: PillPress;
+  /** How far from its level the pill was taken: pills with close prices move aside, and the level must not jump. */
+  grip: number;
   y: number | null;
   startPrice: number;
   lastPrice: number | null;
@@ -39,7 +42,7 @@ export class PillDrag {
     return this._drag?.id ?? null;
   }
 
-  /** Where the pointer holds the pill; null before it moved. */
+  /** Where the pointer holds the level; null before it moved. */
   get y(): number | null {
     return this._drag?.y ?? null;
   }
@@ -47,7 +50,8 @@ export class PillDrag {
   start({ id, price }: PriceLine, press: PillPress): void {
     if (this._drag) return;
     window.addEventListener("keydown", this._onKey, true);
-    this._drag = { id, press, y: null, startPrice: price, lastPrice: null, pending: null };
+    const grip = press.y - (this._chart.yOf(price) ?? press.y);
+    this._drag = { id, press, grip, y: null, startPrice: price, lastPrice: null, pending: null };
     this._chart.onDraggingChange(true);
   }
 
@@ -55,9 +59,9 @@ export class PillDrag {
     const drag = this._drag;
     if (drag?.press.pointerId !== pointerId) return;
     if (drag.y === null && Math.abs(y - drag.press.y) < SLACK_PX) return;
-    drag.y = y;
+    drag.y = y - drag.grip;
     this._chart.requestFrame();
-    const price = this._chart.priceAt(y);
+    const price = this._chart.priceAt(drag.y);
     if (!price || !Number.isFinite(price) || price <= 0) return;
     const rounded = Number(price.toFixed(this._chart.digits()));
     if (rounded <= 0) return;
