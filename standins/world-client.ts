@@ -60,3 +60,24 @@ export function openSocket(world: World, address: string): WebSocket {
     headers: { Host: hostname },
   });
 }
+
+/** What stands in a page's global scope, for code of the page that a test runs without one. */
+export function pageGlobals(world: World): Record<"window" | "fetch" | "WebSocket", unknown> {
+  const serverFetch = async ({ url }: { url: string }) => {
+    const { status, json } = await ask(world, url, { headers: { Cookie: world.env.KESTROVA_WORLD_SESSION ?? "" } });
+    return { status, ok: status === 200, data: json };
+  };
+  return {
+    window: Object.assign(new EventTarget(), { terminal: { api: { fetch: serverFetch } } }),
+    fetch: async (url: string) => {
+      const { status, headers, text } = await ask(world, url);
+      return new Response(text, { status, headers: headers as Record<string, string> });
+    },
+    WebSocket: Object.assign(
+      function WebSocket(address: string) {
+        return openSocket(world, address);
+      },
+      { OPEN: 1 },
+    ),
+  };
+}

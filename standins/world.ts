@@ -14,6 +14,7 @@ import { createMarket, type PriceProcess } from "./market";
 import { createServer, type Server } from "./server";
 import { type BridgeGate, createBridgeGate } from "./server/bridge-gate";
 import type { Clock, HostHandler, WorldEnv } from "./types";
+import { startWhaleService, type WhaleService } from "./whale";
 
 export interface WorldOptions {
   /** Same seed, same prices. */
@@ -45,6 +46,8 @@ export interface World {
   readonly bridgeGate: BridgeGate;
   readonly exchanges: Exchanges;
   readonly feed: Feed;
+  /** The service on the trader's own machine. */
+  readonly whale: WhaleService;
   readonly env: WorldEnv;
   stop(): Promise<void>;
 }
@@ -75,6 +78,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const hosts = handlers.flatMap((handler) => handler.hosts);
   const certificate = await worldCertificate(folder, hosts);
   const web = await listen(handlers, certificate);
+  const whale = await startWhaleService(clock);
   return {
     port: web.port,
     certificate,
@@ -86,6 +90,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     bridgeGate,
     exchanges,
     feed,
+    whale,
     env: {
       KESTROVA_WORLD_PORT: String(web.port),
       KESTROVA_WORLD_CA: certificate.file,
@@ -94,10 +99,11 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
       KESTROVA_LOCAL_UPDATE_KEY: feed.publicKey,
       BRANTEL_BRIDGE_PATH: program,
       KESTROVA_BRIDGE_WORLD_PORT: String(bridges.port),
+      KESTROVA_LOCAL_WHALE_PORT: String(whale.port),
     },
     async stop() {
       clock.end();
-      await Promise.all([web.close(), bridges.stop()]);
+      await Promise.all([web.close(), bridges.stop(), whale.close()]);
       if (!options.folder) rmSync(folder, { recursive: true, force: true });
     },
   };

@@ -1,10 +1,15 @@
 // @vitest-environment node
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { liquidate } from "../../standins/market/tape";
 import { startWorld, type World } from "../../standins/world";
-import { ask, openSocket } from "../../standins/world-client";
+import { pageGlobals } from "../../standins/world-client";
 import type { Candle } from "../state/types";
+import { subscribeFullBook } from "./books/full-book";
+import type { FullBookSnapshot } from "./books/full-book-stream";
 import { hasCandleGap } from "./chart-data/candle-gaps";
 import { createCandleRecovery } from "./chart-data/candle-recovery";
+import type { LiquidationEvent } from "./liquidations/liquidation-stream";
+import { subscribeLiquidations } from "./liquidations/liquidations";
 import { fetchBitgetCandlesStrict } from "./rest/bitget-strict-candles";
 import {
   fetchBinanceCandles,
@@ -24,22 +29,7 @@ const ends: (() => void)[] = [];
 
 beforeAll(async () => {
   world = await startWorld({ seed: 11 });
-  const serverFetch = async ({ url }: { url: string }) => {
-    const { status, json } = await ask(world, url, { headers: { Cookie: world.env.KESTROVA_WORLD_SESSION ?? "" } });
-    return { status, ok: status === 200, data: json };
-  };
-  vi.stubGlobal("window", Object.assign(new EventTarget(), { terminal: { api: { fetch: serverFetch } } }));
-  vi.stubGlobal("fetch", async (url: string) => {
-    const { status, headers, text } = await ask(world, url);
-    return new Response(text, { status, headers: headers as Record<string, string> });
-  });
-  const open = Object.assign(
-    function WebSocket(address: string) {
-      return openSocket(world, address);
-    },
-    { OPEN: 1 },
-  );
-  vi.stubGlobal("WebSocket", open);
+  for (const [name, value] of Object.entries(pageGlobals(world))) vi.stubGlobal(name, value);
 });
 afterEach(() => {
   for (const end of ends.splice(0)) end();
@@ -84,6 +74,24 @@ test.each(venues)("trades and books of %s %s are in coins and at the market", as
   expect(isNear(price)).toBe(true);
   expect(size).toBeLessThan(100);
   expect(Math.abs(Date.now() - ts)).toBeLessThan(5000);
+});
+
+test("the whole book and every liquidation reach the terminal", async () => {
+  const book = new Promise<FullBookSnapshot>((resolve) => {
+    ends.push(subscribeFullBook("BTCUSD", resolve));
+  });
+  const { mid, levelCount } = await book;
+  expect(isNear(mid ?? 0)).toBe(true);
+  expect(levelCount).toBeGreaterThan(1000);
+  const event = await new Promise<LiquidationEvent>((resolve) => {
+    const onlyLarge = (event: LiquidationEvent) => event.qty === 55 && resolve(event);
+    void subscribeLiquidations(onlyLarge, signal).then((end) => ends.push(end));
+    // Only who is subscribed by then hears of it.
+    const timer = setInterval(() => liquidate(world.market, "BTCUSD", { side: "short", size: 55 }), 500);
+    ends.push(() => clearInterval(timer));
+  });
+  expect(event).toMatchObject({ instId: "BTC-USDT-SWAP", side: "short" });
+  expect(isNear((event.notionalUsdt ?? 0) / 55)).toBe(true);
 });
 
 test("candles of all roads are the same, and pages join", async () => {

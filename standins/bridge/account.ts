@@ -39,6 +39,9 @@ export interface AccountTerms {
   leverage: number;
   /** For each lot and each deal, in the account's currency. */
   commission: number;
+  fee?: number;
+  /** For each lot and each day that it was held; negative where the trader pays. */
+  swap: number;
 }
 
 type Side = "buy" | "sell";
@@ -77,7 +80,7 @@ export class MtAccount {
     readonly symbols: SymbolList,
     readonly terms: AccountTerms,
   ) {
-    this.ledger = new Ledger(terms.deposit, terms.commission);
+    this.ledger = new Ledger(terms.deposit, terms);
   }
 
   /** A command that came before is refused, whatever became of it. */
@@ -130,12 +133,12 @@ export class MtAccount {
   }
 
   pay(amount: number): void {
-    this.ledger.balance += amount;
+    this.ledger.pay(amount, this.clock.now());
   }
 
   figures(): AccountFigures {
     const open = [...this.positions.values()];
-    const profit = open.reduce((sum, position) => sum + this.profitOf(position), 0);
+    const profit = open.reduce((sum, position) => sum + this.profitOf(position) + this.swapOf(position), 0);
     const margin = open.reduce((sum, { source, volume, openPrice }) => {
       return sum + this.marginOf(source, volume, openPrice);
     }, 0);
@@ -164,6 +167,7 @@ export class MtAccount {
         sl,
         tp,
         profit: roundTo(this.profitOf(position), 2),
+        swap: roundTo(this.swapOf(position), 2),
         slProfit: profitAt(sl),
         tpProfit: profitAt(tp),
         openTime: new Date(openedAt).toISOString(),
@@ -336,7 +340,14 @@ export class MtAccount {
   private book(entry: 0 | 1, position: Position, price: number, profit: number, at = this.clock.now()): void {
     const { source, type, volume } = position;
     const side = entry === 0 ? type : opposite(type);
-    this.ledger.record({ symbol: source.symbol.name, side, entry, volume, price, profit, at });
+    const swap = entry === 0 ? 0 : this.swapOf(position, at);
+    this.ledger.record({ symbol: source.symbol.name, side, entry, volume, price, profit, swap, at });
+  }
+
+  /** A position that is closed in parts pays for each of them. */
+  private swapOf({ volume, openedAt }: Position, at = this.clock.now()): number {
+    const days = Math.floor((at - openedAt) / DAY);
+    return days > 0 ? days * volume * this.terms.swap : 0;
   }
 
   private priceToOpen(source: SymbolSource, side: Side): number {

@@ -23,12 +23,7 @@ const TIMEFRAMES: Record<string, Timeframe> = {
 };
 const DEPTH_MS = 100;
 
-export interface Binance extends Venue {
-  /** Leaves out the next update of every order book, so that its followers notice a gap. */
-  skipDiff(): void;
-}
-
-export function createBinance(market: PriceProcess, clock: Clock): Binance {
+export function createBinance(market: PriceProcess, clock: Clock): Venue {
   const books = new Map<string, DepthBook>();
   const bookOf = (listing: Listing) => {
     const known = books.get(listing.name) ?? new DepthBook(market, clock, listing);
@@ -139,17 +134,11 @@ export function createBinance(market: PriceProcess, clock: Clock): Binance {
     return clock.every(DEPTH_MS, push);
   }
 
-  return {
-    ...createVenue({ host: HOSTS.binanceRest, rest, open }),
-    skipDiff() {
-      for (const book of books.values()) book.skipNext = true;
-    },
-  };
+  return createVenue({ host: HOSTS.binanceRest, rest, open });
 }
 
 /** One book for all who follow it, numbered so that they can join a snapshot with the updates after it. */
 class DepthBook {
-  skipNext = false;
   private readonly followers = new Set<Feeds>();
   private book: Book = { bids: new Map(), asks: new Map() };
   private lastUpdateId: number;
@@ -189,10 +178,6 @@ class DepthBook {
     const first = this.lastUpdateId + 1;
     const { bids, asks } = this.advance();
     if (bids.size + asks.size === 0) return;
-    if (this.skipNext) {
-      this.skipNext = false;
-      return;
-    }
     const [b, a] = [levelTexts(this.listing, bids), levelTexts(this.listing, asks)];
     const update = {
       e: "depthUpdate",

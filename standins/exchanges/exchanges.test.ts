@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import type { WebSocket } from "ws";
+import { liquidate } from "../market/tape";
 import { startWorld, type World } from "../world";
 import { ask, openSocket } from "../world-client";
 
@@ -104,7 +105,7 @@ it("Binance's book can be followed from a snapshot through its updates, and a mi
   expect(bids).toEqual(new Map(last.bids));
   expect(Number(last.bids[0][0])).toBeLessThan(Number(last.asks[0][0]));
 
-  world.exchanges.binance.skipDiff();
+  world.exchanges.binance.loseMessage();
   await until((all) => all.some(({ U }, index) => index > 0 && U > (all[index - 1]?.u ?? 0) + 1));
 });
 
@@ -170,6 +171,35 @@ it("OKX counts swaps in contracts", async () => {
   };
   expect((await book("BTC-USDT-SWAP")) * 0.01).toBeCloseTo(await book("BTC-USDT"), 4);
   world.market.halt("BTCUSD", false);
+});
+
+it("walls stand in the books of all venues until they are pulled, and bursts of liquidations reach OKX", async () => {
+  const { market } = world;
+  const price = Math.round((market.quote("ETHUSD")?.last ?? 0) * 0.99);
+  const size = 50_000;
+  const from = market.nowOf("ETHUSD");
+  market.wallsOf("ETHUSD").place({ side: "bid", price, size, from, until: from + 10 * MINUTE, end: "pulled" });
+  const largestBid = async () => {
+    const { bids } = (await ask(world, "https://binance.test/api/v3/depth?symbol=ETHUSDT&limit=5000")).json;
+    return Math.max(...bids.map(([, quantity]: string[]) => Number(quantity)));
+  };
+  expect(await largestBid()).toBeGreaterThan(size);
+  market.wallsOf("ETHUSD").pull(market.nowOf("ETHUSD"));
+  expect(await largestBid()).toBeLessThan(size);
+
+  interface Push {
+    data?: { instId: string; details: { posSide: string; sz: string }[] }[];
+  }
+  const arg = { channel: "liquidation-orders", instType: "SWAP" };
+  const { until } = listen<Push>("wss://okx.test/ws/v5/public", { op: "subscribe", args: [arg] });
+  await until((all) => all.length > 0);
+  liquidate(market, "ETHUSD", { side: "long", size: 77, count: 30 });
+  const burst = (all: Push[]) =>
+    all
+      .flatMap(({ data }) => data ?? [])
+      .flatMap(({ instId, details }) => (instId === "ETH-USDT-SWAP" ? details : []))
+      .filter(({ posSide, sz }) => posSide === "long" && sz === "770");
+  expect(burst(await until((all) => burst(all).length >= 30))).toHaveLength(30);
 });
 
 it("venues fail on command", async () => {

@@ -1,13 +1,13 @@
 import type { PriceProcess } from "../market";
 import type { Clock } from "../types";
-import { type Binance, createBinance } from "./binance";
+import { createBinance } from "./binance";
 import { type Bitget, createBitget } from "./bitget";
 import { createOkx } from "./okx";
 import type { Venue } from "./venue";
 
 /** The public market data of three exchanges, out of the one price process. */
 export interface Exchanges {
-  readonly binance: Binance;
+  readonly binance: Venue;
   readonly bitget: Bitget;
   readonly okx: Venue;
 }

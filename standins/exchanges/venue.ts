@@ -28,6 +28,12 @@ export interface VenueParts {
   open(path: string, socket: Feeds): ((message: string) => void) | undefined;
 }
 
+/** The client's end of a socket. */
+export interface Line {
+  send(text: string): void;
+  close(): void;
+}
+
 export interface Venue extends HostHandler {
   readonly sockets: SocketFaults;
   /** Makes a REST route fail. */
@@ -35,6 +41,12 @@ export interface Venue extends HostHandler {
   mend: Faults["mend"];
   /** Breaks every open socket; new ones are accepted. */
   dropSockets(): void;
+  /** The next data of every open socket never arrive. */
+  loseMessage(): void;
+  /** What a REST route answers, without a network: for tests that let hours pass in a moment. */
+  read(address: string): Answer;
+  /** The same for a socket. Answers what takes the client's messages, and undefined is its end. */
+  connect(address: string, line: Line): (message: string | undefined) => void;
 }
 
 /** The page runs from a file, so its origin is "null", and it reads the waiting time of refusals too. */
@@ -44,25 +56,38 @@ export function createVenue({ host, rest, open }: VenueParts): Venue {
   const faults = new Faults();
   const sockets: SocketFaults = { refuse: false, closeAtOnce: false, silent: false, noPong: false };
   const server = new WebSocketServer({ noServer: true });
+  const lines = new Set<Line>();
+  const losing = new Set<Line>();
 
-  function accept(socket: WebSocket, path: string): void {
-    if (sockets.closeAtOnce) return void socket.close();
+  function connect(path: string, line: Line): (message: string | undefined) => void {
     const ends: (() => void)[] = [];
-    socket.on("close", () => {
-      for (const end of ends) end();
-    });
-    socket.on("error", () => {});
+    lines.add(line);
     const take = open(path, {
       send: (message) => {
-        if (!sockets.silent && socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+        if (sockets.silent || !lines.has(line) || losing.delete(line)) return;
+        line.send(JSON.stringify(message));
       },
       onEnd: (end) => ends.push(end),
     });
-    socket.on("message", (data) => {
-      const message = String(data);
-      if (message !== "ping") take?.(message);
-      else if (!sockets.noPong) socket.send("pong");
+    return (message) => {
+      if (message === undefined) {
+        lines.delete(line);
+        losing.delete(line);
+        for (const end of ends.splice(0)) end();
+      } else if (message !== "ping") take?.(message);
+      else if (!sockets.noPong) line.send("pong");
+    };
+  }
+
+  function accept(socket: WebSocket, path: string): void {
+    if (sockets.closeAtOnce) return void socket.close();
+    const take = connect(path, {
+      send: (text) => socket.readyState === WebSocket.OPEN && socket.send(text),
+      close: () => socket.terminate(),
     });
+    socket.on("close", () => take(undefined));
+    socket.on("error", () => {});
+    socket.on("message", (data) => take(String(data)));
   }
 
   return {
@@ -71,8 +96,16 @@ export function createVenue({ host, rest, open }: VenueParts): Venue {
     fail: (route, fault) => faults.fail(route, fault),
     mend: (route) => faults.mend(route),
     dropSockets() {
-      for (const socket of server.clients) socket.terminate();
+      for (const line of lines) line.close();
     },
+    loseMessage() {
+      for (const line of lines) losing.add(line);
+    },
+    read(address) {
+      const { pathname, searchParams } = new URL(address);
+      return rest(pathname, searchParams);
+    },
+    connect: (address, line) => connect(new URL(address).pathname, line),
     request(request: IncomingMessage, response: ServerResponse) {
       if (sockets.refuse) return void response.destroy();
       const { pathname, searchParams } = addressOf(request);

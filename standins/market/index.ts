@@ -4,6 +4,8 @@ import { type Calendar, createCalendar } from "./calendar";
 import { createLevels, type Levels } from "./levels";
 import { ASSETS, LISTINGS, type Listing } from "./listings";
 import { PricePath } from "./path";
+import type { Liquidation } from "./tape";
+import { Walls } from "./walls";
 
 export interface MarketOptions {
   seed: number;
@@ -18,6 +20,9 @@ export interface PriceProcess extends Market {
   path(name: string): PricePath | undefined;
   /** The market's time for this instrument: it stands still while trading is halted. */
   nowOf(name: string): number;
+  wallsOf(name: string): Walls;
+  /** Positions that a test has closed by force, added to those that the market closes. */
+  readonly forced: Map<string, Liquidation[]>;
 }
 
 const TICK_MS = 50;
@@ -27,6 +32,7 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
   const levels = new Map<string, Levels>();
   const paths = new Map<string, PricePath>();
   const halts = new Map<string, number>();
+  const walls = new Map<string, Walls>();
 
   const listing = (name: string) => listings.get(name.toUpperCase().replace(/USDT$/, "USD"));
 
@@ -108,9 +114,17 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
     }
   }
 
-  return {
+  const market: PriceProcess = {
     seed,
     instruments: LISTINGS,
+    forced: new Map(),
+    wallsOf(name) {
+      const found = listing(name);
+      if (!found) throw new Error(`No instrument is called ${name}`);
+      const known = walls.get(found.name) ?? new Walls(market, found);
+      walls.set(found.name, known);
+      return known;
+    },
     listing,
     path,
     nowOf,
@@ -145,4 +159,5 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
       else if (!halts.has(found.name)) halts.set(found.name, clock.now());
     },
   };
+  return market;
 }

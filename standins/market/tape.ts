@@ -114,5 +114,24 @@ export function liquidationsBetween(market: PriceProcess, name: string, from: nu
     fell = close < open;
     volume = traded;
   }
+  found.push(...(market.forced.get(listing.name) ?? []).filter(({ time }) => time >= from && time <= to));
   return found.sort((first, second) => first.time - second.time);
+}
+
+/** A burst of forced closings, spread over the next second and a little worse in price each time. */
+export function liquidate(
+  market: PriceProcess,
+  name: string,
+  { side, size, count = 20 }: Pick<Liquidation, "side" | "size"> & { count?: number },
+): void {
+  const listing = market.listing(name);
+  if (!listing) return;
+  const [now, price] = [market.nowOf(name), market.quote(name)?.last ?? 0];
+  const events = Array.from({ length: count }, (_, index) => ({
+    side,
+    price: Number((price * (1 + (side === "long" ? -0.0001 : 0.0001) * index)).toFixed(listing.digits)),
+    size,
+    time: now + 1 + Math.floor((index * 1000) / count),
+  }));
+  market.forced.set(listing.name, [...(market.forced.get(listing.name) ?? []), ...events]);
 }

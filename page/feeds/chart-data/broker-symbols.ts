@@ -45,7 +45,7 @@ const ALIAS_ROOTS: Readonly<Record<string, string>> = { SPX500: "US500", NAS100:
 export function findSymbolAlias(symbol: string, names: readonly string[]): string | null {
   const root = symbolRoot(symbol);
   const alias = Object.hasOwn(ALIAS_ROOTS, root) ? ALIAS_ROOTS[root] : undefined;
-  return (alias && names.find((name) => symbolRoot(name) === alias)) ?? null;
+  return (alias && indexOf(names).byRoot.get(alias)) ?? null;
 }
 
 /** The account that lists the symbol best; the active one is asked first among equals. */
@@ -88,11 +88,34 @@ export function brokerSymbolStatus(
 }
 
 function findSameName(symbol: string, names: readonly string[]): string | undefined {
-  const wanted = symbol.toUpperCase();
-  return names.find((name) => name.toUpperCase() === wanted);
+  return indexOf(names).byName.get(symbol.toUpperCase());
 }
 
 function findSameRoot(symbol: string, names: readonly string[]): string | undefined {
   const root = symbolRoot(symbol);
-  return root === "" ? undefined : names.find((name) => symbolRoot(name) === root);
+  return root === "" ? undefined : indexOf(names).byRoot.get(root);
+}
+
+interface NameIndex {
+  /** By upper-case name; the first of equal ones counts. */
+  byName: ReadonlyMap<string, string>;
+  byRoot: ReadonlyMap<string, string>;
+}
+
+const indexes = new WeakMap<readonly string[], NameIndex>();
+
+/** Accounts list thousands of names, and a watchlist looks for hundreds. */
+function indexOf(names: readonly string[]): NameIndex {
+  let index = indexes.get(names);
+  if (!index) {
+    const [byName, byRoot] = [new Map<string, string>(), new Map<string, string>()];
+    for (const name of names) {
+      const [upper, root] = [name.toUpperCase(), symbolRoot(name)];
+      if (!byName.has(upper)) byName.set(upper, name);
+      if (!byRoot.has(root)) byRoot.set(root, name);
+    }
+    index = { byName, byRoot };
+    indexes.set(names, index);
+  }
+  return index;
 }

@@ -10,7 +10,7 @@ import { fetchFeedJson } from "./fetch-with-timeout";
 
 export type CandleSource = "bitget" | "binance" | "oanda";
 
-const BINANCE_REST_INTERVALS: Readonly<Record<string, string>> = {
+export const BINANCE_REST_INTERVALS: Readonly<Record<string, string>> = {
   M1: "1m",
   M5: "5m",
   M15: "15m",
@@ -70,7 +70,7 @@ export function candleSourceOrder(symbol: string, preferBitget: boolean): Candle
   return sources;
 }
 
-/** Candles that open before `beforeMs`. An empty list may mean the start of the history or a failure. */
+/** Candles that open before `beforeMs`: none where the history begins, null when the source could not say. */
 export async function fetchOlderCandles(
   symbol: string,
   timeframe: string,
@@ -79,26 +79,29 @@ export async function fetchOlderCandles(
   count = 1000,
   signal?: AbortSignal,
   market: BitgetMarket = "spot",
-): Promise<Candle[]> {
-  if (!isPositive(beforeMs)) return [];
+): Promise<Candle[] | null> {
+  if (!isPositive(beforeMs)) return null;
   const end = Math.floor(beforeMs) - 1;
-  if (source === "bitget") return fetchBitgetHistoryCandles(symbol, timeframe, count, signal, end, market);
-  if (source === "binance") return fetchBinanceCandles(symbol, timeframe, count, signal, end);
-  return source === "oanda" ? fetchOandaCandles(symbol, timeframe, count, signal, end) : [];
+  if (source === "bitget") return askBitgetHistory(symbol, timeframe, count, signal, end, market);
+  if (source === "binance") return askBinance(symbol, timeframe, count, signal, end);
+  return source === "oanda" ? askOanda(symbol, timeframe, count, signal, end) : null;
 }
 
-export async function fetchBinanceCandles(...request: CandleRequest): Promise<Candle[]> {
+export const fetchBinanceCandles = async (...request: CandleRequest): Promise<Candle[]> =>
+  (await askBinance(...request)) ?? [];
+
+async function askBinance(...request: CandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs] = request;
   const id = entryIn(BINANCE_REST_SYMBOLS, symbol);
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
-  if (!id || !interval) return [];
+  if (!id || !interval) return null;
   const end = endOf(endTimeMs);
   const rows = await fetchFeedJson(
     `${BINANCE_REST_BASE}/api/v3/klines?symbol=${id}&interval=${interval}&limit=${exchangeLimit(count)}` +
       (end === undefined ? "" : `&endTime=${end}`),
     signal,
   );
-  return Array.isArray(rows) ? candlesOf(rows) : [];
+  return Array.isArray(rows) ? candlesOf(rows) : null;
 }
 
 export async function fetchBitgetCandles(...request: BitgetCandleRequest): Promise<Candle[]> {
@@ -112,15 +115,20 @@ export async function fetchBitgetCandles(...request: BitgetCandleRequest): Promi
 export const parseBitgetCandles = (answer: unknown): Candle[] => candlesOf(bitgetData(answer) ?? []);
 
 /** Pages back until `count` bars are there; the last page may bring some more. */
-export async function fetchBitgetHistoryCandles(...request: BitgetCandleRequest): Promise<Candle[]> {
+export const fetchBitgetHistoryCandles = async (...request: BitgetCandleRequest): Promise<Candle[]> =>
+  (await askBitgetHistory(...request)) ?? [];
+
+/** A page that fails ends the list early; only without any page there is no answer. */
+async function askBitgetHistory(...request: BitgetCandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs, market = "spot"] = request;
   const series = bitgetSeries(symbol, timeframe, market);
-  if (!series) return [];
+  if (!series) return null;
   const query = { ...series, limit: BITGET_HISTORY_PAGE_SIZE, history: true };
   let held: Candle[] = [];
   let endTime = endOf(endTimeMs);
   for (let page = 0; page < BITGET_HISTORY_MAX_PAGES && held.length < Math.max(count, 1); page++) {
-    const rows = bitgetData(await fetchFeedJson(bitgetCandlesUrl({ ...query, endTime }), signal)) ?? [];
+    const rows = bitgetData(await fetchFeedJson(bitgetCandlesUrl({ ...query, endTime }), signal));
+    if (!rows) return held.length > 0 ? held : null;
     const oldest = held[0]?.time ?? Number.POSITIVE_INFINITY;
     const older = candlesOf(rows).filter((bar) => bar.time < oldest);
     if (!older[0]) break;
@@ -135,18 +143,20 @@ interface ServerCandle extends Omit<Candle, "time"> {
   time: string;
 }
 
-export async function fetchOandaCandles(...request: CandleRequest): Promise<Candle[]> {
+const fetchOandaCandles = async (...request: CandleRequest): Promise<Candle[]> => (await askOanda(...request)) ?? [];
+
+async function askOanda(...request: CandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs] = request;
   const instrument = entryIn(OANDA_REST_INSTRUMENTS, symbol);
   const granularity = entryIn(OANDA_GRANULARITIES, timeframe);
-  if (!instrument || !granularity) return [];
+  if (!instrument || !granularity) return null;
   const end = endOf(endTimeMs);
   const path =
     `/api/market/candles?instrument=${encodeURIComponent(instrument)}&granularity=${encodeURIComponent(granularity)}` +
     `&count=${Math.min(count, SERVER_MAX_COUNT)}${end === undefined ? "" : `&to=${end}`}`;
   try {
     const answer = await apiClient.get<{ candles?: ServerCandle[]; error?: unknown } | null>(path, signal);
-    if (!answer?.candles || answer.error) return [];
+    if (!answer?.candles || answer.error) return null;
     const candles = answer.candles.map(({ time, open, high, low, close, volume }) => ({
       time: Math.floor(Date.parse(time) / 1000),
       open,
@@ -157,7 +167,7 @@ export async function fetchOandaCandles(...request: CandleRequest): Promise<Cand
     }));
     return sortUniqueBars(candles.filter(({ time }) => Number.isFinite(time)));
   } catch {
-    return [];
+    return null;
   }
 }
 

@@ -1,11 +1,12 @@
 import { type Poll, startPoll } from "../../state/poll";
+import { steadyNow } from "../../state/steady-clock";
 import { isRecord } from "../../state/storage/create-store";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
 import { isPositive, isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl, isBitgetMarket } from "../rest/bitget-rest";
 import { fetchFeedJson } from "../rest/fetch-with-timeout";
-import { bitgetWire, channelData, SocketStream, STREAM_SILENCE_MS } from "./socket-stream";
+import { bitgetWire, channelData, SocketStream } from "./socket-stream";
 
 export const TICKER_POLL_AFTER_MS = 10_000;
 export const TICKER_POLL_MS = 1000;
@@ -29,7 +30,7 @@ export interface BitgetPriceTick {
 export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
   readonly exSymbol: string;
   private readonly _instType: string;
-  private _lastWsDataTs = 0;
+  private _socketHeardAt = 0;
   private _lastAcceptedSourceTs = 0;
   private _poll: Poll | undefined;
 
@@ -51,7 +52,7 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
   }
 
   override connect(): void {
-    this._lastWsDataTs ||= Date.now();
+    this._socketHeardAt ||= steadyNow();
     super.connect();
   }
 
@@ -72,14 +73,13 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
     const names = [push.arg.instId, ticker.instId ?? this.exSymbol, ticker.symbol ?? this.exSymbol];
     if (names.some((name) => name !== this.exSymbol)) return;
     if (!this._accept(ticker)) return;
-    this._lastWsDataTs = this.lastDataTs;
+    this._socketHeardAt = steadyNow();
     this._stopPoll();
   }
 
   protected override watchdog(): void {
-    const now = Date.now();
-    if (now - this._lastWsDataTs > TICKER_POLL_AFTER_MS) this._startPoll();
-    if (now - this.lastDataTs <= STREAM_SILENCE_MS) return;
+    if (steadyNow() - this._socketHeardAt > TICKER_POLL_AFTER_MS) this._startPoll();
+    if (!this.hasFallenSilent()) return;
     this.teardown(true);
     this.reportClose();
   }
@@ -98,7 +98,7 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
     const last = numberOf(ticker.lastPr);
     const ts = numberOf(ticker.ts);
     if (!isPositive(last) || !this.acceptSourceTime(ts)) return false;
-    this.lastDataTs = Date.now();
+    this.heard();
     const [bid, ask] = [numberOf(ticker.bidPr), numberOf(ticker.askPr)];
     const quoted = isPositive(bid) && isPositive(ask) ? { bid, ask } : { bid: last, ask: last };
     const { symbol, marketType } = this;

@@ -44,6 +44,8 @@ abstract class BookStream extends SocketStream<BookSnapshot> {
 abstract class IncrementalBookStream extends BookStream {
   private readonly _bids: PriceMap = new Map();
   private readonly _asks: PriceMap = new Map();
+  /** A push had to be dropped: what follows it on this socket would make a book of a few changed levels. */
+  private _lacksPush = false;
 
   constructor(
     symbol: string,
@@ -64,22 +66,43 @@ abstract class IncrementalBookStream extends BookStream {
 
   protected override handleMessage(message: unknown): void {
     const push = channelData(message, this._channel);
+    if (!push?.data[0]) return;
     const unit = this.unit();
-    if (!push?.data[0] || unit === null) return;
+    if (unit === null) {
+      this._lacksPush = true;
+      return;
+    }
+    const isUpdate = push.action === "update";
+    if (isUpdate && this._lacksPush) {
+      this.closeSocket();
+      return;
+    }
+    this._lacksPush = false;
     const entry = push.data[0] as Record<string, unknown>;
-    this.lastDataTs = Date.now();
-    if (push.action !== "update") this._clear();
+    this.heard();
+    if (!isUpdate) this._clear();
     applyBookLevels(this._bids, entry.bids, unit);
     applyBookLevels(this._asks, entry.asks, unit);
-    if (!this.callback) return;
+    const bids = levelsOf(this._bids).sort(dearestFirst);
+    const asks = levelsOf(this._asks).sort(cheapestFirst);
+    if (bids[0] && asks[0] && bids[0].price >= asks[0].price) {
+      // No market trades like that: a change was lost, and only a new socket brings the whole book again.
+      this.closeSocket();
+      return;
+    }
     const ts = numberOf(entry.ts);
-    this.callback({
+    this.callback?.({
       symbol: this.symbol,
-      bids: levelsOf(this._bids).sort(dearestFirst),
-      asks: levelsOf(this._asks).sort(cheapestFirst),
+      bids,
+      asks,
       ts: isPositive(ts) ? ts : Date.now(),
       ...this.extras(entry),
     });
+  }
+
+  protected override opened(): void {
+    super.opened();
+    this._lacksPush = false;
   }
 
   protected override teardown(isEnd: boolean): void {
@@ -146,7 +169,7 @@ export class BinancePartialBookStream extends BookStream {
     const { bids, asks } = (message ?? {}) as Record<string, unknown>;
     if (!Array.isArray(bids) || !Array.isArray(asks)) return;
     const now = Date.now();
-    this.lastDataTs = now;
+    this.heard();
     const book = {
       symbol: this.symbol,
       bids: parseLevels(bids).sort(dearestFirst),
@@ -184,7 +207,8 @@ export function applyBookLevels(book: PriceMap, levels: unknown, factor = 1): vo
   if (!Array.isArray(levels)) return;
   for (const level of levels) {
     if (!Array.isArray(level)) continue;
-    const [price, size] = [numberOf(level[0]), numberOf(level[1])];
+    const price = numberOf(level[0]);
+    const size = numberOf(level[1]);
     if (!Number.isFinite(price) || !Number.isFinite(size)) continue;
     if (size > 0) book.set(price, size * factor);
     else book.delete(price);

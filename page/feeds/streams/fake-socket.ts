@@ -1,3 +1,18 @@
+import { afterEach, beforeEach, vi } from "vitest";
+
+/** Each test begins without sockets, at a time that passes only by `vi`. */
+export function playSockets(): void {
+  beforeEach(() => {
+    vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
+    FakeSocket.all = [];
+    vi.stubGlobal("WebSocket", FakeSocket);
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+}
+
 /** For tests: a socket whose other end the test plays. */
 export class FakeSocket {
   static readonly OPEN = 1;

@@ -9,10 +9,15 @@ const LOAD_TIMEOUT_MS = 10_000;
 let contractValues: ReadonlyMap<string, number> = new Map();
 let loading: Promise<void> | null = null;
 
-/** Loads the table once per run of the page; after a failure the next call tries again. Never rejects. */
-export function ensureOkxContractValuesForStreams(signal?: AbortSignal): Promise<void> {
-  if (contractValues.size > 0) return Promise.resolve();
-  loading ??= fetchWithTimeout(OKX_INSTRUMENTS_URL, LOAD_TIMEOUT_MS, signal, (answer) => answer.json())
+/**
+ * Loads the table once per run of the page; after a failure the next call tries again. Never rejects. The signal ends
+ * only the caller's own wait: others may be waiting for the same answer.
+ */
+export function ensureOkxContractValues(signal?: AbortSignal): Promise<void> {
+  if (contractValues.size > 0 || signal?.aborted) return Promise.resolve();
+  loading ??= fetchWithTimeout(OKX_INSTRUMENTS_URL, LOAD_TIMEOUT_MS, undefined, (answer) =>
+    answer.ok ? answer.json() : null,
+  )
     .then((answer) => {
       contractValues = parseOkxInstruments(answer);
     })
@@ -20,7 +25,8 @@ export function ensureOkxContractValuesForStreams(signal?: AbortSignal): Promise
     .finally(() => {
       loading = null;
     });
-  return loading;
+  const aborted = new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve(), { once: true }));
+  return Promise.race([loading, aborted]);
 }
 
 export function parseOkxInstruments(answer: unknown): Map<string, number> {

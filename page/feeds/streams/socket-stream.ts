@@ -1,3 +1,4 @@
+import { steadyNow } from "../../state/steady-clock";
 import { isRecord } from "../../state/storage/create-store";
 import { BITGET_PUBLIC_WS, OKX_PUBLIC_WS } from "../endpoints";
 
@@ -28,6 +29,18 @@ export const okxWire = (subscription: Record<string, string>): StreamWire => ({
   pingMs: OKX_PING_MS,
 });
 
+/** The open line to a venue. */
+export interface Line {
+  send?(text: string): void;
+  close(): void;
+}
+
+export interface LineEvents {
+  opened(): void;
+  received(data: unknown): void;
+  closed(): void;
+}
+
 /**
  * One public feed of one symbol. It reconnects by itself, and gives up when it was refused four times in a row; a feed
  * that falls silent is torn down and opened anew. It is used once: `disconnect` is final.
@@ -36,11 +49,12 @@ export abstract class SocketStream<T> {
   readonly reconnect = { attempts: 0, giveUp: false };
   protected callback: ((data: T) => void) | undefined;
   protected closedByUser = false;
-  /** When the venue last sent data, in ms. */
-  protected lastDataTs = 0;
   protected readonly watchdogMs: number = STREAM_WATCHDOG_MS;
   private _closeCallback: (() => void) | undefined;
-  private _socket: WebSocket | undefined;
+  private _openCallback: (() => void) | undefined;
+  private _line: Line | undefined;
+  /** A moment of `steadyNow`. */
+  private _heardAt = 0;
   private _pingTimer: ReturnType<typeof setInterval> | undefined;
   private _watchdogTimer: ReturnType<typeof setInterval> | undefined;
   private _reconnectTimer: ReturnType<typeof setTimeout> | undefined;
@@ -63,29 +77,44 @@ export abstract class SocketStream<T> {
     return this;
   }
 
+  /** Called each time that the line opens: what the venue sent before is missing. */
+  onOpen(callback: () => void): this {
+    this._openCallback = callback;
+    return this;
+  }
+
   connect(): void {
-    if (!this._wire || this.closedByUser || this._socket) return;
+    if (!this._wire || this.closedByUser || this._line) return;
     if (this._watchdogTimer === undefined) {
-      this.lastDataTs = Date.now();
+      this.heard();
       this._watchdogTimer = setInterval(() => this.watchdog(), this.watchdogMs);
     }
-    let socket: WebSocket;
+    const isMine = () => this._line === line;
+    let line: Line;
     try {
-      socket = new WebSocket(this._wire.address);
+      line = this.open(this._wire.address, {
+        opened: () => isMine() && this._opened(line),
+        received: (data) => isMine() && this._received(data),
+        closed: () => {
+          if (!isMine()) return;
+          this._line = undefined;
+          clearInterval(this._pingTimer);
+          this.closed();
+          this._scheduleReconnect();
+        },
+      });
     } catch {
       this._scheduleReconnect();
       return;
     }
-    this._socket = socket;
-    const isMine = () => this._socket === socket;
-    socket.onopen = () => isMine() && this._opened(socket);
-    socket.onmessage = ({ data }) => isMine() && this._received(data);
-    socket.onclose = () => {
-      if (!isMine()) return;
-      this._socket = undefined;
-      clearInterval(this._pingTimer);
-      this._scheduleReconnect();
-    };
+    this._line = line;
+  }
+
+  /** Lets a stream that gave up try again. */
+  retry(): void {
+    if (!this.reconnect.giveUp) return;
+    Object.assign(this.reconnect, { attempts: 0, giveUp: false });
+    this.connect();
   }
 
   disconnect(): void {
@@ -93,8 +122,25 @@ export abstract class SocketStream<T> {
     this.teardown(true);
   }
 
+  protected open(address: string, events: LineEvents): Line {
+    const socket = new WebSocket(address);
+    socket.onopen = events.opened;
+    socket.onmessage = ({ data }) => events.received(data);
+    socket.onclose = events.closed;
+    return socket;
+  }
+
+  /** The venue sent data: its silence is counted from now. */
+  protected heard(): void {
+    this._heardAt = steadyNow();
+  }
+
+  protected hasFallenSilent(): boolean {
+    return steadyNow() - this._heardAt > STREAM_SILENCE_MS;
+  }
+
   protected watchdog(): void {
-    if (Date.now() - this.lastDataTs <= STREAM_SILENCE_MS) return;
+    if (!this.hasFallenSilent()) return;
     this.teardown(false);
     this.reportClose();
   }
@@ -104,17 +150,17 @@ export abstract class SocketStream<T> {
     clearInterval(this._pingTimer);
     clearInterval(this._watchdogTimer);
     this._watchdogTimer = undefined;
-    const socket = this._socket;
+    const line = this._line;
     if (isEnd) {
       clearTimeout(this._reconnectTimer);
-      this._socket = undefined;
+      this._line = undefined;
     }
-    socket?.close();
+    line?.close();
   }
 
   /** Its close opens a new one. */
   protected closeSocket(): void {
-    this._socket?.close();
+    this._line?.close();
   }
 
   protected reportClose(): void {
@@ -126,6 +172,12 @@ export abstract class SocketStream<T> {
     Object.assign(this.reconnect, { attempts: 0, giveUp: false });
   }
 
+  /** Not by the user. */
+  protected closed(): void {}
+
+  /** The line lives, which says nothing of the data. */
+  protected ponged(): void {}
+
   /** Before the next try; null when there is none. */
   protected reconnectDelay(attempts: number): number | null {
     return attempts < STREAM_RECONNECT_ATTEMPTS ? (STREAM_RECONNECT_DELAYS_MS[attempts] ?? 5000) : null;
@@ -134,16 +186,21 @@ export abstract class SocketStream<T> {
   /** Nobody is told here: the watchdog reports the silence that follows. */
   protected gaveUp(): void {}
 
-  private _opened(socket: WebSocket): void {
+  private _opened(line: Line): void {
     const { subscription, pingMs } = this._wire as StreamWire;
     this.opened();
-    if (subscription) send(socket, JSON.stringify({ op: "subscribe", args: [subscription] }));
+    if (subscription) send(line, JSON.stringify({ op: "subscribe", args: [subscription] }));
     clearInterval(this._pingTimer);
-    if (pingMs) this._pingTimer = setInterval(() => send(socket, "ping"), pingMs);
+    if (pingMs) this._pingTimer = setInterval(() => send(line, "ping"), pingMs);
+    this._openCallback?.();
   }
 
   private _received(data: unknown): void {
-    if (this.closedByUser || data === "pong") return;
+    if (this.closedByUser) return;
+    if (data === "pong") {
+      this.ponged();
+      return;
+    }
     let message: unknown;
     try {
       message = JSON.parse(String(data));
@@ -168,10 +225,9 @@ export abstract class SocketStream<T> {
   }
 }
 
-function send(socket: WebSocket, text: string): void {
-  if (socket.readyState !== WebSocket.OPEN) return;
+function send(line: Line, text: string): void {
   try {
-    socket.send(text);
+    line.send?.(text);
   } catch {
     // Its close follows.
   }

@@ -1,6 +1,6 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { type BitgetPriceTick, BitgetTickerStream } from "./bitget-ticker";
-import { FakeSocket } from "./fake-socket";
+import { FakeSocket, playSockets } from "./fake-socket";
 import { subscribeOrderBook, subscribeTrades } from "./subscribe";
 import { BitgetSpotTradeStream } from "./trades";
 
@@ -15,15 +15,7 @@ async function refuseAll() {
   }
 }
 
-beforeEach(() => {
-  vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
-  FakeSocket.all = [];
-  vi.stubGlobal("WebSocket", FakeSocket);
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
+playSockets();
 
 describe("trade and book streams", () => {
   test("give up after four refusals in a row, and report the silence once", async () => {
@@ -60,7 +52,8 @@ describe("trade and book streams", () => {
   test("a subscription outlives a loss of the network, and ends with its signal", async () => {
     const ending = new AbortController();
     const books = vi.fn();
-    const stop = await subscribeOrderBook("ETHUSD", "50", books, ending.signal);
+    const silent = vi.fn();
+    const stop = await subscribeOrderBook("ETHUSD", "50", books, ending.signal, "bitget", "spot", silent);
     await refuseAll();
     window.dispatchEvent(new Event("online"));
     expect(FakeSocket.all).toHaveLength(5);
@@ -68,6 +61,8 @@ describe("trade and book streams", () => {
     await refuseAll();
     await pass(30_000);
     expect(FakeSocket.all).toHaveLength(9);
+    await pass(5000);
+    expect(silent).toHaveBeenCalledTimes(1);
     FakeSocket.last.open();
     const arg = { instType: "SPOT", channel: "books", instId: "ETHUSDT" };
     expect(JSON.parse(FakeSocket.last.sent[0] ?? "")).toEqual({ op: "subscribe", args: [arg] });
@@ -89,8 +84,25 @@ describe("trade and book streams", () => {
     window.dispatchEvent(new Event("online"));
     await pass(60_000);
     expect(books).toHaveBeenCalledTimes(2);
-    expect(FakeSocket.all).toHaveLength(9);
+    expect(FakeSocket.all).toHaveLength(10);
     expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test("a book whose sides have crossed lacks a change: it is fetched anew, not shown", async () => {
+    const books = vi.fn();
+    const stop = await subscribeOrderBook("BTCUSD", "50", books);
+    const push = (action: string, bids: string[][], asks: string[][]) =>
+      FakeSocket.last.push({ arg: { channel: "books" }, action, data: [{ bids, asks }] });
+    FakeSocket.last.open();
+    push("snapshot", [["9", "1"]], [["10", "1"]]);
+    push("update", [["11", "1"]], [["12", "1"]]);
+    await pass(1000);
+    expect(books).toHaveBeenCalledTimes(1);
+    expect(FakeSocket.all).toHaveLength(2);
+    FakeSocket.last.open();
+    push("snapshot", [["11", "1"]], [["12", "1"]]);
+    expect(books.mock.lastCall?.[0]).toMatchObject({ bids: [{ price: 11 }], asks: [{ price: 12 }] });
+    stop();
   });
 
   test("a subscription that ends at one trade gets no other of the same push", async () => {

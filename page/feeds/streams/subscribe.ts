@@ -6,7 +6,8 @@ import {
   type BookSnapshot,
   OkxBookStream,
 } from "./books";
-import { ensureOkxContractValuesForStreams } from "./okx-contracts";
+import { type FeedOptions, type FeedUnsubscribe, keepStreaming } from "./keep-streaming";
+import { ensureOkxContractValues } from "./okx-contracts";
 import type { SocketStream } from "./socket-stream";
 import {
   BinanceTradeStream,
@@ -19,22 +20,27 @@ import {
 export type FeedExchange = "bitget" | "okx" | "binance";
 export type BookDepth = "5" | "15" | "50";
 
-/** Stops the feed. Aborting the signal that was given when subscribing does the same. */
-export type FeedUnsubscribe = () => void;
-
-/** A stream that gave up is replaced so often, and whenever the machine is back online. */
-export const STREAM_RENEWAL_MS = 30_000;
-
+/**
+ * The public trades of an exchange. They go on by themselves after every failure; `onOpen` is called whenever the line
+ * opens, since what was traded before must be asked for.
+ */
 export function subscribeTrades(
   symbol: string,
   onTrade: (trade: MarketTrade) => void,
   signal?: AbortSignal,
   exchange: FeedExchange = "bitget",
   market: CryptoMarket = "spot",
+  onOpen?: () => void,
 ): Promise<FeedUnsubscribe> {
-  return subscribe(() => createTradeStream(exchange, market, symbol)?.onTrade(onTrade), signal, exchange, market);
+  const stream = createTradeStream(exchange, market, symbol)?.onTrade(onTrade);
+  if (onOpen) stream?.onOpen(onOpen);
+  return subscribe(stream, exchange, market, { signal });
 }
 
+/**
+ * The top of an exchange's book, whole with each push. `onSilent` is called when nothing came for 45 s: the last book is
+ * then no longer the market's. It goes on by itself.
+ */
 export function subscribeOrderBook(
   symbol: string,
   depth: BookDepth,
@@ -42,8 +48,10 @@ export function subscribeOrderBook(
   signal?: AbortSignal,
   exchange: FeedExchange = "bitget",
   market: CryptoMarket = "spot",
+  onSilent?: () => void,
 ): Promise<FeedUnsubscribe> {
-  return subscribe(() => createBookStream(exchange, market, symbol, depth)?.onBook(onBook), signal, exchange, market);
+  const stream = createBookStream(exchange, market, symbol, depth)?.onBook(onBook);
+  return subscribe(stream, exchange, market, { signal, onSilent });
 }
 
 export function createTradeStream(exchange: FeedExchange, market: CryptoMarket, symbol: string) {
@@ -61,38 +69,12 @@ export function createBookStream(exchange: FeedExchange, market: CryptoMarket, s
 }
 
 async function subscribe(
-  create: () => SocketStream<never> | undefined,
-  signal: AbortSignal | undefined,
+  stream: SocketStream<never> | undefined,
   exchange: FeedExchange,
   market: CryptoMarket,
+  options: FeedOptions,
 ): Promise<FeedUnsubscribe> {
-  if (signal?.aborted) return () => {};
-  if (exchange === "okx" && market === "futures") await ensureOkxContractValuesForStreams(signal);
-  return signal?.aborted ? () => {} : keepStreaming(create, signal);
-}
-
-/**
- * Runs a stream until it is stopped. One that gave up is replaced: else a short loss of the network would leave an old
- * book or price on the screen as if it were the current one.
- */
-export function keepStreaming(create: () => SocketStream<never> | undefined, signal?: AbortSignal): FeedUnsubscribe {
-  let stream = create();
-  if (!stream?.isAvailable()) return () => {};
-  const renew = () => {
-    if (!stream?.reconnect.giveUp) return;
-    stream.disconnect();
-    stream = create();
-    stream?.connect();
-  };
-  const timer = setInterval(renew, STREAM_RENEWAL_MS);
-  window.addEventListener("online", renew);
-  const stop = () => {
-    signal?.removeEventListener("abort", stop);
-    window.removeEventListener("online", renew);
-    clearInterval(timer);
-    stream?.disconnect();
-  };
-  signal?.addEventListener("abort", stop, { once: true });
-  stream.connect();
-  return stop;
+  if (exchange !== "okx" || market !== "futures") return keepStreaming(stream, options);
+  await ensureOkxContractValues(options.signal);
+  return keepStreaming(stream, { ...options, upkeep: ensureOkxContractValues });
 }

@@ -55,7 +55,7 @@ abstract class BitgetTradeStream extends TradeStream {
   protected override handleMessage(message: unknown): void {
     const push = channelData(message, "trade");
     if (!push) return;
-    this.lastDataTs = Date.now();
+    this.heard();
     // Bitget sends the newest first.
     for (const entry of push.data.toReversed()) {
       const { price, size, side, ts, tradeId } = (entry ?? {}) as Fields;
@@ -87,7 +87,7 @@ export class BinanceTradeStream extends TradeStream {
     const { e: event, p, q, T: time, t: id, m: buyerIsMaker } = (message ?? {}) as Fields;
     const [price, size] = [numberOf(p), numberOf(q)];
     if (event !== "trade" || !isPositive(price) || !isPositive(size)) return;
-    this.lastDataTs = Date.now();
+    this.heard();
     this.emit(price, size, buyerIsMaker === true ? "sell" : "buy", time, id);
   }
 }
@@ -104,7 +104,7 @@ export class OkxTradeStream extends TradeStream {
   protected override handleMessage(message: unknown): void {
     const push = channelData(message, "trades");
     if (!push) return;
-    this.lastDataTs = Date.now();
+    this.heard();
     const unit = contractSizeOf(this._instId);
     if (unit === null) return;
     for (const entry of push.data) {

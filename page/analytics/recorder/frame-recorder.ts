@@ -1,0 +1,137 @@
+import type { BookSnapshot } from "../../feeds/streams/books";
+import { type FeedExchange, subscribeOrderBook } from "../../feeds/streams/subscribe";
+import { type BookFrame, frameOf } from "./book-frame";
+
+/** One hour at one frame a second. */
+export const FRAME_RING_SIZE = 3600;
+const FRAME_CAPTURE_MS = 1000;
+
+type FrameListener = (frame: BookFrame) => void;
+
+export interface FrameRecorderHandle {
+  readonly symbol: string;
+  readonly source: FeedExchange;
+  /** Records from the first start on, whichever handle makes it. The signal stops this handle. */
+  start(signal?: AbortSignal): void;
+  /** With the last handle of a market the recording is forgotten. */
+  stop(): void;
+  /** Oldest first; the same array until the next frame. */
+  getFrames(): readonly BookFrame[];
+  getLatestBook(): BookSnapshot | null;
+  /** ms */
+  getStartedAt(): number | null;
+  onFrame(listener: FrameListener): () => void;
+}
+
+const recorders = new Map<string, OrderBookFrameRecorder>();
+
+/** All panels that look at one market share its recorder, and so its history and its stream. */
+export function acquireFrameRecorder(symbol: string, source: FeedExchange = "bitget"): FrameRecorderHandle {
+  const key = `${source}:${symbol}`;
+  const recorder = recorders.get(key) ?? new OrderBookFrameRecorder(symbol, source);
+  recorders.set(key, recorder);
+  recorder.refs++;
+  const removers = new Set<() => void>();
+  let isStopped = false;
+
+  const stop = () => {
+    if (isStopped) return;
+    isStopped = true;
+    for (const remove of removers) remove();
+    if (--recorder.refs > 0) return;
+    recorder.dispose();
+    recorders.delete(key);
+  };
+  return {
+    symbol,
+    source,
+    start(signal) {
+      if (isStopped || signal?.aborted) return;
+      recorder.ensureStarted();
+      signal?.addEventListener("abort", stop, { once: true });
+    },
+    stop,
+    getFrames: () => recorder.getFrames(),
+    getLatestBook: () => recorder.getLatestBook(),
+    getStartedAt: () => recorder.getStartedAt(),
+    onFrame(listener) {
+      if (isStopped) return () => {};
+      const removeListener = recorder.addListener(listener);
+      const remove = () => {
+        removeListener();
+        removers.delete(remove);
+      };
+      removers.add(remove);
+      return remove;
+    },
+  };
+}
+
+/** Keeps a frame of one market's book for every second of the last hour. */
+class OrderBookFrameRecorder {
+  refs = 0;
+  private readonly _ring: BookFrame[] = [];
+  /** The next place to write. */
+  private _head = 0;
+  private _ordered: readonly BookFrame[] | null = null;
+  private _latestBook: BookSnapshot | null = null;
+  private _startedAt: number | null = null;
+  private _timer: ReturnType<typeof setInterval> | undefined;
+  private readonly _ending = new AbortController();
+  private readonly _listeners = new Set<FrameListener>();
+
+  constructor(
+    private readonly _symbol: string,
+    private readonly _source: FeedExchange,
+  ) {}
+
+  ensureStarted(): void {
+    if (this._startedAt !== null) return;
+    this._startedAt = Date.now();
+    const take = (book: BookSnapshot | null) => {
+      this._latestBook = book;
+    };
+    // An old book must not be recorded as if those orders had stayed.
+    const forget = () => take(null);
+    void subscribeOrderBook(this._symbol, "50", take, this._ending.signal, this._source, "spot", forget);
+    this._timer = setInterval(() => this.captureFrame(), FRAME_CAPTURE_MS);
+  }
+
+  dispose(): void {
+    clearInterval(this._timer);
+    this._ending.abort();
+    this._latestBook = null;
+    this._listeners.clear();
+  }
+
+  getFrames(): readonly BookFrame[] {
+    this._ordered ??= [...this._ring.slice(this._head), ...this._ring.slice(0, this._head)];
+    return this._ordered;
+  }
+
+  getLatestBook = (): BookSnapshot | null => this._latestBook;
+  getStartedAt = (): number | null => this._startedAt;
+
+  addListener(listener: FrameListener): () => void {
+    // Its own function, so that one listener can be added twice.
+    const own: FrameListener = (frame) => listener(frame);
+    this._listeners.add(own);
+    return () => this._listeners.delete(own);
+  }
+
+  captureFrame(): void {
+    const frame = this._latestBook && frameOf(this._latestBook, Date.now());
+    if (!frame) return;
+    this._ring[this._head] = frame;
+    this._head = (this._head + 1) % FRAME_RING_SIZE;
+    this._ordered = null;
+    for (const listener of this._listeners) {
+      try {
+        listener(frame);
+      } catch (error) {
+        // The recording goes on.
+        console.error(error);
+      }
+    }
+  }
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type AggregateBook, followAggregateBook } from "./follow-aggregate-book";
+
+/** What the server answers, by the end of the route. */
+let answers: { live: () => object; bands: (symbol: string) => object };
+let asked: string[];
+let books: AggregateBook[];
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const good = (data: object) => ({ status: 200, ok: true, data });
+const failed = (status: number) => ({ status, ok: false, data: {} });
+const book = (ts: number) => ({
+  ts,
+  mid: 10,
+  b: [
+    ["9", "1"],
+    ["9", "2"],
+    ["0", "5"],
+  ],
+  a: [[11, 1]],
+});
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
+  asked = [];
+  books = [];
+  const fetch = async ({ url }: { url: string }) => {
+    const { pathname, searchParams } = new URL(url);
+    const symbol = searchParams.get("symbol") ?? "";
+    const isLive = pathname.endsWith("gesamtbuch");
+    asked.push(isLive ? "live" : symbol);
+    return isLive ? answers.live() : answers.bands(symbol);
+  };
+  vi.stubGlobal("terminal", { api: { fetch } });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test("while the live book fails, the last minute's stands in, under the name that the server knows", async () => {
+  const frames = [book(1), book(2)];
+  answers = {
+    live: () => failed(503),
+    bands: (symbol) => (symbol === "BTCUSD" ? failed(400) : good({ ok: true, frames })),
+  };
+  const stop = followAggregateBook("BTCUSD", (next) => books.push(next));
+  await pass(19_000);
+  expect(asked).toEqual(["live", "BTCUSD", "BTCUSDT"]);
+  expect(books).toEqual([{ maps: expect.anything(), ts: 2, mid: 10, maxAgeMs: 240_000 }]);
+  expect([...(books[0]?.maps.bids ?? [])]).toEqual([[9, 3]]);
+
+  answers.live = () => good({ ok: true, ...book(3) });
+  await pass(120_000);
+  expect(books.at(-1)).toMatchObject({ ts: 3, maxAgeMs: 15_000 });
+  const received = books.length;
+  stop();
+  await pass(10_000);
+  expect(books).toHaveLength(received);
+});
+
+test("a refusal ends it, a lost connection doesn't", async () => {
+  answers = { live: () => failed(0), bands: () => failed(500) };
+  followAggregateBook("BTCUSD", (next) => books.push(next));
+  await pass(5000);
+  expect(asked).toEqual(["live", "live", "live"]);
+  answers.live = () => failed(403);
+  await pass(60_000);
+  expect(asked).toHaveLength(4);
+});

@@ -1,0 +1,101 @@
+import { startPoll } from "../../state/poll";
+import type { ApiError } from "../../state/server/api-client";
+import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { steadyNow } from "../../state/steady-clock";
+import { isRecord } from "../../state/storage/create-store";
+import { historySymbolCandidates } from "../catalogue";
+import { isPositive, numberOf } from "../numbers";
+import { BOOK_FRAME_MAX_AGE_MS, gesamtbuchStatusAction, parseGesamtbuch } from "./aggregate-book";
+import type { BookMaps } from "./book-buckets";
+
+const GESAMTBUCH_POLL_MS = 2000;
+const GESAMTBUCH_LIVE_MAX_AGE_MS = 15_000;
+const GESAMTBUCH_MINUTE_MODE_MS = 120_000;
+const GESAMTBUCH_BANDS_MIN_GAP_MS = 20_000;
+const BANDS_REACH_MS = 300_000;
+
+export interface AggregateBook {
+  maps: BookMaps;
+  ts: number;
+  mid: number | null;
+  /** Used only while `isFreshBook(ts, now, maxAgeMs)` holds. */
+  maxAgeMs: number;
+}
+
+/** Ends the poll: the server has no such book for this user or symbol. */
+const OFF = "off";
+type Reading = AggregateBook | typeof OFF | null;
+
+/**
+ * The futures book over all exchanges, every two seconds until the answer is called. While the server has no live one,
+ * its recording of the last minute stands in.
+ */
+export function followAggregateBook(symbol: string, onBook: (book: AggregateBook) => void): () => void {
+  const ending = new AbortController();
+  const readMinute = minuteReader(symbol, ending.signal);
+  let liveAgainAt = Number.NEGATIVE_INFINITY;
+
+  const read = async (): Promise<Reading> => {
+    if (steadyNow() >= liveAgainAt) {
+      const live = await readLive(symbol, ending.signal);
+      if (live !== "elsewhere") return live;
+      liveAgainAt = steadyNow() + GESAMTBUCH_MINUTE_MODE_MS;
+    }
+    return readMinute();
+  };
+  const poll = startPoll({
+    everyMs: GESAMTBUCH_POLL_MS,
+    ask: read,
+    take: (reading) => {
+      if (reading === OFF) poll.end();
+      else if (reading) onBook(reading);
+    },
+  });
+  return () => {
+    poll.end();
+    ending.abort();
+  };
+}
+
+async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | "elsewhere"> {
+  try {
+    const answer = await marketHistoryApi.gesamtbuchLive(symbol, signal);
+    return isRecord(answer) && answer.ok === true ? bookOf(answer, GESAMTBUCH_LIVE_MAX_AGE_MS) : "elsewhere";
+  } catch (error) {
+    const action = gesamtbuchStatusAction((error as ApiError).status);
+    if (action === "aus") return OFF;
+    return action === "ignorieren" ? null : "elsewhere";
+  }
+}
+
+/** The server may know the symbol only by its exchange's name. */
+function minuteReader(symbol: string, signal: AbortSignal): () => Promise<Reading> {
+  const names = historySymbolCandidates(symbol);
+  let nextAt = Number.NEGATIVE_INFINITY;
+
+  return async () => {
+    const [name] = names;
+    if (!name || steadyNow() < nextAt) return null;
+    nextAt = steadyNow() + GESAMTBUCH_BANDS_MIN_GAP_MS;
+    try {
+      const now = Date.now();
+      const from = now - BANDS_REACH_MS;
+      const answer = await marketHistoryApi.orderbookBandsQuelle(name, "1m", from, now, "alle-futures", signal);
+      const frame = answer?.frames?.at(-1);
+      return frame ? bookOf({ ...frame }, BOOK_FRAME_MAX_AGE_MS) : null;
+    } catch (error) {
+      const { status } = error as ApiError;
+      if (status === 400) {
+        names.shift();
+        nextAt = Number.NEGATIVE_INFINITY;
+      }
+      return status === 403 || status === 404 || names.length === 0 ? OFF : null;
+    }
+  };
+}
+
+function bookOf(answer: Record<string, unknown>, maxAgeMs: number): AggregateBook | null {
+  const maps = parseGesamtbuch(answer);
+  const mid = numberOf(answer.mid);
+  return maps && { maps, ts: numberOf(answer.ts), mid: isPositive(mid) ? mid : null, maxAgeMs };
+}

@@ -1,0 +1,175 @@
+// @vitest-environment node
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createClock, type WorldClock } from "../../../standins/clock";
+import { createExchanges } from "../../../standins/exchanges";
+import type { Line, Venue } from "../../../standins/exchanges/venue";
+import { createMarket, type PriceProcess } from "../../../standins/market";
+import { type DepthSnapshot, parseDepthSnapshot } from "./depth-records";
+import { hasFullBook, subscribeFullBook } from "./full-book";
+import type { FullBookSnapshot } from "./full-book-stream";
+
+const MINUTE = 60_000;
+const DEPTH_URL = "https://binance.test/api/v3/depth?symbol=BTCUSDT&limit=5000";
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+let clock: WorldClock;
+let market: PriceProcess;
+let binance: Venue;
+let network: { isDown: boolean; snapshots: number; opened: number; answer: "sound" | "refused" | "never" };
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 7, 12) });
+  clock = createClock();
+  // A diff every two seconds is enough to go wrong.
+  clock.speed(0.05);
+  market = createMarket({ seed: 3, clock });
+  binance = createExchanges({ clock, market }).binance;
+  network = { isDown: false, snapshots: 0, opened: 0, answer: "sound" };
+  vi.stubGlobal("fetch", async (url: string, { signal }: { signal: AbortSignal }) => {
+    network.snapshots++;
+    if (network.answer === "never")
+      return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+    if (network.isDown) throw new Error("offline");
+    return network.answer === "refused" ? new Response("", { status: 429 }) : Response.json(binance.read(url).body);
+  });
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      onopen?: () => void;
+      onmessage?: (event: { data: string }) => void;
+      onclose?: () => void;
+      private readonly _end: () => void;
+      constructor(address: string) {
+        network.opened++;
+        const line: Line = { send: (data) => this.onmessage?.({ data }), close: () => this.close() };
+        const take = network.isDown ? undefined : binance.connect(address, line);
+        this._end = () => take?.(undefined);
+        setTimeout(() => (take ? this.onopen?.() : this.onclose?.()));
+      }
+      close() {
+        this._end();
+        setTimeout(() => this.onclose?.());
+      }
+    },
+  );
+});
+afterEach(() => {
+  clock.end();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** What a book holds between the outermost prices of a snapshot; further out, old walls may be left. */
+function within({ bids, asks }: DepthSnapshot, book: FullBookSnapshot) {
+  const prices = [...bids, ...asks].map(([price]) => price);
+  const [low, high] = [Math.min(...prices), Math.max(...prices)];
+  const sideOf = (levels: ReadonlyMap<number, number>) =>
+    [...levels].filter(([price]) => price >= low && price <= high).sort(([first], [second]) => first - second);
+  return { bids: sideOf(book.bids).reverse(), asks: sideOf(book.asks) };
+}
+
+test("after an hour of lost diffs, outages and leaps the book is the exchange's own, level by level", async () => {
+  let book: FullBookSnapshot | undefined;
+  const stop = subscribeFullBook("BTCUSD", (next) => {
+    book = next;
+  });
+  const troubles: (() => Promise<void> | void)[] = [
+    () => {},
+    () => binance.loseMessage(),
+    () => binance.dropSockets(),
+    async () => {
+      network.answer = "refused";
+      binance.dropSockets();
+      await pass(7000);
+      network.answer = "sound";
+    },
+    async () => {
+      binance.sockets.silent = true;
+      await pass(50_000);
+      binance.sockets.silent = false;
+    },
+    // The price leaves the old book behind while nobody listens, up and down.
+    async () => {
+      network.isDown = true;
+      binance.dropSockets();
+      await pass(40_000);
+      market.move("BTCUSD", (market.quote("BTCUSD")?.last as number) > 100_000 ? -50_000 : 50_000);
+      network.isDown = false;
+    },
+  ];
+  await pass(2000);
+  for (let round = 0; round < 30; round++) {
+    await troubles[round % troubles.length]?.();
+    clock.set(clock.now() + 2 * MINUTE);
+    book = undefined;
+    await pass(16_000);
+    const own = parseDepthSnapshot(binance.read(DEPTH_URL).body) as DepthSnapshot;
+    if (!book) throw new Error(`No book after trouble ${round % troubles.length}`);
+    const { bids, asks } = within(own, book);
+    expect(bids).toEqual(own.bids);
+    expect(asks).toEqual(own.asks);
+    const best = [
+      Math.max(...(book as FullBookSnapshot).bids.keys()),
+      Math.min(...(book as FullBookSnapshot).asks.keys()),
+    ];
+    expect(best).toEqual([own.bids[0]?.[0], own.asks[0]?.[0]]);
+  }
+  stop();
+});
+
+test("without a line there is no book, however old the last one is", async () => {
+  const listener = vi.fn();
+  const stop = subscribeFullBook("BTCUSD", listener);
+  await pass(3000);
+  expect(listener).toHaveBeenCalled();
+  network.isDown = true;
+  binance.dropSockets();
+  await pass(0);
+  listener.mockClear();
+  await pass(10 * MINUTE);
+  expect(listener).not.toHaveBeenCalled();
+  network.isDown = false;
+  await pass(21_000);
+  expect(listener).toHaveBeenCalled();
+  stop();
+});
+
+test("a snapshot that never comes is asked for again, and never two within five seconds", async () => {
+  network.answer = "never";
+  const listener = vi.fn();
+  const stop = subscribeFullBook("BTCUSD", listener);
+  await pass(9000);
+  expect(network.snapshots).toBe(1);
+  network.answer = "refused";
+  await pass(13_000);
+  expect(network.snapshots).toBeGreaterThan(2);
+  expect(network.snapshots).toBeLessThan(5);
+  network.answer = "sound";
+  await pass(5000);
+  expect(listener).toHaveBeenCalled();
+  stop();
+});
+
+test("subscribers share one line, and the last one closes it", async () => {
+  const [first, second] = [vi.fn(), vi.fn()];
+  const ending = new AbortController();
+  const stopFirst = subscribeFullBook("BTCUSD", first, ending.signal);
+  const stopSecond = subscribeFullBook("BTCUSD", second);
+  await pass(2000);
+  expect(network.opened).toBe(1);
+  stopFirst();
+  stopFirst();
+  ending.abort();
+  first.mockClear();
+  second.mockClear();
+  await pass(2000);
+  expect(first).not.toHaveBeenCalled();
+  expect(second).toHaveBeenCalled();
+  stopSecond();
+  clock.end();
+  await pass(0);
+  expect(vi.getTimerCount()).toBe(0);
+  subscribeFullBook("SOLUSD", first)();
+  expect(hasFullBook("SOLUSD")).toBe(false);
+  expect(network.opened).toBe(1);
+});

@@ -1,0 +1,40 @@
+import { binanceDepthSymbolOf } from "../catalogue";
+import type { FeedUnsubscribe } from "../streams/keep-streaming";
+import { BinanceFullBookStream, type FullBookSnapshot } from "./full-book-stream";
+
+interface SharedBook {
+  stream: BinanceFullBookStream;
+  refs: number;
+}
+
+const books = new Map<string, SharedBook>();
+
+export const hasFullBook = (symbol: string): boolean => binanceDepthSymbolOf(symbol) !== null;
+
+/**
+ * The whole book of a symbol, once a second while it is known to be complete. All subscribers share one; it is closed
+ * with the last of them.
+ */
+export function subscribeFullBook(
+  symbol: string,
+  listener: (book: FullBookSnapshot) => void,
+  signal?: AbortSignal,
+): FeedUnsubscribe {
+  if (signal?.aborted || !hasFullBook(symbol)) return () => {};
+  const book = books.get(symbol) ?? { stream: new BinanceFullBookStream(symbol), refs: 0 };
+  books.set(symbol, book);
+  const removeListener = book.stream.addListener(listener);
+  if (book.refs++ === 0) book.stream.connect();
+  let hasEnded = false;
+  const stop = () => {
+    if (hasEnded) return;
+    hasEnded = true;
+    signal?.removeEventListener("abort", stop);
+    removeListener();
+    if (--book.refs > 0) return;
+    book.stream.disconnect();
+    books.delete(symbol);
+  };
+  signal?.addEventListener("abort", stop, { once: true });
+  return stop;
+}

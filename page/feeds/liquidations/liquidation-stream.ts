@@ -1,0 +1,76 @@
+import { isRecord } from "../../state/storage/create-store";
+import { isPositive, numberOf } from "../numbers";
+import { okxContractValue } from "../streams/okx-contracts";
+import { channelData, okxWire, SocketStream } from "../streams/socket-stream";
+
+/** A position that was closed by force, or a part of it. */
+export interface LiquidationEvent {
+  /** "BTC-USDT-SWAP" */
+  instId: string;
+  /** "BTC-USDT" */
+  instFamily: string;
+  /** The side of the position. */
+  side: "long" | "short";
+  /** At which the position was bankrupt. */
+  price: number;
+  contracts: number;
+  /** Coins; null while a contract's value is not known. */
+  qty: number | null;
+  notionalUsdt: number | null;
+  /** ms */
+  ts: number;
+}
+
+const CHANNEL = "liquidation-orders";
+
+/** The liquidations of all USDT swaps. They can be rare: whether the line lives is told by the exchange's pongs. */
+export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
+  constructor() {
+    super("", okxWire({ channel: CHANNEL, instType: "SWAP" }));
+  }
+
+  onLiquidation(callback: (event: LiquidationEvent) => void): this {
+    this.callback = callback;
+    return this;
+  }
+
+  protected override ponged(): void {
+    this.heard();
+  }
+
+  protected override gaveUp(): void {
+    this.reportClose();
+  }
+
+  protected override handleMessage(message: unknown): void {
+    this.heard();
+    for (const entry of channelData(message, CHANNEL)?.data ?? []) {
+      if (!isRecord(entry) || typeof entry.instId !== "string" || !entry.instId.endsWith("-USDT-SWAP")) continue;
+      const { instId, instFamily, details } = entry;
+      const family = typeof instFamily === "string" && instFamily ? instFamily : instId.slice(0, -"-SWAP".length);
+      for (const detail of Array.isArray(details) ? details : []) {
+        const event = isRecord(detail) ? eventOf(instId, family, detail) : null;
+        // Any of them may end the subscription.
+        if (event && !this.closedByUser) this.callback?.(event);
+      }
+    }
+  }
+}
+
+function eventOf(instId: string, instFamily: string, detail: Record<string, unknown>): LiquidationEvent | null {
+  const { posSide: side } = detail;
+  const [price, contracts, ts] = [numberOf(detail.bkPx), numberOf(detail.sz), numberOf(detail.ts)];
+  if ((side !== "long" && side !== "short") || !isPositive(price) || !isPositive(contracts)) return null;
+  const unit = okxContractValue(instId);
+  const qty = unit === null ? null : contracts * unit;
+  return {
+    instId,
+    instFamily,
+    side,
+    price,
+    contracts,
+    qty,
+    notionalUsdt: qty === null ? null : qty * price,
+    ts: isPositive(ts) ? ts : Date.now(),
+  };
+}

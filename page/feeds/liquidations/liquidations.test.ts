@@ -1,0 +1,79 @@
+import { expect, test, vi } from "vitest";
+import { FakeSocket, playSockets } from "../streams/fake-socket";
+import { hasLiquidationFeed, okxSwapInstId, parseLiquidationHistory, subscribeLiquidations } from "./liquidations";
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+playSockets();
+
+const detail = { posSide: "long", bkPx: "60000", sz: "3", ts: "5" };
+const push = (instId: string, ...details: object[]) =>
+  FakeSocket.last.push({ arg: { channel: "liquidation-orders" }, data: [{ instId, details }] });
+
+test("liquidations of USDT swaps come with their worth, as soon as a contract's value is known", async () => {
+  vi.stubGlobal("fetch", async () => new Response("", { status: 500 }));
+  const events = vi.fn();
+  const stop = await subscribeLiquidations(events);
+  FakeSocket.last.open();
+  push("BTC-USDT-SWAP", detail, { ...detail, posSide: "net" }, { ...detail, sz: "0" });
+  push("BTC-USD-SWAP", detail);
+  expect(events.mock.calls).toEqual([
+    [
+      {
+        instId: "BTC-USDT-SWAP",
+        instFamily: "BTC-USDT",
+        side: "long",
+        price: 60_000,
+        contracts: 3,
+        qty: null,
+        notionalUsdt: null,
+        ts: 5,
+      },
+    ],
+  ]);
+  vi.stubGlobal("fetch", async () => Response.json({ data: [{ instId: "BTC-USDT-SWAP", ctVal: "0.01" }] }));
+  await pass(30_000);
+  push("BTC-USDT-SWAP", detail);
+  expect(events).toHaveBeenLastCalledWith(expect.objectContaining({ qty: 0.03, notionalUsdt: 1800 }));
+  stop();
+});
+
+test("a quiet market is no silence, a dead line is, and it comes back", async () => {
+  const silent = vi.fn();
+  const stop = await subscribeLiquidations(() => {}, undefined, silent);
+  FakeSocket.last.open();
+  for (let minute = 0; minute < 10; minute++) {
+    await pass(25_000);
+    FakeSocket.last.onmessage?.({ data: "pong" });
+  }
+  expect(silent).not.toHaveBeenCalled();
+  expect(FakeSocket.all).toHaveLength(1);
+  await pass(50_000);
+  expect(silent).toHaveBeenCalledTimes(1);
+  expect(FakeSocket.all).toHaveLength(2);
+  stop();
+  await pass(0);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+  ["BTCUSD", "BTC-USDT-SWAP"],
+  ["SOLUSDT", "SOL-USDT-SWAP"],
+  ["EURUSD", null],
+  ["USDJPY", null],
+  ["US30", null],
+  ["btcusd", null],
+])("the swap of %s is %s", (symbol, swap) => {
+  expect(okxSwapInstId(symbol)).toBe(swap);
+  expect(hasLiquidationFeed(symbol)).toBe(swap !== null);
+});
+
+test("of the recorded ones those of the swap are read, the oldest first", () => {
+  const event = { instId: "BTC-USDT-SWAP", ts: 20, price: 9, side: "short", notionalUsdt: 0 };
+  const events = [event, { ...event, ts: 10, notionalUsdt: 7 }, { ...event, instId: "ETH-USDT-SWAP" }, null];
+  expect(parseLiquidationHistory({ events }, "BTC-USDT-SWAP")).toEqual([
+    { ts: 10, price: 9, side: "short", notionalUsdt: 7 },
+    { ts: 20, price: 9, side: "short", notionalUsdt: null },
+  ]);
+  expect(parseLiquidationHistory({ events: "none" }, "BTC-USDT-SWAP")).toEqual([]);
+});

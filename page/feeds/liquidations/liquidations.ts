@@ -1,0 +1,52 @@
+import { isRecord } from "../../state/storage/create-store";
+import { entryIn, OKX_SWAP_INST_IDS } from "../catalogue";
+import { isPositive, numberOf } from "../numbers";
+import { type FeedUnsubscribe, keepStreaming } from "../streams/keep-streaming";
+import { ensureOkxContractValues } from "../streams/okx-contracts";
+import { type LiquidationEvent, OkxLiquidationStream } from "./liquidation-stream";
+
+/** What is drawn of a liquidation, live or recorded. */
+export interface LiquidationPoint {
+  /** ms */
+  ts: number;
+  price: number;
+  side: "long" | "short";
+  notionalUsdt: number | null;
+}
+
+/** Every liquidation of the market, live. `onSilent` is called when the line broke for longer; it comes back by itself. */
+export async function subscribeLiquidations(
+  onLiquidation: (event: LiquidationEvent) => void,
+  signal?: AbortSignal,
+  onSilent?: () => void,
+): Promise<FeedUnsubscribe> {
+  await ensureOkxContractValues(signal);
+  const stream = new OkxLiquidationStream().onLiquidation(onLiquidation);
+  return keepStreaming(stream, { signal, onSilent, upkeep: ensureOkxContractValues });
+}
+
+const WITHOUT_SWAP = new Set(["EUR", "GBP", "JPY", "CHF", "XAU", "XAG"]);
+
+/** The swap whose liquidations belong to a terminal symbol. */
+export function okxSwapInstId(symbol: string): string | null {
+  const base = /^([A-Z0-9]{2,10}?)(?:USDT|USD)$/.exec(symbol)?.[1];
+  return entryIn(OKX_SWAP_INST_IDS, symbol) ?? (base && !WITHOUT_SWAP.has(base) ? `${base}-USDT-SWAP` : null);
+}
+
+export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(symbol) !== null;
+
+export const liquidationMatchesSymbol = ({ instId }: LiquidationEvent, symbol: string): boolean =>
+  instId === okxSwapInstId(symbol);
+
+/** What the server recorded of one swap, oldest first. */
+export function parseLiquidationHistory(answer: unknown, instId: string | null): LiquidationPoint[] {
+  const events = isRecord(answer) && Array.isArray(answer.events) && instId ? answer.events : [];
+  const points = events.flatMap((event): LiquidationPoint[] => {
+    if (!isRecord(event) || event.instId !== instId) return [];
+    const { side } = event;
+    const [ts, price, notional] = [numberOf(event.ts), numberOf(event.price), numberOf(event.notionalUsdt)];
+    if (!isPositive(ts) || !isPositive(price) || (side !== "long" && side !== "short")) return [];
+    return [{ ts, price, side, notionalUsdt: isPositive(notional) ? notional : null }];
+  });
+  return points.sort((first, second) => first.ts - second.ts);
+}

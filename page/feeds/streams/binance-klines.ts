@@ -1,0 +1,50 @@
+import { isRecord } from "../../state/storage/create-store";
+import { BINANCE_KLINE_SYMBOLS, entryIn } from "../catalogue";
+import { BINANCE_STREAM_BASE } from "../endpoints";
+import { numberOf } from "../numbers";
+import { BINANCE_REST_INTERVALS } from "../rest/candles";
+import { SocketStream } from "./socket-stream";
+
+/** The running candle. */
+export interface KlineUpdate {
+  symbol: string;
+  /** Of its opening, in seconds. */
+  time: number;
+  open: number;
+  high: number;
+  low: number;
+  close: number;
+  volume: number;
+  closed: boolean;
+}
+
+/** The running candle of a symbol. `onClose` is called when the exchange can't be reached. */
+export class BinanceKlineStream extends SocketStream<KlineUpdate> {
+  constructor(symbol: string, timeframe: string) {
+    const id = entryIn(BINANCE_KLINE_SYMBOLS, symbol);
+    const interval = entryIn(BINANCE_REST_INTERVALS, timeframe) ?? "1m";
+    super(symbol, id ? { address: `${BINANCE_STREAM_BASE}/${id}@kline_${interval}` } : null);
+  }
+
+  onKline(callback: (kline: KlineUpdate) => void): this {
+    this.callback = callback;
+    return this;
+  }
+
+  protected override handleMessage(message: unknown): void {
+    if (!isRecord(message) || !isRecord(message.k)) return;
+    const { t, o, h, l, c, v, x } = message.k;
+    const time = Math.floor(numberOf(t) / 1000);
+    const [open, high, low, close] = [o, h, l, c].map(numberOf) as [number, number, number, number];
+    if (![time, open, high, low, close].every(Number.isFinite)) return;
+    const volume = numberOf(v) || 0;
+    this.callback?.({ symbol: this.symbol, time, open, high, low, close, volume, closed: x === true });
+  }
+
+  /** A quiet market is no fault. */
+  protected override watchdog(): void {}
+
+  protected override gaveUp(): void {
+    this.reportClose();
+  }
+}

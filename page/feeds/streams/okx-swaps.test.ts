@@ -1,0 +1,76 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { FakeSocket, playSockets } from "./fake-socket";
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const INSTRUMENTS = { data: [{ instId: "BTC-USDT-SWAP", ctVal: "0.01" }, { instId: "", ctVal: "1" }, null] };
+/** What the exchange answers when it is asked for the contracts' values. */
+let instruments: () => Promise<Response>;
+let asked: number;
+
+playSockets();
+beforeEach(() => {
+  // Their values are loaded once per run of the page.
+  vi.resetModules();
+  asked = 0;
+  vi.stubGlobal("fetch", () => {
+    asked++;
+    return instruments();
+  });
+});
+
+const trade = { px: "60000", sz: "12", side: "buy", ts: "5", tradeId: "1" };
+const pushTrade = (socket = FakeSocket.last) => socket.push({ arg: { channel: "trades" }, data: [trade] });
+
+test("one who leaves while the values are loaded takes them from nobody else", async () => {
+  let answer = (_: Response) => {};
+  instruments = () => new Promise((resolve) => (answer = resolve));
+  const { subscribeTrades } = await import("./subscribe");
+  const leaving = new AbortController();
+  const trades = vi.fn();
+  const gone = subscribeTrades("BTCUSD", () => {}, leaving.signal, "okx", "futures");
+  const staying = subscribeTrades("BTCUSD", trades, undefined, "okx", "futures");
+  leaving.abort();
+  (await gone)();
+  answer(Response.json(INSTRUMENTS));
+  const stop = await staying;
+  expect(asked).toBe(1);
+  expect(FakeSocket.all).toHaveLength(1);
+  FakeSocket.last.open();
+  pushTrade();
+  expect(trades).toHaveBeenCalledWith(expect.objectContaining({ size: 0.12 }));
+  stop();
+});
+
+test("values that could not be loaded are asked for again while somebody needs them", async () => {
+  instruments = async () => new Response("", { status: 500 });
+  const { subscribeTrades, subscribeOrderBook } = await import("./subscribe");
+  const [trades, books] = [vi.fn(), vi.fn()];
+  const stopTrades = await subscribeTrades("BTCUSD", trades, undefined, "okx", "futures");
+  const stopBooks = await subscribeOrderBook("BTCUSD", "50", books, undefined, "okx", "futures");
+  const [tradeSocket, bookSocket] = FakeSocket.all as [FakeSocket, FakeSocket];
+  const pushBook = (action: string, bids: string[][]) =>
+    FakeSocket.last.push({ arg: { channel: "books" }, action, data: [{ bids, asks: [], ts: "5" }] });
+  tradeSocket.open();
+  bookSocket.open();
+  pushTrade(tradeSocket);
+  pushBook("snapshot", [["60000", "5"]]);
+  instruments = async () => Response.json(INSTRUMENTS);
+  await pass(30_000);
+  pushTrade(tradeSocket);
+  expect(trades).toHaveBeenCalledTimes(1);
+
+  // The whole book went by unread, so a change to it says too little.
+  pushBook("update", [["59999", "1"]]);
+  await pass(1000);
+  expect(FakeSocket.all).toHaveLength(3);
+  FakeSocket.last.open();
+  expect(books).not.toHaveBeenCalled();
+  pushBook("snapshot", [["60000", "5"]]);
+  pushBook("update", [["59999", "1"]]);
+  expect(books.mock.lastCall?.[0].bids).toEqual([
+    { price: 60_000, volume: 0.05 },
+    { price: 59_999, volume: 0.01 },
+  ]);
+  stopTrades();
+  stopBooks();
+});

@@ -1,0 +1,75 @@
+import { type BookMaps, floorToBucket } from "../books/book-buckets";
+import type { LiquidationPoint } from "../liquidations/liquidations";
+import { isPositive } from "../numbers";
+import { type BucketSums, zonesFromBuckets } from "./zones-from-buckets";
+
+export type ZoneSide = "bid" | "ask" | "liq_long" | "liq_short";
+
+/** A narrow band of prices where much money waits in the order book, or where many positions were liquidated. */
+export interface LiquidityZone {
+  kind: "book" | "liquidation";
+  side: ZoneSide;
+  priceLow: number;
+  priceHigh: number;
+  /** The centre, weighted by the money. */
+  price: number;
+  notionalUsd: number;
+  /** Its width. */
+  buckets: number;
+  /** The middle of its strongest bucket. */
+  peakPrice: number;
+}
+
+const BOOK_ZONE_WINDOW_PCT = 15;
+export const LIQUIDATION_ZONE_WINDOW_MS = 6 * 3_600_000;
+/** Clocks differ. */
+const MAX_AHEAD_MS = 60_000;
+
+/** The walls of one book, or of several as if they were one: first those of the buyers, each side by rising price. */
+export function detectBookZones(
+  books: readonly BookMaps[],
+  bucket: number,
+  mid: number | null,
+  pct = BOOK_ZONE_WINDOW_PCT,
+): LiquidityZone[] {
+  if (!(bucket > 0) || mid === null || !isPositive(mid)) return [];
+  const reach = (mid * pct) / 100;
+  const zonesOf = (levels: "bids" | "asks", side: ZoneSide) => {
+    const sums: BucketSums = new Map();
+    for (const book of books) addNotional(sums, book[levels], bucket, mid - reach, mid + reach);
+    return zonesFromBuckets(sums, bucket, side, "book");
+  };
+  return [...zonesOf("bids", "bid"), ...zonesOf("asks", "ask")];
+}
+
+/** Where the positions of the last hours were liquidated: first the longs. */
+export function detectLiquidationZones(
+  events: readonly LiquidationPoint[],
+  bucket: number,
+  now: number,
+  windowMs = LIQUIDATION_ZONE_WINDOW_MS,
+): LiquidityZone[] {
+  if (!(bucket > 0)) return [];
+  const sums: Record<LiquidationPoint["side"], BucketSums> = { long: new Map(), short: new Map() };
+  for (const { ts, price, side, notionalUsdt } of events)
+    if (ts >= now - windowMs && ts <= now + MAX_AHEAD_MS && isPositive(price) && notionalUsdt !== null)
+      addTo(sums[side], floorToBucket(price, bucket), notionalUsdt);
+  return [
+    ...zonesFromBuckets(sums.long, bucket, "liq_long", "liquidation"),
+    ...zonesFromBuckets(sums.short, bucket, "liq_short", "liquidation"),
+  ];
+}
+
+function addNotional(
+  sums: BucketSums,
+  levels: ReadonlyMap<number, number>,
+  bucket: number,
+  low: number,
+  high: number,
+): void {
+  for (const [price, quantity] of levels)
+    if (price >= low && price <= high && isPositive(quantity))
+      addTo(sums, floorToBucket(price, bucket), price * quantity);
+}
+
+const addTo = (sums: BucketSums, start: number, usd: number) => void sums.set(start, (sums.get(start) ?? 0) + usd);

@@ -1,0 +1,107 @@
+import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { steadyNow } from "../../state/steady-clock";
+import { type BookMaps, bookBucketSize } from "../books/book-buckets";
+import { type DepthLevel, parseDepthSnapshot } from "../books/depth-records";
+import { binanceDepthSymbolOf } from "../catalogue";
+import { BINANCE_DEPTH_URL } from "../endpoints";
+import { type LiquidationPoint, okxSwapInstId, parseLiquidationHistory } from "../liquidations/liquidations";
+import { isPositive } from "../numbers";
+import { fetchWithTimeout } from "../rest/fetch-with-timeout";
+import {
+  detectBookZones,
+  detectLiquidationZones,
+  LIQUIDATION_ZONE_WINDOW_MS,
+  type LiquidityZone,
+} from "./liquidity-zones";
+
+/** One of the strongest zones of a symbol, for whoever can't look at a chart. */
+export type ZonesSnapshotEntry = Pick<LiquidityZone, "price" | "side" | "notionalUsd" | "kind">;
+
+const ZONES_SNAPSHOT_TOP = 8;
+const ZONES_SNAPSHOT_REUSE_MS = 120_000;
+const ZONES_SNAPSHOT_MAX_AGE_MS = 180_000;
+const DEPTH_TIMEOUT_MS = 10_000;
+const DEPTH_LEVELS = 5000;
+const MOST_PAGES = 8;
+
+const snapshots = new Map<string, { at: number; zones: readonly ZonesSnapshotEntry[] }>();
+
+/** Charts that show zones keep it fresh for the others. */
+export function storeZonesSnapshot(symbol: string, zones: readonly LiquidityZone[]): void {
+  if (zones.length === 0) return;
+  const strongest = [...zones]
+    .sort((first, second) => second.notionalUsd - first.notionalUsd)
+    .slice(0, ZONES_SNAPSHOT_TOP)
+    .map(({ price, side, notionalUsd, kind }) => ({ price, side, notionalUsd: Math.round(notionalUsd), kind }));
+  snapshots.set(symbol, { at: steadyNow(), zones: strongest });
+}
+
+/** Null when no zone is known. */
+export async function loadZonesSnapshot(
+  symbol: string,
+  signal?: AbortSignal,
+): Promise<readonly ZonesSnapshotEntry[] | null> {
+  const known = snapshotWithin(symbol, ZONES_SNAPSHOT_REUSE_MS);
+  if (known) return known;
+  const [book, events] = await Promise.all([
+    loadBook(symbol, signal),
+    loadRecentLiquidations(symbol, signal).catch(() => []),
+  ]);
+  const mid = book && midOf(book);
+  const bucket = bookBucketSize(mid ?? medianLevelPrice(events) ?? 0);
+  storeZonesSnapshot(symbol, [
+    ...(book ? detectBookZones([book], bucket, mid) : []),
+    ...detectLiquidationZones(events, bucket, Date.now()),
+  ]);
+  return snapshotWithin(symbol, ZONES_SNAPSHOT_MAX_AGE_MS);
+}
+
+/** What the server recorded of a symbol's swap in the last hours, oldest first. Rejects where it can't be had. */
+export async function loadRecentLiquidations(symbol: string, signal?: AbortSignal): Promise<LiquidationPoint[]> {
+  const instId = okxSwapInstId(symbol);
+  const points: LiquidationPoint[] = [];
+  if (!instId) return points;
+  const now = Date.now();
+  let from = now - LIQUIDATION_ZONE_WINDOW_MS;
+  for (let page = 0; page < MOST_PAGES; page++) {
+    const answer = await marketHistoryApi.liquidations(symbol, from, now, signal);
+    const read = parseLiquidationHistory(answer, instId);
+    points.push(...read);
+    const last = read.at(-1);
+    if (answer.truncated !== true || !last) break;
+    from = last.ts + 1;
+  }
+  return points;
+}
+
+/** Stands in for the price where no book tells it. */
+export function medianLevelPrice(points: readonly LiquidationPoint[]): number | null {
+  const prices = points.map(({ price }) => price).sort((first, second) => first - second);
+  return prices[prices.length >> 1] ?? null;
+}
+
+function snapshotWithin(symbol: string, ageMs: number): readonly ZonesSnapshotEntry[] | null {
+  const snapshot = snapshots.get(symbol);
+  return snapshot && steadyNow() - snapshot.at < ageMs ? snapshot.zones : null;
+}
+
+async function loadBook(symbol: string, signal?: AbortSignal): Promise<BookMaps | null> {
+  const id = binanceDepthSymbolOf(symbol);
+  if (!id) return null;
+  const url = `${BINANCE_DEPTH_URL}?symbol=${id.toUpperCase()}&limit=${DEPTH_LEVELS}`;
+  const answer = await fetchWithTimeout(url, DEPTH_TIMEOUT_MS, signal, (response) =>
+    response.ok ? response.json() : null,
+  ).catch(() => null);
+  const snapshot = parseDepthSnapshot(answer);
+  return snapshot && { bids: standing(snapshot.bids), asks: standing(snapshot.asks) };
+}
+
+const standing = (levels: readonly DepthLevel[]) =>
+  new Map(levels.filter(([price, quantity]) => isPositive(price) && isPositive(quantity)));
+
+function midOf({ bids, asks }: BookMaps): number | null {
+  const bid = [...bids.keys()].reduce((best, price) => Math.max(best, price), 0);
+  const ask = [...asks.keys()].reduce((best, price) => Math.min(best, price), Number.POSITIVE_INFINITY);
+  if (bids.size === 0 || asks.size === 0) return bids.size > 0 ? bid : asks.size > 0 ? ask : null;
+  return (bid + ask) / 2;
+}

@@ -1,0 +1,85 @@
+import type { PriceProcess } from ".";
+import type { Listing } from "./listings";
+import { hashText, Noise } from "./noise";
+
+/** A very large order that stands in the book for some time. */
+export interface Wall {
+  side: "bid" | "ask";
+  price: number;
+  /** Coins, in the whole market. */
+  size: number;
+  /** ms */
+  from: number;
+  until: number;
+  /** It is traded away little by little in its last third, or taken back at once. */
+  end: "eaten" | "pulled";
+}
+
+const SPELL = 10 * 60_000;
+const WALLS_A_SPELL = 3;
+/** At their multiples there is a level in every part of the book. */
+const GRID = 200;
+const KEPT_SPELLS = 2000;
+
+/** The walls of one instrument: some come and go by themselves, others on command. */
+export class Walls {
+  private readonly placed: Wall[] = [];
+  private readonly spells = new Map<number, Wall[]>();
+
+  constructor(
+    private readonly market: PriceProcess,
+    private readonly listing: Listing,
+  ) {}
+
+  place(wall: Wall): void {
+    const grid = GRID / 10 ** this.listing.digits;
+    const price = Number((Math.round(wall.price / grid) * grid).toFixed(this.listing.digits));
+    this.placed.push({ ...wall, price });
+  }
+
+  /** Takes back all that were placed. */
+  pull(at: number): void {
+    for (const wall of this.placed) wall.until = Math.min(wall.until, at);
+  }
+
+  /** What stands at a moment, as [side, price, size]. */
+  at(at: number): [side: Wall["side"], price: number, size: number][] {
+    const spell = Math.floor(at / SPELL);
+    const walls = [...this.placed, ...this.spell(spell - 1), ...this.spell(spell)];
+    return walls
+      .filter(({ from, until }) => from <= at && at < until)
+      .map(({ side, price, size, from, until, end }) => {
+        const left = (3 * (until - at)) / (until - from);
+        return [side, price, end === "eaten" ? size * Math.min(1, left) : size];
+      });
+  }
+
+  private spell(index: number): Wall[] {
+    let walls = this.spells.get(index);
+    if (!walls) {
+      if (this.spells.size > KEPT_SPELLS) this.spells.clear();
+      walls = this.make(index * SPELL);
+      this.spells.set(index, walls);
+    }
+    return walls;
+  }
+
+  private make(start: number): Wall[] {
+    const { market, listing } = this;
+    const noise = new Noise(hashText(listing.name, market.seed)).at(50, start / SPELL);
+    const price = (market.path(listing.name)?.priceAt(start) ?? 0) / GRID;
+    return Array.from({ length: WALLS_A_SPELL }, () => {
+      const side = noise.uniform() < 0.5 ? "bid" : "ask";
+      const distance = (side === "bid" ? -1 : 1) * price * (0.001 + 0.012 * noise.uniform());
+      const from = start + Math.floor(noise.uniform() * SPELL);
+      return {
+        side,
+        price: (Math.round(price + distance) * GRID) / 10 ** listing.digits,
+        size: listing.dailyVolume * 0.001 * (1 + 2 * noise.uniform()),
+        from,
+        until: from + Math.floor(SPELL * (0.2 + 0.8 * noise.uniform())),
+        end: noise.uniform() < 0.5 ? "eaten" : "pulled",
+      };
+    });
+  }
+}
