@@ -113,7 +113,7 @@ const DEFAULTS: SettingsData = {
   positionsSchildOrt: "links",
   positionsSchildFelder: { menge: true, gv: true, hebel: true, einstieg: true },
   formationenFeldSichtbar: true,
-  formationenFeldMinimiert: false,
+  formationenFeldMinimiert: true,
   leverageAckDismissed: {},
   customTheme: { ...DARK_THEME },
   savedThemes: [],

@@ -18,7 +18,14 @@ export interface TerminalEvents {
   "brantel:open-connect": undefined;
   "brantel:open-symbol-manager": undefined;
   "brantel:chart-order": { panelId: string; seite: "long" | "short" | "schliessen"; preis: number };
-  "brantel:crosshair": { quelle: string; basis: string; time: number | null; price: number | null };
+  "brantel:crosshair": {
+    quelle: string;
+    basis: string;
+    time: number | null;
+    price: number | null;
+    /** By how many seconds the chart's times run ahead of UTC, where that is known. */
+    voraus?: number | null;
+  };
 }
 
 type EventName = keyof TerminalEvents;

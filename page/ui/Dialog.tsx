@@ -12,6 +12,8 @@ export interface DialogProps {
   title: ReactNode;
   /** Name of the cross in the title bar. */
   closeLabel: string;
+  /** A small button right behind the title. */
+  titleButton?: ReactNode;
   subtitle?: ReactNode;
   icon?: ReactNode;
   /** Buttons at the bottom, the main one last. */
@@ -43,7 +45,7 @@ interface FrameProps extends DialogProps {
 }
 
 function Frame(props: FrameProps) {
-  const { open, onClose, title, closeLabel, subtitle, icon, footer, children, movable } = props;
+  const { open, onClose, title, closeLabel, titleButton, subtitle, icon, footer, children, movable } = props;
   const { size = "medium", dismiss = "escape", className } = props;
   return (
     <Kit.Root open={open} onOpenChange={(next) => !next && onClose()}>
@@ -64,7 +66,10 @@ function Frame(props: FrameProps) {
             <header className={classes(styles.titleBar, movable && styles.grip)} {...movable?.titleBar}>
               {icon}
               <div className={styles.titles}>
-                <Kit.Title className={styles.title}>{title}</Kit.Title>
+                <div className={styles.titleLine}>
+                  <Kit.Title className={styles.title}>{title}</Kit.Title>
+                  {titleButton}
+                </div>
                 {subtitle && <Kit.Description className={styles.subtitle}>{subtitle}</Kit.Description>}
               </div>
               <IconButton label={closeLabel} icon={<X />} onClick={onClose} />

@@ -1,6 +1,6 @@
 import { Check, ChevronRight } from "lucide-react";
 import { ContextMenu as ContextKit, DropdownMenu as DropKit } from "radix-ui";
-import { Fragment, type ReactElement, type ReactNode, useRef, useState } from "react";
+import { Fragment, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
 import { classes } from "./classes";
 import styles from "./Menu.module.css";
 
@@ -77,6 +77,10 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
   const last = useRef({ open: false, focused: null as Element | null, pressedOutside: false });
   if (at && !last.current.open) last.current = { open: true, focused: document.activeElement, pressedOutside: false };
   if (!at) last.current.open = false;
+  usePressOutside(at !== null, () => {
+    last.current.pressedOutside = true;
+    onClose();
+  });
   return (
     <DropKit.Root modal={false} open={at !== null} onOpenChange={(open) => !open && onClose()}>
       <DropKit.Trigger asChild>
@@ -88,9 +92,8 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
           align="start"
           collisionPadding={6}
           loop
-          onInteractOutside={() => {
-            last.current.pressedOutside = true;
-          }}
+          // The press that opened the menu ends on whatever has come under the pointer.
+          onPointerUpCapture={(event) => event.button !== 0 && event.stopPropagation()}
           onCloseAutoFocus={(event) => {
             event.preventDefault();
             const { open, focused, pressedOutside } = last.current;
@@ -103,6 +106,20 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
       </DropKit.Portal>
     </DropKit.Root>
   );
+}
+
+/** Heard before anybody else: what lies on a canvas often keeps its presses to itself. */
+function usePressOutside(isOpen: boolean, onPress: () => void): void {
+  const latest = useRef(onPress);
+  latest.current = onPress;
+  useEffect(() => {
+    if (!isOpen) return;
+    const listen = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element && target.closest("[role=menu]"))) latest.current();
+    };
+    window.addEventListener("pointerdown", listen, true);
+    return () => window.removeEventListener("pointerdown", listen, true);
+  }, [isOpen]);
 }
 
 // Both kits offer the same parts under the same names.

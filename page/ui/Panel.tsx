@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, type SyntheticEvent, useState } from "react";
 import { Cut } from "./Cut";
 import { classes } from "./classes";
 import styles from "./Panel.module.css";
@@ -85,10 +85,25 @@ export const FormRow = ({ label, hint, children }: FormRowProps) => (
   </div>
 );
 
-/** A part that can be folded away. */
-export const Disclosure = ({ title, children, open }: { title: ReactNode; children: ReactNode; open?: boolean }) => (
-  <details className={styles.disclosure} open={open}>
-    <summary>{title}</summary>
-    <div>{children}</div>
-  </details>
-);
+interface DisclosureProps {
+  title: ReactNode;
+  children: ReactNode;
+  open?: boolean;
+  onOpen?: () => void;
+}
+
+/** A part that can be folded away. It is made when it is first opened: a list may hold thousands. */
+export function Disclosure({ title, children, open = false, onOpen }: DisclosureProps) {
+  const [wasOpened, setOpened] = useState(open);
+  const follow = ({ currentTarget }: SyntheticEvent<HTMLDetailsElement>) => {
+    if (!currentTarget.open) return;
+    setOpened(true);
+    onOpen?.();
+  };
+  return (
+    <details className={styles.disclosure} open={open} onToggle={follow}>
+      <summary>{title}</summary>
+      {wasOpened && <div>{children}</div>}
+    </details>
+  );
+}

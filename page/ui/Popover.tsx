@@ -13,13 +13,15 @@ export interface PopoverProps {
   /** Left out, the popover keeps its own state. */
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
+  /** For what Escape does besides closing the popover. */
+  onEscape?: () => void;
   side?: "bottom" | "top" | "left" | "right";
   align?: "start" | "center" | "end";
   className?: string;
 }
 
 export function Popover(props: PopoverProps) {
-  const { trigger, label, children, open, onOpenChange, side = "bottom", align = "start", className } = props;
+  const { trigger, label, children, open, onOpenChange, onEscape, side = "bottom", align = "start", className } = props;
   const [own, setOwn] = useState(false);
   const change = (next: boolean) => {
     setOwn(next);
@@ -36,6 +38,7 @@ export function Popover(props: PopoverProps) {
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          onEscapeKeyDown={onEscape}
         >
           {typeof children === "function" ? children(() => change(false)) : children}
         </Kit.Content>

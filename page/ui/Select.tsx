@@ -9,6 +9,8 @@ export interface Option<T extends string | number> {
   /** Shown under the label where there is room (radio cards), else as a tooltip. */
   hint?: string;
   icon?: ReactNode;
+  /** A list shows neighbours of the same group under its name. */
+  group?: string;
 }
 
 export interface SelectProps<T extends string | number> extends FieldProps {
@@ -42,13 +44,34 @@ export function Select<T extends string | number>(props: SelectProps<T>) {
               {placeholder}
             </option>
           )}
-          {options.map((option, index) => (
-            <option key={option.value} value={index} disabled={option.disabled} title={option.hint}>
-              {option.label}
-            </option>
-          ))}
+          {groupsOf(options).map(([group, entries]) => {
+            const items = entries.map(([index, option]) => (
+              <option key={option.value} value={index} disabled={option.disabled} title={option.hint}>
+                {option.label}
+              </option>
+            ));
+            return group === undefined ? (
+              items
+            ) : (
+              <optgroup key={group} label={group}>
+                {items}
+              </optgroup>
+            );
+          })}
         </select>
       )}
     </Field>
   );
+}
+
+type Entry<T extends string | number> = [index: number, option: Option<T>];
+
+function groupsOf<T extends string | number>(options: readonly Option<T>[]): [string | undefined, Entry<T>[]][] {
+  const groups: [string | undefined, Entry<T>[]][] = [];
+  options.forEach((option, index) => {
+    const last = groups.at(-1);
+    if (last && last[0] === option.group) last[1].push([index, option]);
+    else groups.push([option.group, [[index, option]]]);
+  });
+  return groups;
 }

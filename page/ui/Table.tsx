@@ -26,14 +26,17 @@ export interface TableProps<R> {
   empty?: ReactNode;
   defaultSort?: Sort;
   onSortChange?: (sort: Sort | null) => void;
+  /** The cursor goes where it does. */
   selected?: string | null;
+  /** The keys have moved the cursor to a row. */
+  onMove?: (row: R) => void;
   /** A click or Space. */
   onSelect?: (row: R) => void;
   /** A double click or Enter. */
   onActivate?: (row: R) => void;
   rowMenu?: (row: R) => MenuEntries;
   rowClass?: (row: R) => string | undefined;
-  /** A further line under a row, as high as it needs. */
+  /** A further line under a row, as high as it needs. Rows render again when the function changes. */
   detail?: (row: R) => ReactNode;
   className?: string;
 }
@@ -48,6 +51,9 @@ export function Table<R>(props: TableProps<R>) {
   const scroller = useRef<HTMLDivElement>(null);
   const [sort, setSort] = useState<Sort | null>(props.defaultSort ?? null);
   const [cursor, setCursor] = useState<string | null>(null);
+  useEffect(() => {
+    if (selected) setCursor(selected);
+  }, [selected]);
   const [rowHeight, setRowHeight] = useState(24);
   const [widths, setWidths] = useState<Record<string, number>>({});
   const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
@@ -94,6 +100,7 @@ export function Table<R>(props: TableProps<R>) {
     const row = sorted[next];
     if (!row) return;
     setCursor(rowKey(row));
+    props.onMove?.(row);
     if (many) virtual.scrollToIndex(next);
     else scroller.current?.querySelector(`[data-index="${next}"]`)?.scrollIntoView({ block: "nearest" });
   };
@@ -185,7 +192,7 @@ export function Table<R>(props: TableProps<R>) {
                 active={key === cursor}
                 selected={onSelect ? key === selected : undefined}
                 className={rowClass?.(row)}
-                detail={detail?.(row)}
+                detail={detail as ((row: unknown) => ReactNode) | undefined}
                 measure={detail && many ? virtual.measureElement : undefined}
                 choose={choose as (row: unknown, key: string) => void}
                 activate={activate as (row: unknown) => void}

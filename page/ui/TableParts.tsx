@@ -16,7 +16,7 @@ interface RowProps {
   active: boolean;
   selected: boolean | undefined;
   className: string | undefined;
-  detail: ReactNode;
+  detail: ((row: unknown) => ReactNode) | undefined;
   measure: ((element: Element | null) => void) | undefined;
   choose: (row: unknown, key: string) => void;
   activate: (row: unknown) => void;
@@ -24,6 +24,7 @@ interface RowProps {
 
 export const Row = memo(function Row(props: RowProps) {
   const { id, row, rowKey, index, columns, active, selected, className, detail, measure, choose, activate } = props;
+  const more = detail?.(row);
   return (
     <tr
       ref={measure}
@@ -40,7 +41,7 @@ export const Row = memo(function Row(props: RowProps) {
           <Cell content={column.cell(row)} />
         </td>
       ))}
-      {detail && <td className={styles.detail}>{detail}</td>}
+      {more && <td className={styles.detail}>{more}</td>}
     </tr>
   );
 });

@@ -1,4 +1,4 @@
-import { type PointerEvent, useMemo } from "react";
+import { type MouseEvent, type PointerEvent, useMemo } from "react";
 
 export interface Offset {
   x: number;
@@ -68,7 +68,7 @@ export function useDialogPosition(id?: string) {
       },
       titleBar: {
         onPointerDown(event: PointerEvent<HTMLElement>) {
-          if (event.button !== 0 || (event.target as Element).closest("button, input, select, a")) return;
+          if (event.button !== 0 || !isOnGrip(event)) return;
           drag = { pointer: { x: event.clientX, y: event.clientY }, offset };
           event.currentTarget.setPointerCapture?.(event.pointerId);
         },
@@ -79,7 +79,8 @@ export function useDialogPosition(id?: string) {
         },
         onPointerUp: end,
         onPointerCancel: end,
-        onDoubleClick() {
+        onDoubleClick(event: MouseEvent<HTMLElement>) {
+          if (!isOnGrip(event)) return;
           place(MIDDLE);
           if (id) writePosition(id, null);
         },
@@ -87,6 +88,10 @@ export function useDialogPosition(id?: string) {
     };
   }, [id]);
 }
+
+/** Not on a control in the title bar, nor in a popover that one of them has opened. */
+const isOnGrip = ({ target, currentTarget }: MouseEvent<HTMLElement>) =>
+  currentTarget.contains(target as Element) && !(target as Element).closest("button, input, select, a");
 
 function readPositions(): Record<string, Offset> {
   try {

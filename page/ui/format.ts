@@ -34,6 +34,20 @@ export function formatLots(value: Maybe): string {
 
 export const formatPrice = (value: Maybe, digits: number): string => (isKnown(value) ? fixed(value, digits) : NONE);
 
+const grouped = new Map<string, Intl.NumberFormat>();
+
+/** With commas between the thousands: 95,400.10. */
+export function formatGrouped(value: Maybe, decimals: number, most = decimals): string {
+  if (!isKnown(value)) return NONE;
+  const key = `${decimals} ${most}`;
+  let format = grouped.get(key);
+  if (!format) {
+    format = new Intl.NumberFormat("en-US", { minimumFractionDigits: decimals, maximumFractionDigits: most });
+    grouped.set(key, format);
+  }
+  return format.format(value);
+}
+
 export const formatPercent = (value: Maybe, decimals = 1): string =>
   isKnown(value) ? `${fixed(value, decimals)} %` : NONE;
 
@@ -49,4 +63,19 @@ export function formatAge(ms: Maybe): string {
   if (!isKnown(ms)) return NONE;
   const [size, unit] = UNITS.find(([size]) => ms >= size) ?? ([1000, "s"] as const);
   return `${Math.max(0, Math.floor(ms / size))} ${unit}`;
+}
+
+const DOLLAR_UNITS = [
+  [1e9, "B"],
+  [1e6, "M"],
+  [1e3, "k"],
+] as const;
+
+/** The size of an amount in dollars, for where there is little room: $1.23M, $560k, $870. */
+export function formatUsdShort(usd: Maybe): string {
+  if (!isKnown(usd)) return NONE;
+  const size = Math.abs(usd);
+  const [unit, letter] = DOLLAR_UNITS.find(([least]) => size >= least) ?? [1, ""];
+  const value = size / unit;
+  return `$${value >= 100 || unit === 1 ? Math.round(value) : Number(value.toPrecision(3))}${letter}`;
 }

@@ -26,7 +26,18 @@ export {
 export { plainDecimal, plainNumber } from "./decimal";
 export { DIALOG_POSITIONS_KEY } from "./dialog-position";
 export { Field, type FieldProps } from "./Field";
-export { formatAge, formatLots, formatMoney, formatPercent, formatPrice, formatProfit } from "./format";
+export { FittingTable, type FittingTableProps } from "./FittingTable";
+export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./fitting-columns";
+export {
+  formatAge,
+  formatGrouped,
+  formatLots,
+  formatMoney,
+  formatPercent,
+  formatPrice,
+  formatProfit,
+  formatUsdShort,
+} from "./format";
 export { Marked } from "./Marked";
 export {
   ContextMenu,
@@ -87,6 +98,6 @@ export {
 export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { Tooltip, type TooltipProps } from "./Tooltip";
-export type { Column, Sort } from "./table-columns";
+export { type Column, type Sort, sortRows } from "./table-columns";
 export { type ToastAction, type ToastOptions, toast } from "./toast";
 export { useLoaded } from "./use-loaded";

@@ -74,7 +74,7 @@ export const currentFigures = (
 ): ConnectionAccountSummary | null =>
   isCurrent(figuresToldAt.get(connectionId), now) ? (summaries.get(connectionId) ?? null) : null;
 
-export const openMtPositions = ({ positions }: AccountNews): MtPosition[] =>
+export const openMtPositions = ({ positions }: Pick<AccountNews, "positions">): MtPosition[] =>
   [...positions.values()].flatMap(({ rows }) => rows);
 
 export const hasHeardOfPositions = ({ positions, answeredAt }: AccountNews): boolean =>

@@ -119,7 +119,7 @@ function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
 }
 
 /** The host's request runs on after an abort; its late answer is dropped here. */
-function untilAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+export function untilAborted<T>(answer: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return answer;
   return new Promise((resolve, reject) => {
     const onAbort = () => reject(aborted());

@@ -102,19 +102,39 @@ export async function waitForCommandResult(
 ): Promise<BridgeCommandResult | null> {
   // The computer's clock may be set while an order is on its way.
   const end = performance.now() + timeoutMs;
-  while (performance.now() < end) {
-    if (signal?.aborted) return null;
-    try {
-      const { results } = await soonOrFailed(bridgeCommandsApi.results(), end - performance.now());
+  waiting += 1;
+  try {
+    while (performance.now() < end) {
       if (signal?.aborted) return null;
-      const found = results.find((result) => result.commandId === commandId);
-      if (found) return found;
-    } catch {
-      // The next poll asks again.
+      try {
+        const limit = Math.min(ANSWER_MS, end - performance.now());
+        const { results } = await soonOrFailed(latestResults(intervalMs), limit);
+        if (signal?.aborted) return null;
+        const found = results.find((result) => result.commandId === commandId);
+        if (found) return found;
+      } catch {
+        // The next poll asks again.
+      }
+      await pause(intervalMs, signal);
     }
-    await pause(intervalMs, signal);
+    return null;
+  } finally {
+    waiting -= 1;
+    if (waiting === 0) latest = undefined;
   }
-  return null;
+}
+
+/** One answer that never comes must not cost the results of all. */
+const ANSWER_MS = 3000;
+
+let waiting = 0;
+let latest: { asked: number; answer: ReturnType<typeof bridgeCommandsApi.results> } | undefined;
+
+/** Many commands that wait at once ask no more often than one: the list holds the results of all. */
+function latestResults(maxAgeMs: number) {
+  const now = performance.now();
+  if (!latest || now - latest.asked >= maxAgeMs) latest = { asked: now, answer: bridgeCommandsApi.results() };
+  return latest.answer;
 }
 
 function pause(ms: number, signal?: AbortSignal): Promise<void> {

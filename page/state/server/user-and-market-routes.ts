@@ -89,7 +89,7 @@ export const marketHistoryApi = {
       signal,
     ),
   liquidations: (symbol: string, from: number, to: number, signal?: AbortSignal) =>
-    apiClient.get<{ ok?: boolean; events: RecordedLiquidation[] }>(
+    apiClient.get<{ ok?: boolean; events: RecordedLiquidation[]; truncated?: boolean }>(
       `/api/market/history/liquidations?symbol=${enc(symbol)}&from=${ms(from)}&to=${ms(to)}`,
       signal,
     ),

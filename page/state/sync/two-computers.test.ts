@@ -83,7 +83,7 @@ async function answer({ url, method, body }: ApiFetchRequest, setTimer: typeof s
 async function loadPage() {
   vi.resetModules();
   const { AuthStore } = await import("../server/auth-store");
-  const { AlertsStore } = await import("../../chart/alerts-store");
+  const { AlertsStore } = await import("../../chart/alerts/alerts-store");
   const { DrawingsStore } = await import("../../chart/drawings/drawings-store");
   const { IndicatorStore } = await import("../../indicators/indicator-store");
   const { FavoritesStore } = await import("../workspace/favorites-store");

@@ -12,6 +12,8 @@ interface FavoritesState {
   add(name: string): void;
   remove(name: string): void;
   toggle(name: string): void;
+  /** Puts a favourite in front of another one, or at the end. */
+  move(name: string, before: string | null): void;
 }
 
 export const FavoritesStore = createPersistedStore<FavoritesState>(
@@ -37,6 +39,13 @@ export const FavoritesStore = createPersistedStore<FavoritesState>(
         if (!symbol) return state;
         const others = without(state.symbols, symbol);
         return { symbols: others.length < state.symbols.length ? others : [...others, symbol] };
+      }),
+    move: (name, before) =>
+      set((state) => {
+        const others = without(state.symbols, name);
+        if (others.length === state.symbols.length || name === before) return state;
+        const at = before === null ? -1 : others.findIndex(sameAs(before));
+        return { symbols: others.toSpliced(at < 0 ? others.length : at, 0, name) };
       }),
   }),
 );

@@ -1,0 +1,23 @@
+import { currentLanguage } from ".";
+
+const TWO = "2-digit" as const;
+const NONE = "—";
+
+/** Milliseconds, or a time as text; a dash for what is no time. */
+type Time = number | string | null | undefined;
+
+/** 24.12., 18:30 */
+export const formatShortDateTime = (time: Time): string =>
+  inLanguage(time, { day: TWO, month: TWO, hour: TWO, minute: TWO });
+
+/** 24.12.26, 18:30 */
+export const formatDateTime = (time: Time): string =>
+  inLanguage(time, { year: TWO, month: TWO, day: TWO, hour: TWO, minute: TWO });
+
+/** 18:30 */
+export const formatTimeOfDay = (time: Time): string => inLanguage(time, { hour: TWO, minute: TWO });
+
+function inLanguage(time: Time, form: Intl.DateTimeFormatOptions): string {
+  const date = new Date(time ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? NONE : date.toLocaleString(currentLanguage(), form);
+}
