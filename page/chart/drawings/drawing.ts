@@ -71,6 +71,35 @@ export function isValidDrawing(value: unknown): value is Drawing {
   );
 }
 
+type Style = Omit<Drawing, "id" | "type" | "panelId" | "symbol" | "points" | "color" | "createdAt">;
+
+const isFlag = (value: unknown) => typeof value === "boolean";
+const IS_SOUND: Readonly<Record<keyof Style, (value: unknown) => boolean>> = {
+  sync: isFlag,
+  locked: isFlag,
+  width: (value) => Number.isFinite(value) && Number(value) > 0,
+  lineStyle: (value) => value === "solid" || value === "dashed" || value === "dotted",
+  opacity: Number.isFinite,
+  extendLeft: isFlag,
+  extendRight: isFlag,
+  fillColor: (value) => typeof value === "string",
+  fillOpacity: Number.isFinite,
+  fibLevels: (value) => Array.isArray(value) && value.every(Number.isFinite),
+  fibFill: isFlag,
+  fibExtendRight: isFlag,
+};
+
+/** A field of another kind counts as absent: drawings also come from storage and from other computers. */
+export function withSoundStyle(drawing: Drawing): Drawing {
+  const unsound = (Object.keys(IS_SOUND) as (keyof Style)[]).filter(
+    (field) => drawing[field] !== undefined && !IS_SOUND[field](drawing[field]),
+  );
+  if (unsound.length === 0) return drawing;
+  const sound = { ...drawing };
+  for (const field of unsound) delete sound[field];
+  return sound;
+}
+
 /** Its own panel shows a drawing, and every other of the same link group and symbol when it is synchronised. */
 export function drawingVisibleInPanel(
   drawing: Pick<Drawing, "panelId" | "symbol" | "sync">,

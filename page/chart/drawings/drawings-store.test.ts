@@ -47,6 +47,15 @@ test("only whole drawings are loaded", () => {
   }
 });
 
+test("a field of another kind counts as absent", () => {
+  const good = { ...LINE, id: "dw-1-1", createdAt: 1, opacity: 0.5, fibLevels: [0, 1] };
+  const odd = { ...good, width: "thick", lineStyle: "wavy", fibLevels: "all", extendLeft: 1 };
+  localStorage.setItem("brantel-drawings-v2", JSON.stringify({ state: { drawings: [good, odd] }, version: 2 }));
+  DrawingsStore.rehydrate();
+  const { fibLevels: _, ...rest } = good;
+  expect(store().drawings).toEqual([good, rest]);
+});
+
 describe("undo", () => {
   test("goes back a hundred steps and drops the selection that is gone", () => {
     for (let count = 0; count < 101; count++) add();

@@ -1,7 +1,7 @@
 import { createPersistedStore, isRecord } from "../../state/storage/create-store";
 import { listCopy } from "../../state/sync/list-copy";
 import { registerServerCopy } from "../../state/sync/registry";
-import { type Drawing, isValidDrawing } from "./drawing";
+import { type Drawing, isValidDrawing, withSoundStyle } from "./drawing";
 
 export const DRAWINGS_WORKSPACE = "__drawings";
 export const DRAWING_HISTORY_LIMIT = 100;
@@ -47,7 +47,10 @@ export const DrawingsStore = createPersistedStore<DrawingsState>(
     stored: ({ drawings }) => ({ drawings }),
     merge: (stored, initial) => ({
       ...initial,
-      drawings: isRecord(stored) && Array.isArray(stored.drawings) ? stored.drawings.filter(isValidDrawing) : [],
+      drawings:
+        isRecord(stored) && Array.isArray(stored.drawings)
+          ? stored.drawings.filter(isValidDrawing).map(withSoundStyle)
+          : [],
     }),
   },
   (set) => ({
@@ -116,7 +119,11 @@ registerServerCopy(
     read: (state) => state.drawings,
     // An undo step from before would take away everything that came from the server, there too.
     replace: (drawings) =>
-      DrawingsStore.setState((state) => ({ ...withDrawings(state, drawings), vergangenheit: [], zukunft: [] })),
+      DrawingsStore.setState((state) => ({
+        ...withDrawings(state, drawings.map(withSoundStyle)),
+        vergangenheit: [],
+        zukunft: [],
+      })),
     isValid: isValidDrawing,
     idOf: (drawing) => drawing.id,
   }),

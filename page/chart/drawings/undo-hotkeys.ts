@@ -1,4 +1,5 @@
 import { DrawingsStore } from "./drawings-store";
+import { isTextEntry } from "./text-entry";
 
 let installed = false;
 
@@ -15,11 +16,4 @@ export function installDrawingUndoHotkeys(): void {
     else return;
     event.preventDefault();
   });
-}
-
-const TEXTLESS_INPUTS = ["button", "checkbox", "color", "radio", "range"];
-
-function isTextEntry(target: EventTarget | null): boolean {
-  if (target instanceof HTMLInputElement) return !TEXTLESS_INPUTS.includes(target.type);
-  return target instanceof HTMLElement && (target.isContentEditable || target.matches("textarea, select"));
 }

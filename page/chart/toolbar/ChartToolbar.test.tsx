@@ -3,7 +3,6 @@ import { afterEach, expect, test, vi } from "vitest";
 import { SettingsStore } from "../../state/settings-store";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { ChartOverlaysContext } from "../overlays";
 import { ChartToolbar } from "./ChartToolbar";
 
 afterEach(cleanup);
@@ -34,14 +33,8 @@ test("the timeframe is that of the blue group, whichever chart is in use", () =>
   expect(screen.queryByRole("button", { name: "M30" })).toBeNull();
 });
 
-test("drawing tools come with the layer that draws, and the active one is laid down by a second press", () => {
-  const { rerender } = render(<ChartToolbar onCommand={() => {}} />);
-  expect(screen.queryByRole("button", { name: "Strahl" })).toBeNull();
-  rerender(
-    <ChartOverlaysContext value={{ surface: [{ id: "drawings", load: async () => () => null }] }}>
-      <ChartToolbar onCommand={() => {}} />
-    </ChartOverlaysContext>,
-  );
+test("the drawing tool in hand is laid down by a second press", () => {
+  render(<ChartToolbar onCommand={() => {}} />);
   fireEvent.click(button(/^Strahl$/));
   expect(ChartToolsStore.getState().drawingTool).toBe("ray");
   // The chip that names the active tool comes behind it.

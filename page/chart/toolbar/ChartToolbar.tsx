@@ -21,9 +21,8 @@ import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
-import { useCanDraw } from "../overlays";
 import styles from "./ChartToolbar.module.css";
-import { ActiveToolChip, DrawingTools, MagnetControl } from "./DrawingTools";
+import { ActiveToolChip, DrawingTools } from "./DrawingTools";
 import { DropdownButton } from "./DropdownButton";
 
 interface Props {
@@ -54,7 +53,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
       <TimeframeMenu onCommand={onCommand} />
       <ChartKindMenu />
       <ToolbarSeparator />
-      {useCanDraw() ? <DrawingTools /> : <MagnetControl />}
+      <DrawingTools />
       <ToolbarSeparator />
       <QuickIndicatorMenu />
       <ActiveToolChip />
@@ -77,7 +76,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
 }
 
 /** What is left out, one after the other, in a narrow window. */
-const NARROWER = ["labels"];
+const NARROWER = ["labels", "middle"];
 
 const TRADE_BUTTONS = [
   ["trade.quickBuy", "buy", ArrowUpIcon, "toolbar.quickBuy"],

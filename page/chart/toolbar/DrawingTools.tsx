@@ -19,7 +19,6 @@ import { ChartToolsStore, DRAWING_TOOLS, type DrawingTool } from "../../state/wo
 import { useT } from "../../texts";
 import { Menu } from "../../ui";
 import { DrawingsStore } from "../drawings/drawings-store";
-import { useCanDraw } from "../overlays";
 import styles from "./ChartToolbar.module.css";
 import { DropdownButton } from "./DropdownButton";
 
@@ -78,8 +77,8 @@ const MAGNET_TEXTS: readonly (readonly [MagnetMode, string])[] = [
   ["stark", "toolbar.magnetStrong"],
 ];
 
-/** The crosshair follows the magnet too, so it is there without any drawing tool. */
-export function MagnetControl() {
+/** The crosshair follows it too. */
+function MagnetControl() {
   const t = useT();
   const mode = SettingsStore((state) => state.magnetModus);
   const { setMagnetModus } = SettingsStore.getState();
@@ -111,8 +110,7 @@ export function MagnetControl() {
 /** The tool in hand, and the way to lay it down. */
 export function ActiveToolChip() {
   const active = ChartToolsStore((state) => state.drawingTool);
-  const canDraw = useCanDraw();
-  if (active === "none" || !canDraw) return null;
+  if (active === "none") return null;
   return (
     <button
       type="button"

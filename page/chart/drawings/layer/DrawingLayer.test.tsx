@@ -1,0 +1,171 @@
+import { act, cleanup, fireEvent, render } from "@testing-library/react";
+import { beforeEach, expect, test } from "vitest";
+import { SettingsStore } from "../../../state/settings-store";
+import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
+import type { ChartOverlayProps } from "../../contract";
+import type { Drawing, DrawingType } from "../drawing";
+import { DrawingsStore } from "../drawings-store";
+import { chartOf } from "../test-chart";
+import { DrawingLayer } from "./DrawingLayer";
+
+const TIMES = Array.from({ length: 60 }, (_, at) => at * 60);
+const store = () => DrawingsStore.getState();
+const tool = () => ChartToolsStore.getState().drawingTool;
+const take = (drawingTool: DrawingType) => act(() => ChartToolsStore.getState().setDrawingTool(drawingTool));
+
+function panel(panelId: string): ChartOverlayProps {
+  const { chart, series } = chartOf(TIMES);
+  return {
+    panelId,
+    symbol: "XAUUSD",
+    group: "blue",
+    chartVersion: 1,
+    chartRef: { current: chart },
+    seriesRef: { current: series },
+    containerRef: { current: document.body.appendChild(document.createElement("div")) },
+    barsRef: { current: [] },
+    onFrame: () => () => {},
+  } as unknown as ChartOverlayProps;
+}
+
+let charts: ChartOverlayProps[];
+const board = () => document.querySelector("[data-drawing-tool]");
+const pointer = (on: Element | null, type: string, x: number, y: number, more: PointerEventInit = {}) =>
+  on && fireEvent(on, new PointerEvent(type, { clientX: x, clientY: y, pointerId: 1, bubbles: true, ...more }));
+const click = (on: Element | null, x: number, y: number, more?: PointerEventInit) => {
+  pointer(on, "pointerdown", x, y, more);
+  pointer(on, "pointerup", x, y, more);
+};
+const press = (key: string, on: Element = document.body) => fireEvent.keyDown(on, { key });
+
+beforeEach(() => {
+  cleanup();
+  DrawingsStore.setState({ drawings: [], vergangenheit: [], zukunft: [], selectedId: null, allLocked: false });
+  ChartToolsStore.setState({ drawingTool: "none", zeichenModusBehalten: false });
+  SettingsStore.getState().setMagnetModus("aus");
+  charts = [panel("a"), panel("b")];
+  render(charts.map((chart) => <DrawingLayer key={chart.panelId} {...chart} />));
+});
+
+test("two clicks make a line; a second one at the same place still waits", () => {
+  take("trendline");
+  click(board(), 105, 100);
+  click(board(), 107, 101);
+  expect(store().drawings).toEqual([]);
+  pointer(board(), "pointermove", 150, 150);
+  click(board(), 205, 200);
+  expect(store().drawings).toMatchObject([
+    {
+      panelId: "a",
+      points: [
+        { time: 600, price: 900 },
+        { time: 1200, price: 800 },
+      ],
+    },
+  ]);
+  expect(tool()).toBe("none");
+});
+
+test("each Escape takes one step back, however many charts there are", () => {
+  line();
+  take("trendline");
+  click(board(), 105, 100);
+  press("Escape");
+  expect(tool()).toBe("trendline");
+  click(board(), 205, 200);
+  expect(store().drawings).toHaveLength(1);
+  press("Escape");
+  press("Escape");
+  expect([tool(), store().selectedId]).toEqual(["none", "level"]);
+  press("Escape");
+  expect(store().selectedId).toBeNull();
+});
+
+const LEVEL = {
+  id: "level",
+  type: "horizontal",
+  panelId: "a",
+  symbol: "XAUUSD",
+  color: "#ffffff",
+  createdAt: 1,
+} as const;
+/** At 100 pixels from the top. */
+const line = (more: Partial<Drawing> = {}) =>
+  act(() =>
+    DrawingsStore.setState({
+      drawings: [{ ...LEVEL, points: [{ time: 600, price: 900 }], ...more }],
+      selectedId: "level",
+    }),
+  );
+const prices = () => store().drawings.map(({ points }) => points[0]?.price);
+const container = () => charts[0]?.containerRef.current ?? null;
+
+test("a press only selects, and a drag is one step that Escape takes back", () => {
+  line();
+  act(() => store().selectDrawing(null));
+  click(container(), 300, 102);
+  click(container(), 300, 102, { ctrlKey: true });
+  expect(store()).toMatchObject({ selectedId: "level", vergangenheit: [], drawings: [{}] });
+
+  pointer(container(), "pointerdown", 300, 100);
+  for (const y of [120, 140, 160]) pointer(container(), "pointermove", 300, y);
+  expect(prices()).toEqual([840]);
+  press("Escape");
+  pointer(container(), "pointermove", 300, 200);
+  expect(prices()).toEqual([900]);
+
+  pointer(container(), "pointerdown", 300, 100);
+  for (const y of [120, 140]) pointer(container(), "pointermove", 300, y);
+  pointer(container(), "pointerup", 300, 140);
+  act(() => store().rueckgaengig());
+  expect(prices()).toEqual([900]);
+});
+
+test.each<[string, Partial<Drawing>, boolean]>([
+  ["it is locked", { locked: true }, false],
+  ["all are locked", {}, true],
+])("a drawing stays when %s, but gives away a free copy", (_, more, allLocked) => {
+  line(more);
+  act(() => DrawingsStore.setState({ allLocked }));
+  const drag = (keys?: PointerEventInit) => {
+    pointer(container(), "pointerdown", 300, 100, keys);
+    pointer(container(), "pointermove", 300, 150, keys);
+    pointer(container(), "pointerup", 300, 150, keys);
+  };
+  drag();
+  expect(prices()).toEqual([900]);
+  drag({ ctrlKey: true });
+  expect(prices()).toEqual([900, 850]);
+  expect(store().drawings[1]?.locked).toBe(false);
+  act(() => store().rueckgaengig());
+  expect(prices()).toEqual([900]);
+});
+
+test("a handle of the selected drawing is caught through one that lies on top", () => {
+  const corners = [
+    { time: 600, price: 900 },
+    { time: 1200, price: 800 },
+  ];
+  const box = { ...LEVEL, type: "rectangle", points: corners } as const;
+  const cover = {
+    ...box,
+    id: "cover",
+    points: corners.map(({ time }, at) => ({ time: time * at, price: 990 - 300 * at })),
+  };
+  act(() => DrawingsStore.setState({ drawings: [box, cover], selectedId: "level" }));
+  pointer(container(), "pointerdown", 106, 101);
+  pointer(container(), "pointerup", 106, 101);
+  expect(store().selectedId).toBe("level");
+  click(container(), 150, 150);
+  expect(store().selectedId).toBe("cover");
+});
+
+test("Delete takes away what is selected, but not while something is typed", () => {
+  line();
+  const field = document.body.appendChild(document.createElement("input"));
+  press("Delete", field);
+  expect(store().drawings).toHaveLength(1);
+  press("Delete");
+  expect(store().drawings).toEqual([]);
+  field.remove();
+});

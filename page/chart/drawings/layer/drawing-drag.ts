@@ -1,0 +1,108 @@
+import { SettingsStore } from "../../../state/settings-store";
+import { effectiveMagnetMode } from "../../chart-look";
+import type { Drawing, DrawingPoint } from "../drawing";
+import { DrawingsStore } from "../drawings-store";
+import { shiftPoint } from "../place-drawing";
+import { pointDistance } from "../renderers/hits";
+import type { Grip } from "../renderers/renderer";
+import { positionOfTime } from "../time-to-x";
+import { lockAxis } from "./constraints";
+import { DRAG_THRESHOLD_PX } from "./drawing-maker";
+import type { DrawingSheet } from "./drawing-sheet";
+import type { Hand } from "./hand";
+
+interface DragStart {
+  sheet: DrawingSheet;
+  drawing: Drawing;
+  /** The handle held; null for the whole drawing. */
+  grip: Grip | null;
+  hand: Hand;
+  /** Leaves the drawing where it is and moves a copy, which belongs to this panel. */
+  copyTo: string | null;
+}
+
+/** One drawing in the user's hand. However far it goes, one undo brings it back. */
+export class DrawingDrag {
+  private _id: string | null = null;
+
+  constructor(private readonly _start: DragStart) {}
+
+  move(hand: Hand): void {
+    const { drawing, hand: start } = this._start;
+    if (hand.id !== start.id) return;
+    if (!this._id && pointDistance(start.at, hand.at) < DRAG_THRESHOLD_PX) return;
+    const points = this._start.grip ? this._reshaped(hand, this._start.grip) : this._moved(hand);
+    if (!points) return;
+    this._id ??= this._take(drawing);
+    DrawingsStore.getState().updateDrawing(this._id, { points }, { verlauf: false });
+  }
+
+  /** As if it had never been moved. */
+  giveBack(): void {
+    if (this._id) DrawingsStore.getState().rueckgaengig();
+    this._id = null;
+  }
+
+  private _take(drawing: Drawing): string {
+    const { copyTo } = this._start;
+    const { addDrawing, merkeVerlauf } = DrawingsStore.getState();
+    if (copyTo) {
+      const { id: _, createdAt: __, ...copy } = drawing;
+      return addDrawing({ ...copy, panelId: copyTo, locked: false });
+    }
+    merkeVerlauf();
+    return drawing.id;
+  }
+
+  private _moved(hand: Hand): DrawingPoint[] | null {
+    const { sheet, drawing, hand: start, copyTo } = this._start;
+    const { type, points } = drawing;
+    const [first] = points;
+    if (!first) return null;
+    const way = { x: hand.at.x - start.at.x, y: hand.at.y - start.at.y };
+    const { x, y } = hand.shift ? lockAxis(way) : way;
+    // The key that copies is no wish for the other magnet.
+    const magnet = magnetFor({ ...hand, modifier: hand.modifier && !copyTo });
+    if (type === "horizontal" || type === "vertical") {
+      const to = sheet.pointAt({ x: start.at.x + x, y: start.at.y + y }, magnet)?.punkt;
+      return to ? [type === "horizontal" ? { ...first, price: to.price } : { ...first, time: to.time }] : null;
+    }
+    const from = sheet.pixelOf(first);
+    const snapped = from && sheet.pointAt({ x: from.x + x, y: from.y + y }, magnet);
+    if (!snapped) return null;
+    const scale = sheet.context.chart.timeScale();
+    const [before, after] = [positionOfTime(scale, first.time), positionOfTime(scale, snapped.punkt.time)];
+    if (before === null || after === null) return null;
+    // A point between two bars, from a smaller timeframe, stays between two.
+    const bars = snapped.gefangen ? after - before : x === 0 ? 0 : after - Math.round(before);
+    const price = y === 0 && !snapped.gefangen ? 0 : snapped.punkt.price - first.price;
+    return points.map((point) => shiftPoint(sheet.context, point, bars, price));
+  }
+
+  private _reshaped(hand: Hand, grip: Grip): DrawingPoint[] | null {
+    const { sheet, drawing } = this._start;
+    const { zeit, preis } = grip;
+    const { type, points } = drawing;
+    const opposite = opposed(points, grip);
+    const isBound = hand.shift && opposite;
+    const snapped = isBound
+      ? sheet.constrainedPointAt(hand.at, opposite, type)
+      : sheet.pointAt(hand.at, magnetFor(hand));
+    if (!snapped) return null;
+    const { time, price } = snapped.punkt;
+    return points.map((point, at) => ({
+      time: at === zeit ? time : point.time,
+      price: at === preis ? price : point.price,
+    }));
+  }
+}
+
+/** What stays where it is while a corner or an end is moved. */
+function opposed(points: readonly DrawingPoint[], { zeit, preis }: Grip): DrawingPoint | null {
+  if (zeit === null || preis === null) return null;
+  const [other, level] = [points[1 - zeit], points[1 - preis]];
+  return other && level ? { time: other.time, price: level.price } : null;
+}
+
+const magnetFor = ({ shift, modifier }: Hand) =>
+  shift ? "aus" : effectiveMagnetMode(SettingsStore.getState().magnetModus, modifier);

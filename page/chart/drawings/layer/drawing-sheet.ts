@@ -1,0 +1,124 @@
+import type { MagnetMode } from "../../../state/settings-store";
+import type { Candle } from "../../../state/types";
+import { quietly } from "../../kit";
+import type { Drawing, DrawingPoint, DrawingType } from "../drawing";
+import { SeriesPainter } from "../drawing-primitive";
+import { type ChartContext, type Pixel, pixelToPoint, pointToPixel } from "../place-drawing";
+import { type Box, PlacedDrawing } from "../placed-drawing";
+import { drawingRendererFor } from "../renderers";
+import { type DrawingHitResult, MISS } from "../renderers/renderer";
+import { constrainSquare, snapAngle } from "./constraints";
+import { magnetSnap, type Snapped } from "./magnet";
+
+export interface Found {
+  drawing: Drawing;
+  hit: DrawingHitResult & { hit: true };
+}
+
+/** The drawings of one chart of the kit: paints them, finds them under the pointer and answers where a hand points. */
+export class DrawingSheet {
+  /** Later ones lie on top. */
+  private _shown: PlacedDrawing[] = [];
+  private _preview: PlacedDrawing | null = null;
+  // One for all: each would save and restore the canvas of its own, which costs more than its lines.
+  private readonly _painter = new SeriesPainter((canvas, size) => {
+    for (const placed of this._shown) placed.paint(canvas, size);
+    this._preview?.paint(canvas, size);
+  });
+
+  constructor(
+    readonly context: ChartContext,
+    private readonly _bars: () => readonly Candle[],
+  ) {
+    quietly(() => context.series.attachPrimitive(this._painter));
+  }
+
+  show(drawings: readonly Drawing[], selectedId: string | null): void {
+    const before = new Map(this._shown.map((placed) => [placed.state.drawing.id, placed]));
+    this._shown = drawings.map((drawing) => {
+      const placed = before.get(drawing.id) ?? this._place(drawing);
+      placed.state.drawing = drawing;
+      placed.state.selected = drawing.id === selectedId;
+      return placed;
+    });
+    this._painter.requestUpdate();
+  }
+
+  hover(id: string | null): void {
+    let isOther = false;
+    for (const { state } of this._shown) {
+      const hover = state.drawing.id === id;
+      isOther ||= hover !== state.hover;
+      state.hover = hover;
+    }
+    if (isOther) this._painter.requestUpdate();
+  }
+
+  /** Shows what is being drawn. */
+  preview(drawing: Drawing | null): void {
+    if (!drawing && !this._preview) return;
+    this._preview = drawing && this._place(drawing);
+    if (this._preview) this._preview.state.selected = true;
+    this._painter.requestUpdate();
+  }
+
+  detach(): void {
+    quietly(() => this.context.series.detachPrimitive(this._painter));
+  }
+
+  isInPane({ x, y }: Pixel): boolean {
+    return x >= 0 && x <= this.context.width() && y >= 0 && y <= this.context.height();
+  }
+
+  /** The topmost drawing there, unless it lies on a handle of the selected one. */
+  find(pointer: Pixel): Found | null {
+    if (!this.isInPane(pointer)) return null;
+    let found: Found | null = null;
+    for (const placed of this._shown.toReversed()) {
+      const { drawing, selected } = placed.state;
+      const hit: DrawingHitResult = found && !selected ? MISS : placed.testHit(pointer);
+      if (hit.hit && (!found || hit.griff)) found = { drawing, hit };
+    }
+    return found;
+  }
+
+  has(id: string): boolean {
+    return this._of(id) !== undefined;
+  }
+
+  boxOf(id: string): Box | null {
+    return this._of(id)?.boundingBox() ?? null;
+  }
+
+  /** What a pointer means. */
+  pointAt(pointer: Pixel, magnet: MagnetMode): Snapped | null {
+    const punkt = quietly(() => pixelToPoint(this.context, pointer));
+    if (!punkt) return null;
+    return magnetSnap(punkt, this._bars(), magnet, (price) => this.context.series.priceToCoordinate(price));
+  }
+
+  /** What it means with Shift: a level, upright or diagonal line from the anchor, or a square. */
+  constrainedPointAt(pointer: Pixel, anchor: DrawingPoint, type: DrawingType): Snapped | null {
+    const from = this.pixelOf(anchor);
+    if (!from) return this.pointAt(pointer, "aus");
+    const place = (type === "rectangle" ? constrainSquare : snapAngle)(from, pointer);
+    const snapped = this.pointAt(place, "aus");
+    if (!snapped) return null;
+    // A level line is level to the last digit.
+    const time = place.x === from.x ? anchor.time : snapped.punkt.time;
+    const price = place.y === from.y ? anchor.price : snapped.punkt.price;
+    return { punkt: { time, price }, gefangen: false };
+  }
+
+  pixelOf(point: DrawingPoint): Pixel | null {
+    return quietly(() => pointToPixel(this.context, point)) ?? null;
+  }
+
+  private _of(id: string): PlacedDrawing | undefined {
+    return this._shown.find(({ state }) => state.drawing.id === id);
+  }
+
+  private _place(drawing: Drawing): PlacedDrawing {
+    return new PlacedDrawing(this.context, drawing, drawingRendererFor(drawing.type));
+  }
+}

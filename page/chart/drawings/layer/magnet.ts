@@ -1,0 +1,43 @@
+import type { MagnetMode } from "../../../state/settings-store";
+import type { Candle } from "../../../state/types";
+import { lastBarAt } from "../../last-bar-at";
+import type { DrawingPoint } from "../drawing";
+
+const WEAK_RADIUS_PX = 30;
+
+export interface Snapped {
+  punkt: DrawingPoint;
+  gefangen: boolean;
+}
+
+/** Draws a point to the nearest price of the nearest bar; the weak magnet only from close by. */
+export function magnetSnap(
+  punkt: DrawingPoint,
+  bars: readonly Candle[],
+  mode: MagnetMode,
+  priceToY: (price: number) => number | null,
+): Snapped {
+  const free = { punkt, gefangen: false };
+  const bar = mode === "aus" || isBehindBars(punkt.time, bars) ? undefined : nearestBar(bars, punkt.time);
+  if (!bar) return free;
+  let price = bar.open;
+  for (const other of [bar.high, bar.low, bar.close])
+    if (Math.abs(other - punkt.price) < Math.abs(price - punkt.price)) price = other;
+  if (mode === "schwach") {
+    const [from, to] = [priceToY(punkt.price), priceToY(price)];
+    if (from === null || to === null || Math.abs(from - to) > WEAK_RADIUS_PX) return free;
+  }
+  return { punkt: { time: bar.time, price }, gefangen: true };
+}
+
+function isBehindBars(time: number, bars: readonly Candle[]): boolean {
+  const last = bars.at(-1)?.time ?? 0;
+  return time > last + Math.max(0, last - (bars.at(-2)?.time ?? last)) / 2;
+}
+
+/** The earlier one of two that are as near. */
+function nearestBar(bars: readonly Candle[], time: number): Candle | undefined {
+  const at = Math.max(0, lastBarAt(bars, time));
+  const [bar, next] = [bars[at], bars[at + 1]];
+  return bar && next && next.time - time < Math.abs(time - bar.time) ? next : bar;
+}

@@ -1,0 +1,118 @@
+import { useEffect } from "react";
+import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
+import type { ChartOverlayProps } from "../../contract";
+import { holdScroll } from "../../kit";
+import { DrawingsStore } from "../drawings-store";
+import { DrawingDrag } from "./drawing-drag";
+import type { Found } from "./drawing-sheet";
+import { endTyping, type Hand, handOf, onKeysHeld, withKeys } from "./hand";
+import type { SheetRef } from "./use-drawing-sheet";
+
+/** Selecting, moving, reshaping and copying drawings with the pointer, while no tool is in hand. */
+export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): void {
+  const { containerRef, chartRef, panelId, chartVersion } = chart;
+  // A drag ends with its chart.
+  useEffect(() => {
+    const element = containerRef.current;
+    if (!element || chartVersion === 0) return;
+    const life = new AbortController();
+    const { signal } = life;
+    let last: Hand | null = null;
+    let endDrag: (() => void) | null = null;
+
+    const point = (hand: Hand | null) => {
+      last = hand;
+      const found = (hand && sheetRef.current?.find(hand.at)) || null;
+      sheetRef.current?.hover(found?.drawing.id ?? null);
+      element.style.cursor = (found && hand ? cursorOver(found, hand) : null) ?? "";
+    };
+
+    const press = (event: PointerEvent) => {
+      const [sheet, kit] = [sheetRef.current, chartRef.current];
+      if (event.button !== 0 || endDrag || hasTool() || !sheet || !kit) return;
+      const hand = handOf(event, element);
+      if (!sheet.isInPane(hand.at)) return;
+      const found = sheet.find(hand.at);
+      const { selectDrawing, selectedId } = DrawingsStore.getState();
+      if (!found) {
+        if (selectedId && sheet.has(selectedId)) selectDrawing(null);
+        return;
+      }
+      selectDrawing(found.drawing.id);
+      endTyping();
+      const { griff } = found.hit;
+      const copies = hand.modifier && !griff;
+      const isHeld = !copies && isLocked(found);
+      const drag = isHeld
+        ? null
+        : new DrawingDrag({
+            sheet,
+            drawing: found.drawing,
+            grip: griff ?? null,
+            hand,
+            copyTo: copies ? panelId : null,
+          });
+      endDrag = follow(drag, hand);
+    };
+
+    /** The chart stands still until the pointer is let go, also under a locked drawing. */
+    const follow = (drag: DrawingDrag | null, start: Hand) => {
+      const free = holdScroll(chartRef.current as NonNullable<typeof chartRef.current>);
+      const held = new AbortController();
+      let hand = start;
+      const end = () => {
+        held.abort();
+        free();
+        endDrag = null;
+      };
+      const onMove = (event: PointerEvent) => {
+        if (event.pointerId !== start.id) return;
+        hand = handOf(event, element);
+        drag?.move(hand);
+      };
+      const onEnd = (event: PointerEvent) => event.pointerId === start.id && end();
+      const onEscape = (event: KeyboardEvent) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        drag?.giveBack();
+        end();
+      };
+      window.addEventListener("pointermove", onMove, { signal: held.signal });
+      window.addEventListener("pointerup", onEnd, { signal: held.signal });
+      window.addEventListener("pointercancel", onEnd, { signal: held.signal });
+      window.addEventListener("keydown", onEscape, { signal: held.signal, capture: true });
+      onKeysHeld((event) => {
+        hand = withKeys(hand, event);
+        drag?.move(hand);
+      }, held.signal);
+      return end;
+    };
+
+    // Before the chart itself, which would begin to scroll.
+    element.addEventListener("pointerdown", press, { signal, capture: true });
+    element.addEventListener(
+      "pointermove",
+      (event) => {
+        // The cursor of a drag stays, wherever it leads.
+        if (!endDrag) point(event.buttons || hasTool() ? null : handOf(event, element));
+      },
+      { signal, passive: true },
+    );
+    element.addEventListener("pointerleave", () => endDrag || point(null), { signal });
+    onKeysHeld((event) => !endDrag && last && point(withKeys(last, event)), signal);
+    return () => {
+      life.abort();
+      endDrag?.();
+      point(null);
+    };
+  }, [containerRef, chartRef, sheetRef, panelId, chartVersion]);
+}
+
+const hasTool = () => ChartToolsStore.getState().drawingTool !== "none";
+const isLocked = ({ drawing }: Found) => drawing.locked === true || DrawingsStore.getState().allLocked;
+
+/** What a press would do. */
+function cursorOver(found: Found, { modifier }: Hand): string {
+  if (modifier && found.hit.what === "body") return "copy";
+  return isLocked(found) ? "pointer" : found.hit.cursor;
+}

@@ -1,0 +1,48 @@
+import { useEffect } from "react";
+import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
+import { DrawingsStore } from "../drawings-store";
+import { isTextEntry } from "../text-entry";
+import { installDrawingUndoHotkeys } from "../undo-hotkeys";
+import { dropHalfMade } from "./drawing-maker";
+import type { SheetRef } from "./use-drawing-sheet";
+
+/** Escape and Delete, wherever the focus is. Every chart listens; a key that one of them took is none for the others. */
+export function useDrawingKeys(sheetRef: SheetRef): void {
+  useEffect(() => {
+    installDrawingUndoHotkeys();
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || isTextEntry(event.target) || isInDialog(event.target)) return;
+      const { selectedId } = DrawingsStore.getState();
+      const selected = selectedId && sheetRef.current?.has(selectedId) ? selectedId : null;
+      if (PRESSED[event.key]?.(selected)) event.preventDefault();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [sheetRef]);
+}
+
+/** Each answers whether there was something to do. */
+const PRESSED: Readonly<Record<string, (selected: string | null) => boolean>> = {
+  Escape: (selected) => dropHalfMade() || layDownTool() || deselect(selected),
+  Delete: remove,
+  Backspace: remove,
+};
+
+function layDownTool(): boolean {
+  const { drawingTool, setDrawingTool } = ChartToolsStore.getState();
+  setDrawingTool("none");
+  return drawingTool !== "none";
+}
+
+function deselect(selected: string | null): boolean {
+  if (selected) DrawingsStore.getState().selectDrawing(null);
+  return selected !== null;
+}
+
+function remove(selected: string | null): boolean {
+  if (selected) DrawingsStore.getState().removeDrawing(selected);
+  return selected !== null;
+}
+
+const isInDialog = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[role="dialog"], [role="alertdialog"], [role="menu"]') !== null;

@@ -1,0 +1,51 @@
+import { type RefObject, useEffect, useRef } from "react";
+import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
+import type { ChartOverlayProps } from "../../contract";
+import { quietly } from "../../kit";
+import { drawingVisibleInPanel } from "../drawing";
+import { DrawingsStore } from "../drawings-store";
+import { DrawingSheet } from "./drawing-sheet";
+
+export type SheetRef = RefObject<DrawingSheet | null>;
+
+/** Keeps the panel's drawings on its chart. What changes in the store is painted without a render, since a drag changes it at every move. */
+export function useDrawingSheet(chart: ChartOverlayProps): SheetRef {
+  const { chartRef, seriesRef, barsRef, panelId, symbol, chartVersion } = chart;
+  const sheetRef = useRef<DrawingSheet | null>(null);
+  // Another version is another chart.
+  useEffect(() => {
+    const [kit, series] = [chartRef.current, seriesRef.current];
+    if (!kit || !series) return;
+    const sheet = new DrawingSheet(
+      {
+        chart: kit,
+        series,
+        width: () => quietly(() => kit.timeScale().width()) ?? 0,
+        height: () => quietly(() => kit.paneSize().height) ?? 0,
+      },
+      () => barsRef.current,
+    );
+    sheetRef.current = sheet;
+
+    const show = () => {
+      const { drawings, selectedId } = DrawingsStore.getState();
+      const { panelGroups } = SymbolGroupStore.getState();
+      const visible = drawings.filter((drawing) => drawingVisibleInPanel(drawing, panelId, symbol, panelGroups));
+      sheet.show(visible, selectedId);
+    };
+    show();
+    const ends = [
+      DrawingsStore.subscribe(({ drawings, selectedId }, before) => {
+        if (drawings !== before.drawings || selectedId !== before.selectedId) show();
+      }),
+      SymbolGroupStore.subscribe(({ panelGroups }, before) => panelGroups !== before.panelGroups && show()),
+    ];
+    return () => {
+      for (const end of ends) end();
+      sheetRef.current = null;
+      // A chart that makes room for another timeframe stays in view until that one has candles, with its drawings.
+      if (chartRef.current === kit) sheet.detach();
+    };
+  }, [chartRef, seriesRef, barsRef, panelId, symbol, chartVersion]);
+  return sheetRef;
+}

@@ -1,0 +1,71 @@
+import { quietly } from "../kit";
+import type { Drawing } from "./drawing";
+import { type ChartContext, drawingToPixels, type PaneSize, type Pixel } from "./place-drawing";
+import { type DrawingHitResult, type DrawingRenderer, type DrawingState, MISS } from "./renderers/renderer";
+
+export interface Box {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+/**
+ * A drawing on one chart. Its place is computed at every paint and every hit test, so that it follows the chart by itself.
+ * One that can't be painted costs only itself: the kit would leave the rest of the frame unpainted.
+ */
+export class PlacedDrawing {
+  readonly state: DrawingState;
+
+  constructor(
+    private readonly _context: ChartContext,
+    drawing: Drawing,
+    private readonly _renderer: DrawingRenderer,
+  ) {
+    this.state = {
+      drawing,
+      selected: false,
+      hover: false,
+      fmt: (price) => quietly(() => _context.series.priceFormatter().format(price)) ?? price.toFixed(2),
+      paper: () => paperOf(_context),
+    };
+  }
+
+  paint(canvas: CanvasRenderingContext2D, size: PaneSize): void {
+    const points = this._pixels();
+    if (points.length > 0) quietly(() => this._renderer.draw(canvas, points, this.state, size));
+  }
+
+  testHit(pointer: Pixel): DrawingHitResult {
+    const points = this._pixels();
+    const size = this._size();
+    return (points.length > 0 && quietly(() => this._renderer.hit(pointer, points, this.state, size))) || MISS;
+  }
+
+  boundingBox(): Box | null {
+    const points = this._pixels();
+    const [first] = points;
+    if (!first) return null;
+    const { type } = this.state.drawing;
+    const { width, height } = this._size();
+    if (type === "horizontal") return { x: 0, y: first.y - 1, w: width, h: 2 };
+    if (type === "vertical") return { x: first.x - 1, y: 0, w: 2, h: height };
+    const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
+    const [x, y] = [Math.min(...xs), Math.min(...ys)];
+    const box = { x, y, w: Math.max(...xs) - x, h: Math.max(...ys) - y };
+    return Object.values(box).every(Number.isFinite) ? box : null;
+  }
+
+  private _size(): PaneSize {
+    return { width: this._context.width(), height: this._context.height() };
+  }
+
+  private _pixels(): Pixel[] {
+    return quietly(() => drawingToPixels(this._context, this.state.drawing)) ?? [];
+  }
+}
+
+function paperOf({ chart }: ChartContext): string {
+  const { background } = chart.options().layout;
+  return "color" in background ? background.color : background.topColor;
+}

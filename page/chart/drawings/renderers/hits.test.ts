@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import type { Drawing, DrawingType } from "../drawing";
+import { PlacedDrawing } from "../placed-drawing";
+import { chartOf } from "../test-chart";
+import { drawingRendererFor } from ".";
+
+const context = chartOf(Array.from({ length: 60 }, (_, at) => at * 60));
+
+/** From 105, 100 to 205, 200. */
+const drawn = (type: DrawingType, more: Partial<Drawing> = {}) => {
+  const points = [
+    { time: 600, price: 900 },
+    { time: 1200, price: 800 },
+  ];
+  const drawing = { id: "a", type, panelId: "p", symbol: "S", points, color: "#ffffff", createdAt: 0, ...more };
+  return new PlacedDrawing(context, drawing, drawingRendererFor(type));
+};
+
+test.each<[DrawingType, Partial<Drawing>, number, number, unknown, string?]>([
+  ["horizontal", {}, 500, 106, "body", "ns-resize"],
+  ["horizontal", {}, 500, 107, undefined],
+  ["vertical", {}, 111, 300, "body", "ew-resize"],
+  ["trendline", {}, 155, 150, "body", "move"],
+  ["trendline", {}, 111, 106, 0, "pointer"],
+  ["trendline", { extendRight: true }, 255, 250, undefined],
+  ["ray", {}, 255, 250, "body", "move"],
+  ["ray", {}, 55, 50, undefined],
+  ["rectangle", {}, 150, 150, "body", "move"],
+  ["rectangle", {}, 105, 100, 0, "nwse-resize"],
+  ["rectangle", {}, 105, 200, "griff", "nesw-resize"],
+  ["rectangle", {}, 155, 100, "griff", "ns-resize"],
+  ["rectangle", {}, 205, 150, "griff", "ew-resize"],
+  ["fib", {}, 155, 150, "body", "move"],
+  ["fib", { fibLevels: [] }, 155, 150, undefined],
+  ["fib", { fibLevels: [] }, 205, 200, 1, "pointer"],
+  ["fib", {}, 400, 150, undefined],
+  ["fib", { fibExtendRight: true }, 400, 150, "body", "move"],
+])("%s %j at %i, %i: %s", (type, more, x, y, what, cursor) => {
+  expect(drawn(type, more).testHit({ x, y })).toEqual(
+    what === undefined ? { hit: false } : expect.objectContaining({ hit: true, what, cursor }),
+  );
+});
+
+test("a drawing that can't be read is neither hit nor painted, and nothing throws", () => {
+  const broken = drawn("fib", { fibLevels: "all" as unknown as number[] });
+  expect(broken.testHit({ x: 155, y: 150 })).toEqual({ hit: false });
+  expect(() => broken.paint({} as CanvasRenderingContext2D, { width: 600, height: 400 })).not.toThrow();
+});

@@ -1,0 +1,85 @@
+import type { Pixel } from "../place-drawing";
+import { extendedEnds, horizontalHit, pointDistance, rayFarEnd, rayHit, segmentHit, verticalHit } from "./hits";
+import { drawEndHandles, LABEL_FONT, sharp, strokeLine, takePen } from "./paint";
+import type { DrawingRenderer } from "./renderer";
+
+export const horizontal: DrawingRenderer = {
+  hit: horizontalHit,
+  draw(canvas, [line], { drawing, selected, fmt }, size) {
+    const point = drawing.points[0];
+    if (!line || !point) return;
+    const y = sharp(line.y);
+    takePen(canvas, drawing, selected ? 2.5 : 1.5);
+    strokeLine(canvas, { x: 0, y }, { x: size.width, y }, size);
+
+    canvas.font = `bold ${LABEL_FONT}`;
+    canvas.textBaseline = "middle";
+    const text = fmt(point.price);
+    const width = Math.max(64, Math.ceil(canvas.measureText(text).width) + 8);
+    const left = Math.max(0, size.width - width - 4);
+    canvas.fillStyle = drawing.color;
+    canvas.fillRect(left, y - 9, width, 18);
+    canvas.fillStyle = "#0a0d12";
+    canvas.fillText(text, left + 4, y);
+  },
+};
+
+export const vertical: DrawingRenderer = {
+  hit: verticalHit,
+  draw(canvas, [line], { drawing, selected }, size) {
+    if (!line) return;
+    const x = sharp(line.x);
+    takePen(canvas, drawing, selected ? 2.5 : 1.5);
+    strokeLine(canvas, { x, y: 0 }, { x, y: size.height }, size);
+  },
+};
+
+export const trendline: DrawingRenderer = {
+  hit: segmentHit,
+  draw(canvas, points, state, size) {
+    const [first, second] = points;
+    if (!first || !second) return;
+    const { drawing, selected } = state;
+    takePen(canvas, drawing, 2);
+    if (selected) canvas.lineWidth += 1;
+    strokeLine(canvas, ...extendedEnds(first, second, drawing, size.width), size);
+    drawEndHandles(canvas, points, state);
+  },
+};
+
+export const ray: DrawingRenderer = {
+  hit: rayHit,
+  draw(canvas, points, state, size) {
+    const [first, second] = points;
+    if (!first || !second) return;
+    takePen(canvas, state.drawing, state.selected ? 3 : 2);
+    strokeLine(canvas, first, rayFarEnd(first, second, size.width), size);
+    drawEndHandles(canvas, points, state);
+  },
+};
+
+const HEAD_MAX = 14;
+const HEAD_ANGLE = (25 * Math.PI) / 180;
+
+export const arrow: DrawingRenderer = {
+  hit: segmentHit,
+  draw(canvas, points, state, size) {
+    const [first, second] = points;
+    if (!first || !second) return;
+    takePen(canvas, state.drawing, state.selected ? 3 : 2);
+    canvas.lineCap = "round";
+    strokeLine(canvas, first, second, size);
+    canvas.setLineDash([]);
+    for (const end of headEnds(first, second)) strokeLine(canvas, second, end, size);
+    drawEndHandles(canvas, points, state);
+  },
+};
+
+function headEnds(from: Pixel, to: Pixel): Pixel[] {
+  const length = Math.min(HEAD_MAX, 0.35 * pointDistance(from, to));
+  const direction = Math.atan2(to.y - from.y, to.x - from.x);
+  return [direction - HEAD_ANGLE, direction + HEAD_ANGLE].map((angle) => ({
+    x: to.x - length * Math.cos(angle),
+    y: to.y - length * Math.sin(angle),
+  }));
+}

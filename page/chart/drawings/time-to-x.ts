@@ -1,0 +1,56 @@
+import type { Logical } from "lightweight-charts";
+import { kitTime, type TimeScale, xOfPosition } from "../kit";
+
+/** Enough bars for their mean distance to hold the nights and weekends too. */
+const MEAN_OVER = 500;
+const MAX_BEHIND = 500;
+
+/** Where a time lies on the chart; before the first bar it is the first one, and at most 500 bars behind the last. */
+export function timeToX(scale: TimeScale, time: number): number | null {
+  const position = positionOfTime(scale, time);
+  if (position === null) return null;
+  return xOfPosition(scale, Math.min(Math.max(position, 0), lastPosition(scale) + MAX_BEHIND));
+}
+
+/**
+ * Where a time lies among the bars, 2.5 being the middle between the third and the fourth. In front of the loaded bars
+ * and behind the last it goes on: a line that began there must keep its slope, whatever the timeframe.
+ */
+export function positionOfTime(scale: TimeScale, time: number): number | null {
+  // The first at or after the time, else the last.
+  const near = scale.timeToIndex(kitTime(time), true);
+  const at = near === null ? null : timeAt(scale, near);
+  if (near === null || at === null) return null;
+  if (time === at) return near;
+  if (time > at) return near + (time - at) / lastDistance(scale, near);
+  const before = near > 0 ? timeAt(scale, near - 1) : null;
+  return near - (at - time) / (before === null ? meanDistance(scale) : at - before);
+}
+
+/** The time at a position, in whole seconds; the reverse of `positionOfTime`. */
+export function timeOfPosition(scale: TimeScale, position: number): number | null {
+  const last = lastPosition(scale);
+  const edge = Math.min(Math.max(Math.floor(position), 0), last);
+  const at = timeAt(scale, edge);
+  if (at === null) return null;
+  if (position === edge) return at;
+  const next = position > edge && edge < last ? timeAt(scale, edge + 1) : null;
+  const distance = next !== null ? next - at : position < 0 ? meanDistance(scale) : lastDistance(scale, last);
+  return Number.isFinite(distance) ? Math.round(at + (position - edge) * distance) : at;
+}
+
+const lastPosition = (scale: TimeScale): number => scale.timeToIndex(kitTime(Number.MAX_SAFE_INTEGER), true) ?? -1;
+
+function timeAt(scale: TimeScale, position: number): number | null {
+  const x = scale.logicalToCoordinate(position as Logical);
+  return x === null ? null : (scale.coordinateToTime(x) as number | null);
+}
+
+const lastDistance = (scale: TimeScale, last: number) => distanceOver(scale, last - 1, last);
+const meanDistance = (scale: TimeScale) => distanceOver(scale, 0, Math.min(MEAN_OVER, lastPosition(scale)));
+
+/** In seconds per bar. With a single bar there is none, and every other time lies on it. */
+function distanceOver(scale: TimeScale, from: number, to: number): number {
+  const [begin, end] = [timeAt(scale, from), timeAt(scale, to)];
+  return begin === null || end === null || end <= begin ? Number.POSITIVE_INFINITY : (end - begin) / (to - from);
+}
