@@ -34,7 +34,7 @@ export function benchHost(barCount: number) {
     symbols: () => ({
       ok: true,
       result: {
-        symbols: [{ name: "EURUSD", digits: 5 }],
+        symbols: ["EURUSD", ...Array.from({ length: 200 }, (_, at) => `S${at}`)].map((name) => ({ name, digits: 5 })),
       },
     }),
     // To the first request of a chart all that it may hold comes at once, which no real account sends.
@@ -138,6 +138,14 @@ export function benchHost(barCount: number) {
       for (let second = 0; second < 3600; second += secondsPerFrame) {
         offset += secondsPerFrame * 1000;
         for (let tick = 0; tick < 20 * secondsPerFrame; tick++) bench.tick();
+        await nextFrame();
+      }
+    },
+    /** So many new bars, with a few prices each, in quick motion. */
+    async passMinutes(count: number): Promise<void> {
+      for (let minute = 0; minute < count; minute++) {
+        offset += 60_000;
+        for (let tick = 0; tick < 5; tick++) bench.tick();
         await nextFrame();
       }
     },

@@ -13,7 +13,7 @@ declare global {
 
 const ROOT = join(import.meta.dirname, "..");
 export const CHART_KIT = join(ROOT, "node_modules/lightweight-charts/dist/lightweight-charts.standalone.production.js");
-const BARS = 50_000;
+export const BARS = 50_000;
 
 export interface Size {
   width: number;
@@ -75,11 +75,11 @@ async function showTerminal(page: Page, charts: number): Promise<void> {
   await showWindows(page, panels);
 }
 
-/** The terminal with these windows; every chart shows EURUSD in minutes. */
-export async function showWindows(page: Page, panels: readonly object[]): Promise<void> {
+/** The terminal with these windows; every chart shows this symbol in minutes. */
+export async function showWindows(page: Page, panels: readonly object[], symbol = "EURUSD"): Promise<void> {
   const currentConfig = { panelMode: "float", floatModel: { panels, nextZ: panels.length + 1 } };
   const groups = {
-    groupSymbols: { blue: "EURUSD", green: "EURUSD" },
+    groupSymbols: { blue: symbol, green: symbol },
     groupTimeframes: { blue: "M1", green: "M1" },
   };
   const storage = {
@@ -102,4 +102,14 @@ async function showKit(page: Page, charts: number, size: Size): Promise<void> {
     },
     { count: charts, box: size },
   );
+}
+
+/** What the page's scripts hold, in MB. */
+export async function heapOf(page: Page, cdp: CDPSession): Promise<number> {
+  // What the last frames drew is held a little longer, and lets go in two steps.
+  for (let step = 0; step < 2; step++) {
+    await page.waitForTimeout(500);
+    await cdp.send("HeapProfiler.collectGarbage");
+  }
+  return (await cdp.send("Runtime.getHeapUsage")).usedSize / 1e6;
 }

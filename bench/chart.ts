@@ -1,4 +1,4 @@
-import { type ChartPage, compareCharts, type Size } from "./chart-page";
+import { type ChartPage, compareCharts, heapOf, type Size } from "./chart-page";
 import type { Row } from "./row";
 
 interface Figures {
@@ -58,16 +58,8 @@ async function followChart({ page, cdp }: ChartPage, bareSize: Size | null): Pro
   for (let round = 0; round < 5; round++)
     rounds.push((await page.evaluate(() => window.bench.wheelTimes(101)))[50] ?? 0);
   const wheel = Math.min(...rounds);
-  const heap = async () => {
-    // What the last frames drew is held a little longer, and lets go in two steps.
-    for (let step = 0; step < 2; step++) {
-      await page.waitForTimeout(500);
-      await cdp.send("HeapProfiler.collectGarbage");
-    }
-    return (await cdp.send("Runtime.getHeapUsage")).usedSize / 1e6;
-  };
-  const heapBefore = await heap();
+  const heapBefore = await heapOf(page, cdp);
   // The kit's own memory is no question of ours.
   if (!bareSize) await page.evaluate(() => window.bench.passHour());
-  return { first, ticks, wheel, heapBefore, heapAfter: await heap() };
+  return { first, ticks, wheel, heapBefore, heapAfter: await heapOf(page, cdp) };
 }

@@ -1,10 +1,10 @@
 import { useState } from "react";
+import { ChartNoticeContext } from "../controls/chart-notice-context";
 import { LazyDialog } from "../controls/LazyDialog";
 import { useT } from "../texts";
 import { Spinner } from "../ui";
 import styles from "./ChartPanel.module.css";
 import type { ChartPanelModel } from "./contract";
-import { ChartNoticeContext } from "./notice-context";
 import { useChartOverlays } from "./overlays";
 import { useChartPanel } from "./panel/use-chart-panel";
 import { ChartHeader } from "./view/ChartHeader";

@@ -1,4 +1,3 @@
-import type { ISeriesApi, SeriesType } from "lightweight-charts";
 import type { RefObject } from "react";
 import type { ChartDataSource, ChartMarketState, ChartSourceState } from "../feeds/chart-data/types";
 import type { BitgetMarket } from "../feeds/market-types";
@@ -127,6 +126,8 @@ export type OpenChartDialogs = Readonly<Partial<Record<ChartDialogId, { subject:
 
 export interface IndicatorContext {
   symbol: string;
+  /** See `useBarsAhead`. */
+  barsAhead?: number | null;
   timeframe: string;
   quelle: "bitget" | "binance" | "oanda" | null;
   marktTyp: BitgetMarket | null;
@@ -144,31 +145,15 @@ export interface IndicatorHit {
 /** The indicators of one chart. */
 export interface ChartIndicators {
   setKontext(context: IndicatorContext): void;
-  /** Shows exactly these, over all bars. */
+  /** Shows exactly these, over all bars. Until the next call it follows the newest bar of this list by itself. */
   sync(instances: readonly IndicatorInstance[], bars: readonly Candle[]): void;
-  /**
-   * The newest bar has moved since the last `sync`; the closed ones are the same. It may compute over a bounded tail or
-   * from a running state of the closed bars, as long as the last values are those that a whole computation gives: one
-   * over 50,000 bars at each price would stop the page. Never throws.
-   */
-  updateLast(bars: readonly Candle[]): void;
-  /** `valueAt` answers a series' value at the crosshair as text. Null for what is no indicator's. */
-  beschreibeTreffer(
-    series: IndicatorSeries | undefined,
-    objectId: unknown,
-    valueAt: (series: IndicatorSeries) => string | null,
-  ): IndicatorHit | null;
-  /** The line nearest to a height in a pane, at most `maxPx` (6) away; histograms are none. */
-  naechsteSerie(
-    paneIndex: number,
-    y: number,
-    valueAt: (series: IndicatorSeries) => number | null,
-    maxPx?: number,
-  ): IndicatorSeries | null;
+  /** What lies nearest to a place in a pane, both in px of the pane; null where nothing is near. */
+  hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null;
+  /** The chart goes, and may stand a little longer as it is. */
+  leave(): void;
+  /** Takes everything off the chart, which stays. */
   dispose(): void;
 }
-
-export type IndicatorSeries = ISeriesApi<SeriesType>;
 
 export type PriceLineKind =
   | "sl"

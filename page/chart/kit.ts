@@ -1,4 +1,4 @@
-import type { IChartApi, ISeriesApi, Logical, SeriesType, UTCTimestamp } from "lightweight-charts";
+import type { IChartApi, ISeriesApi, ITimeScaleApi, Logical, SeriesType, Time, UTCTimestamp } from "lightweight-charts";
 
 /**
  * The chart kit is used plainly; only the calls that hold a trap go through this module.
@@ -6,6 +6,7 @@ import type { IChartApi, ISeriesApi, Logical, SeriesType, UTCTimestamp } from "l
 export type ChartApi = IChartApi;
 export type CandleSeries = ISeriesApi<"Candlestick">;
 export type LineSeries = ISeriesApi<"Line">;
+export type TimeScale = ITimeScaleApi<Time>;
 
 /** Our times are seconds; the kit only brands them. */
 export const kitTime = (seconds: number) => seconds as UTCTimestamp;
@@ -20,20 +21,12 @@ export function quietly<T>(call: () => T): T | undefined {
 }
 
 /** The x of a position between two bars too, for which the kit itself answers 0. */
-export function xOfPosition(chart: ChartApi, position: number): number | null {
-  const whole = Math.round(position);
-  const x = chart.timeScale().logicalToCoordinate(whole as Logical);
-  return x === null ? null : x + (position - whole) * barSpacing(chart);
+export function xOfPosition(scale: TimeScale, position: number): number | null {
+  const whole = Math.floor(position);
+  const x = scale.logicalToCoordinate(whole as Logical);
+  const next = whole === position ? x : scale.logicalToCoordinate((whole + 1) as Logical);
+  return x === null || next === null ? null : x + (position - whole) * (next - x);
 }
-
-/** The exact position at an x; the kit itself answers the nearest bar. */
-export function positionAtX(chart: ChartApi, x: number): number | null {
-  const whole = chart.timeScale().coordinateToLogical(x);
-  const center = whole === null ? null : chart.timeScale().logicalToCoordinate(whole);
-  return whole === null || center === null ? null : whole + (x - center) / barSpacing(chart);
-}
-
-const barSpacing = (chart: ChartApi) => chart.timeScale().options().barSpacing;
 
 const scrollHolders = new WeakMap<ChartApi, number>();
 

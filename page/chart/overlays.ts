@@ -1,6 +1,6 @@
 import { type ComponentType, createContext, useContext } from "react";
 import type { ChartDialogId, ChartIndicators, ChartOverlayProps } from "./contract";
-import type { ChartApi } from "./kit";
+import type { CandleSeries, ChartApi } from "./kit";
 
 /** A piece that another room, or the chart itself, hangs into every chart panel. */
 export interface ChartSlot {
@@ -26,7 +26,7 @@ export interface ChartDialogSlot {
 
 /** Draws the indicators; a chart loads it when it first has some. */
 export interface IndicatorEngine {
-  create: (chart: ChartApi) => ChartIndicators;
+  create: (chart: ChartApi, candles: CandleSeries) => ChartIndicators;
   /** Hears when data that an indicator loads by itself has come. */
   onRecompute: (listener: () => void) => () => void;
 }
@@ -57,7 +57,3 @@ export type ChartOverlays = Readonly<Partial<Record<ChartPlace, readonly ChartSl
 export const ChartOverlaysContext = createContext<ChartOverlays>({});
 
 export const useChartOverlays = () => useContext(ChartOverlaysContext);
-
-/** Without the layer that draws, drawing tools would do nothing. */
-export const canDraw = ({ surface = [] }: ChartOverlays) => surface.some(({ id }) => id === "drawings");
-export const useCanDraw = () => canDraw(useChartOverlays());

@@ -1,5 +1,6 @@
 import type { Tick } from "../../../src/page-api/types";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
+import { tellAccountClock } from "../../state/accounts/account-clock";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
@@ -70,6 +71,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
       : (await fetchHistoryPage(connectionId, symbol, code, 0, count)).bars;
     // Bars of a silent market tell no time, even if they are new to the server.
     if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
+    if (clock.offset !== null) tellAccountClock(connectionId, clock.offset);
     return bars;
   };
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
+import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
 import { useChartKind, useFutureBars, useHaOverlay } from "../chart-prefs-store";
@@ -98,7 +99,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   usePanelLife(refs, panelId);
   useEffect(() => void quietly(() => setTitle?.(`Chart — ${symbol}`)), [setTitle, symbol]);
 
-  const { openDialogs, openDialog, closeDialog } = useChartDialogs();
+  const { openDialogs, openDialog, closeDialog } = useChartDialogs(panelId);
   const handles = useChartHandles(refs);
   const { exchangeId, pair } = crypto;
   const exchangeRecord = useMemo(() => createExchangeRecord(exchangeId, pair), [exchangeId, pair]);
@@ -152,7 +153,7 @@ function useSteady<T extends object>(next: T): T {
   return kept.current;
 }
 
-function useChartDialogs() {
+function useChartDialogs(panelId: string) {
   const [openDialogs, setOpenDialogs] = useState<OpenChartDialogs>({});
   const openDialog = useCallback((dialog: ChartDialogId, subject?: string) => {
     setOpenDialogs((open) => ({ ...open, [dialog]: { subject } }));
@@ -160,6 +161,7 @@ function useChartDialogs() {
   const closeDialog = useCallback((dialog: ChartDialogId) => {
     setOpenDialogs(({ [dialog]: _, ...open }) => open);
   }, []);
+  useEvent("brantel:open-indicator-picker", () => panelId === "chart-main" && openDialog("indicatorPicker"));
   return { openDialogs, openDialog, closeDialog };
 }
 

@@ -3,13 +3,11 @@ import { SettingsStore } from "../../state/settings-store";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { effectiveMagnetMode } from "../chart-look";
 import { holdScroll } from "../kit";
-import { useCanDraw } from "../overlays";
 import type { PanelRefs } from "./panel-refs";
 
 /** While the user draws, the chart stands still and shows no crosshair; else the magnet decides where that one goes. */
 export function useCrosshairMode({ priceChartRef }: PanelRefs, chartVersion: number): void {
-  const hasTool = ChartToolsStore((state) => state.drawingTool !== "none");
-  const isDrawing = useCanDraw() && hasTool;
+  const isDrawing = ChartToolsStore((state) => state.drawingTool !== "none");
   const magnet = SettingsStore((state) => state.magnetModus);
 
   useEffect(() => {

@@ -62,7 +62,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     onCreated();
     return () => {
       stopWatching();
-      quietly(() => refs.rendererRef.current?.dispose());
+      quietly(() => refs.rendererRef.current?.leave());
       const next = latest.current;
       const isOtherTimeframe =
         next.timeframe !== timeframe && next.symbol === symbol && next.dataIdentity === dataIdentity;

@@ -1,7 +1,7 @@
 import { type ChartOptions, ColorType, type DeepPartial, type LineWidth } from "lightweight-charts";
 import type { ChartColours } from "../../state/theme/theme-colors";
 import type { Language } from "../../texts";
-import type { FullChartDesign } from "../chart-look";
+import { type FullChartDesign, hexToRgba } from "../chart-look";
 
 /** What a chart is painted with; a change never makes a new chart. */
 export interface ChartStyle {
@@ -29,6 +29,7 @@ export function styleOptions({ design, colours, fontSize, language }: ChartStyle
       fontSize,
       fontFamily: "-apple-system, Segoe UI, sans-serif",
       attributionLogo: false,
+      panes: { separatorColor: design.axisColor, separatorHoverColor: hexToRgba(colours.text, 0.3) },
     },
     localization: { locale: language },
     grid: { vertLines: grid, horzLines: grid },

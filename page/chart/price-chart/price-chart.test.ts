@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { chartEma } from "../../indicators/maths/averages";
+import { runIndicator } from "../../indicators/engine/run-indicator";
 import type { Candle } from "../../state/types";
 import { toHeikinAshi } from "../heikin-ashi";
 import { PriceChart } from "./price-chart";
@@ -31,11 +31,12 @@ function shown() {
 }
 
 const closesOf = (bars: readonly Candle[]) => bars.map(({ time, close }) => ({ time, value: close }));
-const emaOf = (bars: readonly Candle[]) =>
-  chartEma(
-    bars.map((bar) => bar.close),
-    20,
-  ).flatMap((value, at) => (value === null ? [] : [{ time: bars[at]?.time, value: expect.closeTo(value, 9) }]));
+const emaOf = (bars: readonly Candle[]) => {
+  const [average] = runIndicator({ defId: "ema", params: { period: 20 } }, bars).slots;
+  return bars
+    .slice(19)
+    .map(({ time }, at) => ({ time, value: expect.closeTo(average?.output.value(19 + at) ?? 0, 9) }));
+};
 const volumesOf = (bars: readonly Candle[]) => bars.map(({ time, volume }) => ({ time, value: volume }));
 const candlesOf = (bars: readonly Candle[]) => bars.map(({ volume: _, ...bar }) => bar);
 

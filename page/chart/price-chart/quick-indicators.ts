@@ -1,5 +1,6 @@
 import { HistogramSeries, type ISeriesApi, LineSeries, type LineWidth } from "lightweight-charts";
-import { chartEma, nextEma } from "../../indicators/maths/averages";
+import { ema, nextEma } from "../../indicators/maths/averages";
+import { Study } from "../../indicators/maths/study";
 import type { ChartColours } from "../../state/theme/theme-colors";
 import type { Candle } from "../../state/types";
 import { QUICK_EMA_COLORS } from "../chart-look";
@@ -115,13 +116,12 @@ class EmaLine implements QuickSeries {
   }
 
   writeAll(bars: readonly Candle[]): void {
-    const values = chartEma(
-      bars.map((bar) => bar.close),
-      this._period,
-    );
+    const study = new Study(bars);
+    const average = ema(study, study.close, this._period);
+    study.computeFrom(0);
     const points = bars.map(({ time }, at) => {
-      const value = values[at] ?? null;
-      return value === null ? { time: kitTime(time) } : { time: kitTime(time), value };
+      const value = average(at);
+      return Number.isNaN(value) ? { time: kitTime(time) } : { time: kitTime(time), value };
     });
     this._series.setData([...inOrder(points)]);
     this._lastTime = bars.at(-1)?.time ?? 0;

@@ -4,7 +4,7 @@ import type { BridgeCallResult } from "../../../src/page-api/types";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
-import { AlertsStore } from "../alerts-store";
+import { AlertsStore } from "../alerts/alerts-store";
 import type { ChartOverlayProps } from "../contract";
 import { createExchangeRecord } from "../exchange-record";
 import { ChartPositionsFilterStore } from "../positions-filter-store";

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { ChartNotice } from "../../controls/ChartNotice";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnectionAccountSummaries } from "../../state/accounts/account-summaries";
 import { useConnections } from "../../state/accounts/broker-store";
@@ -14,7 +15,6 @@ import {
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../positions-filter-store";
-import { ChartNotice } from "../view/ChartNotice";
 import type { PriceLineChart, PriceLineSource } from "./line-source-types";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 

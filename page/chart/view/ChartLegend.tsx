@@ -1,6 +1,6 @@
 import { Eye, EyeOff, X } from "lucide-react";
-import { findIndicatorDef } from "../../indicators/catalogue";
 import { type IndicatorInstance, IndicatorStore, useIndicators } from "../../indicators/indicator-store";
+import { instanceLabel } from "../../indicators/instance-label";
 import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
 import { useT } from "../../texts";
 import { classes, IconButton } from "../../ui";
@@ -40,15 +40,13 @@ const Colour = ({ of: colour = FALLBACK_COLOUR }: { of?: string | undefined }) =
 function InstanceChip({ chart, instance }: { chart: ChartOverlayProps; instance: IndicatorInstance }) {
   const t = useT();
   const { panelId, openDialog } = chart;
-  const { id, defId, colors, params, versteckt = false } = instance;
+  const { id, versteckt = false } = instance;
   const { toggleVersteckt, remove } = IndicatorStore.getState();
   const openSettings = () => openDialog("indicatorSettings", id);
-  const definition = findIndicatorDef(defId);
-  const slot = definition?.slots[0];
-  const values = definition?.params.slice(0, 2).map((param) => params[param.key] ?? param.default) ?? [];
+  const { text, colour } = instanceLabel(instance);
   return (
     <span className={classes(styles.chip, versteckt && styles.hidden)}>
-      <Colour of={slot && (colors[slot.key] ?? slot.defaultColor)} />
+      <Colour of={colour} />
       <button
         type="button"
         className={styles.name}
@@ -57,8 +55,7 @@ function InstanceChip({ chart, instance }: { chart: ChartOverlayProps; instance:
         // A press of the keyboard comes as a click without a count.
         onClick={({ detail }) => detail === 0 && openSettings()}
       >
-        {definition?.shortName ?? defId}
-        {values.length > 0 && ` (${values.join(",")})`}
+        {text}
       </button>
       <IconButton
         size="small"

@@ -1,9 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useEffect } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ChartNoticeContext } from "../../controls/chart-notice-context";
 import { t } from "../../texts";
 import type { ChartOverlayProps } from "../contract";
-import { ChartNoticeContext } from "../notice-context";
 import { type ChartOverlays, ChartOverlaysContext } from "../overlays";
 import { ChartSlots } from "./ChartSlots";
 

@@ -1,9 +1,9 @@
 import { memo, type ReactNode, useMemo, useState } from "react";
+import { ChartNotice } from "../../controls/ChartNotice";
 import { failedLine, SafetyNet } from "../../controls/SafetyNet";
 import { useLoaded } from "../../ui";
 import type { ChartOverlayProps } from "../contract";
 import { type ChartPlace, type ChartSlot, useChartOverlays } from "../overlays";
-import { ChartNotice } from "./ChartNotice";
 
 interface Props {
   place: ChartPlace;

@@ -1,18 +1,17 @@
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import styles from "../ChartPanel.module.css";
-import { useCanDraw } from "../overlays";
+import { drawingPointCount } from "../drawings/drawing";
 
 /** How the active drawing tool is used. */
 export function DrawingHint() {
   const tool = ChartToolsStore((state) => state.drawingTool);
-  const canDraw = useCanDraw();
-  if (tool === "none" || !canDraw) return null;
-  const isLine = tool === "horizontal";
+  if (tool === "none") return null;
+  const isClick = drawingPointCount(tool) === 1;
   return (
     <div className={styles.badge}>
       <span>
-        <b>{isLine ? "Horizontale" : tool}</b> aktiv — {isLine ? "Klick legt Linie an" : "Ziehen zum Zeichnen"} · ESC
-        abbrechen
+        <b>{tool === "horizontal" ? "Horizontale" : tool}</b> aktiv —{" "}
+        {isClick ? "Klick legt Linie an" : "Ziehen zum Zeichnen"} · ESC abbrechen
       </span>
     </div>
   );

@@ -1,11 +1,11 @@
 import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import { ChartNotice } from "../../controls/ChartNotice";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
-import { ChartNotice } from "./ChartNotice";
 import styles from "./SourceNotice.module.css";
 import { isUncharted } from "./uncharted";
 

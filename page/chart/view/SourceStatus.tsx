@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import notice from "../../controls/ChartNotice.module.css";
 import { PriceFreshnessBadge } from "../../controls/PriceFreshness";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { useBrokerSymbols } from "../../state/accounts/broker-store";
@@ -8,7 +9,6 @@ import { Button } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import { cryptoSourceLabel, referenceMarketName, sourceLegendLabel } from "../source-labels";
 import styles from "./ChartHeader.module.css";
-import notice from "./ChartNotice.module.css";
 import { isUncharted } from "./uncharted";
 
 interface Props {

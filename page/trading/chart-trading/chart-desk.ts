@@ -196,7 +196,10 @@ export class ChartDesk {
 
   /** As the exchange takes prices of the pair. */
   roundPrice(price: number): number {
-    return roundToDigits(price, this.state.getState().market.rule?.pricePrecision ?? 2);
+    const { rule } = this.state.getState().market;
+    if (rule) return roundToDigits(price, rule.pricePrecision);
+    // Two decimals would make another price of a cheap coin's, or none.
+    return price < 1 ? Number(price.toPrecision(5)) : roundToDigits(price, 2);
   }
 
   say(text: string): void {

@@ -1,13 +1,13 @@
 import { useContext } from "react";
 import { createPortal } from "react-dom";
 import type { ChartOverlayProps } from "../../../chart/contract";
-import { ChartNoticeContext } from "../../../chart/notice-context";
 import {
   ChartPositionsFilterStore,
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../../../chart/positions-filter-store";
 import { useShownLines } from "../../../chart/use-shown-lines";
+import { ChartNoticeContext } from "../../../controls/chart-notice-context";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { SettingsStore } from "../../../state/settings-store";
 import { useT } from "../../../texts";
@@ -19,6 +19,7 @@ import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint"
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { dispatchCloseRequest } from "../../maker/close-requests";
 import styles from "./ExchangePositionLines.module.css";
+import { LevelChips } from "./LevelChips";
 import { useMark, usePairPositions, usePlans } from "./pair-facts";
 import { positionLines } from "./position-lines";
 import { TpslLines } from "./TpslLines";
@@ -57,8 +58,9 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
     close(position, plainNumber(tranche.menge));
   };
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
+  const { lines, chips } = positionLines(input);
   useShownLines(exchangeRecord, "positions", {
-    lines: { ...positionLines(input), tranches: view.linien ? trancheLines(tranches, closeTranche) : [] },
+    lines: { ...lines, tranches: view.linien ? trancheLines(tranches, closeTranche) : [] },
   });
 
   const notices = useContext(ChartNoticeContext);
@@ -66,11 +68,12 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
     <>
       {followed && notices && createPortal(<PositionsStatusHint exchange={followed} />, notices)}
       {followed && <TpslLines key={identityOf(chart, positions)} chart={chart} positions={positions} plans={plans} />}
-      {view.liste && (
-        <div className={styles.list}>
+      <div className={styles.list}>
+        {chips.length > 0 && <LevelChips chart={chart} levels={chips} />}
+        {view.liste && (
           <TranchenList eintraege={tranches} luecken={gaps} quelleFehlt={isMissing} onSchliessen={closeTranche} />
-        </div>
-      )}
+        )}
+      </div>
     </>
   );
 }

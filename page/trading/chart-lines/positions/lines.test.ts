@@ -33,7 +33,7 @@ const levels = (positions: CryptoPosition[], change: Partial<PositionLinesInput>
     t,
     onClose: none,
     ...change,
-  });
+  }).lines;
 const labels = (lines: readonly { label?: string }[] | undefined) => lines?.map(({ label }) => label) ?? [];
 
 test("an entry says what the user wants, at the newest price, and takes a near break-even in", () => {

@@ -27,13 +27,31 @@ export interface PositionLinesInput {
   onClose(position: CryptoPosition): void;
 }
 
+/** A level that must be known also while it is out of view. */
+export interface LevelChip {
+  id: string;
+  kind: "liq" | "be";
+  price: number;
+  label: string;
+  titleText: string;
+  /** "gesamt": of both sides together; "beide": of each of them. */
+  seite: "long" | "short" | "gesamt" | "beide";
+}
+
 /** Entry, break-even and liquidation of the positions of one pair. */
-export function positionLines(input: PositionLinesInput): LineGroups {
+export function positionLines(input: PositionLinesInput): { lines: LineGroups; chips: LevelChip[] } {
   const { positions, lastClose, digits, preview, t } = input;
   const { einstieg, be } = mergeBreakEvenIntoEntries(entryLevels(input), breakEvenLevels(input));
   const levels = buildLiquidationLines(positions, lastClose, digits, distancePercent);
   const away = preview && distancePercent(preview.price, lastClose);
-  return {
+  const breakEvens = (be ?? []).map(({ id, ...level }) => ({ ...level, id: `crypto-be-${id}`, kind: "be" as const }));
+  const liquidations = levels.map(({ gemeinsam, ...level }) => ({
+    ...level,
+    kind: "liq" as const,
+    titleText: t(gemeinsam ? "chart.liqGemeinsam" : "chart.liqTooltip"),
+  }));
+  const lineOf = ({ seite: _, ...level }: LevelChip) => ({ ...fixed(level.kind, "info"), ...level });
+  const lines: LineGroups = {
     cryptoEntries: einstieg?.map(({ position, id, ...level }) => ({
       ...level,
       ...fixed("entry", "position"),
@@ -42,14 +60,8 @@ export function positionLines(input: PositionLinesInput): LineGroups {
       onRemove: () => input.onClose(position),
       confirmRemove: true,
     })),
-    cryptoBreakEvens: be?.map(({ id, ...level }) => ({ ...level, ...fixed("be", "info"), id: `crypto-be-${id}` })),
-    liquidations: levels.map(({ id, price, label, gemeinsam }) => ({
-      ...fixed("liq", "info"),
-      id,
-      price,
-      label,
-      titleText: t(gemeinsam ? "chart.liqGemeinsam" : "chart.liqTooltip"),
-    })),
+    cryptoBreakEvens: breakEvens.map(lineOf),
+    liquidations: liquidations.map(lineOf),
     liqPreview: preview
       ? [
           {
@@ -62,6 +74,7 @@ export function positionLines(input: PositionLinesInput): LineGroups {
         ]
       : [],
   };
+  return { lines, chips: [...breakEvens, ...liquidations] };
 }
 
 const fixed = <K extends PriceLine["kind"], S extends PriceLine["source"]>(kind: K, source: S) =>
@@ -85,12 +98,13 @@ function entryLevels({ pair, positions, mark, digits, fields, t }: PositionLines
     });
 }
 
-function breakEvenLevels({ pair, positions, digits, t }: PositionLinesInput) {
-  const levels = positions.flatMap(({ holdSide, breakEvenPrice: price = 0 }) =>
+function breakEvenLevels({ pair, positions, digits, t }: PositionLinesInput): Omit<LevelChip, "kind">[] {
+  const levels: Omit<LevelChip, "kind">[] = positions.flatMap(({ holdSide, breakEvenPrice: price = 0 }) =>
     price > 0
       ? [
           {
             id: `${pair}-${holdSide}`,
+            seite: holdSide,
             price,
             label: `BE ${price.toFixed(digits)} · 0.00 USDT`,
             titleText: t("chart.beTooltip"),
@@ -101,5 +115,8 @@ function breakEvenLevels({ pair, positions, digits, t }: PositionLinesInput) {
   const all = averageBreakEvenPrice(positions);
   if (all === null || levels.some(({ price }) => Math.abs(price - all) <= 1e-9)) return levels;
   const label = `${t("chart.beGesamt")} ${all.toFixed(digits)} · 0.00 USDT`;
-  return [...levels, { id: `${pair}-gesamt`, price: all, label, titleText: t("chart.beGesamtTooltip") }];
+  return [
+    ...levels,
+    { id: `${pair}-gesamt`, seite: "gesamt", price: all, label, titleText: t("chart.beGesamtTooltip") },
+  ];
 }

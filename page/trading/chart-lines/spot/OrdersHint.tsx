@@ -1,6 +1,6 @@
 import { useContext, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import { ChartNoticeContext } from "../../../chart/notice-context";
+import { ChartNoticeContext } from "../../../controls/chart-notice-context";
 import { useT } from "../../../texts";
 import { Notice } from "../../../ui";
 import type { OrdersFault } from "./spot-orders";

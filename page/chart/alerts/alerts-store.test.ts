@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ApiFetchRequest } from "../../src/page-api/types";
+import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { PriceAlert } from "./alerts-store";
 
 const server = {
@@ -29,8 +29,8 @@ const authStatus = async () => ({ authenticated: server.signedIn !== null, userI
 /** A page life: the stores are made anew from the local storage. */
 async function startPage() {
   vi.resetModules();
-  const { AuthStore } = await import("../state/server/auth-store");
-  const { startWorkspaceSync } = await import("../state/sync/workspace-sync");
+  const { AuthStore } = await import("../../state/server/auth-store");
+  const { startWorkspaceSync } = await import("../../state/sync/workspace-sync");
   const alerts = await import("./alerts-store");
   const signIn = async (user: string) => {
     server.signedIn = user;

@@ -1,8 +1,8 @@
-import { newClientId } from "../state/client-id";
-import { alertsApi } from "../state/server/user-and-market-routes";
-import { createPersistedStore, isRecord } from "../state/storage/create-store";
-import { listCopy } from "../state/sync/list-copy";
-import { registerServerCopy } from "../state/sync/registry";
+import { newClientId } from "../../state/client-id";
+import { alertsApi } from "../../state/server/user-and-market-routes";
+import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { listCopy } from "../../state/sync/list-copy";
+import { registerServerCopy } from "../../state/sync/registry";
 
 export type AlertDirection = "above" | "below";
 

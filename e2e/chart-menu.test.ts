@@ -1,0 +1,191 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { openExchangeDesk } from "./exchange-desk";
+import { launch } from "./harness";
+
+const SETTINGS = "brantel-terminal-settings-v1";
+const GROUPS = "brantel-symbol-groups-v1";
+const settings = (more: object) => ({
+  ...KNOWS_TERMINAL,
+  [SETTINGS]: { state: { ...KNOWS_TERMINAL[SETTINGS].state, magnetModus: "aus", ...more }, version: 0 },
+});
+
+/** Clicks an item of the menu that opens at this part of a chart's height. Answers what it said. */
+async function choose(page: Page, symbol: string, height: number, item: RegExp): Promise<string> {
+  const box = await page.locator(`[data-tagebuch-symbol="${symbol}"]`).first().boundingBox();
+  if (!box) throw new Error("There is no chart");
+  const entry = page.getByRole("menuitem", { name: item });
+  // Until the chart has prices, there is none to click on.
+  await expect
+    .poll(async () => {
+      await page.mouse.click(box.x + box.width * 0.35, box.y + box.height * height, { button: "right" });
+      return entry.isVisible();
+    })
+    .toBe(true);
+  const text = await entry.innerText();
+  await entry.click();
+  return text;
+}
+
+test.each([
+  ["de", /^Alert bei/, "XAUUSD — Preis-Alert | Preis hat {} nach oben gekreuzt", "nach unten gekreuzt"],
+  ["en", /^Set alert at/, "XAUUSD — price alert | Price crossed above {}", "crossed below"],
+])(
+  "alerts from the menu, one of them dragged, each say so once on the desktop (%s)",
+  async (locale, item, up, down) => {
+    const { page, shell, world } = await launch({ storage: settings({ locale }) });
+    await page.locator('[data-price-line^="pos-entry"]').first().waitFor();
+    world.market.halt("XAUUSD", true);
+    const price = world.market.quote("XAUUSD")?.bid ?? 0;
+    await page.evaluate(() => {
+      const state = { shown: [] as string[], bid: 0 };
+      Object.assign(window, { state });
+      const Real = Notification;
+      window.Notification = class extends Real {
+        constructor(title: string, options?: NotificationOptions) {
+          super(title, options);
+          state.shown.push(`${title} | ${options?.body}`);
+        }
+      };
+      window.terminal?.bridge.onTick(({ symbol, bid }) => {
+        if (symbol === "XAUUSD") state.bid = bid;
+      });
+    });
+    const inPage = () => page.evaluate(() => (window as unknown as { state: { shown: string[]; bid: number } }).state);
+
+    const low = Number(/[\d.]+/.exec(await choose(page, "XAUUSD", 0.3, item))?.[0]);
+    const pill = page.locator('[data-price-line^="alert-"]');
+    await pill.filter({ hasText: "▼" }).waitFor();
+    // To the other side of the market.
+    const chart = await page.locator('[data-tagebuch-symbol="XAUUSD"]').first().boundingBox();
+    const grip = await pill.boundingBox();
+    if (!chart || !grip) throw new Error("There is nothing to drag");
+    await page.mouse.move(grip.x + 10, grip.y + 10);
+    await page.mouse.down();
+    await page.mouse.move(grip.x + 10, chart.y + 14, { steps: 5 });
+    await page.mouse.up();
+    await pill.filter({ hasText: "▲" }).waitFor();
+    const level = Number(/[\d.]{4,}/.exec(await pill.innerText())?.[0]);
+    expect(level).toBeGreaterThan(price);
+    await choose(page, "XAUUSD", 0.3, item);
+
+    await shell.closeWindow();
+    expect(await shell.windows()).toMatchObject([{ isVisible: false }]);
+    world.market.halt("XAUUSD", false);
+    const goTo = async (target: number) => {
+      const by = target - (world.market.quote("XAUUSD")?.bid ?? 0);
+      world.market.move("XAUUSD", by);
+      await expect.poll(async () => Math.abs((await inPage()).bid - target)).toBeLessThan(3);
+    };
+    const between = (level + low) / 2;
+    for (const target of [between, level + 5, between, level + 5, low - 5]) await goTo(target);
+    await expect
+      .poll(async () => (await inPage()).shown)
+      .toEqual([expect.stringContaining(up.replace("{}", level.toFixed(2))), expect.stringContaining(down)]);
+  },
+);
+
+test("each order of the menu begins at the price that was clicked, and the settings open", async () => {
+  const { page, pill, world } = await openExchangeDesk(["bitget"]);
+  world.market.halt("BTCUSD", true);
+  await page
+    .getByRole("button", { name: /Bitget/ })
+    .first()
+    .click();
+  for (const [item, words] of [
+    [/^Kauf-Order/, "Kauf"],
+    [/^Verkauf-Order/, "Verkauf"],
+    [/^Position hier schliessen/, "Schliessen"],
+  ] as const) {
+    const price = Number(/[\d.]+/.exec(await choose(page, "BTCUSD", 0.4, item))?.[0]);
+    await pill("futures-draft")
+      .filter({ hasText: price.toLocaleString("en-US") })
+      .filter({ hasText: words })
+      .waitFor();
+  }
+  await choose(page, "BTCUSD", 0.4, /^Chart-Einstellungen/);
+  await page.getByRole("dialog").getByText("Docht steigend").waitFor();
+});
+
+test("a coin of a thousandth of a cent gets an alert where the pointer is", async () => {
+  const storage = { ...settings({}), [GROUPS]: { state: { groupSymbols: { blue: "PEPEUSD" } }, version: 0 } };
+  const { page, world } = await launch({ storage });
+  const text = await choose(page, "PEPEUSD", 0.4, /^Alert bei/);
+  const price = world.market.quote("PEPEUSD")?.last ?? 0;
+  expect(Number(/[\d.]+/.exec(text)?.[0]) / price).toBeCloseTo(1, 0);
+  await page.locator('[data-price-line^="alert-"]').waitFor();
+});
+
+const FRAMES = { M5: 300, M15: 900, H1: 3600, H4: 14_400 };
+
+test("four charts of different timeframes show one moment", async () => {
+  const codes = Object.keys(FRAMES) as (keyof typeof FRAMES)[];
+  const groups = { panelGroups: Object.fromEntries(codes.map((code) => [`chart-${code}`, "none"])) };
+  const { page, world } = await launch({ storage: { ...settings({}), [GROUPS]: { state: groups, version: 0 } } });
+  await page.setViewportSize({ width: 1920, height: 1000 });
+  await page.getByText("Kurse werden aktualisiert").first().waitFor();
+  const leaf = (code: string) => ({
+    type: "leaf",
+    data: { id: code, views: [`chart-${code}`], activeView: `chart-${code}` },
+    size: 480,
+  });
+  const panel = (code: string) => ({
+    id: `chart-${code}`,
+    contentComponent: "chart",
+    title: code,
+    params: { symbol: "XAUUSD", timeframe: code },
+  });
+  const dockModel = {
+    grid: {
+      root: { type: "branch", data: codes.map(leaf), size: 900 },
+      width: 1920,
+      height: 900,
+      orientation: "HORIZONTAL",
+    },
+    panels: Object.fromEntries(codes.map((code) => [`chart-${code}`, panel(code)])),
+    activeGroup: "M5",
+  };
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent("brantel:load-layout", { detail })), { dockModel });
+  await expect.poll(() => page.getByText("Kurse werden aktualisiert").count()).toBeGreaterThanOrEqual(5);
+  world.market.halt("XAUUSD", true);
+  await page.evaluate(() => {
+    addEventListener("brantel:crosshair", (event) =>
+      Object.assign(window, { told: (event as CustomEvent).detail.time }),
+    );
+  });
+  const told = () => page.evaluate(() => (window as unknown as { told: number | null }).told);
+  const charts = await page.locator('[data-tagebuch-symbol="XAUUSD"]').all();
+  const pointAt = async (chart: number, x: number) => {
+    const box = await charts[chart]?.boundingBox();
+    await page.mouse.move((box?.x ?? 0) + x, (box?.y ?? 0) + 160);
+    return told();
+  };
+
+  const moment = (await pointAt(0, 170)) ?? 0;
+  const crosshairs = () => Promise.all(charts.map((chart) => chart.evaluate(crosshairX)));
+  await expect.poll(async () => (await crosshairs()).includes(null)).toBe(false);
+  const places = await crosshairs();
+  for (const [at, code] of codes.entries()) {
+    const time = await pointAt(at, places[at] ?? -1);
+    expect(time, code).toBe(Math.floor(moment / FRAMES[code]) * FRAMES[code]);
+  }
+  await page.mouse.move(900, 5);
+  expect(await told()).toBeNull();
+  await expect.poll(crosshairs).toEqual([null, null, null, null]);
+});
+
+/** Where the chart's upright line stands: the kit draws it on the second canvas of its pane. */
+function crosshairX(chart: Element): number | null {
+  const canvas = chart.querySelectorAll("canvas")[1];
+  const context = canvas?.getContext("2d");
+  if (!canvas || !context) return null;
+  const { width, height } = canvas;
+  const { data } = context.getImageData(0, 0, width, height);
+  for (let x = 0; x < width; x++) {
+    let inked = 0;
+    for (let y = 0; y < height; y++) if (data[4 * (y * width + x) + 3]) inked++;
+    if (inked > height / 3) return x;
+  }
+  return null;
+}

@@ -1,0 +1,130 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Tick } from "../../../src/page-api/types";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { installHost, pushChannel } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { setLanguage } from "../../texts";
+import { AlertsStore } from "./alerts-store";
+import { formatAlertPrice } from "./notify-of-alert";
+import { watchPriceAlerts } from "./watch-alerts";
+
+const quotes = vi.hoisted(() => ({ answer: [] as unknown[] }));
+vi.mock("../../feeds/rest/quotes", () => ({ fetchQuotesBatch: async () => quotes.answer }));
+
+const ticks = pushChannel<Tick>();
+const subscribeTicks = vi.fn(async () => ({ ok: true }) as never);
+let shown: string[];
+let permission: NotificationPermission;
+let stop = () => {};
+
+const account = (id: string, platform = "mt5") =>
+  ({ id, platform, broker: id, state: "connected", enabled: true }) as unknown as Connection;
+const names = (...symbols: string[]) => symbols.map((name) => ({ name }) as never);
+/** Quoted with a spread around it. */
+const price = (middle: number, more: Partial<Tick> = {}) =>
+  ticks.send({ connection_id: "a", symbol: "XAUUSD", bid: middle - 0.5, ask: middle + 0.5, time: 1, ...more });
+const waiting = () => AlertsStore.getState().alerts.filter(({ active }) => active).length;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  shown = [];
+  permission = "granted";
+  vi.stubGlobal(
+    "Notification",
+    class {
+      static get permission() {
+        return permission;
+      }
+      static requestPermission = async () => "granted";
+      constructor(title: string, { body }: { body: string }) {
+        shown.push(`${title} | ${body}`);
+      }
+    },
+  );
+  installHost({ bridge: { subscribeTicks, onTick: ticks.on } });
+  AlertsStore.setState({ alerts: [] });
+  BrokerStore.getState().setActiveBroker(account("a"));
+  BrokerStore.getState().setSymbols(names("XAUUSD"));
+  stop = watchPriceAlerts();
+});
+afterEach(() => {
+  stop();
+  setLanguage("de");
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test.each<[string, "above" | "below", number[], number]>([
+  ["reached from below", "above", [1999, 2000], 1],
+  ["reached from above", "below", [2001, 2000], 1],
+  ["jumped over", "above", [1990, 2050], 1],
+  ["crossed the other way", "above", [2010, 1990], 0],
+  ["passed before the first price", "above", [2010, 2020], 0],
+  ["crossed again and again", "above", [1999, 2001, 1999, 2001], 1],
+])("an alert %s", async (_, direction, prices, times) => {
+  AlertsStore.getState().addAlert("XAUUSD", 2000, direction);
+  for (const each of prices) price(each);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([shown.length, waiting()]).toEqual([times, 1 - times]);
+});
+
+test("half a quote, another account and another symbol fire nothing", async () => {
+  AlertsStore.getState().addAlert("XAUUSD", 1500, "below");
+  price(2000);
+  price(2000, { ask: 0 });
+  price(1000, { connection_id: "b" });
+  price(1000, { symbol: "XAUUSD.m" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(waiting()).toBe(1);
+});
+
+test("the message is in the language of the moment, and asks for leave where nobody has decided", async () => {
+  permission = "default";
+  const { addAlert } = AlertsStore.getState();
+  addAlert("XAUUSD", 2000, "above");
+  addAlert("XAUUSD", 2001, "above");
+  price(1990);
+  setLanguage("en");
+  price(2000.25);
+  setLanguage("de");
+  price(2001);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown).toEqual([
+    "XAUUSD — price alert | Price crossed above 2000.00 (now 2000.25).",
+    "XAUUSD — Preis-Alert | Preis hat 2001.00 nach oben gekreuzt (aktuell 2001.00).",
+  ]);
+  permission = "denied";
+  addAlert("XAUUSD", 1995, "below");
+  price(1990);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([shown.length, waiting()]).toEqual([2, 0]);
+});
+
+test("the active account's prices are followed, an exchange's by asking for them", async () => {
+  AlertsStore.getState().addAlert("BTCUSD", 60_000, "above");
+  expect(subscribeTicks).not.toHaveBeenCalledWith(expect.objectContaining({ symbols: ["BTCUSD"] }));
+  AlertsStore.getState().addAlert("XAUUSD", 2000, "above");
+  const followed = { connection_id: "a", priority: "watch", subscriber: "alerts" };
+  expect(subscribeTicks).toHaveBeenLastCalledWith({ ...followed, symbols: ["XAUUSD"] });
+
+  const quote = (bid: number, source: string) => [{ symbol: "BTCUSD", bid, ask: bid, source }];
+  quotes.answer = quote(59_000, "bitget");
+  BrokerStore.getState().setActiveBroker(account("crypto-bitget", "crypto"));
+  BrokerStore.getState().setSymbols(names("BTCUSD"));
+  expect(subscribeTicks).toHaveBeenLastCalledWith({ ...followed, symbols: [] });
+  await vi.advanceTimersByTimeAsync(0);
+  quotes.answer = quote(70_000, "sample");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(shown).toEqual([]);
+  quotes.answer = quote(60_500, "bitget");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(shown).toHaveLength(1);
+});
+
+test.each([
+  [2345.678, "2345.68"],
+  [156.3, "156.300"],
+  [1.0834567, "1.08346"],
+  [0.0812, "0.08120"],
+  [0.000012, "0.000012"],
+])("%d is written as %s", (value, text) => expect(formatAlertPrice(value)).toBe(text));

@@ -1,0 +1,86 @@
+import type { MouseEventParams } from "lightweight-charts";
+import { useEffect, useRef } from "react";
+import { baseCoinOf } from "../../feeds/base-coin";
+import { onEvent, sendEvent } from "../../state/window-events";
+import type { ChartOverlayProps } from "../contract";
+import { type CandleSeries, type ChartApi, kitTime, quietly } from "../kit";
+import { useBarsAhead } from "../use-bars-ahead";
+import { clampedBarTime } from "./clamped-bar-time";
+
+interface Place {
+  time: number | null;
+  price: number | null;
+}
+
+const NOWHERE: Place = { time: null, price: null };
+
+/** Shows the crosshair of a chart in all others of the same coin, at the same time and price. */
+export function CrosshairSync(chart: ChartOverlayProps) {
+  const { panelId, chartRef, seriesRef, barsRef, onFrame, chartVersion } = chart;
+  const basis = baseCoinOf(chart.symbol);
+  const barsAhead = useBarsAhead(chart);
+  const aheadRef = useRef(barsAhead);
+  aheadRef.current = barsAhead;
+
+  // Another version is another chart.
+  useEffect(() => {
+    const kit = chartRef.current;
+    if (!kit) return;
+    let told = NOWHERE;
+    /** Where the pointer is on another chart, by this one's clock. */
+    let shown = NOWHERE;
+
+    const tell = (place: Place) => {
+      if (place.time === told.time && place.price === told.price) return;
+      told = place;
+      sendEvent("brantel:crosshair", { quelle: panelId, basis, ...place, voraus: aheadRef.current });
+    };
+    const onMove = (event: MouseEventParams) => {
+      // At each price the kit tells anew where the crosshair is, also of one that another chart has set.
+      if (event.point && !event.sourceEvent) return;
+      shown = NOWHERE;
+      tell(placeOf(event, seriesRef.current));
+    };
+    const show = () => quietly(() => showAt(shown, kit, seriesRef.current, barsRef.current));
+
+    kit.subscribeCrosshairMove(onMove);
+    const ends = [
+      () => tell(NOWHERE),
+      () => quietly(() => kit.unsubscribeCrosshairMove(onMove)),
+      onEvent("brantel:crosshair", ({ quelle, basis: other, time, price, voraus }) => {
+        if (quelle === panelId || other !== basis) return;
+        shown =
+          time === null || price === null ? NOWHERE : { time: time + clocksApart(aheadRef.current, voraus), price };
+        show();
+      }),
+      // It goes along when the chart is scrolled or scaled.
+      onFrame(() => void (shown.time !== null && show())),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [panelId, basis, chartRef, seriesRef, barsRef, onFrame, chartVersion]);
+  return null;
+}
+
+function placeOf({ point, time, paneIndex = 0 }: MouseEventParams, series: CandleSeries | null): Place {
+  if (!point || typeof time !== "number") return NOWHERE;
+  // The panes of indicators have other values.
+  const price = paneIndex === 0 ? quietly(() => series?.coordinateToPrice(point.y)) : null;
+  return { time, price: Number.isFinite(price) ? (price as number) : null };
+}
+
+function showAt({ time, price }: Place, kit: ChartApi, series: CandleSeries | null, bars: ChartBars): void {
+  const bar = time === null ? null : clampedBarTime(bars, time);
+  const view = kit.timeScale().getVisibleRange();
+  // Out of view the kit would put it at the edge, on a bar of another time.
+  const isInView = bar !== null && view !== null && bar >= (view.from as number) && bar <= (view.to as number);
+  if (isInView && series && price !== null) kit.setCrosshairPosition(price, kitTime(bar), series);
+  else kit.clearCrosshairPosition();
+}
+
+type ChartBars = Parameters<typeof clampedBarTime>[0];
+
+/** Accounts write the times of their bars by clocks of their own. */
+const clocksApart = (own: number | null, other: number | null | undefined): number =>
+  own === null || typeof other !== "number" ? 0 : own - other;

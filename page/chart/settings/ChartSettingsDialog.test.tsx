@@ -1,0 +1,59 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { ChartDesignStore, useEffectiveChartDesign } from "../../indicators/chart-design-store";
+import { SettingsStore } from "../../state/settings-store";
+import { chartColours } from "../../state/theme/theme-colors";
+import { fullDesign } from "../chart-look";
+import type { ChartDialogProps } from "../overlays";
+import { ChartSettingsDialog } from "./ChartSettingsDialog";
+
+const COLOURS = chartColours("dark", SettingsStore.getState().customTheme);
+const onClose = vi.fn();
+
+/** As the chart does it: the dialog gets the look that its own preview gives. */
+function Chart({ open }: { open: boolean }) {
+  const design = fullDesign(useEffectiveChartDesign("a"), COLOURS, true);
+  const props = { open, panelId: "a", look: { design }, onClose } as unknown as ChartDialogProps;
+  return <ChartSettingsDialog {...props} />;
+}
+
+const store = () => ChartDesignStore.getState();
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const grid = () => screen.getByRole<HTMLInputElement>("checkbox", { name: "Raster anzeigen" });
+
+afterEach(() => {
+  cleanup();
+  store().reset("a", "global");
+});
+
+test("shows every change at once, and keeps it only when it is applied", () => {
+  store().apply("b", { bull: "#00ff00" }, "this");
+  const { rerender } = render(<Chart open />);
+  fireEvent.click(grid());
+  fireEvent.change(screen.getByLabelText("Kerze steigend"), { target: { value: "#123456" } });
+  expect(grid().checked).toBe(false);
+  expect(screen.getByLabelText<HTMLInputElement>("Docht steigend").value).toBe("#123456");
+  expect(store().vorschau).toEqual({ a: { showGrid: false, bull: "#123456" } });
+  fireEvent.click(screen.getByRole("radio", { name: /Global/ }));
+  rerender(<Chart open={false} />);
+  expect(store()).toMatchObject({ vorschau: {}, global: {}, byPanel: { b: { bull: "#00ff00" } } });
+
+  rerender(<Chart open />);
+  expect(grid().checked).toBe(true);
+  fireEvent.click(grid());
+  press("Übernehmen");
+  expect(onClose).toHaveBeenCalledOnce();
+  // The scope is still the one chosen before.
+  expect(store()).toMatchObject({ global: { showGrid: false }, byPanel: { b: { bull: "#00ff00" } } });
+});
+
+test("a reset shows the defaults, and forgets what is stored only when it is applied", () => {
+  store().apply("a", { showGrid: false }, "this");
+  render(<Chart open />);
+  expect(grid().checked).toBe(false);
+  press("Zurücksetzen");
+  expect(grid().checked).toBe(true);
+  expect(store().byPanel).toEqual({ a: { showGrid: false } });
+  press("Übernehmen");
+  expect(store().byPanel).toEqual({});
+});

@@ -1,0 +1,76 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Tick } from "../../../src/page-api/types";
+import { installHost } from "../../state/test-host";
+import { followAccountQuotes } from "./account-quotes";
+
+const subscribeTicks = vi.fn(async () => ({ ok: true }) as never);
+let push = (_: Tick) => {};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  subscribeTicks.mockClear();
+  installHost({
+    bridge: {
+      subscribeTicks,
+      onTick: (listener) => {
+        push = listener;
+        return () => {};
+      },
+    },
+  });
+});
+afterEach(() => void vi.useRealTimers());
+
+const row = (symbol: string, name: string) => ({
+  symbol,
+  account: { connectionId: "a", broker: "A", platform: "mt5", name },
+  isAiOnly: false,
+  isWatchedByAi: false,
+});
+const tick = (bid: number, more: Partial<Tick> = {}): Tick => ({
+  connection_id: "a",
+  symbol: "EURUSD.m",
+  bid,
+  ask: bid + 1,
+  time: 1,
+  ...more,
+});
+
+test("however fast prices come, each row that shows one hears of it ten times a second", () => {
+  const take = vi.fn();
+  const stop = followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m"), row("EURUSD.m", "EURUSD.m")], take);
+  expect(subscribeTicks.mock.calls).toMatchObject([
+    [{ connection_id: "a", symbols: ["EURUSD.m"], priority: "watch", subscriber: "watchlist" }],
+  ]);
+  for (let bid = 1; bid <= 50; bid++) push(tick(bid));
+  for (const ignored of [{ bid: 0 }, { ask: 0 }, { symbol: "X" }, { connection_id: "b" }]) push(tick(99, ignored));
+  expect(take).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  expect(take).toHaveBeenCalledOnce();
+  expect(take.mock.calls[0]?.[0]).toMatchObject([
+    { symbol: "EURUSD", bid: 50, ask: 51, isOld: false },
+    { symbol: "EURUSD.m", bid: 50, ask: 51 },
+  ]);
+  push(tick(60));
+  stop();
+  vi.advanceTimersByTime(1000);
+  expect(take).toHaveBeenCalledOnce();
+  expect(subscribeTicks).toHaveBeenLastCalledWith(expect.objectContaining({ symbols: [] }));
+});
+
+test("a price that the server tells again and again is not a new one", () => {
+  const take = vi.fn();
+  followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m")], take);
+  const relay = (bid: number) => {
+    push(tick(bid, { time: null }));
+    vi.advanceTimersByTime(1000);
+  };
+  relay(5);
+  relay(5);
+  relay(6);
+  relay(6);
+  expect(take.mock.calls.flat(2)).toMatchObject([
+    { bid: 5, isOld: true },
+    { bid: 6, isOld: false },
+  ]);
+});

@@ -1,0 +1,48 @@
+import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../../info/ki/ki-positions";
+import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../../info/ki/ki-types";
+import type { Lookup } from "../../texts";
+import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
+import { formatGrouped } from "../../ui";
+import { decimalsNeeded } from "../price-texts";
+import { isLive, type RowFigures } from "./row-figures";
+
+/** What the AI trader holds of a row's symbol, and would buy or sell. */
+export interface AiTrades {
+  kind: "none" | "limit" | "long" | "short" | "mixed";
+  positions: readonly KiPosition[];
+  limits: readonly KiLimit[];
+}
+
+export function aiTradesOf(symbol: string, stand: Pick<KiTerminalStand, "positionen" | "limits">): AiTrades {
+  const positions = stand.positionen.filter((position) => isOf(position, symbol));
+  const limits = stand.limits.filter((limit) => isOf(limit, symbol));
+  const sides = new Set(positions.map(({ richtung }) => richtung));
+  const [side = limits.length > 0 ? "limit" : "none"] = sides;
+  return { kind: sides.size > 1 ? "mixed" : side, positions, limits };
+}
+
+/** The list is kept as the server sent it. */
+const isOf = (trade: { symbol?: unknown } | null, symbol: string) =>
+  typeof trade?.symbol === "string" && symbolsMatch(trade.symbol, symbol);
+
+/** A line for each position and each limit. */
+export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: AiTrades, figures: RowFigures): string {
+  const price = (value: number | null | undefined) =>
+    formatGrouped(value, decimalsNeeded([value ?? 0], symbolDigits(symbol)));
+  const direction = (side: KiSide) => t(side === "long" ? "watchlist.kiDirectionLong" : "watchlist.kiDirectionShort");
+  const common = ({ richtung, menge, sl, tp }: KiPosition | KiLimit) => ({
+    direction: direction(richtung),
+    quantity: formatGrouped(menge, 0, 8),
+    sl: price(sl),
+    tp: price(tp),
+  });
+  const closing = (side: KiSide) => (side === "long" ? figures.bid : figures.ask);
+  return [
+    ...positions.map((position) => {
+      const gv = isLive(figures) ? kiUnrealizedPnl(position, closing(position.richtung)) : null;
+      const entry = price(position.entryPreis);
+      return t("watchlist.kiPositionHint", { ...common(position), entry, gv: formatSignedUsd(gv) });
+    }),
+    ...limits.map((limit) => t("watchlist.kiLimitHint", { ...common(limit), entry: price(limit.limitPreis) })),
+  ].join("\n");
+}

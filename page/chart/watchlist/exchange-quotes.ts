@@ -1,0 +1,28 @@
+import { fetchQuotesBatch } from "../../feeds/rest/quotes";
+import { startPoll } from "../../state/poll";
+import { steadyNow } from "../../state/steady-clock";
+import type { RowQuote } from "./row-figures";
+
+const EVERY_MS = 2500;
+/** The exchange answers twenty questions a second; a long list is asked in turns, and still often enough to stay fresh. */
+const AT_ONCE = 20;
+const TURN_MS = 1250;
+
+/** Prices of symbols that trade on an exchange. Answers how to stop. */
+export function followExchangeQuotes(symbols: readonly string[], take: (quotes: RowQuote[]) => void): () => void {
+  if (symbols.length === 0) return () => {};
+  const all = new Set(symbols);
+  let next = 0;
+  const poll = startPoll({
+    everyMs: symbols.length > AT_ONCE ? TURN_MS : EVERY_MS,
+    restsHidden: true,
+    ask: () => {
+      const turn = symbols.slice(next, next + AT_ONCE);
+      next = next + AT_ONCE < symbols.length ? next + AT_ONCE : 0;
+      return fetchQuotesBatch(turn, all, { allowBitgetFallback: false });
+    },
+    take: (quotes) =>
+      take(quotes.map(({ symbol, bid, ask, source }) => ({ symbol, bid, ask, source, at: steadyNow() }))),
+  });
+  return poll.end;
+}

@@ -1,0 +1,22 @@
+import { bindingForConnection } from "../../state/accounts/broker-context/broker-context-rules";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import type { LinkGroup } from "../../state/types";
+import { sendEvent } from "../../state/window-events";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import type { WatchRow } from "./watch-rows";
+
+/** Brings the row's symbol to all panels of a group, with the account that trades it. */
+export function openRow({ symbol, account }: WatchRow, group: LinkGroup): void {
+  if (group === "none") return;
+  const name = account?.name ?? symbol;
+  const { connections, setBinding } = BrokerStore.getState();
+  const connection = connections.find(({ id }) => id === account?.connectionId);
+  // The panels look up the account's name, the list its own. Both first: else they would ask another account for a moment.
+  if (connection) for (const bound of new Set([name, symbol])) setBinding(bound, bindingForConnection(connection));
+  SymbolGroupStore.getState().setGroupSymbol(group, name);
+}
+
+export function openRowInTrade(row: WatchRow): void {
+  openRow(row, SymbolGroupStore.getState().panelGroups.trade ?? "blue");
+  sendEvent("brantel:open-panel", { id: "trade" });
+}

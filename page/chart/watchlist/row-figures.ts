@@ -1,0 +1,75 @@
+import type { Quote } from "../../feeds/rest/quotes";
+
+export type QuoteSource = Quote["source"] | "loading" | "broker";
+
+/** What a row shows besides its symbol. */
+export interface RowFigures {
+  /** 0 while none is known. */
+  bid: number;
+  ask: number;
+  source: QuoteSource;
+  /** `steadyNow` of the last live quote; 0 for none. */
+  at: number;
+  /** Nobody has confirmed the price for a while. */
+  isOld: boolean;
+  open: DayOpen | null;
+}
+
+export interface DayOpen {
+  price: number;
+  /** Whose day it is. */
+  from: string;
+}
+
+export interface RowQuote extends Pick<RowFigures, "bid" | "ask" | "source"> {
+  symbol: string;
+  at: number;
+  /** Nobody knows how long the price has stood. */
+  isOld?: boolean;
+}
+
+export type FiguresBySymbol = ReadonlyMap<string, RowFigures>;
+
+export const NO_FIGURES: RowFigures = { bid: 0, ask: 0, source: "loading", at: 0, isOld: false, open: null };
+
+const BROKER_QUOTE_STALE_MS = 30_000;
+const MARKET_QUOTE_STALE_MS = 20_000;
+
+export const isLive = ({ bid, source }: Pick<RowFigures, "bid" | "source">): boolean =>
+  bid > 0 && source !== "sample" && source !== "none";
+
+export function withQuotes(rows: FiguresBySymbol, quotes: readonly RowQuote[]): FiguresBySymbol {
+  const next = new Map(rows);
+  for (const { symbol, bid, ask, source, at, isOld = false } of quotes) {
+    const last = next.get(symbol) ?? NO_FIGURES;
+    if (isLive({ bid, source })) next.set(symbol, { ...last, bid, ask, source, at, isOld });
+    // One question without an answer says nothing: the price stays until it is old.
+    else if (!isLive(last) || last.isOld) next.set(symbol, { ...last, bid: 0, ask: 0, source: "none" });
+  }
+  return next;
+}
+
+/** Marks the prices that have become old; the same map when none has. */
+export function withAges(rows: FiguresBySymbol, now: number): FiguresBySymbol {
+  const aged = [...rows].filter(
+    ([, figures]) => !figures.isOld && isLive(figures) && now - figures.at > patience(figures),
+  );
+  return aged.length === 0
+    ? rows
+    : new Map([...rows, ...aged.map(([symbol, row]) => [symbol, { ...row, isOld: true }] as const)]);
+}
+
+const patience = ({ source }: RowFigures) => (source === "broker" ? BROKER_QUOTE_STALE_MS : MARKET_QUOTE_STALE_MS);
+
+/** Since the day's open, in percent. */
+export function dayChange(figures: RowFigures): number | null {
+  const { bid, open } = figures;
+  return open && isLive(figures) ? ((bid - open.price) / open.price) * 100 : null;
+}
+
+/** Also a coin worth a fraction of a cent must show that it moves. */
+export function watchlistDigits(symbol: string, bid: number): number {
+  if (/JPY/i.test(symbol)) return 3;
+  if (!(bid > 0 && bid < 20)) return 2;
+  return bid < 0.01 ? 8 : 5;
+}

@@ -1,0 +1,76 @@
+import { useEffect, useMemo, useState } from "react";
+import { BrokerSymbolListsStore, useBrokerSymbolLists } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
+import { useKiSymbols } from "../../info/ki/ki-terminal-store";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { FavoritesStore } from "../../state/workspace/favorites-store";
+import { usePlaceInSight } from "../../ui";
+import { followAccountQuotes } from "./account-quotes";
+import { followDayOpens } from "./day-opens";
+import { followExchangeQuotes } from "./exchange-quotes";
+import { FigureBook } from "./figure-book";
+import { accountOfRow, isExchange } from "./row-account";
+import { type WatchRow, watchRows } from "./watch-rows";
+
+const LOOK_AT_AGES_MS = 5000;
+
+export interface Watchlist {
+  rows: readonly WatchRow[];
+  book: FigureBook;
+  /** For certain, no account is there that could price them. */
+  lacksAccount: boolean;
+}
+
+/** The rows of a watchlist, and their prices for as long as it is mounted. */
+export function useWatchlist(panelId: string): Watchlist {
+  const rows = useRows();
+  const isPending = useAccountsPending();
+  const isConnected = BrokerStore(({ connections }) => connections.some(({ state }) => state === "connected"));
+  const [book] = useState(() => new FigureBook());
+
+  useEffect(() => {
+    book.keepOnly(new Set(rows.map(({ symbol }) => symbol)));
+    return followDayOpens(rows, book);
+  }, [rows, book]);
+  useEffect(() => followAccountQuotes(panelId, rows.filter(hasMtAccount), book.take), [panelId, rows, book]);
+  useEffect(() => {
+    const symbols = rows.filter(({ account }) => account && isExchange(account)).map(({ symbol }) => symbol);
+    return followExchangeQuotes(symbols, book.take);
+  }, [rows, book]);
+  useEffect(() => {
+    // While an account is on its way, nobody can say that a symbol has no price.
+    if (!isPending) book.clear(rows.filter(({ account }) => !account).map(({ symbol }) => symbol));
+  }, [rows, book, isPending]);
+
+  useEffect(() => {
+    const timer = setInterval(() => book.lookAtAges(), LOOK_AT_AGES_MS);
+    return () => clearInterval(timer);
+  }, [book]);
+  const isInSight = usePlaceInSight(panelId);
+  useEffect(() => book.rest(!isInSight), [book, isInSight]);
+
+  return { rows, book, lacksAccount: !isPending && !isConnected };
+}
+
+const hasMtAccount = ({ account }: WatchRow) => account !== null && !isExchange(account);
+
+function useRows(): readonly WatchRow[] {
+  const favourites = FavoritesStore((state) => state.symbols);
+  const aiSymbols = useKiSymbols();
+  const connections = BrokerStore((state) => state.connections);
+  const active = BrokerStore((state) => state.activeBroker);
+  const activeNames = BrokerStore((state) => state.symbolNameSet);
+  const bindings = BrokerStore((state) => state.bindings);
+  // The exchanges' pairs are known with it.
+  const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
+  const lists = useBrokerSymbolLists();
+  useEffect(() => BrokerSymbolListsStore.getState().load(connections), [connections]);
+
+  const rows = useMemo(() => {
+    const known = { connections, active, activeNames, bindings, lists };
+    return watchRows(favourites, aiSymbols, (symbol) => accountOfRow(symbol, known));
+  }, [favourites, aiSymbols, connections, active, activeNames, bindings, symbolsByConnection, lists]);
+  // Most changes of the accounts leave the rows as they are: their prices go on undisturbed.
+  const content = JSON.stringify(rows);
+  return useMemo(() => rows, [content]);
+}

@@ -1,0 +1,30 @@
+import { symbolsMatch } from "../../info/ki/ki-positions";
+import type { RowAccount } from "./row-account";
+
+export interface WatchRow {
+  symbol: string;
+  account: RowAccount | null;
+  /** Stands here because the AI trader watches it; the user has not chosen it. */
+  isAiOnly: boolean;
+  isWatchedByAi: boolean;
+}
+
+/** The user's favourites in their order, and what the AI trader watches besides. */
+export function watchRows(
+  favourites: readonly string[],
+  aiSymbols: readonly string[],
+  accountOf: (symbol: string) => RowAccount | null,
+): WatchRow[] {
+  const isFavourite = (ai: string) => favourites.some((favourite) => symbolsMatch(ai, favourite));
+  return [
+    ...favourites.map((symbol) => ({
+      symbol,
+      account: accountOf(symbol),
+      isAiOnly: false,
+      isWatchedByAi: aiSymbols.some((ai) => symbolsMatch(ai, symbol)),
+    })),
+    ...[...new Set(aiSymbols)]
+      .filter((ai) => !isFavourite(ai))
+      .map((symbol) => ({ symbol, account: accountOf(symbol), isAiOnly: true, isWatchedByAi: true })),
+  ];
+}

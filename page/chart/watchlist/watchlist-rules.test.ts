@@ -1,0 +1,115 @@
+import { expect, test, vi } from "vitest";
+import type { BrokerSymbolList } from "../../feeds/chart-data/broker-symbols";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
+import type { Connection } from "../../state/types";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { aiTradesOf } from "./ai-trades";
+import { openRow } from "./open-row";
+import { accountOfRow, type KnownAccounts } from "./row-account";
+import { dayChange, type FiguresBySymbol, NO_FIGURES, watchlistDigits, withAges, withQuotes } from "./row-figures";
+import { watchRows } from "./watch-rows";
+
+const connection = (id: string, platform = "mt5") =>
+  ({ id, platform, label: id, broker: id, state: "connected", enabled: true, local: true }) satisfies Connection;
+const listOf = (connectionId: string, ...names: string[]): BrokerSymbolList => ({
+  connectionId,
+  broker: connectionId,
+  platform: "mt5",
+  state: "connected",
+  names,
+  complete: true,
+});
+const boundTo = (id: string, platform = "mt5") => ({ connectionId: id, broker: id, platform });
+
+test.each([
+  ["EURUSD.PRO", "EURUSD", ["EURUSD.PRO own"]],
+  ["EURUSD", "EURUSD.PRO", ["EURUSD own", "EURUSD.PRO ai"]],
+  ["XAUUSD", "BTCUSD", ["XAUUSD own", "BTCUSD ai"]],
+])("favourite %s, AI symbol %s", (favourite, ai, expected) => {
+  const rows = watchRows([favourite], [ai, ai], () => null);
+  expect(rows.map(({ symbol, isAiOnly }) => `${symbol} ${isAiOnly ? "ai" : "own"}`)).toEqual(expected);
+});
+
+test("the account that prices a row", () => {
+  setCryptoCatalogue(["BTCUSDT", "TONUSDT"], [], "bitget");
+  const [a, b, exchange] = [connection("a"), connection("b"), connection("crypto-bitget", "crypto")];
+  const known: KnownAccounts = {
+    connections: [a, b, exchange],
+    active: b,
+    activeNames: new Set(),
+    bindings: { GBPUSD: boundTo("a"), USDJPY: boundTo("a"), ETHUSD: boundTo("gone", "crypto") },
+    lists: [listOf("a", "EURUSD.m", "GBPUSD.m", "US500"), listOf("b", "EURUSD", "GBPUSD", "USDJPY", "BTCUSD")],
+  };
+  const of = (symbol: string, more: Partial<KnownAccounts> = {}) => {
+    const account = accountOfRow(symbol, { ...known, ...more });
+    return account && `${account.connectionId} ${account.name}`;
+  };
+  expect(of("EURUSD")).toBe("b EURUSD");
+  expect(of("EURUSD", { active: a })).toBe("a EURUSD.m");
+  expect(of("GBPUSD")).toBe("a GBPUSD.m");
+  expect(of("SPX500")).toBe("a US500");
+  // Its own account doesn't list it, and no other one's price may stand in.
+  expect(of("USDJPY")).toBeNull();
+  expect(of("BTCUSD")).toBe("b BTCUSD");
+  expect(of("TONUSD")).toBe("crypto-bitget TONUSD");
+  expect(of("ETHUSD")).toBeNull();
+  expect(of("TONUSD", { connections: [a, b, { ...exchange, state: "unavailable" }] })).toBeNull();
+});
+
+test("a price gets old, and goes only when nobody has one for long", () => {
+  const quote = { symbol: "A", bid: 11, ask: 12, source: "bitget", at: 1000 } as const;
+  const miss = { ...quote, bid: 5, source: "sample", at: 9000 } as const;
+  const at = (rows: FiguresBySymbol) => rows.get("A");
+  let rows = withQuotes(new Map([["A", { ...NO_FIGURES, open: { price: 10, from: "x" } }]]), [quote]);
+  expect(dayChange(at(rows) ?? NO_FIGURES)).toBeCloseTo(10);
+  rows = withQuotes(rows, [miss]);
+  expect(at(rows)).toMatchObject({ bid: 11, source: "bitget", at: 1000 });
+  expect(withAges(rows, 21_000)).toBe(rows);
+  rows = withAges(rows, 21_001);
+  expect(at(rows)).toMatchObject({ bid: 11, isOld: true });
+  rows = withQuotes(rows, [miss]);
+  expect(at(rows)).toMatchObject({ bid: 0, source: "none", at: 1000 });
+  rows = withQuotes(rows, [{ ...quote, source: "broker", at: 30_000 }]);
+  expect(at(withAges(rows, 60_000))?.isOld).toBe(false);
+  expect(at(withAges(rows, 60_001))?.isOld).toBe(true);
+});
+
+test.each([
+  ["usdjpy.m", 156, 3],
+  ["EURUSD", 1.08, 5],
+  ["XAUUSD", 2700, 2],
+  ["XRPUSD", 2.6, 5],
+  ["PEPEUSD", 0.0000123, 8],
+  ["ANY", 0, 2],
+])("%s at %d has %d decimals", (symbol, bid, digits) => expect(watchlistDigits(symbol, bid)).toBe(digits));
+
+test("a click binds the account's name and the row's own before the panels hear of it", () => {
+  BrokerStore.setState({ connections: [connection("a")], bindings: {} });
+  const boundThen = vi.fn();
+  const stop = SymbolGroupStore.subscribe(({ groupSymbols }) =>
+    boundThen(groupSymbols.red, BrokerStore.getState().bindings[groupSymbols.red]?.connectionId),
+  );
+  const row = {
+    symbol: "GBPUSD",
+    account: { ...boundTo("a"), name: "GBPUSD.m" },
+    isAiOnly: false,
+    isWatchedByAi: false,
+  };
+  openRow(row, "none");
+  expect(BrokerStore.getState().bindings).toEqual({});
+  openRow(row, "red");
+  stop();
+  expect(boundThen.mock.calls).toEqual([["GBPUSD.m", "a"]]);
+  expect(Object.keys(BrokerStore.getState().bindings).sort()).toEqual(["GBPUSD", "GBPUSD.m"]);
+});
+
+test("what the AI trader holds of a symbol", () => {
+  const trade = (id: string, symbol: string, richtung: "long" | "short") => ({ id, symbol, richtung });
+  const stand = {
+    positionen: [trade("1", "XAUUSD", "long"), trade("2", "BTCUSD", "long"), trade("3", "BTCUSD", "short")],
+    limits: [trade("4", "XAUUSD", "short"), trade("5", "EURUSD", "short"), null as never],
+  };
+  const kinds = ["XAUUSD.pro", "BTCUSD", "EURUSD", "US30"].map((symbol) => aiTradesOf(symbol, stand).kind);
+  expect(kinds).toEqual(["long", "mixed", "limit", "none"]);
+});

@@ -1,0 +1,22 @@
+import { barBucket, timeframeSeconds } from "../../state/prices/timeframes";
+
+/**
+ * Whole seconds until the current candle closes. With the calendar weeks end on Monday and months with the month;
+ * without it every candle is a multiple of its length since the epoch.
+ */
+export function candleSecondsLeft(timeframe: string, nowMs: number, utcCalendar = false): number {
+  if (utcCalendar) {
+    const end = barBucket(timeframe, nowMs)?.nextTime;
+    return end === undefined ? 0 : Math.max(0, Math.ceil(end - nowMs / 1000));
+  }
+  const length = timeframeSeconds(timeframe);
+  const now = Math.floor(nowMs / 1000);
+  return Math.ceil(now / length) * length - now;
+}
+
+export function formatCountdown(seconds: number): string {
+  if (!(seconds > 0)) return "0:00";
+  const two = (part: number) => String(part).padStart(2, "0");
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  return hours > 0 ? `${hours}:${two(minutes)}:${two(seconds % 60)}` : `${minutes}:${two(seconds % 60)}`;
+}

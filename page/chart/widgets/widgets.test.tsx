@@ -1,0 +1,70 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import type { Connection } from "../../state/types";
+import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
+import type { ChartOverlayProps } from "../contract";
+import { ChartPositionsFilterStore, hiddenConnectionsForGroup } from "../positions-filter-store";
+import { ChartPositionsFilterButton } from "./ChartPositionsFilterButton";
+import { RightMarginHandle } from "./RightMarginHandle";
+
+// 600 px of candles, 10 px each; the rest of the chart is its price axis.
+const scale = { width: () => 600, options: () => ({ barSpacing: 10 }) };
+const chart = {
+  panelId: "chart-main",
+  group: "blue",
+  rightMargin: true,
+  chartRef: { current: { timeScale: () => scale, applyOptions: () => {} } },
+  containerRef: { current: document.createElement("div") },
+  onFrame: (listener: () => void) => {
+    listener();
+    return () => {};
+  },
+  requestFrame: () => {},
+} as unknown as ChartOverlayProps;
+
+const account = (id: string) => ({ id, broker: id, platform: "mt5", state: "connected" }) as unknown as Connection;
+
+beforeEach(() => {
+  ChartToolsStore.setState({ randRechts: 12 });
+  ChartPositionsFilterStore.setState({ versteckt: {}, jeGruppe: {} });
+  BrokerStore.getState().setConnections(["Nord", "Ost"].map(account));
+});
+afterEach(cleanup);
+
+test("the place of the newest candle follows the pointer until it lets go, and the arrow keys", () => {
+  render(<RightMarginHandle {...chart} />);
+  const handle = screen.getByRole("slider");
+  const bars = () => ChartToolsStore.getState().randRechts;
+  expect(handle.style.translate).toBe("480px");
+  fireEvent.pointerDown(handle, { pointerId: 1, clientX: 480 });
+  for (const [clientX, expected] of [
+    [304, 30],
+    [700, 0],
+    [-900, 120],
+    [550, 5],
+  ] as const) {
+    fireEvent.pointerMove(window, { pointerId: 1, clientX });
+    expect(bars()).toBe(expected);
+  }
+  fireEvent.pointerUp(window, { pointerId: 1 });
+  fireEvent.pointerMove(window, { pointerId: 1, clientX: 100 });
+  expect(bars()).toBe(5);
+  fireEvent.keyDown(handle, { key: "ArrowLeft" });
+  expect(bars()).toBe(6);
+  fireEvent.keyDown(handle, { key: "ArrowRight" });
+  expect(bars()).toBe(5);
+});
+
+test("an account is hidden in the charts of one link group, and its button says how many are left", () => {
+  render(<ChartPositionsFilterButton {...chart} />);
+  const button = screen.getByRole("button");
+  expect(button.textContent).toBe("Positionen");
+  fireEvent.click(button);
+  fireEvent.click(screen.getByLabelText("Ost · MT5"));
+  expect(button.textContent).toBe("Positionen 1/2");
+  const hidden = (group: "blue" | "green") => hiddenConnectionsForGroup(ChartPositionsFilterStore.getState(), group);
+  expect([hidden("blue"), hidden("green")]).toEqual([{ Ost: true }, {}]);
+  fireEvent.click(screen.getByText("Alle anzeigen"));
+  expect(button.textContent).toBe("Positionen");
+});
