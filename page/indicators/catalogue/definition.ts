@@ -1,4 +1,6 @@
-/** What a chart indicator is: its lines, its parameters and its drawing aids. The catalogue lists all of them. */
+import type { Column, Study } from "../maths/study";
+
+/** What a chart indicator is: its lines, its parameters, its maths and its drawing aids. The catalogue lists all of them. */
 export interface IndicatorDefinition {
   /** Kept in every instance as `defId`; also the key of its explanation. */
   id: string;
@@ -23,6 +25,28 @@ export interface IndicatorDefinition {
   beschriftet?: true | RunLabelOptions;
   /** Its lines never widen the price scale. */
   ohneSkala?: boolean;
+  /** Lays out the columns of an instance and answers what each slot shows of them; the values themselves come later. */
+  compute: (study: Study, params: IndicatorParams) => Readonly<Record<string, Column | SlotOutput>>;
+}
+
+/** What a slot shows, by the index of the bar. */
+export interface SlotOutput {
+  value: Column;
+  /** The colour of a single point. */
+  colour?: (at: number) => string;
+  /** A new period begins here. */
+  starts?: (at: number) => boolean;
+  /** Drawn so many bars later, or earlier when negative. */
+  shift?: number;
+}
+
+/** The parameters of an instance, by their keys. */
+export interface IndicatorParams {
+  number(key: string): number;
+  flag(key: string): boolean;
+  choice(key: string): string;
+  /** All that the instance holds, also what the definition doesn't declare. */
+  readonly values: Readonly<Record<string, IndicatorValue>>;
 }
 
 export type IndicatorCategory = "trend" | "momentum" | "volatility" | "volume";

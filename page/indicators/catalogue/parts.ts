@@ -1,5 +1,14 @@
-import { PRICE_SOURCES, VWAP_ANCHORS } from "../indicator-options";
-import type { BooleanParam, ChoiceParam, IndicatorSlot, IndicatorThreshold, NumberParam } from "./definition";
+import { PRICE_SOURCES, type PriceSource, VWAP_ANCHORS } from "../indicator-options";
+import { priceOf } from "../maths/prices";
+import type { Column, Study } from "../maths/study";
+import type {
+  BooleanParam,
+  ChoiceParam,
+  IndicatorParams,
+  IndicatorSlot,
+  IndicatorThreshold,
+  NumberParam,
+} from "./definition";
 
 /** Short forms for the tables of the catalogue. */
 
@@ -9,6 +18,9 @@ export const slot = (key: string, label: string, defaultColor: string, defaultWi
   defaultColor,
   defaultWidth,
 });
+
+/** Drawn as bars from the zero line. */
+export const columns = (...shape: Parameters<typeof slot>): IndicatorSlot => ({ ...slot(...shape), stil: "balken" });
 
 export const number = (
   key: string,
@@ -34,7 +46,17 @@ export const choice = (
   options: readonly { value: string; label: string }[],
 ): ChoiceParam => ({ key, label, type: "source", options, default: options[0]?.value ?? "" });
 
+export const waveParams = [
+  number("channel", "Kanal", [2, 50], 1, 10),
+  number("average", "Glaettung", [2, 100], 1, 21),
+  number("signal", "Signal", [1, 20], 1, 4),
+];
+
 export const priceSource: ChoiceParam = choice("source", "Quelle", PRICE_SOURCES);
+
+/** The prices that `priceSource` chooses. */
+export const sourceOf = (study: Study, params: IndicatorParams): Column =>
+  priceOf(study, params.choice("source") as PriceSource);
 
 export const vwapAnchor: ChoiceParam = choice(
   "anker",

@@ -1,35 +1,25 @@
-/** Null where a value is missing; in sums such an entry counts as 0. */
-export type Series = readonly (number | null)[];
-export type Values = (number | null)[];
+import { type Column, NONE, type Study } from "./study";
+import { windowSum } from "./windows";
 
-/** The quick EMA lines of a chart. */
-export const chartEma = (closes: Series, period: number): Values => ema(closes, period);
+/** In all of them a missing entry counts as 0, unless it comes before the first one and the rule says so. */
 
-export function sma(series: Series, period: number): Values {
-  const values = noValues(series);
-  if (period < 1) return values;
-  let sum = 0;
-  for (let at = 0; at < series.length; at++) {
-    sum += series[at] ?? 0;
-    if (at >= period) sum -= series[at - period] ?? 0;
-    if (at >= period - 1) values[at] = sum / period;
-  }
-  return values;
+export function sma(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
+  if (!(period >= 1)) return NONE;
+  const sum = study.column(
+    (at, own) => (own(at - 1) || 0) + (source(at) || 0) - (at >= period ? source(at - period) || 0 : 0),
+  );
+  return (at) => (place(at) >= period - 1 ? sum(at) / period : Number.NaN);
 }
 
 /** Begins with the plain mean of the first `period` entries. */
-export function ema(series: Series, period: number): Values {
-  const values = noValues(series);
-  if (period < 1 || series.length < period) return values;
-  let last = 0;
-  for (let at = 0; at < period; at++) last += series[at] ?? 0;
-  last /= period;
-  values[period - 1] = last;
-  for (let at = period; at < series.length; at++) {
-    last = nextEma(last, series[at] ?? 0, period);
-    values[at] = last;
-  }
-  return values;
+export function ema(study: Study, source: Column, period: number, place: Column = sinceFirstBar): Column {
+  if (!(period >= 1)) return NONE;
+  const entry: Column = (at) => source(at) || 0;
+  return study.column((at, own) => {
+    const here = place(at);
+    if (here === period - 1) return windowSum(entry, at, period) / period;
+    return here >= period ? nextEma(own(at - 1), entry(at), period) : Number.NaN;
+  });
 }
 
 export function nextEma(last: number, entry: number, period: number): number {
@@ -37,61 +27,59 @@ export function nextEma(last: number, entry: number, period: number): number {
   return entry * weight + last * (1 - weight);
 }
 
-/** For a series that begins with the warm-up of another average. */
-export function emaFromFirstValue(series: Series, period: number): Values {
-  const first = series.findIndex((entry) => entry !== null);
-  if (first < 0) return noValues(series);
-  return [...series.slice(0, first).fill(null), ...ema(series.slice(first), period)];
+const sinceFirstBar: Column = (at) => at;
+
+/** How many bars ago the source had its first value: averages that go by it leave the source's warm-up out. */
+export const sinceFirstValue = (study: Study, source: Column): Column =>
+  study.column((at, own) => {
+    const before = own(at - 1);
+    if (before >= 0) return before + 1;
+    return Number.isNaN(source(at)) ? Number.NaN : 0;
+  });
+
+/** Wilder's: each new entry has the weight 1 / period. Begins with the mean of `period` entries from `first` on. */
+export function wilderAverage(study: Study, source: Column, period: number, first = 0): Column {
+  const start = first + period - 1;
+  return study.column((at, own) => {
+    if (at === start) return windowSum(source, at, period) / period;
+    return at > start ? (own(at - 1) * (period - 1) + source(at)) / period : Number.NaN;
+  });
 }
 
-export function wma(series: Series, period: number): Values {
-  const values = noValues(series);
-  if (period < 1) return values;
-  for (let at = period - 1; at < series.length; at++) {
+/** The newest entry weighs `period`, the oldest 1. */
+export function wma(study: Study, source: Column, period: number): Column {
+  if (!(period >= 1)) return NONE;
+  const weights = (period * (period + 1)) / 2;
+  return study.column((at) => {
+    if (at < period - 1) return Number.NaN;
     let sum = 0;
-    for (let weight = 1; weight <= period; weight++) sum += (series[at - period + weight] ?? 0) * weight;
-    values[at] = sum / ((period * (period + 1)) / 2);
-  }
-  return values;
+    for (let weight = 1; weight <= period; weight++) sum += (source(at - period + weight) || 0) * weight;
+    return sum / weights;
+  });
 }
 
-export function hma(series: Series, period: number): Values {
-  if (period < 2) return noValues(series);
-  const short = wma(series, Math.max(1, Math.floor(period / 2)));
-  const long = wma(series, period);
+export function hma(study: Study, source: Column, period: number): Column {
+  if (!(period >= 2)) return NONE;
+  const short = wma(study, source, Math.max(1, Math.floor(period / 2)));
+  const long = wma(study, source, period);
   const smoothing = Math.max(1, Math.round(Math.sqrt(period)));
-  const differences = combine((a, b) => 2 * a - b, short, long).map((value) => value ?? 0);
-  // The zeros of the warm-up must not reach the result.
-  const warmUp = period - 1 + smoothing - 1;
-  return wma(differences, smoothing).map((value, at) => (at < warmUp ? null : value));
+  const smoothed = wma(study, (at) => 2 * short(at) - long(at), smoothing);
+  // Before that it holds zeros of the warm-up.
+  return (at) => (at >= period + smoothing - 2 ? smoothed(at) : Number.NaN);
 }
 
-export function dema(series: Series, period: number): Values {
-  const once = ema(series, period);
-  return combine((e1, e2) => 2 * e1 - e2, once, emaFromFirstValue(once, period));
+export function dema(study: Study, source: Column, period: number): Column {
+  const once = ema(study, source, period);
+  const twice = emaOfEma(study, once, period);
+  return (at) => 2 * once(at) - twice(at);
 }
 
-export function tema(series: Series, period: number): Values {
-  const once = ema(series, period);
-  const twice = emaFromFirstValue(once, period);
-  return combine((e1, e2, e3) => 3 * e1 - 3 * e2 + e3, once, twice, emaFromFirstValue(twice, period));
+export function tema(study: Study, source: Column, period: number): Column {
+  const once = ema(study, source, period);
+  const twice = emaOfEma(study, once, period);
+  const thrice = emaOfEma(study, twice, period);
+  return (at) => 3 * once(at) - 3 * twice(at) + thrice(at);
 }
 
-export const noValues = (series: { length: number }): Values => new Array(series.length).fill(null);
-
-/** A value where each of the two or three series has one. */
-export function combine(
-  rule: (a: number, b: number, c: number) => number,
-  first: Series,
-  second: Series,
-  third: Series = second,
-): Values {
-  const values = noValues(first);
-  for (let at = 0; at < first.length; at++) {
-    const a = first[at] ?? null;
-    const b = second[at] ?? null;
-    const c = third[at] ?? null;
-    if (a !== null && b !== null && c !== null) values[at] = rule(a, b, c);
-  }
-  return values;
-}
+const emaOfEma = (study: Study, source: Column, period: number) =>
+  ema(study, source, period, sinceFirstValue(study, source));

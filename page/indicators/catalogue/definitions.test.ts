@@ -1,0 +1,187 @@
+import { describe, expect, test } from "vitest";
+import type { Candle } from "../../state/types";
+import { runIndicator } from "../engine/run-indicator";
+import { divergenceLines } from "../maths/divergence-lines";
+import { Study } from "../maths/study";
+import { columnColour } from "./column-colour";
+
+type Prices = [high: number, low: number, close: number, volume?: number];
+
+const HOUR = 3600;
+/** 2024-01-01, a Monday. */
+const MONDAY = 1_704_067_200;
+
+const barsOf = (prices: readonly Prices[], seconds = HOUR): Candle[] =>
+  prices.map(([high, low, close, volume = 1], at) => {
+    return { time: MONDAY + at * seconds, open: close, high, low, close, volume };
+  });
+
+/** By slot; null where there is no value. */
+function shown(defId: string, params: Record<string, number | string | boolean>, bars: readonly Candle[]) {
+  const { slots } = runIndicator({ defId, params }, bars);
+  const numbers = (value: (at: number) => number) =>
+    bars.map((_, at) => (Number.isNaN(value(at)) ? null : Math.round(value(at) * 1e9) / 1e9));
+  return Object.fromEntries(slots.map(({ slot, output }) => [slot, numbers(output.value)]));
+}
+
+const flat = (count: number): Prices[] => Array.from({ length: count }, () => [10, 10, 10, 0]);
+const rising = (count: number): Prices[] => Array.from({ length: count }, (_, at) => [at + 2, at, at + 1]);
+
+test.each<[defId: string, slot: string, bars: Prices[], last: number]>([
+  ["rsi", "rsi", flat(20), 50],
+  ["rsi", "rsi", rising(20), 100],
+  ["stochastic", "k", flat(20), 50],
+  ["williams_r", "wr", flat(20), -50],
+  ["mfi", "mfi", flat(20), 50],
+  ["mfi", "mfi", rising(20), 100],
+  ["cci", "cci", flat(30), 0],
+  ["cmf", "cmf", flat(30), 0],
+  ["adx", "adx", flat(30), 0],
+  ["bbw", "bbw", flat(30), 0],
+  ["obv", "obv", rising(5), 4],
+])("%s %s where the market gives nothing to divide by, or only one side", (defId, slot, bars, last) => {
+  expect(shown(defId, {}, barsOf(bars))[slot]?.at(-1)).toBe(last);
+});
+
+test.each<[defId: string, slot: string, first: number]>([
+  ["hma", "hma", 22],
+  ["dema", "dema", 38],
+  ["tema", "tema", 57],
+  ["rsi", "rsi", 14],
+  ["rsi", "ma", 27],
+  ["macd", "macd", 25],
+  ["macd", "signal", 33],
+  ["stochastic", "d", 15],
+  ["adx", "plusDI", 14],
+  ["adx", "adx", 27],
+  ["atr", "atr", 13],
+  ["supertrend", "down", 9],
+  ["wellenanker", "histogram", 41],
+])("%s %s begins when it has its bars", (defId, slot, first) => {
+  const values = shown(defId, {}, barsOf(rising(80)))[slot];
+  expect(values?.findIndex((value) => value !== null)).toBe(first);
+});
+
+describe("parabolic sar", () => {
+  const params = { accelStart: 0.1, accelStep: 0.1, accelMax: 0.2 };
+  test.each<[string, Prices[], (number | null)[]]>([
+    [
+      "runs after the price, never into the last two bars, and changes sides",
+      [
+        [11, 9, 10],
+        [13, 11, 12],
+        [15, 12, 14],
+        [17, 14, 16],
+        [15, 10, 11],
+        [12, 8, 9],
+      ],
+      [null, 9, 9, 10.2, 17, 17],
+    ],
+    [
+      "can change sides on the very first bar",
+      [
+        [11, 9, 10],
+        [12, 8, 10],
+      ],
+      [null, 8],
+    ],
+  ])("%s", (_, bars, expected) => expect(shown("psar", params, barsOf(bars)).sar).toEqual(expected));
+});
+
+describe("pivot points", () => {
+  // The day before reached from 90 to 110 and closed at 100.
+  const days: Prices[] = [
+    [110, 95, 105],
+    [108, 90, 100],
+    [101, 99, 100],
+    [120, 99, 110],
+  ];
+  const bars = barsOf(days, 43_200);
+  const last = (params: Record<string, string | boolean>) =>
+    Object.entries(shown("pivots", { zeitraum: "tag", zeige_m2: true, ...params }, bars)).flatMap(([slot, values]) =>
+      values[3] === null ? [] : [`${slot} ${values[3]}`],
+    );
+
+  test.each([
+    ["classic", ["p 100", "r1 110", "r2 120", "r3 130", "s1 90", "s2 80", "s3 70", "m2 95"]],
+    ["fibonacci", ["p 100", "r1 107.64", "r2 112.36", "r3 120", "s1 92.36", "s2 87.64", "s3 80", "m2 96.18"]],
+  ])("%s", (method, levels) => expect(last({ method })).toEqual(levels));
+
+  test("come from the period before, for so many periods", () => {
+    expect(shown("pivots", { zeitraum: "tag" }, bars).p).toEqual([null, null, 100, 100]);
+    const month = barsOf(rising(60), 43_200);
+    const values = shown("pivots", { zeitraum: "tag", anzahl: 1 }, month).p ?? [];
+    expect(values.findIndex((value) => value !== null)).toBe(58);
+  });
+});
+
+test("a new period is marked where its line is off, too", () => {
+  const bars = barsOf(rising(6), 43_200);
+  const { slots } = runIndicator({ defId: "eroeffnung", params: { zeige_tag: false, zeige_woche: true } }, bars);
+  const [day, week] = slots.map(({ output }) => output);
+  expect(bars.map((_, at) => day?.starts?.(at))).toEqual([true, false, true, false, true, false]);
+  expect(day?.value(2)).toBeNaN();
+  expect(week?.value(5)).toBe(1);
+});
+
+test("columns are coloured by their side and their direction", () => {
+  const heights = [1, 2, 2, -2, -1];
+  const colours = { risingAbove: "A", fallingAbove: "a", risingBelow: "B", fallingBelow: "b" };
+  const colour = columnColour((at) => heights[at] ?? Number.NaN, colours);
+  expect(heights.map((_, at) => colour(at)).join("")).toBe("aAabB");
+});
+
+test("vwap begins anew each day, and without volume there is none", () => {
+  const bars = barsOf(
+    [
+      [10, 10, 10, 0],
+      [12, 12, 12, 3],
+      [8, 8, 8, 1],
+      [20, 20, 20, 1],
+    ],
+    28_800,
+  );
+  const { vwap, upper, lower } = shown("vwap_bands", {}, bars);
+  expect(vwap).toEqual([null, 12, 11, 20]);
+  expect([upper?.[2], lower?.[2]]).toEqual([12.732050808, 9.267949192]);
+  expect([upper?.[3], lower?.[3]]).toEqual([20, 20]);
+});
+
+test("a parameter of another kind counts as not set", () => {
+  const bars = barsOf(rising(30));
+  expect(shown("sma", { period: "5", source: "gone" }, bars)).toEqual(shown("sma", {}, bars));
+});
+
+describe("divergence lines", () => {
+  /** Two highs of the wave, the second one lower, under a price that rises all the time. */
+  function lineBetween(distance: number, first = 60): number[] {
+    const wave = new Map([
+      [10, first],
+      [10 + distance, 40],
+    ]);
+    const study = new Study(barsOf(rising(100)));
+    const line = divergenceLines(study, {
+      between: "highs",
+      wave: (at) => (at < 0 || at > study.last ? Number.NaN : (wave.get(at) ?? 0)),
+      price: study.high,
+      width: 5,
+      distance: [6, 61],
+      startsAt: (value) => value >= 53,
+    });
+    study.computeFrom(0);
+    return study.bars.flatMap((_, at) => (Number.isNaN(line(at)) ? [] : [at, line(at)]));
+  }
+
+  test.each([
+    ["as far apart as allowed", lineBetween(61).length, 124],
+    ["too far apart", lineBetween(62).length, 0],
+    ["from a wave that is not stretched", lineBetween(20, 52).length, 0],
+    // The second high stands among the neighbours of the first, so that there is only one pivot.
+    ["too close", lineBetween(5).length, 0],
+  ])("%s", (_, length, expected) => expect(length).toBe(expected));
+
+  test("run straight from pivot to pivot", () => {
+    expect(lineBetween(10).slice(0, 4)).toEqual([10, 60, 11, 58]);
+    expect(lineBetween(10).slice(-2)).toEqual([20, 40]);
+  });
+});

@@ -1,0 +1,67 @@
+import { INDICATOR_PALETTE } from "../../indicator-options";
+import { wilderAverage } from "../../maths/averages";
+import { trueRange } from "../../maths/channels";
+import type { Column, Study } from "../../maths/study";
+import { windowSum } from "../../maths/windows";
+import type { IndicatorDefinition } from "../definition";
+import { LEVEL_COLOURS, level, period, slot } from "../parts";
+
+const { gold, red, green } = INDICATOR_PALETTE;
+
+const shared = {
+  category: "momentum",
+  target: "subpane",
+  style: "multiline",
+  params: [period([2, 100], 14)],
+  thresholds: [level(25, LEVEL_COLOURS.middle)],
+} as const;
+
+export const adx: IndicatorDefinition = {
+  ...shared,
+  id: "adx",
+  label: "Average Directional Index",
+  shortName: "ADX",
+  description: "Trend-Staerke (ADX) plus DI+ / DI-.",
+  slots: [slot("adx", "ADX", gold, 2), slot("plusDI", "DI+", green), slot("minusDI", "DI-", red)],
+  compute: (study, params) => {
+    const length = params.number("period");
+    const { plusDI, minusDI } = directions(study, length);
+    const imbalance: Column = (at) => {
+      const sum = plusDI(at) + minusDI(at);
+      return sum === 0 ? 0 : (Math.abs(plusDI(at) - minusDI(at)) / sum) * 100;
+    };
+    return { adx: wilderAverage(study, imbalance, length, length), plusDI, minusDI };
+  },
+};
+
+export const directionalIndicator: IndicatorDefinition = {
+  ...shared,
+  id: "di",
+  label: "Directional Indicator (DI+/DI−)",
+  shortName: "DI",
+  description: "DI+ und DI− nach Wilder — Richtungsstaerke ohne den ADX-Balken.",
+  slots: [slot("plusDI", "DI+", green, 2), slot("minusDI", "DI-", red, 2)],
+  compute: (study, params) => directions(study, params.number("period")),
+};
+
+/** The share of upward and of downward movement in all that the price moved. */
+function directions(study: Study, period: number) {
+  const up: Column = (at) => study.high(at) - study.high(at - 1);
+  const down: Column = (at) => study.low(at - 1) - study.low(at);
+  const all = wilderSum(study, trueRange(study), period);
+  const share = (movement: Column): Column => {
+    const sum = wilderSum(study, movement, period);
+    return (at) => (all(at) === 0 ? 0 : (sum(at) / all(at)) * 100);
+  };
+  return {
+    plusDI: share((at) => (up(at) > down(at) && up(at) > 0 ? up(at) : 0)),
+    minusDI: share((at) => (down(at) > up(at) && down(at) > 0 ? down(at) : 0)),
+  };
+}
+
+/** Begins with the second bar, as the first one moved from nowhere. */
+const wilderSum = (study: Study, source: Column, period: number): Column =>
+  study.column((at, own) => {
+    if (at === period) return windowSum(source, at, period);
+    return at > period ? own(at - 1) - own(at - 1) / period + source(at) : Number.NaN;
+  });

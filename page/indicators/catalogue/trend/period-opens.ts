@@ -1,0 +1,38 @@
+import { INDICATOR_COLOURS } from "../../indicator-options";
+import { NONE } from "../../maths/study";
+import { periodStarts } from "../../maths/times";
+import type { IndicatorDefinition } from "../definition";
+import { flag, slot } from "../parts";
+
+const PERIODS = ["tag", "woche", "monat"] as const;
+
+export const periodOpens: IndicatorDefinition = {
+  id: "eroeffnung",
+  label: "Eroeffnungskurs (Tag/Woche/Monat)",
+  shortName: "OPEN",
+  category: "trend",
+  description: "Waagrechte Linie auf dem Eroeffnungskurs des Tages (UTC), wahlweise auch der Woche und des Monats.",
+  target: "overlay",
+  style: "multiline",
+  slots: [
+    slot("tag", "Tag", INDICATOR_COLOURS.eroeffnungTag),
+    slot("woche", "Woche", INDICATOR_COLOURS.eroeffnungWoche),
+    slot("monat", "Monat", INDICATOR_COLOURS.eroeffnungMonat),
+  ],
+  params: [
+    flag("zeige_tag", "Tag anzeigen", true),
+    flag("zeige_woche", "Woche anzeigen"),
+    flag("zeige_monat", "Monat anzeigen"),
+  ],
+  beschriftet: true,
+  compute: (study, params) => {
+    const open = study.price((bar) => bar.open);
+    const outputs = PERIODS.map((period) => {
+      const starts = periodStarts(study, period);
+      const isOff = !params.flag(`zeige_${period}`);
+      const value = isOff ? NONE : study.column((at, own) => (starts(at) ? open(at) : own(at - 1)));
+      return [period, { value, starts }];
+    });
+    return Object.fromEntries(outputs);
+  },
+};

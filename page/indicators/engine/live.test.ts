@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import type { Candle } from "../../state/types";
+import { indicatorCatalogue } from "../catalogue";
+import { type IndicatorRun, runIndicator } from "./run-indicator";
+import { testBars } from "./test-bars";
+
+const ALL_ON = { divergenz: true, band2: true, band3: true, zeige_woche: true, zeige_monat: true, zeige_m0: true };
+const ANCHORS = ["woche", "monat", "manuell", "gesamt"].map((anker) => ["vwap_bands", { anker }] as const);
+const CASES = [
+  ...indicatorCatalogue.map(({ id }) => [id, {}] as const),
+  ...ANCHORS,
+  ["pivots", { zeitraum: "tag", anzahl: 2 }] as const,
+  // Waves that turn often, so that lines come and go with the price.
+  ["rsi", { period: 2 }] as const,
+  ["wellenanker", { channel: 2, average: 3, pivot: 2 }] as const,
+];
+
+/** All that each slot shows, over all bars. */
+const shown = ({ slots }: IndicatorRun, count: number) =>
+  slots.map(({ slot, output: { value, colour, starts, shift } }) => {
+    const bars = Array.from({ length: count }, (_, at) => [value(at), colour?.(at), starts?.(at)].join());
+    return [slot, shift, bars.join(" ")];
+  });
+
+test.each(CASES)("%s %o shows live what a whole computation gives", (defId, params) => {
+  const instance = { defId, params: { ...ALL_ON, ...params } };
+  const all = testBars(420);
+  const bars = all.slice(0, 330);
+  const run = runIndicator(instance, bars);
+  const isSame = () => expect(shown(run, bars.length)).toEqual(shown(runIndicator(instance, [...bars]), bars.length));
+  for (const bar of all.slice(330)) {
+    // The price moves within the bar, beyond what it will have been in the end, and then closes it.
+    const wild: Candle = { ...bar, high: bar.high + 9, low: bar.low - 9, close: bar.low - 8, volume: 1 };
+    bars.push(wild);
+    for (const moved of [wild, { ...wild, close: bar.high + 8 }, bar]) {
+      bars[bars.length - 1] = moved;
+      run.follow(bars);
+      isSame();
+    }
+  }
+});
+
+test("bars that come in front, or go there, are reckoned with", () => {
+  const all = testBars(300);
+  const instance = { defId: "obv", params: {} };
+  const run = runIndicator(instance, all.slice(100, 200));
+  for (const bars of [all.slice(0, 200), all.slice(1, 201), all.slice(1, 50)]) {
+    run.follow(bars);
+    expect(shown(run, bars.length)).toEqual(shown(runIndicator(instance, bars), bars.length));
+  }
+});

@@ -1,0 +1,18 @@
+const listeners = new Set<() => void>();
+
+/** Hears when data that an indicator loads by itself have come. Answers what ends it. */
+export function subscribeIndicatorRecompute(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+  };
+}
+
+/** One chart that fails must not keep the others waiting. */
+export function notifyIndicatorRecompute(): void {
+  for (const listener of listeners) {
+    try {
+      listener();
+    } catch {}
+  }
+}

@@ -1,0 +1,70 @@
+import type { IndicatorContext } from "../../chart/contract";
+import type { Candle } from "../../state/types";
+import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../catalogue";
+import type { IndicatorInstance } from "../indicator-store";
+import { NONE, Study } from "../maths/study";
+import { paramsOf } from "./params";
+
+/** One indicator over the bars of a chart, kept for the prices that move the newest one. */
+export interface IndicatorRun {
+  /** What each slot shows, read by the index of the bar; kept up by `follow`. The chart draws from it what is in view. */
+  readonly slots: readonly { slot: string; output: SlotOutput }[];
+  /** Another context asks for another run. */
+  readonly readsContext: boolean;
+  /** The newest bar moved, or others came behind it. */
+  follow(bars: readonly Candle[]): void;
+}
+
+export function runIndicator(
+  { defId, params }: Pick<IndicatorInstance, "defId" | "params">,
+  bars: readonly Candle[],
+  context: IndicatorContext | null = null,
+): IndicatorRun {
+  const definition = findIndicatorDef(defId);
+  return definition ? new Run(definition, params, bars, context) : NOTHING;
+}
+
+const NOTHING: IndicatorRun = { slots: [], readsContext: false, follow: () => {} };
+
+class Run implements IndicatorRun {
+  slots!: IndicatorRun["slots"];
+  private _study!: Study;
+  private _firstTime: number | undefined;
+  private _length = 0;
+
+  constructor(
+    private readonly _definition: IndicatorDefinition,
+    private readonly _params: IndicatorInstance["params"],
+    bars: readonly Candle[],
+    private readonly _context: IndicatorContext | null,
+  ) {
+    this._start(bars);
+  }
+
+  get readsContext(): boolean {
+    return this._study.readsContext;
+  }
+
+  follow(bars: readonly Candle[]): void {
+    const goesOn = this._length > 0 && bars.length >= this._length && bars[0]?.time === this._firstTime;
+    this._study.bars = bars;
+    if (!goesOn || this._study.hasOtherAnswers) this._start(bars);
+    else {
+      // The bar that was the newest may have moved on before it closed.
+      this._study.computeFrom(this._length - 1);
+      this._length = bars.length;
+    }
+  }
+
+  private _start(bars: readonly Candle[]): void {
+    this._study = new Study(bars, this._context);
+    const outputs = this._definition.compute(this._study, paramsOf(this._definition, this._params));
+    this.slots = this._definition.slots.map(({ key }) => {
+      const output = outputs[key] ?? NONE;
+      return { slot: key, output: typeof output === "function" ? { value: output } : output };
+    });
+    this._study.computeFrom(0);
+    this._firstTime = bars[0]?.time;
+    this._length = bars.length;
+  }
+}

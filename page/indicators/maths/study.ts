@@ -1,0 +1,88 @@
+import type { IndicatorContext } from "../../chart/contract";
+import type { Candle } from "../../state/types";
+
+/** A value for each bar, by its index; NaN where there is none, also outside the list. */
+export type Column = (at: number) => number;
+
+export const NONE: Column = () => Number.NaN;
+
+/**
+ * The working paper of one indicator: columns of values beside a list of bars. What a column holds for a bar may lean
+ * only on the bars and the columns up to that bar. So the newest bar can be computed again at each price, and gives the
+ * very numbers of a whole computation, which is the same rules over all bars.
+ */
+export class Study {
+  private readonly _rules: ((at: number) => void)[] = [];
+  private readonly _questions: { ask: () => unknown; answer: unknown }[] = [];
+
+  readonly high = this.price((bar) => bar.high);
+  readonly low = this.price((bar) => bar.low);
+  readonly close = this.price((bar) => bar.close);
+  readonly volume = this.price((bar) => bar.volume ?? 0);
+
+  /** Whether the values lean on the context. */
+  readsContext = false;
+
+  constructor(
+    public bars: readonly Candle[],
+    private readonly _context: IndicatorContext | null = null,
+  ) {}
+
+  get context(): IndicatorContext | null {
+    this.readsContext = true;
+    return this._context;
+  }
+
+  /** The index of the newest bar. */
+  get last(): number {
+    return this.bars.length - 1;
+  }
+
+  /** Keeps what the rule gives for each bar. The rule reads its own earlier values from `own`. */
+  column(rule: (at: number, own: Column) => number): Column {
+    let values = withRoom(this.bars.length);
+    const own: Column = (at) => (at >= 0 && at < values.length ? (values[at] as number) : Number.NaN);
+    this._rules.push((at) => {
+      if (at >= values.length) values = withRoom(at, values);
+      values[at] = rule(at, own);
+    });
+    return own;
+  }
+
+  /** What comes from the bars, without a copy of its own. */
+  price(rule: (bar: Candle) => number): Column {
+    return (at) => {
+      const bar = at < 0 ? undefined : this.bars[at];
+      return bar ? rule(bar) : Number.NaN;
+    };
+  }
+
+  /**
+   * An answer on which the values of all bars lean, such as data that load in the background. It is asked for again at
+   * each price, and another one starts the computation anew.
+   */
+  ask<T>(question: () => T): T {
+    const answer = question();
+    this._questions.push({ ask: question, answer });
+    return answer;
+  }
+
+  get hasOtherAnswers(): boolean {
+    return this._questions.some(({ ask, answer }) => !Object.is(ask(), answer));
+  }
+
+  /** Column by column, so that each rule runs through its bars in one go. */
+  computeFrom(first: number): void {
+    const { length } = this.bars;
+    for (const rule of this._rules) for (let at = first; at < length; at++) rule(at);
+  }
+}
+
+/** Ahead of the bars, so that a new one rarely moves all values. */
+const ROOM = 500;
+
+function withRoom(length: number, held: ArrayLike<number> = []): Float64Array {
+  const values = new Float64Array(length + ROOM).fill(Number.NaN);
+  values.set(held);
+  return values;
+}

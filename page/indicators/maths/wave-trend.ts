@@ -1,0 +1,18 @@
+import type { IndicatorParams } from "../catalogue/definition";
+import { ema, sma } from "./averages";
+import type { Column, Study } from "./study";
+
+/** How far a series is from its average, in terms of its usual distance, smoothed. */
+export function waveTrend(study: Study, source: Column, params: IndicatorParams) {
+  const [channel, average, signal] = [params.number("channel"), params.number("average"), params.number("signal")];
+  const mean = ema(study, source, channel);
+  const usualDistance = ema(study, (at) => Math.abs(source(at) - mean(at)), channel);
+  const stretch: Column = (at) => (usualDistance(at) > 0 ? (source(at) - mean(at)) / (0.015 * usualDistance(at)) : 0);
+  const wave = ema(study, stretch, average);
+  const smoothed = sma(study, wave, signal);
+  // The averages begin with the zeros of each other's warm-up, which has to wear off.
+  const first = 2 * channel + average;
+  const wt1: Column = (at) => (at >= first ? wave(at) : Number.NaN);
+  const wt2: Column = (at) => (at >= first ? smoothed(at) : Number.NaN);
+  return { wt1, wt2, histogram: (at: number) => wt1(at) - wt2(at) };
+}

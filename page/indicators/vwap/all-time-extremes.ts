@@ -1,0 +1,58 @@
+import { TIMEFRAME_SECONDS } from "../../state/prices/timeframes";
+import type { Candle } from "../../state/types";
+import { BackgroundValues } from "./background-values";
+import { candlesBefore, type Market, marketKey } from "./market-history";
+
+/** The times at which a market was highest and lowest, in seconds. */
+interface AllTimeExtremes {
+  high: number;
+  low: number;
+}
+
+const known = new BackgroundValues<AllTimeExtremes>();
+
+/** Null until they have been found. */
+export const allTimeExtremes = (market: Market): AllTimeExtremes | null =>
+  known.get(marketKey(market), () => findAllTimeExtremes(market));
+
+const MOST_WEEKLY_PAGES = 4;
+
+async function findAllTimeExtremes(market: Market): Promise<AllTimeExtremes> {
+  // The running week counts.
+  let weeks = await candlesBefore(market, "W1", Date.now() + TIMEFRAME_SECONDS.W1 * 1000);
+  for (let page = 1; page < MOST_WEEKLY_PAGES && weeks[0]; page++) {
+    const first = weeks[0].time;
+    const older = await candlesBefore(market, "W1", first * 1000);
+    if (older.length === 0) break;
+    weeks = [...older.filter(({ time }) => time < first), ...weeks];
+  }
+  return { high: await timeOf(market, weeks, highestOf), low: await timeOf(market, weeks, lowestOf) };
+}
+
+/** Looks ever closer: at the days of the week, the hours of the day, the minutes of the hour. */
+async function timeOf(market: Market, weeks: readonly Candle[], extreme: typeof highestOf): Promise<number> {
+  let found = extreme(weeks);
+  if (!found) throw new Error(`No weekly candles of ${market.symbol}`);
+  for (const [timeframe, span] of [
+    ["D1", TIMEFRAME_SECONDS.W1],
+    ["H1", TIMEFRAME_SECONDS.D1],
+    ["M1", TIMEFRAME_SECONDS.H1],
+  ] as const) {
+    const { time } = found;
+    const end = time + span;
+    const count = span / TIMEFRAME_SECONDS[timeframe] + 1;
+    // Sources keep short candles for a while only: then the longer one has to do.
+    const closer = await candlesBefore(market, timeframe, end * 1000, count).catch(() => []);
+    const inside = extreme(closer.filter((candle) => candle.time >= time && candle.time < end));
+    if (!inside) break;
+    found = inside;
+  }
+  return found.time;
+}
+
+/** The earlier one of equals. */
+const highestOf = (candles: readonly Candle[]): Candle | undefined =>
+  candles.reduce((best, candle) => (candle.high > best.high ? candle : best), candles[0] as Candle);
+
+const lowestOf = (candles: readonly Candle[]): Candle | undefined =>
+  candles.reduce((best, candle) => (candle.low < best.low ? candle : best), candles[0] as Candle);

@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { IndicatorContext } from "../../chart/contract";
+import type { Candle } from "../../state/types";
+import { subscribeIndicatorRecompute } from "../engine/recompute";
+import { runIndicator } from "../engine/run-indicator";
+
+const HOUR = 3600;
+const LENGTHS: Record<string, number> = { "1m": 60, "1h": HOUR, "1d": 24 * HOUR, "1w": 7 * 24 * HOUR };
+/** A Monday, so that weeks begin with it. */
+const START = 1_577_664_000;
+const WEEKS = 110;
+
+/** The market's whole history is hours; its highest price is in one minute of one of them. */
+const PEAK = START + 1000 * HOUR + 17 * 60;
+const hours: Candle[] = Array.from({ length: WEEKS * 168 }, (_, at) => {
+  const close = 100 + Math.sin(at / 50) * 20;
+  const high = START + at * HOUR === PEAK - 17 * 60 ? 500 : close + 1;
+  return { time: START + at * HOUR, open: close, high, low: close - 1, close, volume: 1 + (at % 7) };
+});
+
+const requests: string[] = [];
+let answer: (interval: string) => "candles" | "nothing" | "failure" = () => "candles";
+
+function candlesOf(interval: string, end: number, limit: number): Candle[] {
+  const length = LENGTHS[interval] ?? HOUR;
+  if (interval === "1h") return hours.filter(({ time }) => time <= end).slice(-limit);
+  const candles: Candle[] = [];
+  const last = Math.min(end, START + WEEKS * 7 * 24 * HOUR - 1);
+  for (let time = last - ((last - START) % length); time >= START && candles.length < limit; time -= length) {
+    const high = PEAK >= time && PEAK < time + length ? 500 : 130;
+    candles.unshift({ time, open: 100, high, low: 70, close: 100, volume: 1 });
+  }
+  return candles;
+}
+
+beforeEach(() => {
+  requests.length = 0;
+  answer = () => "candles";
+  vi.stubGlobal("fetch", async (url: string) => {
+    const query = new URL(url).searchParams;
+    const interval = query.get("interval") ?? "";
+    requests.push(interval);
+    const kind = answer(interval);
+    if (kind === "failure") return new Response("", { status: 500 });
+    const end = Number(query.get("endTime") ?? Date.now()) / 1000;
+    const candles = kind === "nothing" ? [] : candlesOf(interval, end, Number(query.get("limit")));
+    return Response.json(
+      candles.map(({ time, open, high, low, close, volume }) => [time * 1000, open, high, low, close, volume]),
+    );
+  });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const context = (symbol: string): IndicatorContext => ({ symbol, timeframe: "H1", quelle: "binance", marktTyp: null });
+const nextRecompute = () =>
+  new Promise<void>((resolve) => {
+    const end = subscribeIndicatorRecompute(() => {
+      end();
+      resolve();
+    });
+  });
+/** The answers above need no network: a load ends before any timer runs. */
+const untilQuiet = () => new Promise((resolve) => setTimeout(resolve, 50));
+const lastOf = (run: ReturnType<typeof runIndicator>, bars: readonly Candle[]) =>
+  run.slots[0]?.output.value(bars.length - 1);
+
+/** What the line is worth at the end when every hour since the anchor is counted. */
+function vwapSince(from: number, until = hours.length): number {
+  const counted = hours.slice(0, until).filter(({ time }) => time + HOUR > from);
+  const volume = counted.reduce((sum, bar) => sum + (bar.volume ?? 0), 0);
+  const paid = counted.reduce((sum, { high, low, close, volume = 0 }) => sum + ((high + low + close) / 3) * volume, 0);
+  return paid / volume;
+}
+
+test("an anchor before the chart's first bar counts the history, loaded once", async () => {
+  const from = START + 15_000 * HOUR;
+  const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
+  const bars = hours.slice(-500);
+  const run = runIndicator(instance, bars, context("BTCUSD"));
+  expect(lastOf(run, bars)).toBeNaN();
+  await nextRecompute();
+  run.follow(bars);
+  expect(lastOf(run, bars)).toBeCloseTo(vwapSince(from), 9);
+
+  // A full chart lets its first bars go: the sums go on without a request.
+  requests.length = 0;
+  const later = bars.slice(120);
+  expect(lastOf(runIndicator(instance, later, context("BTCUSD")), later)).toBeCloseTo(vwapSince(from), 9);
+  expect(requests).toEqual([]);
+});
+
+test("a request that fails is no start of the history", async () => {
+  const from = START + 12_000 * HOUR;
+  const instance = { defId: "vwap", params: { anker: "manuell", ankerZeit: from } };
+  const bars = hours.slice(-500);
+  answer = () => (requests.length === 3 ? "failure" : "candles");
+  const run = runIndicator(instance, bars, context("ETHUSD"));
+  await untilQuiet();
+  run.follow(bars);
+  expect(lastOf(run, bars)).toBeNaN();
+  expect(requests).toHaveLength(3);
+
+  // It is tried again with a price, but not at once.
+  const now = Date.now();
+  vi.spyOn(Date, "now").mockImplementation(() => now + 5 * 60_000 + 2000);
+  const recomputed = nextRecompute();
+  run.follow(bars);
+  await recomputed;
+  run.follow(bars);
+  expect(lastOf(run, bars)).toBeCloseTo(vwapSince(from), 9);
+});
+
+test("the all-time high is found to the minute, and not in half of the weeks", async () => {
+  const bars = hours.slice(900, 1200);
+  const instance = { defId: "vwap", params: { anker: "ath" } };
+  answer = () => (requests.length === 2 ? "failure" : "candles");
+  const failed = runIndicator(instance, bars, context("BNBUSD"));
+  await untilQuiet();
+  failed.follow(bars);
+  expect(lastOf(failed, bars)).toBeNaN();
+
+  answer = () => "candles";
+  runIndicator(instance, bars, context("SOLUSD"));
+  await nextRecompute();
+  const run = runIndicator(instance, bars, context("SOLUSD"));
+  expect(bars.findIndex((_, at) => !Number.isNaN(run.slots[0]?.output.value(at)))).toBe(100);
+  expect(lastOf(run, bars)).toBeCloseTo(vwapSince(PEAK, 1200), 9);
+  expect(requests).toContain("1m");
+});
