@@ -19,7 +19,9 @@ export interface IndicatorInstance {
   versteckt?: boolean;
 }
 
-type IndicatorPatch = Partial<Pick<IndicatorInstance, "params" | "colors" | "widths" | "displayName">>;
+/** What the settings of an indicator change. */
+export type IndicatorLook = Pick<IndicatorInstance, "params" | "colors" | "widths">;
+type IndicatorPatch = Partial<IndicatorLook & Pick<IndicatorInstance, "displayName">>;
 
 interface IndicatorState {
   /** By chart panel, in the order in which they were added; outlives the panels. */
@@ -29,6 +31,8 @@ interface IndicatorState {
   add(panelId: string, defId: string): string | null;
   /** Merges key by key. */
   update(panelId: string, id: string, patch: IndicatorPatch): void;
+  /** Takes the three records as they are: a key that they don't have is gone. */
+  replace(panelId: string, id: string, look: IndicatorLook): void;
   toggleVersteckt(panelId: string, id: string): void;
   remove(panelId: string, id: string): void;
   clearPanel(panelId: string): void;
@@ -78,6 +82,7 @@ export const IndicatorStore = createPersistedStore<IndicatorState>(
             ...(displayName === undefined ? {} : { displayName }),
           },
         ]),
+      replace: (panelId, id, look) => edit(panelId, id, (instance) => [{ ...instance, ...look }]),
       toggleVersteckt: (panelId, id) =>
         edit(panelId, id, (instance) => [{ ...instance, versteckt: !instance.versteckt }]),
       remove: (panelId, id) => edit(panelId, id, () => []),

@@ -1,0 +1,57 @@
+import { Info, X } from "lucide-react";
+import { Button, IconButton, Popover } from "../../ui";
+import { findIndicatorDef } from "../catalogue";
+import { INDICATOR_EXPLANATIONS } from ".";
+import styles from "./ExplanationButton.module.css";
+
+interface Props {
+  defId: string;
+  /** For what Escape closes together with an open explanation. */
+  onEscape?: () => void;
+}
+
+/** The small "i" beside an indicator's name: what it shows, how it is computed and read, and where it misleads. */
+export function ExplanationButton({ defId, onEscape }: Props) {
+  if (!Object.hasOwn(INDICATOR_EXPLANATIONS, defId)) return null;
+  const { was, berechnung, lesen, grenzen } = INDICATOR_EXPLANATIONS[defId] as (typeof INDICATOR_EXPLANATIONS)[string];
+  const name = findIndicatorDef(defId)?.label ?? defId;
+  return (
+    <Popover
+      label={name}
+      align="end"
+      className={styles.explanation}
+      onEscape={onEscape}
+      trigger={
+        <Button
+          variant="ghost"
+          className={styles.button}
+          aria-label={`Erklärung: ${name}`}
+          title="Erklärung"
+          icon={<Info />}
+        />
+      }
+    >
+      {(close) => (
+        <>
+          <header className={styles.header}>
+            <h2>{name}</h2>
+            <IconButton label="Schliessen" icon={<X />} onClick={close} />
+          </header>
+          <h3>Was zeigt er?</h3>
+          <p>{was}</p>
+          <h3>Wie wird er berechnet?</h3>
+          <p>{berechnung}</p>
+          <h3>Wie wird er üblicherweise gelesen?</h3>
+          <ul>
+            {lesen.map((sentence) => (
+              <li key={sentence}>{sentence}</li>
+            ))}
+          </ul>
+          <h3>Grenzen</h3>
+          <p>{grenzen}</p>
+          <p className={styles.note}>Erklärung, keine Handelsempfehlung. Kein Indikator sagt die Zukunft voraus.</p>
+        </>
+      )}
+    </Popover>
+  );
+}

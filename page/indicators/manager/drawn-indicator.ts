@@ -1,0 +1,196 @@
+import type { IndicatorContext } from "../../chart/contract";
+import { type ChartApi, quietly } from "../../chart/kit";
+import type { IndicatorDefinition, IndicatorFill } from "../catalogue";
+import { type IndicatorRun, runIndicator } from "../engine/run-indicator";
+import type { IndicatorInstance } from "../indicator-store";
+import type { FollowedBars } from "./followed-bars";
+import { type Near, nearestTo } from "./hover/nearest";
+import { paintFill } from "./painting/fills";
+import { Layer } from "./painting/layer";
+import { levelLabels, paintLevels } from "./painting/levels";
+import { paintColumns, paintDots, paintLine, valueAt } from "./painting/lines";
+import {
+  type BarPlaces,
+  type HostSeries,
+  type PaneView,
+  paneViewOf,
+  paperColour,
+  placesOf,
+} from "./painting/pane-view";
+import { lineRuns, paintRunLabels, type RunLabels } from "./painting/run-labels";
+import { type DrawnSlot, drawnSlot, holdInView, isSeen } from "./slot-look";
+import { type ValueRange, valuesInView } from "./value-range";
+
+type Context = CanvasRenderingContext2D;
+interface Size {
+  width: number;
+  height: number;
+}
+
+/**
+ * One indicator on a chart. It paints by itself what is in view, straight from the computed values: the kit's own series
+ * keep records of every bar and go through all of them at each price.
+ */
+export class DrawnIndicator {
+  private _run: IndicatorRun | null = null;
+  private _slots: readonly DrawnSlot[] = [];
+  private _inView: { slots: readonly DrawnSlot[]; first: number; last: number } | null = null;
+  private _labels: readonly RunLabels[] = [];
+  private _context: IndicatorContext | null = null;
+  private _moves = -1;
+  private _host: HostSeries | null = null;
+  private readonly _layer: Layer;
+
+  constructor(
+    private readonly _chart: ChartApi,
+    private readonly _bars: FollowedBars,
+    readonly definition: IndicatorDefinition,
+    private _instance: IndicatorInstance,
+  ) {
+    const inView = (paint: (context: Context, view: PaneView) => void) => (context: Context, size: Size) => {
+      const view = this._viewOf(size);
+      if (view) paint(context, view);
+    };
+    const { thresholds = [] } = definition;
+    const paints = {
+      ...(definition.fuellungen && { bottom: inView((context, view) => this._paintFills(context, view)) }),
+      normal: inView((context, view) => this._paintSlots(context, view)),
+      ...(definition.beschriftet && { top: inView((context, view) => this._paintLabels(context, view)) }),
+    };
+    this._layer = new Layer(
+      paints,
+      levelLabels(_chart, () => this._host, thresholds),
+    );
+  }
+
+  get instance(): IndicatorInstance {
+    return this._instance;
+  }
+
+  /** Of its first line, at the newest bar. */
+  get newestValue(): number {
+    this._catchUp();
+    return this._slots[0]?.output.value(this._bars.list.length - 1) ?? Number.NaN;
+  }
+
+  readonly textOf = (value: number): string => this._host?.priceFormatter().format(value) ?? String(value);
+
+  /** Draws in the pane of this series, by its scale. */
+  attach(host: HostSeries): void {
+    this._host = host;
+    host.attachPrimitive(this._layer);
+  }
+
+  detach(): void {
+    const host = this._host;
+    quietly(() => host?.detachPrimitive(this._layer));
+    this._host = null;
+  }
+
+  /** With `goesOn` only the end of the bars has changed. */
+  show(instance: IndicatorInstance, context: IndicatorContext | null, goesOn: boolean): void {
+    const { list } = this._bars;
+    const run = goesOn && haveSameParams(this._instance, instance) ? this._run : null;
+    if (run && (context === this._context || !run.readsContext)) run.follow(list);
+    else this._run = runIndicator(instance, list, context);
+    this._instance = instance;
+    this._context = context;
+    this._readSlots();
+    this._labels = this._findLabels();
+  }
+
+  redraw(): void {
+    this._layer.redraw();
+  }
+
+  /** What the axis of its pane must hold. */
+  get range(): ValueRange | null {
+    const { festerBereich, ohneSkala } = this.definition;
+    if (festerBereich) return { minValue: festerBereich.min, maxValue: festerBereich.max };
+    this._catchUp();
+    const places = ohneSkala ? null : placesOf(this._chart, this._bars.list);
+    return places && valuesInView(this._slotsIn(places), places);
+  }
+
+  nearestTo(x: number, y: number, size: Size): Near | null {
+    const view = this._viewOf(size);
+    return view && nearestTo(x, y, view, this._slotsIn(view).filter(isSeen), this.definition.thresholds);
+  }
+
+  /**
+   * Brings the newest value up to date right before it is read. A price has the chart fit its axes and draw anyway, and so
+   * costs no drawing more.
+   */
+  private _catchUp(): void {
+    const moves = this._bars.moves();
+    if (moves === this._moves) return;
+    this._moves = moves;
+    // Thrown on, it would stop the whole chart.
+    quietly(() => this._run?.follow(this._bars.list));
+    this._readSlots();
+  }
+
+  private _viewOf(size: Size): PaneView | null {
+    this._catchUp();
+    return this._host && paneViewOf(this._chart, this._host, this._bars.list, size);
+  }
+
+  private _slotsIn(places: BarPlaces): readonly DrawnSlot[] {
+    const { first, last } = places;
+    if (this._inView?.first !== first || this._inView.last !== last)
+      this._inView = { slots: this._slots.map((slot) => holdInView(slot, places)), first, last };
+    return this._inView.slots;
+  }
+
+  /** Data that came in the background have the run lay out its slots anew. */
+  private _readSlots(): void {
+    this._inView = null;
+    this._slots = (this._run?.slots ?? []).map(({ output }, at) =>
+      drawnSlot(this.definition, this._instance, this.definition.slots[at] as DrawnSlot["slot"], output),
+    );
+  }
+
+  private _findLabels(): RunLabels[] {
+    const { beschriftet } = this.definition;
+    if (!beschriftet) return [];
+    const keys = beschriftet === true ? undefined : beschriftet.slots;
+    return this._slots
+      .filter(({ slot }) => keys?.includes(slot.key) ?? true)
+      .map(({ slot, output, colour }) => ({ slot, output, colour, runs: lineRuns(output, this._bars.list.length) }));
+  }
+
+  private _paintSlots(context: Context, view: PaneView): void {
+    paintLevels(context, view, this.definition.thresholds ?? [], this._chart.options().layout.textColor);
+    for (const slot of this._slotsIn(view)) {
+      if (!isSeen(slot)) continue;
+      const { slot: key, output, kind, colour, width } = slot;
+      // A stored text that is no colour changes nothing here.
+      context.strokeStyle = context.fillStyle = key.defaultColor;
+      context.strokeStyle = context.fillStyle = colour;
+      context.lineWidth = width;
+      if (kind === "line") paintLine(context, view, output);
+      else if (kind === "columns") paintColumns(context, view, output);
+      else paintDots(context, view, output, Math.max(1.5, width));
+    }
+  }
+
+  private _paintFills(context: Context, view: PaneView): void {
+    const edge = (of: IndicatorFill["oben"]) => {
+      const output = this._slotsIn(view).find(({ slot }) => slot.key === of)?.output;
+      return (place: number) => (typeof of === "number" ? of : output ? valueAt(output, place) : Number.NaN);
+    };
+    for (const fill of this.definition.fuellungen ?? [])
+      paintFill(context, view, [edge(fill.oben), edge(fill.unten)], fill);
+  }
+
+  private _paintLabels(context: Context, view: PaneView): void {
+    const { beschriftet } = this.definition;
+    const options = beschriftet && beschriftet !== true ? beschriftet : {};
+    paintRunLabels(context, view, this._labels, options, this.textOf, paperColour(this._chart));
+  }
+}
+
+function haveSameParams({ params }: IndicatorInstance, { params: others }: IndicatorInstance): boolean {
+  const keys = new Set([...Object.keys(params), ...Object.keys(others)]);
+  return [...keys].every((key) => params[key] === others[key]);
+}

@@ -1,0 +1,61 @@
+import type { MouseEventParams } from "lightweight-charts";
+import { useEffect, useState } from "react";
+import type { ChartIndicators, ChartOverlayProps, IndicatorHit } from "../../../chart/contract";
+import { type ChartApi, quietly } from "../../../chart/kit";
+import { SCHILD_ID_PREFIX } from "../../positions/position-lines-layer";
+import styles from "./IndicatorHoverTooltip.module.css";
+
+interface Shown extends IndicatorHit {
+  /** In px from the left and the top of the chart. */
+  x: number;
+  y: number;
+}
+
+/** So near to the right edge the box opens to the left. */
+const EDGE = 200;
+
+/** Names the line under the pointer, with its value there. */
+export function IndicatorHoverTooltip({ chartRef, containerRef, rendererRef, chartVersion }: ChartOverlayProps) {
+  const [shown, setShown] = useState<Shown | null>(null);
+  // Another version is another chart.
+  useEffect(() => {
+    const chart = chartRef.current;
+    const container = containerRef.current;
+    if (!chart || !container) return;
+    const onMove = (event: MouseEventParams) => {
+      const pointer = event.sourceEvent;
+      // The kit moves the crosshair by itself too, as at each price.
+      if (event.point && !pointer) return;
+      const hit = event.point && quietly(() => hitUnder(event, chart, rendererRef.current));
+      const place = container.getBoundingClientRect();
+      setShown(hit && pointer ? { ...hit, x: pointer.clientX - place.left, y: pointer.clientY - place.top } : null);
+    };
+    chart.subscribeCrosshairMove(onMove);
+    return () => {
+      quietly(() => chart.unsubscribeCrosshairMove(onMove));
+      setShown(null);
+    };
+  }, [chartRef, containerRef, rendererRef, chartVersion]);
+
+  if (!shown) return null;
+  const { linie, indikator, wert, x, y } = shown;
+  const width = containerRef.current?.clientWidth ?? 0;
+  const side = width > 0 && x > width - EDGE ? { right: width - x + 12 } : { left: x + 14 };
+  return (
+    <div role="tooltip" className={styles.tooltip} style={{ ...side, top: y + 14 }}>
+      <div>
+        <b>{linie}</b> {wert !== null && <span className={styles.value}>{wert}</span>}
+      </div>
+      {indikator !== null && <div className={styles.indicator}>{indikator}</div>}
+    </div>
+  );
+}
+
+function hitUnder(event: MouseEventParams, chart: ChartApi, indicators: ChartIndicators | null): IndicatorHit | null {
+  const { hoveredObjectId: id, paneIndex = 0, sourceEvent } = event;
+  if (typeof id === "string" && id.startsWith(SCHILD_ID_PREFIX))
+    return { linie: id.slice(SCHILD_ID_PREFIX.length), indikator: null, wert: null };
+  const pane = chart.panes()[paneIndex]?.getHTMLElement()?.getBoundingClientRect();
+  if (!pane || !sourceEvent) return null;
+  return indicators?.hitAt(paneIndex, sourceEvent.clientX - pane.left, sourceEvent.clientY - pane.top) ?? null;
+}

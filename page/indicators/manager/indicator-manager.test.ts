@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { PriceChart } from "../../chart/price-chart/price-chart";
+import { letChartsRun, TEST_STYLE } from "../../chart/price-chart/test-kit";
+import type { Candle } from "../../state/types";
+import type { IndicatorInstance } from "../indicator-store";
+import { IndicatorManager } from "./indicator-manager";
+
+const bars = Array.from({ length: 300 }, (_, at): Candle => {
+  const close = 100 + 10 * Math.sin(at / 9);
+  return { time: (at + 1) * 60, open: close, high: close + 1, low: close - 1, close, volume: 5 };
+});
+const make = (defId: string, params = {}): IndicatorInstance => ({ id: defId, defId, params, colors: {}, widths: {} });
+const frame = () => vi.advanceTimersByTimeAsync(40);
+
+let place: HTMLElement;
+let chart: PriceChart;
+let manager: IndicatorManager;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  letChartsRun();
+  place = document.body.appendChild(document.createElement("div"));
+  const shape = { kind: "candles", overlay: "off", timeframe: "M1", calendar: false } as const;
+  chart = new PriceChart(place, shape, TEST_STYLE, 12, 80);
+  chart.kit.applyOptions({ autoSize: false });
+  chart.kit.resize(600, 400);
+  chart.setSeriesData(bars, 0);
+  chart.fitView(bars);
+  await frame();
+  manager = new IndicatorManager(chart.kit, chart.candles);
+});
+afterEach(() => {
+  chart.remove();
+  place.remove();
+  vi.useRealTimers();
+});
+
+test("indicators take panes, share one, move between them and go, while the same candles stay in view", async () => {
+  const paneCount = async (...instances: IndicatorInstance[]) => {
+    manager.sync(instances, bars);
+    await frame();
+    return chart.kit.panes().length;
+  };
+  const { range } = chart.view;
+  const shared = { fenster: "gemeinsam" };
+  const overlays = [make("ichimoku"), make("pivots")];
+  expect(await paneCount(...overlays)).toBe(1);
+  expect(await paneCount(...overlays, make("rsi"), make("atr"))).toBe(3);
+  expect(await paneCount(make("rsi", shared), make("atr"), make("mfi", shared))).toBe(3);
+  expect(await paneCount(make("rsi", shared), make("mfi"))).toBe(3);
+  expect(await paneCount(make("mfi"))).toBe(2);
+  expect(chart.view.range).toEqual(range);
+  manager.dispose();
+  await frame();
+  expect(chart.kit.panes()).toHaveLength(1);
+});
+
+test("a pane that the user has resized keeps its share on the next chart", async () => {
+  manager.sync([make("rsi")], bars);
+  chart.kit.panes()[1]?.setStretchFactor(2);
+  manager.leave();
+  const next = new PriceChart(
+    place,
+    { kind: "candles", overlay: "off", timeframe: "H1", calendar: false },
+    TEST_STYLE,
+    1,
+    1,
+  );
+  new IndicatorManager(next.kit, next.candles).sync([make("rsi")], []);
+  const [candles, pane] = next.kit.panes().map((of) => of.getStretchFactor());
+  expect(pane).toBe(candles);
+  next.remove();
+});
+
+test("the axis of a pane follows the newest bar at once", async () => {
+  const live = bars.map((bar) => ({ ...bar }));
+  manager.sync([make("momentum")], live);
+  await frame();
+  const top = () => chart.kit.panes()[1]?.getSeries()[0]?.priceScale().getVisibleRange()?.to ?? 0;
+  const before = top();
+  const newest = live.at(-1) as Candle;
+  newest.close += 500;
+  chart.writeNewest(live);
+  await frame();
+  expect(top()).toBeGreaterThan(before + 400);
+});
+
+test("one indicator that fails leaves the others drawn", async () => {
+  const error = vi.spyOn(console, "error").mockImplementation(() => {});
+  const broken = { ...make("rsi"), params: null } as unknown as IndicatorInstance;
+  manager.sync([broken, make("atr")], bars);
+  await frame();
+  const [, atr] = chart.kit.panes();
+  expect(atr?.getSeries()[0]?.priceScale().getVisibleRange()?.to).toBeGreaterThan(1);
+  expect(error).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,57 @@
+import type { IndicatorFill } from "../../catalogue";
+import type { PaneView } from "./pane-view";
+
+/** The edges of a fill at one bar, in px; `top` is the one that the fill calls its upper. */
+interface Edge {
+  x: number;
+  top: number;
+  bottom: number;
+}
+
+/** Fills between two edges, each a value by its place, in another colour where they have crossed. */
+export function paintFill(
+  context: CanvasRenderingContext2D,
+  view: PaneView,
+  [top, bottom]: readonly [top: (place: number) => number, bottom: (place: number) => number],
+  { farbe, farbeUmgekehrt = farbe }: IndicatorFill,
+): void {
+  let piece: Edge[] = [];
+  const close = () => {
+    const last = piece.at(-1);
+    if (last) fillPiece(context, piece, isUpright(last) ? farbe : farbeUmgekehrt);
+    piece = [];
+  };
+  for (let place = view.first; place <= view.last; place++) {
+    const edge = { x: view.x(place), top: view.y(top(place)), bottom: view.y(bottom(place)) };
+    if (!Number.isFinite(edge.top + edge.bottom)) {
+      close();
+      continue;
+    }
+    const before = piece.at(-1);
+    if (before && farbe !== farbeUmgekehrt && isUpright(before) !== isUpright(edge)) {
+      const crossing = crossingOf(before, edge);
+      fillPiece(context, [...piece, crossing], isUpright(before) ? farbe : farbeUmgekehrt);
+      piece = [crossing];
+    }
+    piece.push(edge);
+  }
+  close();
+}
+
+const isUpright = ({ top, bottom }: Edge) => top <= bottom;
+
+export function crossingOf(from: Edge, to: Edge): Edge {
+  const before = from.top - from.bottom;
+  const share = before / (before - (to.top - to.bottom));
+  const y = from.top + (to.top - from.top) * share;
+  return { x: from.x + (to.x - from.x) * share, top: y, bottom: y };
+}
+
+function fillPiece(context: CanvasRenderingContext2D, piece: readonly Edge[], colour: string): void {
+  if (piece.length < 2) return;
+  context.fillStyle = colour;
+  context.beginPath();
+  for (const { x, top } of piece) context.lineTo(x, top);
+  for (let at = piece.length - 1; at >= 0; at--) context.lineTo((piece[at] as Edge).x, (piece[at] as Edge).bottom);
+  context.fill();
+}

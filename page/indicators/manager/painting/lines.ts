@@ -1,0 +1,66 @@
+import type { SlotOutput } from "../../catalogue";
+import type { PaneView } from "./pane-view";
+
+type Context = CanvasRenderingContext2D;
+
+/** Below this distance in px between two bars, more than one falls on a pixel. */
+const DENSE = 0.5;
+
+export function valueAt({ value, shift = 0 }: SlotOutput, place: number): number {
+  return value(place - shift);
+}
+
+/** Interrupted where values are missing and where a new period begins. */
+export function paintLine(context: Context, view: PaneView, output: SlotOutput): void {
+  const { shift = 0, starts } = output;
+  context.lineJoin = "round";
+  context.beginPath();
+  let isJoined = false;
+  // The range of values on the current pixel, where bars are that dense.
+  let [column, low, high] = [Number.NaN, 0, 0];
+  for (let place = view.first; place <= view.last; place++) {
+    const value = valueAt(output, place);
+    if (!Number.isFinite(value)) {
+      isJoined = false;
+      continue;
+    }
+    const [x, y] = [view.x(place), view.y(value)];
+    const isNew = !isJoined || starts?.(place - shift);
+    isJoined = true;
+    if (isNew) context.moveTo(x, y);
+    else if (view.spacing >= DENSE) context.lineTo(x, y);
+    else if (Math.round(x) !== column) {
+      context.lineTo(x, y);
+      [column, low, high] = [Math.round(x), y, y];
+    } else if (y < low || y > high) {
+      context.lineTo(x, y);
+      [low, high] = [Math.min(low, y), Math.max(high, y)];
+    }
+  }
+  context.stroke();
+}
+
+export function paintColumns(context: Context, view: PaneView, output: SlotOutput): void {
+  const { shift = 0, colour } = output;
+  const zero = view.y(0);
+  const width = Math.max(1, Math.round(view.spacing * 0.8));
+  for (let place = view.first; place <= view.last; place++) {
+    const value = valueAt(output, place);
+    if (!Number.isFinite(value)) continue;
+    if (colour) context.fillStyle = colour(place - shift);
+    const y = view.y(value);
+    context.fillRect(Math.round(view.x(place) - width / 2), Math.min(y, zero), width, Math.max(1, Math.abs(y - zero)));
+  }
+}
+
+export function paintDots(context: Context, view: PaneView, output: SlotOutput, radius: number): void {
+  const { shift = 0, colour } = output;
+  for (let place = view.first; place <= view.last; place++) {
+    const value = valueAt(output, place);
+    if (!Number.isFinite(value)) continue;
+    if (colour) context.fillStyle = colour(place - shift);
+    context.beginPath();
+    context.arc(view.x(place), view.y(value), radius, 0, 2 * Math.PI);
+    context.fill();
+  }
+}

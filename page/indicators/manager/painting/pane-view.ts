@@ -1,0 +1,60 @@
+import type { ISeriesApi, Logical } from "lightweight-charts";
+import { type ChartApi, kitTime } from "../../../chart/kit";
+import type { Candle } from "../../../state/types";
+
+export type HostSeries = ISeriesApi<"Candlestick"> | ISeriesApi<"Line">;
+
+/** Where the bars lie on the time scale. A place is the index of a bar; it goes on behind the last one. */
+export interface BarPlaces {
+  /** In view, with one more on either side, as lines run out of it. */
+  first: number;
+  last: number;
+  /** In px between two bars. */
+  spacing: number;
+  x(place: number): number;
+}
+
+export interface PaneView extends BarPlaces {
+  width: number;
+  height: number;
+  y(value: number): number;
+}
+
+export function placesOf(chart: ChartApi, bars: readonly Candle[]): BarPlaces | null {
+  const scale = chart.timeScale();
+  const newest = bars.length - 1;
+  const range = scale.getVisibleLogicalRange();
+  const position = newest < 0 ? null : scale.timeToIndex(kitTime((bars[newest] as Candle).time));
+  if (!range || position === null) return null;
+  const x = scale.logicalToCoordinate(position as unknown as Logical);
+  const before = scale.logicalToCoordinate((position - 1) as Logical);
+  if (x === null || before === null) return null;
+  const spacing = x - before;
+  const shift = newest - position;
+  return {
+    first: Math.max(0, Math.floor(range.from) + shift - 1),
+    last: Math.ceil(range.to) + shift + 1,
+    spacing,
+    x: (place) => x + (place - newest) * spacing,
+  };
+}
+
+/** Converts values by the scale of the host's pane, once for all: the kit takes a search for each single one. */
+export function paneViewOf(
+  chart: ChartApi,
+  host: HostSeries,
+  bars: readonly Candle[],
+  { width, height }: { width: number; height: number },
+): PaneView | null {
+  const places = placesOf(chart, bars);
+  const top = host.coordinateToPrice(0);
+  const bottom = host.coordinateToPrice(height);
+  if (!places || top === null || bottom === null || top === bottom) return null;
+  const perValue = height / (bottom - top);
+  return { ...places, width, height, y: (value) => (value - top) * perValue };
+}
+
+export function paperColour(chart: ChartApi): string {
+  const { background } = chart.options().layout;
+  return "color" in background ? background.color : background.topColor;
+}

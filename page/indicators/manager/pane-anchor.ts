@@ -1,0 +1,62 @@
+import { LineSeries } from "lightweight-charts";
+import { type ChartApi, kitTime, type LineSeries as Line } from "../../chart/kit";
+import type { Candle } from "../../state/types";
+import type { ValueRange } from "./value-range";
+import { valueText } from "./value-text";
+
+/** The kit holds on to the times of its points, so that old ones must go before the chart wants to drop them. */
+const MAX_POINTS = 500;
+
+/** What an anchor holds the axis for. */
+interface Shown {
+  /** Of the values in view; null for none. */
+  readonly range: ValueRange | null;
+  readonly newestValue: number;
+}
+
+/** An invisible series, which gives a pane its price scale. The kit converts values only by one with a point in view. */
+export class PaneAnchor {
+  readonly series: Line;
+  private _range: ValueRange | null = null;
+  private _lastTime = 0;
+  private _points = 0;
+
+  constructor(
+    chart: ChartApi,
+    paneIndex: number,
+    private readonly _shown: Shown,
+  ) {
+    const options = {
+      lineVisible: false,
+      crosshairMarkerVisible: false,
+      lastValueVisible: false,
+      priceLineVisible: false,
+      autoscaleInfoProvider: () => {
+        this._range = _shown.range;
+        return this._range && { priceRange: this._range };
+      },
+      priceFormat: { type: "custom", minMove: 1e-8, formatter: (value: number) => valueText(value, this._span()) },
+    } as const;
+    this.series = chart.addSeries(LineSeries, options, paneIndex);
+    this.series.priceScale().applyOptions({ scaleMargins: { top: 0.06, bottom: 0.06 }, tickMarkDensity: 1.6 });
+  }
+
+  /** Keeps it at the newest bar, on the value there: the crosshair may snap to it. */
+  moveTo(newest: Candle | undefined): void {
+    const { newestValue } = this._shown;
+    const time = newest?.time ?? 0;
+    const point = { time: kitTime(time), value: Number.isFinite(newestValue) ? newestValue : 0 };
+    if (time < this._lastTime || this._points >= MAX_POINTS) {
+      this.series.setData(newest ? [point] : []);
+      this._points = 1;
+    } else if (newest) {
+      this.series.update(point);
+      if (time > this._lastTime) this._points++;
+    }
+    this._lastTime = time;
+  }
+
+  private _span(): number {
+    return this._range ? this._range.maxValue - this._range.minValue : 0;
+  }
+}

@@ -1,0 +1,125 @@
+import { expect, test } from "vitest";
+import type { Candle } from "../../state/types";
+import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../catalogue";
+import { FollowedBars } from "./followed-bars";
+import { describeIndicatorHit } from "./hover/hit-texts";
+import { nearestTo } from "./hover/nearest";
+import { crossingOf } from "./painting/fills";
+import type { PaneView } from "./painting/pane-view";
+import { freeBox, lineRuns } from "./painting/run-labels";
+import { squeezedShares } from "./pane-shares";
+import { indicatorShortLabel } from "./short-label";
+import type { DrawnSlot } from "./slot-look";
+import { valueText } from "./value-text";
+
+const definitionOf = (id: string) => findIndicatorDef(id) as IndicatorDefinition;
+const outputOf = (...values: number[]): SlotOutput => ({ value: (at) => values[at] ?? Number.NaN });
+const NO = Number.NaN;
+
+test.each([
+  ["sma", {}, "SMA 20"],
+  ["sma", { period: 50, source: "hl2" }, "SMA · 50 · HL/2"],
+  ["macd", {}, "MACD 12 26 9"],
+  ["pivots", {}, "Pivot Points · Auto"],
+  ["vwap", {}, "Volume Weighted Average Price"],
+])("%s with %j is called %s", (id, params, name) => {
+  expect(indicatorShortLabel(definitionOf(id), { params })).toBe(name);
+});
+
+test("the bars go on while only their end changes, and keep for a while what a full chart drops", () => {
+  const bars = Array.from({ length: 20 }, (_, at): Candle => ({ time: at, open: 1, high: 1, low: 1, close: at }));
+  const followed = new FollowedBars();
+  const follow = (next: readonly Candle[]) => [followed.follow(next), followed.list[0]?.time, followed.list.length];
+  const live = bars.slice(5, 10);
+  expect(follow(live)).toEqual([false, 5, 5]);
+
+  const moves = followed.moves();
+  (live[4] as Candle).close = 7.5;
+  expect(followed.moves()).toBe(moves + 1);
+  expect(followed.moves()).toBe(moves + 1);
+
+  expect(follow([...live, bars[10] as Candle].slice(1))).toEqual([true, 5, 6]);
+  expect(follow(bars.slice(6, 12))).toEqual([true, 5, 7]);
+  expect(follow(bars.slice(6, 12).map((bar, at) => (at === 2 ? { ...bar, close: 0 } : bar)))).toEqual([false, 6, 6]);
+  expect(follow(bars.slice(0, 12))).toEqual([false, 0, 12]);
+});
+
+test("a new pane takes no more than the candles keep, and leaves what the user made larger", () => {
+  expect(squeezedShares([0.6], 2)).toEqual([0.6]);
+  const four = squeezedShares([0.6, 0.6, 0.6, 0.6], 2);
+  expect(four.reduce((sum, share) => sum + share)).toBeCloseTo(2);
+  const enlarged = squeezedShares([5, 0.6], 2);
+  expect(enlarged[0]).toBeGreaterThan(4);
+});
+
+test("a line is cut into runs at gaps and at new periods, also where it is drawn later", () => {
+  const output = { ...outputOf(1, 2, NO, 3, 4, 5), starts: (at: number) => at === 5 };
+  expect(lineRuns(output, 6)).toEqual([
+    { from: 0, to: 1 },
+    { from: 3, to: 4 },
+    { from: 5, to: 5 },
+  ]);
+  expect(lineRuns({ ...outputOf(1, 2), shift: 3 }, 2)).toEqual([{ from: 3, to: 4 }]);
+});
+
+test("a label moves up from another one that it would cover", () => {
+  const placed = [{ x: 0, y: 50, width: 60 }];
+  expect(freeBox({ x: 30, y: 45, width: 60 }, placed).y).toBe(32);
+  expect(freeBox({ x: 70, y: 45, width: 60 }, placed).y).toBe(45);
+});
+
+test("a fill changes its colour exactly where its edges cross", () => {
+  expect(crossingOf({ x: 0, top: 10, bottom: 30 }, { x: 8, top: 30, bottom: 10 })).toEqual({
+    x: 4,
+    top: 20,
+    bottom: 20,
+  });
+});
+
+test.each([
+  [48.2149, 60, "48.21"],
+  [0.000523, 0.0003, "0.00052"],
+  [-1_234_000, 20_000, "−1.234M"],
+])("%d on an axis of %d is written %s", (value, span, text) => expect(valueText(value, span)).toBe(text));
+
+// 10 px between two bars, one px per unit, upwards.
+const view: PaneView = {
+  first: 0,
+  last: 9,
+  spacing: 10,
+  width: 100,
+  height: 100,
+  x: (at) => at * 10,
+  y: (v) => 100 - v,
+};
+const drawn = (key: string, kind: DrawnSlot["kind"], ...values: number[]): DrawnSlot => {
+  const slot = { key, label: key, defaultColor: "#fff", defaultWidth: 1 };
+  return { slot, output: outputOf(...values), kind, colour: "#fff", width: 1 };
+};
+
+test("the pointer finds the nearest line across its direction, and columns only where no line is", () => {
+  const slots = [
+    drawn("flat", "line", 50, 50, 50),
+    drawn("steep", "line", 0, 100, 0),
+    drawn("bars", "columns", 0, 90, 0),
+  ];
+  const at = (x: number, y: number) => {
+    const near = nearestTo(x, y, view, slots, [{ value: 10, label: "10", color: "" }]);
+    return near && ("slot" in near ? near.slot.slot.key : near.threshold.label);
+  };
+  expect(at(1, 46)).toBe("flat");
+  // 20 px below the steep line here, but 2 beside it.
+  expect(at(8, 40)).toBe("steep");
+  expect(at(10, 80)).toBe("bars");
+  expect(at(28, 88)).toBe("10");
+  expect(at(20, 70)).toBeNull();
+});
+
+test.each([
+  ["macd", 1, { linie: "Signal", indikator: "MACD 12 26 9", wert: "7" }],
+  ["sma", 0, { linie: "SMA 20", indikator: null, wert: "7" }],
+])("a line of %s says what it is", (id, at, hit) => {
+  const definition = definitionOf(id);
+  const slot = { ...drawn("", "line"), slot: definition.slots[at] as DrawnSlot["slot"] };
+  expect(describeIndicatorHit(definition, { params: {} }, { distance: 0, slot, value: 7 }, String)).toEqual(hit);
+});

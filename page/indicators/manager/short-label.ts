@@ -1,0 +1,32 @@
+import type { IndicatorDefinition, IndicatorParam } from "../catalogue";
+import type { IndicatorInstance } from "../indicator-store";
+
+/** They don't tell two indicators of one kind apart. */
+const UNTOLD = ["anzahl", "maxAbstand", "displacement", "fenster", "maLength"];
+const TOLD_CHOICES = ["zeitraum", "periode", "method", "source"];
+/** What most people leave as it is. */
+const USUAL = ["close", "klassisch"];
+const MOST = 3;
+
+/** An indicator with the parameters that matter, such as "MACD 12 26 9". */
+export function indicatorShortLabel(
+  { params, shortName, label }: IndicatorDefinition,
+  { params: values }: Pick<IndicatorInstance, "params">,
+): string {
+  const told = params.filter(({ key }) => !UNTOLD.includes(key) && !key.startsWith("zeige_"));
+  const texts = told
+    .map((param) => textOf(param, values[param.key] ?? param.default))
+    .filter((text) => text !== "")
+    .slice(0, MOST);
+  const name = told.some(({ type }) => type === "number") ? shortName : label;
+  const areNumbers = texts.every((text) => /^[\d.]+$/.test(text));
+  return [name, ...texts].join(areNumbers ? " " : " · ");
+}
+
+function textOf(param: IndicatorParam, value: unknown): string {
+  if (param.type === "number") return Number.isFinite(value) ? String(value) : "";
+  if (param.type !== "source" || !TOLD_CHOICES.includes(param.key)) return "";
+  const choice = param.options.find((option) => option.value === value)?.label ?? String(value);
+  const text = choice.replace(/\s*\([^)]*\)$/, "");
+  return USUAL.includes(text.toLowerCase()) ? "" : text;
+}

@@ -1,0 +1,67 @@
+import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { IndicatorStore } from "../indicator-store";
+import { findIndicators } from "./find-indicators";
+import { IndicatorPickerDialog } from "./IndicatorPickerDialog";
+
+const PANEL = "chart-main";
+const onClose = vi.fn();
+
+beforeEach(() => {
+  IndicatorStore.getState().clearPanel(PANEL);
+  onClose.mockClear();
+  render(<IndicatorPickerDialog panelId={PANEL} open onClose={onClose} />);
+});
+afterEach(cleanup);
+
+const press = (name: string, place = screen.getByRole("dialog")) =>
+  fireEvent.click(within(place).getByRole("button", { name }));
+const pressEscape = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: "Escape" });
+/** Also of what lies behind another. */
+const names = () => screen.getAllByRole("heading", { level: 2, hidden: true }).map(({ textContent }) => textContent);
+
+test("finds indicators by name and description within the category", () => {
+  const ids = (...search: Parameters<typeof findIndicators>) => findIndicators(...search).map(({ id }) => id);
+  expect(ids("all", "RSI")).toEqual(expect.arrayContaining(["rsi", "mfi"]));
+  expect(ids("volatility", "   ").sort()).toEqual(["atr", "bbw"]);
+  expect(ids("volatility", "rsi")).toEqual([]);
+  expect(ids("all", "sma ")).not.toContain("sma");
+});
+
+test("an indicator can be added twice, edited and removed", () => {
+  const row = screen.getByRole("listitem", { name: "Simple Moving Average" });
+  press("+ Hinzufuegen", row);
+  press("+ Hinzufuegen", row);
+  expect(row.textContent).toContain("2× aktiv");
+  expect(screen.getAllByText(/^SMA \(20,close\)$/)).toHaveLength(2);
+  press("Alle entfernen");
+  expect(screen.getByText("Aktive Indikatoren · 0")).toBeDefined();
+  expect(screen.getByText("Keine Indikatoren aktiv")).toBeDefined();
+});
+
+test("Escape closes what lies on top, and an explanation together with the dialog that it belongs to", () => {
+  IndicatorStore.getState().add(PANEL, "rsi");
+  cleanup();
+  render(<IndicatorPickerDialog panelId={PANEL} open onClose={onClose} />);
+  press("Einstellungen");
+  expect(names()).toEqual(["Indikatoren", "Relative Strength Index"]);
+  pressEscape();
+  expect(names()).toEqual(["Indikatoren"]);
+  expect(onClose).not.toHaveBeenCalled();
+
+  press("Erklärung: Average True Range");
+  expect(screen.getByText("Was zeigt er?")).toBeDefined();
+  expect(IndicatorStore.getState().get(PANEL)).toHaveLength(1);
+  pressEscape();
+  expect(onClose).toHaveBeenCalledOnce();
+  expect(screen.queryByText("Was zeigt er?")).toBeNull();
+});
+
+test("nothing covers the chart while a VWAP's anchor is picked in it", () => {
+  press("+ Hinzufuegen", screen.getByRole("listitem", { name: "Volume Weighted Average Price" }));
+  press("Einstellungen");
+  fireEvent.change(screen.getByLabelText("Ab wann"), { target: { value: "5" } });
+  press("Im Chart setzen");
+  expect(onClose).toHaveBeenCalledOnce();
+  expect(names()).toEqual(["Indikatoren"]);
+});
