@@ -1,0 +1,47 @@
+import { useMemo } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
+import { ChartNotice } from "../../controls/ChartNotice";
+import { requestCoinOf } from "../../feeds/base-coin";
+import { useT } from "../../texts";
+import { useLiqBlasenSettings } from "../overlays/liq-blasen-store";
+import { useSeriesLayer } from "../overlays/series-layer";
+import { useServerData } from "../overlays/use-server-data";
+import { createBubblesLayer, type ShownBubbles } from "./bubbles-layer";
+import { aggregateLiqBubbles, liqBubblesPath, readLiqBubbles } from "./liq-bubbles";
+
+const POLL_MS = 60_000;
+
+/** Past liquidations of all exchanges as circles at their candles. */
+export function LiqBubbles(chart: ChartOverlayProps) {
+  const t = useT();
+  const { panelId, symbol, timeframe, look, barsRef, barsTick } = chart;
+  const { minUsd } = useLiqBlasenSettings(panelId);
+  const coin = requestCoinOf(symbol);
+  const answer = useServerData(liqBubblesPath(coin, timeframe), POLL_MS, readLiqBubbles);
+  const barsAhead = useBarsAhead(chart);
+  const raw = answer.state === "known" ? answer.data : null;
+
+  // The counter stands for the bars, which change in place.
+  const bubbles = useMemo(
+    () => (raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, minUsd, barsAhead) : []),
+    [raw, barsRef, barsTick, minUsd, barsAhead],
+  );
+  const { text } = look.colours;
+  const { background } = look.design;
+  const shown = useMemo<ShownBubbles>(
+    () => ({
+      bubbles,
+      maxUsd: bubbles.reduce((max, { usd }) => Math.max(max, usd), 0),
+      colours: { text, background },
+    }),
+    [bubbles, text, background],
+  );
+  useSeriesLayer(chart, createBubblesLayer, shown);
+
+  if (answer.state === "failed") return <ChartNotice tone="neutral">{t("liqBlasen.unavailable")}</ChartNotice>;
+  if (raw?.length === 0) return <ChartNotice tone="neutral">{t("liqBlasen.empty", { coin })}</ChartNotice>;
+  if (raw && barsAhead !== null && bubbles.length === 0 && minUsd > 0)
+    return <ChartNotice tone="neutral">{t("liqBlasen.filtered")}</ChartNotice>;
+  return null;
+}

@@ -1,0 +1,39 @@
+import { useMemo } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { ChartNotice } from "../../controls/ChartNotice";
+import { requestCoinOf } from "../../feeds/base-coin";
+import { useT } from "../../texts";
+import { useSeriesLayer } from "../overlays/series-layer";
+import { useServerData } from "../overlays/use-server-data";
+import { cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoinCoin } from "./cycle";
+import { CYCLE_PATH, readCycle } from "./cycle-data";
+import { createCycleLayer, type ShownCycle } from "./cycle-layer";
+
+const POLL_MS = 30 * 60_000;
+
+/** Halvings, elections, highs and the long growth channel on a chart of Bitcoin. */
+export function BitcoinCycle(chart: ChartOverlayProps) {
+  const t = useT();
+  const { symbol, barsRef } = chart;
+  const { background } = chart.look.design;
+  const isBitcoin = isBitcoinCoin(requestCoinOf(symbol));
+  const answer = useServerData(CYCLE_PATH, POLL_MS, readCycle);
+  const data = answer.state === "known" && isBitcoin ? answer.data : null;
+  const shown = useMemo<ShownCycle | null>(
+    () => data && { ...cycleMarkers(data, t), kanal: cycleChannelParams(data), bars: barsRef, background },
+    [data, t, barsRef, background],
+  );
+  useSeriesLayer(chart, createCycleLayer, shown);
+
+  if (!isBitcoin) return <ChartNotice tone="neutral">{t("zyklus.nurBtc")}</ChartNotice>;
+  if (answer.state === "failed") return <ChartNotice tone="neutral">{t("zyklus.unavailable")}</ChartNotice>;
+  const summary = data ? cycleSummaryLines(data, t) : [];
+  if (summary.length === 0) return null;
+  return (
+    <ChartNotice tone="neutral" label={t("zyklus.klarErklaerung")}>
+      <span>
+        <b>{t("zyklus.klarTitel")}:</b> {summary.join(" · ")}
+      </span>
+    </ChartNotice>
+  );
+}

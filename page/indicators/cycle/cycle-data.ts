@@ -1,0 +1,69 @@
+import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
+import { isRecord } from "../../state/storage/create-store";
+
+export const CYCLE_PATH = "/api/public/daten/zyklus";
+
+export interface CycleEvent {
+  /** Seconds. */
+  t: number;
+  datum: string;
+  /** It lies ahead, and its day isn't certain yet. */
+  geschaetzt: boolean;
+}
+
+/** What the server knows of Bitcoin's four-year cycle. */
+export interface CycleData {
+  halvings: readonly CycleEvent[];
+  usWahlen: readonly CycleEvent[];
+  /** The highs; the one of the running cycle may still be passed. */
+  hochs: readonly { t: number; preis: number; laufend: boolean }[];
+  /** The logarithm of the price over that of the days since the first block. */
+  kanal: { a: number; b: number; lage: number | null } | null;
+  /** The newest week's channel. */
+  woche: { unten: number; mitte: number; oben: number } | null;
+  tagNachHalving: number | null;
+  /** Negative below the record high. */
+  abstandAthPct: number | null;
+}
+
+/** Leaves out what can't be used; throws at an answer without data. */
+export function readCycle(answer: unknown): CycleData {
+  if (!isRecord(answer) || answer.ok !== true || !isRecord(answer.daten)) throw new Error("no cycle in the answer");
+  const { halvings, usWahlen, zyklen, kanal, wochen, aktuell } = answer.daten;
+  const now = isRecord(aktuell) ? aktuell : {};
+  return {
+    halvings: records(halvings).flatMap(readEvent),
+    usWahlen: records(usWahlen).flatMap(readEvent),
+    hochs: records(zyklen).flatMap(readHigh),
+    kanal: readChannel(kanal),
+    woche: readWeek(records(wochen).at(-1)),
+    tagNachHalving: finiteOrNull(now.tagNachHalving),
+    abstandAthPct: finiteOrNull(now.abstandAthPct),
+  };
+}
+
+const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+function readEvent({ t, datum, geschaetzt }: Record<string, unknown>): CycleEvent[] {
+  const time = positiveOrNull(t);
+  return time === null ? [] : [{ t: time, datum: textOrNull(datum) ?? "", geschaetzt: geschaetzt === true }];
+}
+
+function readHigh({ ath, laufend }: Record<string, unknown>): CycleData["hochs"][number][] {
+  if (!isRecord(ath)) return [];
+  const t = Date.parse(`${ath.datum}T00:00:00Z`) / 1000;
+  const preis = positiveOrNull(ath.preis);
+  return Number.isFinite(t) && preis !== null ? [{ t, preis, laufend: laufend === true }] : [];
+}
+
+function readChannel(kanal: unknown): CycleData["kanal"] {
+  if (!isRecord(kanal)) return null;
+  const [a, b] = [finiteOrNull(kanal.a), finiteOrNull(kanal.b)];
+  const lage = isRecord(kanal.heute) ? finiteOrNull(kanal.heute.lage) : null;
+  return a === null || b === null ? null : { a, b, lage };
+}
+
+function readWeek(week: Record<string, unknown> | undefined): CycleData["woche"] {
+  const [unten, mitte, oben] = [positiveOrNull(week?.unten), positiveOrNull(week?.mitte), positiveOrNull(week?.oben)];
+  return unten === null || mitte === null || oben === null ? null : { unten, mitte, oben };
+}

@@ -1,0 +1,58 @@
+import type { ChartOverlayProps } from "../../chart/contract";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
+import { SettingsStore } from "../../state/settings-store";
+import { useT } from "../../texts";
+import { Checkbox, Select } from "../../ui";
+import { FormationBox } from "./FormationBox";
+import styles from "./Formations.module.css";
+import { parseFormationSelection } from "./formation-selection";
+import { formationName } from "./formation-texts";
+import { FORMATION_TIMEFRAMES, type FormationEntry } from "./formation-types";
+import { formationSourceOf } from "./formations-route";
+import { useFormationDrawings } from "./use-formation-drawings";
+import { useFormations } from "./use-formations";
+
+/** The chart patterns that the server finds, with their choice at the chart's lower left. */
+export function Formations(chart: ChartOverlayProps) {
+  const t = useT();
+  const { model, hasData, selection, setSelection } = useFormations(chart.symbol, formationSourceOf(chart));
+  useFormationDrawings(chart, model, selection);
+  const showsBroken = SettingsStore((state) => state.brokenChannelsVisible);
+  return (
+    <div className={styles.corner}>
+      <FormationBox model={model} barsAhead={useBarsAhead(chart) ?? 0} selection={selection} onSelect={setSelection} />
+      <div className={styles.strip}>
+        <Select
+          hideLabel
+          label={t("formationen.tooltip")}
+          title={t("formationen.tooltip")}
+          value={selection}
+          onChange={setSelection}
+          options={selectionOptions(selection, model.entries, t)}
+        />
+        <Checkbox
+          label={t("formationen.brokenSwitch")}
+          checked={showsBroken}
+          onChange={SettingsStore.getState().setBrokenChannelsVisible}
+        />
+        {selection !== "aus" && !hasData && <span role="status">{t("formationen.keineDaten")}</span>}
+      </div>
+    </div>
+  );
+}
+
+function selectionOptions(selection: string, entries: readonly FormationEntry[], t: ReturnType<typeof useT>) {
+  const several = selection.startsWith("wahl:") ? (parseFormationSelection(selection)?.size ?? 0) : 0;
+  return [
+    { value: "aus", label: t("formationen.aus") },
+    ...(several ? [{ value: selection, label: t("formationen.wahl", { n: several }) }] : []),
+    ...FORMATION_TIMEFRAMES.flatMap((tf) => {
+      const own = entries.filter((entry) => entry.tf === tf);
+      if (own.length === 0) return [];
+      return [
+        { value: `alle:${tf}`, label: t("formationen.alleTf", { tf }), group: tf },
+        ...own.map((entry) => ({ value: `f:${entry.key}`, label: `${tf}: ${formationName(entry, t)}`, group: tf })),
+      ];
+    }),
+  ];
+}

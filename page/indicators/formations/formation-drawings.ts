@@ -1,0 +1,122 @@
+import { type CreatePriceLineOptions, type IPriceLine, LineStyle } from "lightweight-charts";
+import type { Drawing } from "../../chart/drawings/drawing";
+import { DrawingPrimitive } from "../../chart/drawings/drawing-primitive";
+import type { ChartContext } from "../../chart/drawings/place-drawing";
+import { drawingRendererFor } from "../../chart/drawings/renderers";
+import type { DrawShape } from "../../chart/drawings/renderers/renderer";
+import { quietly } from "../../chart/kit";
+import { writeWithHalo } from "../overlays/halo-text";
+import type { Point } from "./formation-types";
+
+/** One line or text of a pattern, placed on the chart. */
+export interface ShownLine {
+  id: string;
+  punkte: Point[];
+  color: string;
+  isSolid: boolean;
+  isOver: boolean;
+  text?: string | undefined;
+}
+
+export interface ShownTarget {
+  id: string;
+  price: number;
+  color: string;
+  isSolid: boolean;
+  title: string;
+}
+
+/** The patterns on one chart. Only what changed since the last time is touched. */
+export class FormationDrawings {
+  private readonly _lines = new Map<string, { primitive: DrawingPrimitive; look: string; shown: string }>();
+  private readonly _targets = new Map<string, { line: IPriceLine; shown: string }>();
+
+  /** `halo` is the colour behind the texts. */
+  constructor(
+    private readonly _context: ChartContext,
+    private readonly _halo: string,
+  ) {}
+
+  show(lines: readonly ShownLine[], targets: readonly ShownTarget[]): void {
+    for (const line of lines) this._showLine(line);
+    for (const target of targets) this._showTarget(target);
+    const [lineIds, targetIds] = [lines, targets].map((shown) => new Set(shown.map(({ id }) => id)));
+    for (const id of [...this._lines.keys()]) if (!lineIds?.has(id)) this._dropLine(id);
+    for (const id of [...this._targets.keys()]) if (!targetIds?.has(id)) this._dropTarget(id);
+  }
+
+  private _showLine(line: ShownLine): void {
+    const shown = JSON.stringify(line);
+    const look = `${line.text} ${line.color}`;
+    const drawn = this._lines.get(line.id);
+    if (drawn?.shown === shown) return;
+    if (drawn?.look === look) {
+      drawn.shown = shown;
+      drawn.primitive.setDrawing(drawingOf(line));
+      return;
+    }
+    this._dropLine(line.id);
+    quietly(() => {
+      const draw = line.text === undefined ? drawingRendererFor("trendline").draw : textPainter(line.text, this._halo);
+      const primitive = new DrawingPrimitive(this._context, drawingOf(line), draw);
+      this._context.series.attachPrimitive(primitive);
+      this._lines.set(line.id, { primitive, look, shown });
+    });
+  }
+
+  private _dropLine(id: string): void {
+    const drawn = this._lines.get(id);
+    this._lines.delete(id);
+    if (drawn) quietly(() => this._context.series.detachPrimitive(drawn.primitive));
+  }
+
+  private _showTarget({ id, price, color, isSolid, title }: ShownTarget): void {
+    const options: CreatePriceLineOptions = {
+      price,
+      color,
+      title,
+      lineWidth: 1,
+      lineStyle: isSolid ? LineStyle.Solid : LineStyle.Dotted,
+      axisLabelVisible: true,
+    };
+    const shown = JSON.stringify(options);
+    const drawn = this._targets.get(id);
+    if (drawn?.shown === shown) return;
+    quietly(() => {
+      drawn?.line.applyOptions(options);
+      this._targets.set(id, { line: drawn?.line ?? this._context.series.createPriceLine(options), shown });
+    });
+  }
+
+  private _dropTarget(id: string): void {
+    const drawn = this._targets.get(id);
+    this._targets.delete(id);
+    if (drawn) quietly(() => this._context.series.removePriceLine(drawn.line));
+  }
+}
+
+/** Belongs to no panel, so that the layer of the user's own drawings never meets it. */
+const drawingOf = ({ id, punkte, color, isSolid, isOver }: ShownLine): Drawing => ({
+  id,
+  type: "trendline",
+  panelId: "__formationen__",
+  symbol: "",
+  points: punkte,
+  color,
+  createdAt: 0,
+  locked: true,
+  lineStyle: isSolid ? "solid" : "dashed",
+  width: 1,
+  opacity: isOver ? 0.6 : 0.85,
+});
+
+const textPainter =
+  (text: string, halo: string): DrawShape =>
+  (canvas, [point], { drawing }) => {
+    if (!point) return;
+    canvas.font = "bold 12px sans-serif";
+    canvas.textAlign = "left";
+    canvas.textBaseline = "bottom";
+    canvas.fillStyle = drawing.color;
+    writeWithHalo(canvas, text, point.x + 6, point.y - 5, halo);
+  };

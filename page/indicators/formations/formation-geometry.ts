@@ -1,0 +1,61 @@
+import { lastBarAt } from "../../chart/last-bar-at";
+import { type FormationLine, isPrice, type Point, priceOn } from "./formation-types";
+
+/** A place on the time scale: a bar, or an empty one behind the last. In their order. */
+export type Slots = readonly { readonly time: number }[];
+
+/** The points of a line as the chart can show them; null for one that lies outside of its bars. */
+export function placeFormationLine({ punkte, projection }: FormationLine, slots: Slots): Point[] | null {
+  const last = slots.at(-1);
+  const points = projection && last ? projectFormationLine(punkte, projection, last.time) : punkte;
+  return points && snapLineToBars(points, slots);
+}
+
+/** Extends a boundary to the right, up to a target, the other boundary or the last slot of the chart. */
+function projectFormationLine(
+  points: readonly Point[],
+  { targets, opposite }: NonNullable<FormationLine["projection"]>,
+  lastTime: number,
+): Point[] | null {
+  const [first, second] = points;
+  if (!first || !second || second.time <= first.time) return null;
+  if (lastTime <= second.time) return [first, second];
+  const slope = slopeOf(first, second);
+  let end = lastTime;
+  const endAt = (time: number, earliest: number) => {
+    if (time >= earliest && time < end) end = time;
+  };
+  if (slope !== 0) for (const target of targets) endAt(second.time + (target - second.price) / slope, second.time);
+  if (opposite) {
+    const closing = slope - slopeOf(...opposite);
+    const apart = priceOn(opposite, second.time) - second.price;
+    if (closing !== 0 && Number.isFinite(closing))
+      endAt(second.time + apart / closing, Math.max(second.time, opposite[1].time));
+  }
+  const price = priceOn([first, second], end);
+  return isPrice(price) ? [first, { time: end, price }] : [first, second];
+}
+
+const slopeOf = (first: Point, second: Point) => (second.price - first.price) / (second.time - first.time);
+
+/** Moves the points onto slots, and cuts off what lies outside of them. */
+function snapLineToBars(points: readonly Point[], slots: Slots): Point[] | null {
+  const [start, end] = points;
+  const [first, last] = [slots[0], slots.at(-1)];
+  if (!start || !first || !last || start.time > last.time) return null;
+  if (!end) return start.time < first.time ? null : [{ time: nearest(slots, start.time), price: start.price }];
+  if (end.time <= start.time || end.time < first.time) return null;
+  const before = lastBarAt(slots, start.time);
+  const from = slots[slots[before]?.time === start.time ? before : before + 1];
+  const to = slots[lastBarAt(slots, end.time)];
+  if (!from || !to || to.time <= from.time) return null;
+  return [from, to].map(({ time }) => ({ time, price: priceOn([start, end], time) }));
+}
+
+/** The earlier one of two as near. */
+function nearest(slots: Slots, time: number): number {
+  const at = lastBarAt(slots, time);
+  const before = slots[at]?.time ?? 0;
+  const after = slots[at + 1]?.time ?? Number.POSITIVE_INFINITY;
+  return after - time < time - before ? after : before;
+}

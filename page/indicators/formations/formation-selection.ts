@@ -1,0 +1,62 @@
+import { FORMATION_TIMEFRAMES, type FormationEntry } from "./formation-types";
+
+/**
+ * Which patterns are drawn: "aus", "alle:<timeframe>", "f:<key>" for one, or "wahl:<key>|<key>" for several, in the order
+ * of their letters.
+ */
+export type FormationSelection = string;
+
+/** Null for "aus" and a whole timeframe. */
+export function parseFormationSelection(selection: FormationSelection): ReadonlySet<string> | null {
+  const [, keys] = /^(?:f|wahl):(.*)$/s.exec(selection) ?? [];
+  return keys === undefined ? null : new Set(keys.split("|").filter(Boolean));
+}
+
+export function buildFormationSelection(keys: Iterable<string>): FormationSelection {
+  const chosen = [...new Set(keys)].filter((key) => key && !key.includes("|")).sort();
+  if (chosen.length === 0) return "aus";
+  return chosen.length === 1 ? `f:${chosen[0]}` : `wahl:${chosen.join("|")}`;
+}
+
+const wholeTimeframe = (selection: FormationSelection) => /^alle:(.*)$/.exec(selection)?.[1];
+
+/** What a selection lets through. */
+export function formationFilter(selection: FormationSelection) {
+  const keys = parseFormationSelection(selection);
+  const whole = wholeTimeframe(selection);
+  return ({ formKey, timeframe }: { formKey: string; timeframe: string }): boolean =>
+    keys ? keys.has(formKey) : timeframe === whole;
+}
+
+export function toggleFormationSelection(
+  selection: FormationSelection,
+  key: string,
+  entries: readonly FormationEntry[],
+): FormationSelection {
+  const timeframe = wholeTimeframe(selection);
+  const keys = new Set(
+    parseFormationSelection(selection) ?? entries.filter(({ tf }) => tf === timeframe).map((entry) => entry.key),
+  );
+  if (!keys.delete(key)) keys.add(key);
+  return buildFormationSelection(keys);
+}
+
+/** The same patterns in a new list: the server may name them otherwise, or not any more. */
+export function remapFormationSelection(
+  selection: FormationSelection,
+  entries: readonly FormationEntry[],
+): FormationSelection {
+  const selected = parseFormationSelection(selection);
+  if (!selected) return selection;
+  const successor = (key: string) => {
+    const [tf, typ] = key.split(":");
+    const alike = entries.filter((entry) => entry.tf === tf && entry.typ === typ && !selected.has(entry.key));
+    return alike.length === 1 ? alike[0]?.key : undefined;
+  };
+  const kept = [...selected].flatMap((key) =>
+    entries.some((entry) => entry.key === key) ? key : (successor(key) ?? []),
+  );
+  if (kept.length > 0) return buildFormationSelection(kept);
+  const timeframe = [...selected][0]?.split(":")[0];
+  return FORMATION_TIMEFRAMES.some((known) => known === timeframe) ? `alle:${timeframe}` : "aus";
+}

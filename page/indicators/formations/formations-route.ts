@@ -1,0 +1,36 @@
+import type { ChartOverlayProps } from "../../chart/contract";
+import { isBitgetExchange } from "../../feeds/catalogue";
+import { apiClient } from "../../state/server/api-client";
+
+/** Whose bars the server looks for patterns in. */
+export interface FormationSource {
+  source: "bitget" | "binance" | "terminal";
+  broker?: string;
+}
+
+const enc = encodeURIComponent;
+
+/** Answers what the server sent: `buildFormationModel` checks it. */
+export const fetchFormationen = (symbol: string, { source, broker }: FormationSource) =>
+  apiClient.get(
+    `/api/market/formationen?symbol=${enc(symbol)}&source=${source}${broker ? `&broker=${enc(broker)}` : ""}`,
+  );
+
+/** The name under which the server keeps the bars of a broker's terminal. */
+export const brokerSourceSlug = (broker: string, platform: string): string =>
+  `${broker || "unknown"}${platform && `-${platform}`}`
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "")
+    .slice(0, 48) || "unknown";
+
+type Shown = Pick<ChartOverlayProps, "dataSource" | "brokerBinding" | "marketType" | "crypto">;
+
+/** Null where the server has no patterns for what the chart shows. */
+export function formationSourceOf({ dataSource, brokerBinding, marketType, crypto }: Shown): FormationSource | null {
+  const { exchangeId } = crypto;
+  if (exchangeId !== null && (!isBitgetExchange(exchangeId) || marketType !== "usdt-futures")) return null;
+  if (dataSource === "bitget") return { source: "bitget" };
+  if (dataSource !== "broker" || !brokerBinding) return null;
+  return { source: "terminal", broker: brokerSourceSlug(brokerBinding.broker, brokerBinding.platform) };
+}

@@ -1,0 +1,190 @@
+import { expect, test } from "vitest";
+import { t } from "../../texts";
+import { placeFormationLine } from "./formation-geometry";
+import { buildFormationModel } from "./formation-model";
+import {
+  buildFormationSelection,
+  formationFilter,
+  remapFormationSelection,
+  toggleFormationSelection,
+} from "./formation-selection";
+import { mergeFormationTargets, targetTitle } from "./formation-targets";
+import { lineText } from "./formation-texts";
+import type { FormationEntry, FormationLine, FormationTarget } from "./formation-types";
+import { brokerSourceSlug } from "./formations-route";
+
+const boundary = (from: number, price: number, to: number, end: number) => ({
+  punkte: { start: { zeit: from, preis: price }, ende: { zeit: to, preis: end } },
+});
+const triangle = {
+  id: "t1",
+  typ: "dreieck_symmetrisch",
+  reife: "entstehend",
+  obere: boundary(100, 20, 200, 18),
+  untere: boundary(100, 10, 200, 12),
+};
+const channel = {
+  id: "k1",
+  typ: "kanal_steigend",
+  seit: 100,
+  bruch: { time: 300, richtung: "hoch", art: "ausbruch" },
+  quelle: "gedaechtnis",
+  gebrochenSeitKerzen: 20,
+  sichtbarNochKerzen: 40,
+  obere: boundary(100, 20, 200, 30),
+  untere: boundary(100, 10, 200, 20),
+};
+const answer = (daten: object, tf = "H1") => ({ eintraege: [{ tf, daten }] });
+const model = (daten: object) => buildFormationModel("BTCUSD", answer(daten));
+
+test("names each pattern by its id, its type or its place, and says how sure it is", () => {
+  const { entries } = model({
+    formationen: [
+      triangle,
+      { typ: "abcd", reife: "bestaetigt", ausbruchPending: {} },
+      { typ: "abcd", fehlausbruch: {} },
+      { id: "x".repeat(81), ausbruchPending: {} },
+      null,
+    ],
+    invalidierte: [{ typ: "sks" }, {}],
+  });
+  expect(entries.map(({ key, reife, vermerk }) => [key, reife, vermerk])).toEqual([
+    ["H1:t1", "entstehend", undefined],
+    ["H1:abcd", "bestaetigt", undefined],
+    ["H1:abcd:2", "moeglich", "fehlausbruch"],
+    ["H1:unbekannt:3", "moeglich", "unbestaetigt"],
+    ["H1:inv:sks", "invalidiert", undefined],
+    ["H1:inv:1", "invalidiert", undefined],
+  ]);
+});
+
+test.each([
+  [null],
+  ["nothing"],
+  [{ eintraege: {} }],
+  [{ eintraege: [null, { tf: "M1", daten: { formationen: [triangle] } }, { tf: "H1", daten: 5 }] }],
+  [answer({ formationen: "none", invalidierte: [triangle] })],
+  [answer({ formationen: [{ typ: 5, obere: 7, extra: { skelett: [null, { zeit: "?" }] }, ziele: {} }] })],
+])("an odd answer has nothing to draw and breaks nothing: %j", (odd) => {
+  const { lines, targets, broken } = buildFormationModel("BTCUSD", odd);
+  expect([lines, targets, broken]).toEqual([[], [], []]);
+});
+
+test.each([
+  ["as it is", {}, 1],
+  ["of 59 candles", { sichtbarNochKerzen: 39 }, 0],
+  ["with a dash in its name", { id: "a|b" }, 0],
+  ["with a pattern's name", { id: "t1" }, 0],
+  ["broken before it began", { seit: 301 }, 0],
+  ["of another kind", { typ: "keil_steigend" }, 0],
+  ["with a boundary that runs back", { untere: boundary(200, 10, 100, 20) }, 0],
+])("a broken channel %s", (_, change, count) => {
+  expect(model({ formationen: [triangle], gebrochene: [{ ...channel, ...change }] }).broken).toHaveLength(count);
+});
+
+test("reads 32 broken channels at most, and writes one text for a break that two timeframes report", () => {
+  const many = Array.from({ length: 40 }, (_, at) => ({ ...channel, id: at < 31 ? "" : `k${at}` }));
+  expect(model({ gebrochene: many }).broken.map(({ id }) => id)).toEqual(["k31"]);
+
+  const daten = { gebrochene: [channel] };
+  const { lines } = buildFormationModel("BTCUSD", {
+    eintraege: [
+      { tf: "H4", daten },
+      { tf: "H1", daten },
+    ],
+  });
+  expect(lines).toHaveLength(5);
+  const texts = lines.flatMap((line) => lineText(line, 60, t) ?? []);
+  expect(texts).toEqual([`2 TF ↑ ${t("formationen.brokenLabel")} 1970-01-01 00:04 UTC`]);
+  expect(lines.find(({ label }) => label)?.punkte).toEqual([{ time: 300, price: 40 }]);
+});
+
+const slots = Array.from({ length: 101 }, (_, at) => ({ time: at * 10 }));
+const placed = (daten: object, name: string) => {
+  const line = model(daten).lines.find(({ id }) => id.endsWith(name)) as FormationLine;
+  return placeFormationLine(line, slots)?.map(({ time, price }) => [time, price]);
+};
+
+test.each([
+  ["where it meets the other boundary", {}, [450, 13]],
+  ["at a target in front of that", { ziele: [{ preis: 14 }] }, [400, 14]],
+  ["at the last slot, when nothing stops it", { untere: null }, [1000, 2]],
+])("a live boundary ends %s", (_, change, end) => {
+  const live = { ...triangle, untere: boundary(100, 12.9, 200, 12.9), ...change };
+  const points = placed({ formationen: [live] }, "obere");
+  expect(points?.[0]).toEqual([100, 20]);
+  expect(points?.[1]).toEqual(end.map((value) => expect.closeTo(value, 5)));
+});
+
+test.each([
+  ["before the first bar", [-50, -5], null],
+  ["within one bar", [101, 109], null],
+  ["from before the first bar", [-50, 50], [0, 50]],
+  ["between bars", [101, 139], [110, 130]],
+])("a line %s", (_, times, expected) => {
+  const punkte = times.map((time) => ({ time, price: 1000 + time }));
+  const line = { punkte } as unknown as FormationLine;
+  const result = expected?.map((time) => ({ time, price: 1000 + time }));
+  expect(placeFormationLine(line, slots)).toEqual(result ?? null);
+});
+
+test("targets that lie on each other become one line; two of one pattern stay apart", () => {
+  const target = (preis: number, typ: string, aktiv: boolean, richtung: "hoch" | "tief" = "hoch"): FormationTarget => ({
+    formKey: `H1:${typ}`,
+    timeframe: "H1",
+    typ,
+    preis,
+    aktiv,
+    richtung,
+  });
+  const lines = mergeFormationTargets("BTCUSD", [
+    target(1000, "abcd", false),
+    target(1000.5, "sks", true),
+    target(1000, "sks", false, "tief"),
+    target(1100, "abcd", false),
+  ]);
+  expect(lines.map(({ preis, aktiv, typen }) => [preis, aktiv, typen])).toEqual([
+    [1000, true, ["abcd", "sks"]],
+    [1000, false, ["sks"]],
+    [1100, false, ["abcd"]],
+  ]);
+  expect(new Set(lines.map(({ id }) => id)).size).toBe(3);
+  expect(lines.map((line) => targetTitle(line, t)).slice(0, 2)).toEqual(["Ziel ABCD+SKS ↑", "mögl. Ziel SKS ↓"]);
+});
+
+const entry = (key: string, typ = "abcd"): FormationEntry => ({
+  key,
+  tf: key.split(":")[0] ?? "",
+  typ,
+  reife: "moeglich",
+});
+
+test("a pattern is ticked and unticked, also out of a whole timeframe", () => {
+  const entries = [entry("H1:a"), entry("H1:b"), entry("H4:c")];
+  const toggle = (selection: string, key: string) => toggleFormationSelection(selection, key, entries);
+  expect(toggle("aus", "H1:b")).toBe("f:H1:b");
+  expect(toggle("f:H1:b", "H1:a")).toBe("wahl:H1:a|H1:b");
+  expect(toggle("alle:H1", "H1:a")).toBe("f:H1:b");
+  expect(toggle("f:H1:b", "H1:b")).toBe("aus");
+  expect(buildFormationSelection(["a|b", "", "c", "c"])).toBe("f:c");
+  const isChosen = formationFilter("alle:H1");
+  expect(entries.map(({ key, tf }) => isChosen({ formKey: key, timeframe: tf }))).toEqual([true, true, false]);
+});
+
+test.each([
+  ["f:H1:abcd", [entry("H1:id7")], "f:H1:id7"],
+  ["f:H1:abcd", [entry("H1:id7"), entry("H1:id8")], "alle:H1"],
+  ["f:M1:abcd", [], "aus"],
+  ["wahl:H1:abcd|H4:x", [entry("H4:x", "sks")], "f:H4:x"],
+  ["alle:H4", [], "alle:H4"],
+])("%s goes over to a new list", (selection, entries, expected) => {
+  expect(remapFormationSelection(selection, entries)).toBe(expected);
+});
+
+test.each([
+  ["Demo Broker", "mt5", "demo-broker-mt5"],
+  ["", "", "unknown"],
+  ["(Süd)", "", "s-d"],
+])("the broker %j on %j is %s to the server", (broker, platform, slug) => {
+  expect(brokerSourceSlug(broker, platform)).toBe(slug);
+});

@@ -1,0 +1,105 @@
+import type {
+  IPrimitivePaneRenderer,
+  ISeriesPrimitive,
+  PrimitiveHoveredItem,
+  PrimitivePaneViewZOrder,
+  Time,
+} from "lightweight-charts";
+import { useEffect, useState } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { type CandleSeries, type ChartApi, quietly } from "../../chart/kit";
+import { lastBarAt } from "../../chart/last-bar-at";
+
+type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
+
+/** Where a layer paints; sizes and places are those of the page, not of the screen's pixels. */
+export interface Pane {
+  context: CanvasRenderingContext2D;
+  width: number;
+  height: number;
+  chart: ChartApi;
+  series: CandleSeries;
+}
+
+export interface LayerKind<T> {
+  /** "bottom" lies behind the candles. */
+  zOrder: PrimitivePaneViewZOrder;
+  paint: (pane: Pane, data: T) => void;
+  hitTest?: (x: number, y: number) => PrimitiveHoveredItem | null;
+}
+
+/** Paints one set of data on the price series that it is attached to, whenever the chart is drawn. */
+export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
+  private _chart: { chart: ChartApi; series: CandleSeries; requestUpdate: () => void } | null = null;
+  private _data: T | null = null;
+  private readonly _views;
+
+  constructor(private readonly _kind: LayerKind<T>) {
+    const renderer = { draw: (target: Target) => this._paint(target) };
+    this._views = [{ zOrder: () => _kind.zOrder, renderer: () => renderer }];
+  }
+
+  show(data: T | null): void {
+    if (data === this._data) return;
+    this._data = data;
+    this._chart?.requestUpdate();
+  }
+
+  attached(chart: { chart: unknown; series: unknown; requestUpdate: () => void }): void {
+    this._chart = chart as NonNullable<typeof this._chart>;
+  }
+
+  detached(): void {
+    this._chart = null;
+  }
+
+  paneViews() {
+    return this._views;
+  }
+
+  hitTest(x: number, y: number): PrimitiveHoveredItem | null {
+    return (this._data !== null && quietly(() => this._kind.hitTest?.(x, y))) || null;
+  }
+
+  /** What throws here would leave the rest of the frame unpainted. */
+  private _paint(target: Target): void {
+    const chart = this._chart;
+    const data = this._data;
+    if (!chart || data === null) return;
+    target.useMediaCoordinateSpace(({ context, mediaSize: { width, height } }) => {
+      context.save();
+      try {
+        this._kind.paint({ ...chart, context, width, height }, data);
+      } catch (error) {
+        console.error("[chart] a layer could not be painted:", error);
+        this._data = null;
+      }
+      context.restore();
+    });
+  }
+}
+
+/** Keeps a layer with this data on the chart; it goes with the component. */
+export function useSeriesLayer<T>(
+  { seriesRef, chartVersion }: ChartOverlayProps,
+  create: () => SeriesLayer<T>,
+  data: T | null,
+): void {
+  const [layer] = useState(create);
+  // Another version is another series.
+  useEffect(() => {
+    const series = seriesRef.current;
+    quietly(() => series?.attachPrimitive(layer));
+    return () => void quietly(() => series?.detachPrimitive(layer));
+  }, [layer, seriesRef, chartVersion]);
+  useEffect(() => layer.show(data), [layer, data]);
+}
+
+/** What lies in view of a list in the order of time, with as many more on either side. */
+export function inView<T extends { time: number }>(chart: ChartApi, items: readonly T[], more: number): readonly T[] {
+  const times = chart.timeScale().getVisibleRange();
+  if (!times) return [];
+  const first = lastBarAt(items, (times.from as number) - 1) + 1;
+  const last = lastBarAt(items, times.to as number);
+  return items.slice(Math.max(0, first - more), last + 1 + more);
+}

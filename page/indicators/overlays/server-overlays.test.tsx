@@ -1,0 +1,97 @@
+import { act, cleanup, render } from "@testing-library/react";
+import type { ComponentType } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { TEST_STYLE } from "../../chart/price-chart/test-kit";
+import { ChartNoticeContext } from "../../controls/chart-notice-context";
+import { installHost, later, serverOf } from "../../state/test-host";
+import { t } from "../../texts";
+import { LiqBubbles } from "../bubbles/LiqBubbles";
+import { BitcoinCycle } from "../cycle/BitcoinCycle";
+import { LargePositions } from "../positions/LargePositions";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const BUBBLES = "/api/public/daten/liquidationen-blasen";
+const CYCLE = "/api/public/daten/zyklus";
+const POSITIONS = "/api/market/positionen";
+const bubble = { t: 5000, p: 10, usd: 10, seite: "long" };
+
+async function show(Overlay: ComponentType<ChartOverlayProps>, path: string, answer: () => unknown, symbol = "BTCUSD") {
+  const server = serverOf({ [path]: answer });
+  installHost({ api: { fetch: server.fetch } });
+  const chart = {
+    panelId: "p",
+    symbol,
+    timeframe: "M1",
+    look: TEST_STYLE,
+    seriesRef: { current: null },
+    barsRef: { current: [{ time: 60 }] },
+    barsTick: 1,
+    chartVersion: 1,
+  };
+  await act(async () => {
+    render(
+      <ChartNoticeContext value={document.body}>
+        <Overlay {...(chart as unknown as ChartOverlayProps)} />
+      </ChartNoticeContext>,
+    );
+    await vi.advanceTimersByTimeAsync(0);
+  });
+  return server;
+}
+
+const notice = () => document.querySelector("[role=status]")?.textContent ?? null;
+const refused = () => {
+  throw 500;
+};
+
+test.each([
+  ["bubbles", LiqBubbles, BUBBLES, () => ({ ok: true, daten: { blasen: [bubble, null, { t: 1 }] } }), null],
+  ["no bubbles", LiqBubbles, BUBBLES, () => ({ ok: true, daten: { blasen: [] } }), "liqBlasen.empty"],
+  [
+    "bubbles that can't be read",
+    LiqBubbles,
+    BUBBLES,
+    () => ({ ok: true, daten: { blasen: [5] } }),
+    "liqBlasen.unavailable",
+  ],
+  ["no list of bubbles", LiqBubbles, BUBBLES, () => ({ ok: true, daten: {} }), "liqBlasen.unavailable"],
+  ["a refusal", LiqBubbles, BUBBLES, refused, "liqBlasen.unavailable"],
+  ["no answer yet", LiqBubbles, BUBBLES, () => later().promise, null],
+  ["a cycle without lists", BitcoinCycle, CYCLE, () => ({ ok: true, daten: { kanal: 7, zyklen: "?" } }), null],
+  ["no cycle", BitcoinCycle, CYCLE, () => "<html>", "zyklus.unavailable"],
+  ["a refusal", BitcoinCycle, CYCLE, refused, "zyklus.unavailable"],
+  ["positions without lists", LargePositions, POSITIONS, () => ({ ok: true, echt: [null] }), "positionen.leer"],
+  ["an unknown coin", LargePositions, POSITIONS, () => ({ error: "COIN_NICHT_VERFUEGBAR" }), "positionen.nurCoins"],
+  ["no positions", LargePositions, POSITIONS, () => null, "positionen.fehler"],
+  ["a refusal", LargePositions, POSITIONS, refused, "positionen.fehler"],
+])("%s", async (_, Overlay, path, answer, key) => {
+  await show(Overlay, path, answer);
+  expect(notice()).toBe(key && t(key, { coin: "BTC" }));
+});
+
+test("a failure is told until the next minute's answer, which asks for the whole coin", async () => {
+  let isBroken = true;
+  const { asked } = await show(
+    LiqBubbles,
+    BUBBLES,
+    () => (isBroken ? refused() : { ok: true, daten: { blasen: [bubble] } }),
+    "XRPUSD",
+  );
+  expect(notice()).not.toBeNull();
+  isBroken = false;
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(notice()).toBeNull();
+  expect(asked).toHaveLength(2);
+  expect(asked[0]).toContain("?symbol=XRP&");
+});
+
+test("the cycle is Bitcoin's alone", async () => {
+  await show(BitcoinCycle, CYCLE, refused, "ETHUSD");
+  expect(notice()).toBe(t("zyklus.nurBtc"));
+});

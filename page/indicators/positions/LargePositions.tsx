@@ -1,0 +1,40 @@
+import { useMemo } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
+import { ChartNotice } from "../../controls/ChartNotice";
+import { requestCoinOf } from "../../feeds/base-coin";
+import { useT } from "../../texts";
+import { usePositionenSettings } from "../overlays/positionen-store";
+import { useSeriesLayer } from "../overlays/series-layer";
+import { useServerData } from "../overlays/use-server-data";
+import { largePositionsPath, readLargePositions } from "./large-positions";
+import { buildPositionLines } from "./position-lines";
+import { byWeight, createPositionLinesLayer, type ShownPositions } from "./position-lines-layer";
+
+const POLL_MS = 60_000;
+
+/** The prices at which large positions of others would be liquidated. */
+export function LargePositions(chart: ChartOverlayProps) {
+  const t = useT();
+  const { panelId, symbol, timeframe, barsRef, barsTick } = chart;
+  const { background } = chart.look.design;
+  const settings = usePositionenSettings(panelId);
+  const path = largePositionsPath(requestCoinOf(symbol), timeframe, settings.filter);
+  const answer = useServerData(path, POLL_MS, readLargePositions);
+  const data = answer.state === "known" ? answer.data : null;
+  // The prices count: a start that is some hours off does no harm until the account's clock is known.
+  const barsAhead = useBarsAhead(chart) ?? 0;
+  // The counter stands for the bars, which change in place.
+  const shown = useMemo<ShownPositions>(
+    () => ({
+      lines: data ? buildPositionLines(data, barsRef.current, settings, barsAhead).sort(byWeight) : [],
+      background,
+    }),
+    [data, barsRef, barsTick, settings, barsAhead, background],
+  );
+  useSeriesLayer(chart, createPositionLinesLayer, shown);
+
+  if (answer.state === "loading" || shown.lines.length > 0) return null;
+  const text = answer.state === "failed" ? "positionen.fehler" : data ? "positionen.leer" : "positionen.nurCoins";
+  return <ChartNotice tone="neutral">{t(text)}</ChartNotice>;
+}

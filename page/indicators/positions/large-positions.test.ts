@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { POSITIONEN_DEFAULTS } from "../overlays/positionen-store";
+import { largePositionsPath, readLargePositions } from "./large-positions";
+import { buildPositionLines, formatAmountDe, formatPositionPrice } from "./position-lines";
+import { byWeight, hitPositionLine } from "./position-lines-layer";
+
+const bars = [{ time: 1000 }, { time: 2000 }, { time: 3000 }];
+const position = { seite: "long", stufe: "gross", usd: 4_200_000, einstieg: 60_000 };
+const estimated = (change = {}) => ({
+  ...position,
+  ts: 1_500_000,
+  quellen: ["Binance", "OKX"],
+  liq: [
+    { hebel: 25, preis: 57_600, getroffen: null },
+    { hebel: 50, preis: 58_800, getroffen: 2_500_000 },
+    { hebel: 100, preis: 59_400, getroffen: null },
+  ],
+  ...change,
+});
+const real = (change = {}) => ({
+  ...position,
+  seitMs: 500_000,
+  liq: 1.5,
+  hebel: null,
+  modus: "",
+  adresse: "0xab",
+  ...change,
+});
+const linesOf = (answer: object, settings = {}) => {
+  const data = readLargePositions({ ok: true, ...answer });
+  return data ? buildPositionLines(data, bars, { ...POSITIONEN_DEFAULTS, ...settings }) : [];
+};
+
+test("draws an estimated position once for each chosen leverage, until the price was there", () => {
+  const lines = linesOf({ geschaetzt: [estimated()] });
+  expect(lines.map(({ start, ende, text }) => [start, ende, text])).toEqual([
+    [1000, 2000, "≈ L 4.2 Mio 50x"],
+    [1000, null, "≈ L 4.2 Mio 100x"],
+  ]);
+  const sixty = (60_000).toLocaleString("de-CH");
+  expect(lines[0]?.schild).toBe(
+    `Geschätzt: Long 4.2 Mio $ ab ${sixty} · Liquidation bei 50x ≈ ${(58_800).toLocaleString("de-CH")}` +
+      " · getroffen (Binance+OKX)",
+  );
+  const past = estimated({ ts: 1, liq: [{ hebel: 50, preis: 1, getroffen: 900_000 }] });
+  expect(linesOf({ geschaetzt: [past] })).toEqual([]);
+});
+
+test("draws a real position whatever the leverages, from the chart's edge when it is older", () => {
+  const [line] = linesOf({ echt: [real(), real({ liq: null })] }, { hebel: [25] });
+  expect(line).toMatchObject({ start: null, ende: null, text: "ECHT L 4.2 Mio" });
+  const [other] = linesOf({ echt: [real({ hebel: 9.6, modus: "cross", seite: "short" })] });
+  expect(other?.text).toBe("ECHT S 4.2 Mio 10x");
+  expect(other?.schild).toMatch(/^Echt \(Hyperliquid 0xab\): Short .* · 10x cross · Liquidation 1\.5000$/);
+});
+
+test.each([
+  ["institutionell", ["institutionell"], ""],
+  ["gross", ["institutionell", "gross"], ""],
+  [5_000_000, ["institutionell", "gross", "retail"], "&minUsd=5000000"],
+] as const)("the filter %s lets through %o", (filter, passing, query) => {
+  const echt = ["institutionell", "gross", "retail"].map((stufe) => real({ stufe }));
+  expect(linesOf({ echt }, { filter }).map(({ stufe }) => stufe)).toEqual(passing);
+  expect(largePositionsPath("BTC", "M15", filter)).toBe(`/api/market/positionen?coin=BTC&stunden=36${query}`);
+});
+
+test("the pointer finds the nearest line, and of two as near the real one", () => {
+  const [guess, sure] = linesOf({ geschaetzt: [estimated()], echt: [real()] }, { hebel: [100] }).sort(byWeight);
+  if (!guess || !sure) throw new Error("two lines are needed");
+  const segments = [
+    { x1: 0, x2: 100, y: 50, line: sure },
+    { x1: 0, x2: 100, y: 58, line: guess },
+  ];
+  expect([45, 46, 54, 55, 62, 63].map((y) => hitPositionLine(segments, 10, y)?.art)).toEqual([
+    undefined,
+    "echt",
+    "echt",
+    "geschaetzt",
+    "geschaetzt",
+    undefined,
+  ]);
+  expect(hitPositionLine(segments, 101, 50)).toBeNull();
+});
+
+test("amounts and prices are as short as they can be read", () => {
+  const amounts = [2.5e9, 3e9, 4.2e6, 45e6, 560_000];
+  expect(amounts.map(formatAmountDe)).toEqual(["2.5 Mrd", "3 Mrd", "4.2 Mio", "45 Mio", "560 Tsd"]);
+  const prices = [(1235).toLocaleString("de-CH"), "12.30", "0.1235"];
+  expect([1234.6, 12.3, 0.12345].map(formatPositionPrice)).toEqual(prices);
+});

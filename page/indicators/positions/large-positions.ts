@@ -1,0 +1,97 @@
+import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
+import { isRecord } from "../../state/storage/create-store";
+import type { PositionenFilter } from "../overlays/positionen-store";
+
+export type Side = "long" | "short";
+
+/** How large the server finds a position among all of its coin. */
+export type SizeClass = "institutionell" | "gross" | "retail";
+
+export interface Position {
+  /** Opened, in ms. */
+  seit: number;
+  seite: Side;
+  stufe: SizeClass;
+  usd: number;
+  einstieg: number;
+}
+
+/** Inferred from a jump of the open interest; its leverage isn't known. */
+export interface EstimatedPosition extends Position {
+  quellen: readonly string[];
+  /** `getroffen` is when the price came there, in ms. */
+  liq: readonly { hebel: number; preis: number; getroffen: number | null }[];
+}
+
+/** An account whose liquidation price is public. */
+export interface RealPosition extends Position {
+  liq: number | null;
+  hebel: number | null;
+  modus: string;
+  adresse: string;
+}
+
+export interface LargePositions {
+  geschaetzt: readonly EstimatedPosition[];
+  echt: readonly RealPosition[];
+}
+
+const HOURS: Readonly<Record<string, number>> = { M1: 12, M5: 12, M15: 36, M30: 36 };
+
+export function largePositionsPath(coin: string, timeframe: string, filter: PositionenFilter): string {
+  const least = typeof filter === "number" ? `&minUsd=${filter}` : "";
+  return `/api/market/positionen?coin=${encodeURIComponent(coin)}&stunden=${HOURS[timeframe] ?? 72}${least}`;
+}
+
+/** Null when the server knows no positions of the coin. Throws at an answer that tells nothing. */
+export function readLargePositions(answer: unknown): LargePositions | null {
+  if (isRecord(answer) && answer.error === "COIN_NICHT_VERFUEGBAR") return null;
+  if (!isRecord(answer) || answer.ok !== true) throw new Error("no positions in the answer");
+  return {
+    geschaetzt: records(answer.geschaetzt).flatMap(readEstimated),
+    echt: records(answer.echt).flatMap(readReal),
+  };
+}
+
+const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+function readPosition(record: Record<string, unknown>, seit: unknown): Position | null {
+  const [since, usd, einstieg] = [positiveOrNull(seit), positiveOrNull(record.usd), positiveOrNull(record.einstieg)];
+  const { seite, stufe } = record;
+  if (since === null || usd === null || einstieg === null || (seite !== "long" && seite !== "short")) return null;
+  return {
+    seit: since,
+    seite,
+    stufe: stufe === "institutionell" || stufe === "gross" ? stufe : "retail",
+    usd,
+    einstieg,
+  };
+}
+
+function readEstimated(record: Record<string, unknown>): EstimatedPosition[] {
+  const position = readPosition(record, record.ts);
+  if (!position) return [];
+  const quellen = Array.isArray(record.quellen) ? record.quellen.filter((name) => typeof name === "string") : [];
+  const liq = records(record.liq).flatMap(({ hebel, preis, getroffen }) => {
+    const [leverage, price] = [positiveOrNull(hebel), positiveOrNull(preis)];
+    return leverage === null || price === null
+      ? []
+      : [{ hebel: leverage, preis: price, getroffen: positiveOrNull(getroffen) }];
+  });
+  return [{ ...position, quellen, liq }];
+}
+
+function readReal(record: Record<string, unknown>): RealPosition[] {
+  const position = readPosition(record, record.seitMs);
+  if (!position) return [];
+  const { liq, hebel, modus, adresse } = record;
+  return [
+    {
+      ...position,
+      liq: positiveOrNull(liq),
+      hebel: finiteOrNull(hebel),
+      modus: textOrNull(modus) ?? "",
+      adresse: textOrNull(adresse) ?? "",
+    },
+  ];
+}

@@ -1,0 +1,110 @@
+import { hexToRgba } from "../../chart/chart-look";
+import { kitTime } from "../../chart/kit";
+import { type Pane, SeriesLayer } from "../overlays/series-layer";
+import type { Side } from "./large-positions";
+import type { PositionLine } from "./position-lines";
+
+export interface ShownPositions {
+  /** In the order of `byWeight`. */
+  lines: readonly PositionLine[];
+  background: string;
+}
+
+/** What the pointer is on is this and the text to show. */
+export const SCHILD_ID_PREFIX = "ktv-schild:";
+
+const RGB: Readonly<Record<Side, string>> = { long: "34,197,94", short: "239,68,68" };
+const ESTIMATED_ALPHA = { institutionell: 0.9, gross: 0.6, retail: 0.35 } as const;
+
+const LABEL_HEIGHT = 12;
+const LABEL_STEP = 11;
+/** The axis' own labels and the newest candles keep this much room. */
+const LABEL_FROM_RIGHT = 60;
+const MAX_STEPS = 4;
+
+export interface Segment {
+  x1: number;
+  x2: number;
+  y: number;
+  line: PositionLine;
+}
+
+export function createPositionLinesLayer(): SeriesLayer<ShownPositions> {
+  let segments: readonly Segment[] = [];
+  return new SeriesLayer<ShownPositions>({
+    zOrder: "top",
+    paint: (pane, { lines, background }) => {
+      segments = lines.flatMap((line) => segmentOf(pane, line) ?? []);
+      for (const segment of segments) strokeSegment(pane, segment);
+      writeLabels(pane, segments, background);
+    },
+    hitTest: (x, y) => {
+      const line = hitPositionLine(segments, x, y);
+      return line && { externalId: SCHILD_ID_PREFIX + line.schild, zOrder: "top" };
+    },
+  });
+}
+
+/** What weighs more is painted later, and so lies on top. */
+export const byWeight = (a: PositionLine, b: PositionLine): number =>
+  Number(a.art === "echt") - Number(b.art === "echt") || a.usd - b.usd;
+
+function segmentOf({ chart, series, width, height }: Pane, line: PositionLine): Segment | null {
+  const scale = chart.timeScale();
+  const y = series.priceToCoordinate(line.preis);
+  const x1 = line.start === null ? 0 : scale.timeToCoordinate(kitTime(line.start));
+  const x2 = line.ende === null ? width : scale.timeToCoordinate(kitTime(line.ende));
+  if (y === null || y < -2 || y > height + 2 || x1 === null || x2 === null) return null;
+  const segment = { x1: Math.max(0, x1), x2: Math.min(width, x2), y, line };
+  return segment.x2 > segment.x1 ? segment : null;
+}
+
+function strokeSegment({ context }: Pane, { x1, x2, y, line }: Segment): void {
+  const isReal = line.art === "echt";
+  context.strokeStyle = `rgba(${RGB[line.seite]},${isReal ? 0.95 : ESTIMATED_ALPHA[line.stufe]})`;
+  context.lineWidth = isReal ? 1.6 : line.stufe === "institutionell" ? 1.3 : 1;
+  context.setLineDash(isReal ? [] : [5, 3]);
+  context.beginPath();
+  context.moveTo(x1, y);
+  context.lineTo(x2, y);
+  context.stroke();
+}
+
+function writeLabels({ context, width }: Pane, segments: readonly Segment[], background: string): void {
+  context.font = "12px monospace";
+  context.textAlign = "left";
+  context.textBaseline = "middle";
+  const placed: { x: number; y: number; right: number }[] = [];
+  for (const { y: lineY, line } of segments) {
+    if (line.ende !== null || (line.art === "geschaetzt" && line.stufe === "retail")) continue;
+    const labelWidth = context.measureText(line.text).width + 6;
+    const x = width - labelWidth - LABEL_FROM_RIGHT;
+    const right = x + labelWidth;
+    const isTaken = (y: number) =>
+      placed.some((other) => Math.abs(other.y - y) < LABEL_STEP && x < other.right && other.x < right);
+    let y = lineY;
+    for (let step = 0; step < MAX_STEPS && isTaken(y); step++) y -= LABEL_STEP;
+    placed.push({ x, y, right });
+    context.fillStyle = hexToRgba(background, 0.85);
+    context.fillRect(x, y - LABEL_HEIGHT / 2, labelWidth, LABEL_HEIGHT);
+    context.fillStyle = `rgb(${RGB[line.seite]})`;
+    context.fillText(line.text, x + 3, y);
+  }
+}
+
+const REACH = 4;
+
+/** The nearest line under the pointer; of two as near, a real one. */
+export function hitPositionLine(segments: readonly Segment[], x: number, y: number): PositionLine | null {
+  let best: { line: PositionLine; distance: number } | null = null;
+  for (const { x1, x2, y: lineY, line } of segments) {
+    const distance = Math.abs(lineY - y);
+    if (x < x1 || x > x2 || distance > REACH) continue;
+    const isBetter =
+      !best ||
+      distance < best.distance ||
+      (distance === best.distance && best.line.art !== "echt" && line.art === "echt");
+    if (isBetter) best = { line, distance };
+  }
+  return best?.line ?? null;
+}

@@ -1,0 +1,93 @@
+import { lastBarAt } from "../../chart/last-bar-at";
+import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
+import type { LargePositions, Position, Side, SizeClass } from "./large-positions";
+
+/** One liquidation price on the chart. */
+export interface PositionLine {
+  /** Times of candles; null is the edge of the chart. */
+  start: number | null;
+  ende: number | null;
+  preis: number;
+  seite: Side;
+  art: "geschaetzt" | "echt";
+  stufe: SizeClass;
+  usd: number;
+  text: string;
+  /** Shown under the pointer. */
+  schild: string;
+}
+
+/** `barsAhead` is by how many seconds the bars' times run ahead of UTC. */
+export function buildPositionLines(
+  { geschaetzt, echt }: LargePositions,
+  bars: readonly { time: number }[],
+  settings: Omit<PositionenSettings, "enabled">,
+  barsAhead = 0,
+): PositionLine[] {
+  const barAt = (ms: number) => bars[lastBarAt(bars, Math.floor(ms / 1000) + barsAhead)]?.time ?? null;
+  const isWanted = ({ stufe }: Position) => matchesPositionFilter(stufe, settings.filter);
+  const lines: PositionLine[] = [];
+  if (settings.geschaetzt)
+    for (const position of geschaetzt.filter(isWanted))
+      for (const { hebel, preis, getroffen } of position.liq) {
+        if (!settings.hebel.includes(hebel)) continue;
+        const { seit, seite, stufe, usd, quellen } = position;
+        const ende = getroffen === null ? null : barAt(getroffen);
+        // Over before the first candle.
+        if (getroffen !== null && ende === null) continue;
+        lines.push({
+          start: barAt(seit),
+          ende,
+          preis,
+          seite,
+          art: "geschaetzt",
+          stufe,
+          usd,
+          text: `≈ ${letterOf(seite)} ${formatAmountDe(usd)} ${hebel}x`,
+          schild:
+            `Geschätzt: ${sizeAndEntry(position)} · Liquidation bei ${hebel}x ≈ ${formatPositionPrice(preis)}` +
+            `${getroffen === null ? "" : " · getroffen"} (${quellen.join("+")})`,
+        });
+      }
+  if (settings.echt)
+    for (const position of echt.filter(isWanted)) {
+      const { seit, seite, stufe, usd, liq, hebel, modus, adresse } = position;
+      if (liq === null) continue;
+      const leverage = hebel === null ? "" : `${Math.round(hebel)}x`;
+      lines.push({
+        start: barAt(seit),
+        ende: null,
+        preis: liq,
+        seite,
+        art: "echt",
+        stufe,
+        usd,
+        text: `ECHT ${letterOf(seite)} ${formatAmountDe(usd)} ${leverage}`.trimEnd(),
+        schild:
+          `Echt (Hyperliquid ${adresse}): ${sizeAndEntry(position)}${leverage && ` · ${leverage}`}` +
+          `${modus && ` ${modus}`} · Liquidation ${formatPositionPrice(liq)}`,
+      });
+    }
+  return lines;
+}
+
+/** For a number, the server has left out what is smaller. */
+const matchesPositionFilter = (stufe: SizeClass, filter: PositionenFilter): boolean =>
+  typeof filter === "number" || stufe === "institutionell" || (filter === "gross" && stufe === "gross");
+
+const letterOf = (side: Side) => (side === "long" ? "L" : "S");
+
+const sizeAndEntry = ({ seite, usd, einstieg }: Position) =>
+  `${seite === "long" ? "Long" : "Short"} ${formatAmountDe(usd)} $ ab ${formatPositionPrice(einstieg)}`;
+
+/** 2.5 Mrd, 45 Mio, 560 Tsd. */
+export function formatAmountDe(usd: number): string {
+  const upToOneDecimal = (value: number) => value.toFixed(1).replace(/\.0$/, "");
+  if (usd >= 1e9) return `${upToOneDecimal(usd / 1e9)} Mrd`;
+  if (usd >= 1e7) return `${Math.round(usd / 1e6)} Mio`;
+  return usd >= 1e6 ? `${upToOneDecimal(usd / 1e6)} Mio` : `${Math.round(usd / 1e3)} Tsd`;
+}
+
+export function formatPositionPrice(price: number): string {
+  return price >= 1000 ? Math.round(price).toLocaleString("de-CH") : price.toFixed(price >= 10 ? 2 : 4);
+}

@@ -1,0 +1,68 @@
+import { useEffect, useMemo, useState } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
+import { ChartNotice } from "../../controls/ChartNotice";
+import { useT } from "../../texts";
+import { useSeriesLayer } from "../overlays/series-layer";
+import { classifyPressureBars, type Pressure } from "./pressure-bars";
+import { createPressureLayer, type ShownPressure } from "./pressure-layer";
+import { getTakerBuyData } from "./taker-buy-data";
+
+const LOOK_EVERY_MS = 5000;
+/** While the first load runs. */
+const WAIT_MS = 500;
+/** By then a first load has come, or there is none. */
+const PATIENCE_MS = 20_000;
+
+interface Found {
+  marks: ReadonlyMap<number, Pressure>;
+  hasData: boolean;
+}
+
+const NONE: Found = { marks: new Map(), hasData: false };
+
+/** Repaints the candles in which buyers or sellers took unusually much. */
+export function PressureCandles(chart: ChartOverlayProps) {
+  const t = useT();
+  const { symbol, timeframe, chartKind, barsRef, barsTick } = chart;
+  const { bull, bear } = chart.look.design;
+  const barsAhead = useBarsAhead(chart);
+  const isCandleChart = chartKind === "candles";
+  const [found, setFound] = useState<Found | null>(null);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const since = performance.now();
+    const look = () => {
+      const bars = barsRef.current;
+      if (!isCandleChart || bars.length === 0 || barsAhead === null) return setFound(null);
+      const taker = getTakerBuyData(symbol, timeframe, bars, barsAhead);
+      setFound(taker ? { marks: classifyPressureBars(bars, taker), hasData: true } : NONE);
+      const isFirstLoad = !taker && performance.now() - since < PATIENCE_MS;
+      timer = setTimeout(look, isFirstLoad ? WAIT_MS : LOOK_EVERY_MS);
+    };
+    look();
+    return () => clearTimeout(timer);
+  }, [symbol, timeframe, isCandleChart, barsAhead, barsRef, barsTick]);
+
+  const marks = found?.marks;
+  const shown = useMemo<ShownPressure | null>(
+    () => (marks ? { marks, bars: barsRef, bull, bear } : null),
+    [marks, barsRef, bull, bear],
+  );
+  useSeriesLayer(chart, createPressureLayer, shown);
+
+  const isLate = useIsLate(`${symbol} ${timeframe}`);
+  if (!isCandleChart) return <ChartNotice tone="neutral">{t("druckKerzen.nurKerzen")}</ChartNotice>;
+  if (found?.hasData === false && isLate)
+    return <ChartNotice tone="neutral">{t("druckKerzen.keineDaten")}</ChartNotice>;
+  return null;
+}
+
+function useIsLate(what: string): boolean {
+  const [late, setLate] = useState("");
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(what), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, [what]);
+  return late === what;
+}

@@ -1,0 +1,146 @@
+import { requestCoinOf } from "../../feeds/base-coin";
+import { entryIn } from "../../feeds/catalogue";
+import { BINANCE_REST_BASE } from "../../feeds/endpoints";
+import { numberOf } from "../../feeds/numbers";
+import { BINANCE_REST_INTERVALS } from "../../feeds/rest/candles";
+import { fetchWithTimeout } from "../../feeds/rest/fetch-with-timeout";
+import { timeframeSeconds } from "../../state/prices/timeframes";
+import { steadyNow } from "../../state/steady-clock";
+import type { Candle } from "../../state/types";
+
+/** What was traded in one candle, and how much of it by buyers who took what was offered. */
+export interface TakerVolume {
+  volume: number;
+  takerBuy: number;
+}
+
+/** By the time of the chart's candle. It never changes: what came new is in another one. */
+export type TakerMap = Pick<ReadonlyMap<number, TakerVolume>, "get">;
+
+/** What aggressive buyers took more than aggressive sellers. */
+export const takerDelta = (volume: number, takerBuy: number): number => 2 * takerBuy - volume;
+
+interface CacheEntry {
+  byTime: ReadonlyMap<number, TakerVolume>;
+  /** The same by the times of charts that run ahead of UTC, by how far. */
+  shifted: Map<number, TakerMap>;
+  isLoading: boolean;
+  /** No load begins earlier. */
+  nextLoadAt: number;
+  failedUntil: number;
+  /** The earliest first bar of any chart that was loaded for. */
+  from: number | null;
+}
+
+const REFRESH_MS = 60_000;
+const FAILURE_PAUSE_MS = 5 * 60_000;
+const TIMEOUT_MS = 10_000;
+const PAGE_ROWS = 1000;
+const MAX_PAGES = 3;
+const NEWEST_ROWS = 50;
+
+/** By pair and interval, for the life of the page. */
+const cache = new Map<string, CacheEntry>();
+
+/**
+ * What is there by now, or null. A load that is due runs on behind it: nobody waits, and nobody is told. `barsAhead` is by
+ * how many seconds the bars' times run ahead of UTC, null where nobody knows it yet.
+ */
+export function getTakerBuyData(
+  symbol: string,
+  timeframe: string,
+  bars: readonly Candle[],
+  barsAhead: number | null = 0,
+): TakerMap | null {
+  const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
+  if (!interval || !bars[0] || barsAhead === null) return null;
+  const shift = wholeBars(barsAhead, timeframe);
+  const first = bars[0].time - shift;
+  const pair = `${requestCoinOf(symbol)}USDT`;
+  const entry = entryOf(`${pair}|${interval}`);
+  const now = steadyNow();
+  const hasOlderBars = entry.from !== null && first < entry.from && entry.byTime.size > 0 && !entry.byTime.has(first);
+  if (!entry.isLoading && now >= entry.failedUntil && (now >= entry.nextLoadAt || hasOlderBars)) {
+    if (hasOlderBars) keep(entry, new Map());
+    entry.from = Math.min(first, entry.from ?? first);
+    void load(entry, `${BINANCE_REST_BASE}/api/v3/klines?symbol=${pair}&interval=${interval}`, first);
+  }
+  return entry.byTime.size > 0 ? shiftedBy(entry, shift) : null;
+}
+
+function shiftedBy({ byTime, shifted }: CacheEntry, shift: number): TakerMap {
+  if (shift === 0) return byTime;
+  const held = shifted.get(shift) ?? { get: (time) => byTime.get(time - shift) };
+  shifted.set(shift, held);
+  return held;
+}
+
+function keep(entry: CacheEntry, byTime: ReadonlyMap<number, TakerVolume>): void {
+  entry.byTime = byTime;
+  entry.shifted = new Map();
+}
+
+/** An account's days and weeks begin some hours beside those of the exchange: the nearest one is meant. */
+function wholeBars(seconds: number, timeframe: string): number {
+  const length = timeframeSeconds(timeframe);
+  return Math.round(seconds / length) * length;
+}
+
+function entryOf(key: string): CacheEntry {
+  let entry = cache.get(key);
+  if (!entry) {
+    entry = { byTime: new Map(), shifted: new Map(), isLoading: false, nextLoadAt: 0, failedUntil: 0, from: null };
+    cache.set(key, entry);
+  }
+  return entry;
+}
+
+async function load(entry: CacheEntry, url: string, from: number): Promise<void> {
+  entry.isLoading = true;
+  try {
+    if (entry.byTime.size > 0) storeRows(await fetchRows(`${url}&limit=${NEWEST_ROWS}`), entry);
+    else await loadFrom(entry, url, from * 1000);
+    entry.nextLoadAt = steadyNow() + REFRESH_MS;
+  } catch {
+    entry.failedUntil = steadyNow() + FAILURE_PAUSE_MS;
+  }
+  entry.isLoading = false;
+}
+
+async function loadFrom(entry: CacheEntry, url: string, fromMs: number): Promise<void> {
+  let start = fromMs;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const rows = await fetchRows(`${url}&startTime=${start}&limit=${PAGE_ROWS}`);
+    const { stored, lastOpenMs } = storeRows(rows, entry);
+    if (stored < PAGE_ROWS) return;
+    start = lastOpenMs + 1;
+  }
+}
+
+const fetchRows = (url: string): Promise<unknown> =>
+  fetchWithTimeout(url, TIMEOUT_MS, undefined, (response) => {
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    return response.json();
+  });
+
+const OPEN_MS = 0;
+const VOLUME = 5;
+const TAKER_BUY = 9;
+
+function storeRows(rows: unknown, entry: CacheEntry): { stored: number; lastOpenMs: number } {
+  const byTime = new Map(entry.byTime);
+  let stored = 0;
+  let lastOpenMs = 0;
+  for (const row of Array.isArray(rows) ? rows : []) {
+    if (!Array.isArray(row) || row.length <= TAKER_BUY) continue;
+    const [openMs, volume, takerBuy] = [row[OPEN_MS], row[VOLUME], row[TAKER_BUY]].map(numberOf) as Three;
+    if (![openMs, volume, takerBuy].every(Number.isFinite)) continue;
+    byTime.set(Math.floor(openMs / 1000), { volume, takerBuy });
+    lastOpenMs = openMs;
+    stored += 1;
+  }
+  keep(entry, byTime);
+  return { stored, lastOpenMs };
+}
+
+type Three = [number, number, number];

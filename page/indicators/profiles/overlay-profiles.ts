@@ -1,0 +1,59 @@
+import { lastBarAt } from "../../chart/last-bar-at";
+import type { BarRange } from "../../chart/price-chart/visible-bars";
+import type { Candle } from "../../state/types";
+import { periodStart } from "../maths/times";
+import { computePriceStepProfile, fittingStep, type PriceStepProfile, profilePriceStep } from "./price-steps";
+import { computeSessionProfiles } from "./session-profiles";
+
+export type OverlayProfile = Pick<PriceStepProfile, "stufen" | "poc" | "vah" | "val" | "maxStufe"> & { stufe: number };
+
+/** Drawn where its session lies. */
+export type SessionProfile = OverlayProfile & Pick<PriceStepProfile, "von" | "bis">;
+
+/** Older ones than these are not drawn. */
+const MAX_SESSIONS = 60;
+const BARS_WITHOUT_VIEW = 300;
+
+/** The candles of one profile. `view` is what is seen of them: "unknown" before the chart has been drawn. */
+export function selectProfileBars(
+  candles: readonly Candle[],
+  bereich: "sichtbar" | "tag" | "woche",
+  view: BarRange | null | "unknown",
+): readonly Candle[] {
+  const last = candles.at(-1);
+  if (!last) return [];
+  if (bereich !== "sichtbar") return candles.slice(lastBarAt(candles, periodStart(last.time, bereich) - 1) + 1);
+  if (view === "unknown") return candles.slice(-BARS_WITHOUT_VIEW);
+  return view ? candles.slice(view.from, view.to + 1) : [];
+}
+
+/** One profile of all these candles; none without volume, which would be a row of empty steps. */
+export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfile | null {
+  const last = candles.at(-1);
+  if (!last || !hasVolume(candles)) return null;
+  const stufe = fittingStep(profilePriceStep(last.close), candles);
+  const profile = computePriceStepProfile(candles, stufe);
+  return profile && drawable(profile, stufe);
+}
+
+/** A profile for every day, week or month. */
+export function buildSessionProfiles(candles: readonly Candle[], mode: "tag" | "woche" | "monat"): SessionProfile[] {
+  if (!hasVolume(candles)) return [];
+  const { stufe, profile } = computeSessionProfiles(candles, mode);
+  return profile.slice(-MAX_SESSIONS).map((session) => ({
+    ...drawable(session, stufe),
+    von: session.von,
+    bis: session.bis,
+  }));
+}
+
+const hasVolume = (candles: readonly Candle[]) => candles.length > 1 && candles.some(({ volume = 0 }) => volume > 0);
+
+const drawable = ({ stufen, poc, vah, val, maxStufe }: PriceStepProfile, stufe: number): OverlayProfile => ({
+  stufen,
+  stufe,
+  poc,
+  vah,
+  val,
+  maxStufe,
+});

@@ -1,0 +1,135 @@
+import { timeToX } from "../../chart/drawings/time-to-x";
+import { writeWithHalo } from "../overlays/halo-text";
+import { type Pane, SeriesLayer } from "../overlays/series-layer";
+import type { OverlayProfile, SessionProfile } from "./overlay-profiles";
+import type { ProfileOverlaySettings } from "./profile-store";
+
+/** One profile at the side of the chart, or many, each where its session lies; the newest comes last. */
+export type ShownProfiles = Look & ({ single: OverlayProfile | null } | { sessions: readonly SessionProfile[] });
+
+interface Look {
+  settings: ProfileOverlaySettings;
+  colours: { text: string; background: string };
+}
+
+const BAR_RGB = "124,58,237";
+const VALUE_AREA_RGB = "167,139,250";
+
+interface LineLook {
+  color: string;
+  width: number;
+  dash: number[];
+}
+const POC_LINE: LineLook = { color: "rgba(244,186,52,0.95)", width: 1.5, dash: [] };
+const EDGE_LINE: LineLook = { color: "rgba(167,139,250,0.9)", width: 1, dash: [4, 3] };
+const FONT = '10px Consolas, "SF Mono", Menlo, monospace';
+const LABEL_GAP = 4;
+
+/** Behind the candles. */
+export const createProfileLayer = () => new SeriesLayer<ShownProfiles>({ zOrder: "bottom", paint });
+
+/** Where a profile lies: its lines go from `left` to `right`, its bars grow from one of the two. */
+interface Place {
+  left: number;
+  right: number;
+  growsFrom: "left" | "right";
+  /** Of the longest bar. */
+  length: number;
+  label: { x: number; align: "left" | "right" } | null;
+}
+
+function paint(pane: Pane, shown: ShownProfiles): void {
+  const { settings } = shown;
+  pane.context.font = FONT;
+  if ("single" in shown) {
+    if (shown.single) paintProfile(pane, shown.single, placeAtSide(pane.width, settings), shown);
+    return;
+  }
+  const newest = shown.sessions.at(-1);
+  for (const session of shown.sessions) {
+    const place = placeOfSession(pane, session, settings, session === newest);
+    if (place) paintProfile(pane, session, place, shown);
+  }
+}
+
+function placeAtSide(width: number, { seite, breitePct }: ProfileOverlaySettings): Place {
+  const isRight = seite === "rechts";
+  const align = isRight ? "right" : "left";
+  const label = { x: isRight ? width - LABEL_GAP : LABEL_GAP, align } as const;
+  return { left: 0, right: width, growsFrom: align, length: (width * breitePct) / 100, label };
+}
+
+function placeOfSession(
+  { chart, width }: Pane,
+  { von, bis }: SessionProfile,
+  { breitePct }: ProfileOverlaySettings,
+  isNewest: boolean,
+): Place | null {
+  const scale = chart.timeScale();
+  const [first, last] = [timeToX(scale, von), timeToX(scale, bis)];
+  if (first === null || last === null) return null;
+  const halfBar = Math.max(0.5, scale.options().barSpacing / 2);
+  const [left, right] = [first - halfBar, last + halfBar];
+  if (right < 0 || left > width) return null;
+  const share = Math.min(1, Math.max(0.2, (breitePct * 2) / 100));
+  const label = isNewest ? ({ x: Math.min(width - LABEL_GAP, right), align: "right" } as const) : null;
+  return { left, right, growsFrom: "left", length: Math.max(2, (right - left) * share), label };
+}
+
+function paintProfile(pane: Pane, profile: OverlayProfile, place: Place, { settings, colours }: Look): void {
+  if (!(profile.maxStufe > 0)) return;
+  paintSteps(pane, profile, place, settings);
+  if (settings.zeigeVah) paintLine(pane, place, profile.vah, "VAH", EDGE_LINE, colours);
+  if (settings.zeigeVal) paintLine(pane, place, profile.val, "VAL", EDGE_LINE, colours);
+  if (settings.zeigePoc) paintLine(pane, place, profile.poc, "POC", POC_LINE, colours);
+}
+
+function paintSteps(
+  { context, series, height }: Pane,
+  { stufen, stufe, maxStufe }: OverlayProfile,
+  { left, right, growsFrom, length }: Place,
+  { deckkraft, zeigeVa }: ProfileOverlaySettings,
+): void {
+  const inside = `rgba(${VALUE_AREA_RGB},${Math.min(1, deckkraft)})`;
+  const outside = `rgba(${BAR_RGB},${Math.min(1, deckkraft * 0.75)})`;
+  for (const { preis, volumen, inVa } of stufen) {
+    const top = series.priceToCoordinate(preis + stufe);
+    const bottom = series.priceToCoordinate(preis);
+    if (top === null || bottom === null || bottom < -2 || top > height + 2) continue;
+    const size = Math.max(1, (volumen / maxStufe) * length);
+    context.fillStyle = inVa && zeigeVa ? inside : outside;
+    context.fillRect(growsFrom === "left" ? left : right - size, top, size, Math.max(1, bottom - top - 0.5));
+  }
+}
+
+function paintLine(
+  { context, series, height }: Pane,
+  { left, right, label }: Place,
+  price: number,
+  name: "POC" | "VAH" | "VAL",
+  { color, width, dash }: LineLook,
+  colours: Look["colours"],
+): void {
+  const y = series.priceToCoordinate(price);
+  if (y === null || y < 0 || y > height) return;
+  context.strokeStyle = color;
+  context.lineWidth = width;
+  context.setLineDash(dash);
+  context.beginPath();
+  context.moveTo(left, y);
+  context.lineTo(right, y);
+  context.stroke();
+  if (!label) return;
+  context.setLineDash([]);
+  context.fillStyle = colours.text;
+  context.textAlign = label.align;
+  context.textBaseline = name === "VAL" ? "top" : "bottom";
+  const text = `${name} ${formatLevel(price)}`;
+  writeWithHalo(context, text, label.x, name === "VAL" ? y + 2 : y - 2, colours.background);
+}
+
+/** In the Swiss form. Three decimals would make a zero of the price of a small coin. */
+export function formatLevel(price: number): string {
+  if (price < 0.1) return price.toLocaleString("de-CH", { maximumSignificantDigits: 3 });
+  return price.toLocaleString("de-CH", { maximumFractionDigits: price < 10 ? 3 : price < 1000 ? 2 : 0 });
+}

@@ -1,0 +1,131 @@
+import { expect, test } from "vitest";
+import type { Candle } from "../../state/types";
+import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
+import { computePriceStepProfile, profilePriceStep } from "./price-steps";
+import { formatLevel } from "./profile-layer";
+import { ProfileOverlayStore, sanitizeProfileOverlayConfig } from "./profile-store";
+import { computeSessionProfiles, sessionKeyForBar } from "./session-profiles";
+
+const DAY = 86_400;
+/** A Wednesday. */
+const START = Date.UTC(2025, 0, 1) / 1000;
+
+const bar = (low: number, high: number, volume = 1, time = START): Candle => ({
+  time,
+  open: low,
+  high,
+  low,
+  close: high,
+  volume,
+});
+
+test.each([
+  [0, 1],
+  [-5, 1],
+  [65_000, 25],
+  [95_400, 50],
+  [20_000, 10],
+  [5970, 2.5],
+  [3400, 1],
+  [150.2, 0.05],
+  [1.085, 0.0005],
+  [0.2, 0.0001],
+])("a price of %d is divided into steps of %d", (price, step) => expect(profilePriceStep(price)).toBe(step));
+
+test("a candle's volume is spread evenly over the steps that it touches", () => {
+  const profile = computePriceStepProfile([bar(99.99, 100.01, 10)], 0.05);
+  expect(profile?.stufen.map(({ preis, volumen }) => [preis.toFixed(2), volumen])).toEqual([
+    ["99.95", 5],
+    ["100.00", 5],
+  ]);
+});
+
+/** One candle for each step of size 1, from the price 0 on. */
+const steps = (...volumes: number[]) => volumes.map((volume, price) => bar(price, price, volume));
+
+test.each([
+  ["the lower of two equal ones is the point of control", steps(1, 9, 1, 9), { poc: 1.5 }],
+  ["it grows upwards between equal neighbours", steps(2, 6, 2), { val: 1, vah: 3 }],
+  ["it grows towards the fuller neighbour", steps(3, 6, 2), { val: 0, vah: 2 }],
+  ["one step that holds enough stands alone", steps(1, 8, 1), { val: 1, vah: 2 }],
+  ["it crosses steps that nobody touched", [bar(0, 0, 5), bar(3, 3, 5)], { val: 0, vah: 4 }],
+  ["without volume it is the lowest step", steps(0, 0, 0), { poc: 0.5, val: 0, vah: 1 }],
+])("value area: %s", (_, candles, expected) => expect(computePriceStepProfile(candles, 1)).toMatchObject(expected));
+
+test.each([
+  ["a coin that lost everything", [bar(20, 50, 1, START), bar(0.00005, 0.00006, 1, START + DAY)]],
+  ["a price of any size", [bar(1e-9, 1e12, 1, START), bar(1e-9, 1e-9, 1, START + DAY)]],
+])("the number of steps is bounded: %s", (_, candles) => {
+  for (const { stufe, stufen } of [...buildSessionProfiles(candles, "tag"), computeOverlayProfile(candles)].flatMap(
+    (profile) => profile ?? [],
+  )) {
+    expect(stufen.length).toBeLessThanOrEqual(20_001);
+    expect(stufe.toExponential()).toMatch(/^(1|2\.5|5)e/);
+  }
+  expect(computeOverlayProfile(candles)?.stufen.length).toBeGreaterThan(1000);
+});
+
+test.each([
+  [23, `S${START}`],
+  [3, `S${START - DAY}`],
+  [12, null],
+  [22, `S${START}`],
+  [6, null],
+])("a window from 22 to 6 o'clock puts %d o'clock into %s", (hour, key) =>
+  expect(sessionKeyForBar({ time: START + hour * 3600 }, "fenster", 22, 6)).toBe(key),
+);
+
+test("sessions share one step, and the oldest comes first", () => {
+  const candles = [0, 1, 5, 31].map((day) => bar(1000, 1001, 1, START + day * DAY));
+  const count = (mode: Parameters<typeof computeSessionProfiles>[1]) => computeSessionProfiles(candles, mode).profile;
+  expect(count("tag").map(({ von }) => von)).toEqual(candles.map(({ time }) => time));
+  // The sixth of January is a Monday.
+  expect(count("woche").map(({ kerzen }) => kerzen)).toEqual([2, 1, 1]);
+  expect(count("monat").map(({ kerzen }) => kerzen)).toEqual([3, 1]);
+  expect(count("composite")).toHaveLength(1);
+  expect(computeSessionProfiles([], "tag")).toEqual({ stufe: 1, profile: [] });
+});
+
+test("the overlay draws the sixty newest sessions, and nothing where nothing was traded", () => {
+  const days = Array.from({ length: 70 }, (_, day) => bar(1, 2, 1, START + day * DAY));
+  expect(buildSessionProfiles(days, "tag").map(({ von }) => von)).toEqual(days.slice(10).map(({ time }) => time));
+  expect(computeOverlayProfile(days.slice(0, 1))).toBeNull();
+  const idle = days.map((day) => ({ ...day, volume: 0 }));
+  expect([computeOverlayProfile(idle), buildSessionProfiles(idle, "woche")]).toEqual([null, []]);
+});
+
+test("one profile is of what is seen, of the last day or of the last week", () => {
+  const hours = Array.from({ length: 400 }, (_, hour) => bar(1, 2, 1, START + hour * 3600));
+  const count = (
+    ...[bereich, view]: [Parameters<typeof selectProfileBars>[1], Parameters<typeof selectProfileBars>[2]]
+  ) => selectProfileBars(hours, bereich, view).length;
+  expect(count("sichtbar", { from: 10, to: 19 })).toBe(10);
+  expect(count("sichtbar", null)).toBe(0);
+  expect(count("sichtbar", "unknown")).toBe(300);
+  // 16 days and 16 hours: the last day is a Friday.
+  expect(count("tag", null)).toBe(16);
+  expect(count("woche", null)).toBe(4 * 24 + 16);
+});
+
+test("a setting out of its range takes its default", () => {
+  const { setzen, toggle } = ProfileOverlayStore.getState();
+  setzen("a", { breitePct: 60, deckkraft: 0.05, zeigePoc: false });
+  toggle("a");
+  const entry = {
+    ...sanitizeProfileOverlayConfig(null),
+    breitePct: 30,
+    deckkraft: 0.45,
+    zeigePoc: false,
+    enabled: true,
+  };
+  expect(ProfileOverlayStore.getState().byPanel.a).toEqual(entry);
+});
+
+test.each([
+  [65_012.5, 0],
+  [150.256, 2],
+  [1.0853, 3],
+])("the label of %d has at most %d decimals", (price, decimals) =>
+  expect(formatLevel(price)).toBe(price.toLocaleString("de-CH", { maximumFractionDigits: decimals })),
+);
+test("the label of a small coin's price is no zero", () => expect(formatLevel(0.00006123)).toBe("0.0000612"));

@@ -1,0 +1,73 @@
+import { isFreshBook } from "../../feeds/books/aggregate-book";
+import { type BookMaps, bookBucketSize } from "../../feeds/books/book-buckets";
+import type { AggregateBook } from "../../feeds/books/follow-aggregate-book";
+import type { LiquidationPoint } from "../../feeds/liquidations/liquidations";
+import { detectBookZones, detectLiquidationZones, type LiquidityZone } from "../../feeds/zones/liquidity-zones";
+import { zoneAgeMinutes } from "../../feeds/zones/zone-age";
+import { selectTopZones, strongestZones } from "../../feeds/zones/zone-choice";
+import type { LiquidityZoneTracker, WallEvent } from "../../feeds/zones/zone-tracker";
+import { medianLevelPrice } from "../../feeds/zones/zones-snapshot";
+import type { BookFrame } from "../../state/server/user-and-market-routes";
+import type { ZonesSettings } from "../overlays/zones-store";
+
+/** What is known of a market at the moment; null or empty for what is not wanted, or has not come yet. */
+export interface ZoneSources {
+  spot: (BookMaps & { mid: number | null }) | null;
+  futures: AggregateBook | null;
+  /** The recorded book of the last half hour, one for each minute. */
+  minutes: readonly Pick<BookFrame, "ts" | "b" | "a">[];
+  /** By what tells one from another. */
+  liquidations: Map<string, LiquidationPoint>;
+}
+
+export interface ShownZone extends LiquidityZone {
+  /** Others are pale and have no label. */
+  isStrong: boolean;
+  /** The share by which it has grown in some minutes. */
+  trend: number | null;
+  standMinutes: number | null;
+}
+
+/** Which zones the user wants to see. */
+export type ZoneChoice = Readonly<Pick<ZonesSettings, "minNotionalUsd" | "maxZones" | "staerkste" | "standfest">>;
+
+export interface CurrentZones {
+  all: readonly LiquidityZone[];
+  /** The largest first. */
+  shown: readonly ShownZone[];
+  walls: readonly WallEvent[];
+  /** Neither a book nor a liquidation has come yet. */
+  isWaiting: boolean;
+}
+
+/** The zones of this moment. `steady` is a clock that never runs backwards, for what the tracker compares. */
+export function currentZones(
+  { spot, futures, minutes, liquidations }: Readonly<ZoneSources>,
+  settings: ZoneChoice,
+  tracker: LiquidityZoneTracker,
+  now: number,
+  steady: number,
+): CurrentZones {
+  const freshFutures = futures && isFreshBook(futures.ts, now, futures.maxAgeMs) ? futures : null;
+  const mid = positive(spot?.mid) ?? positive(freshFutures?.mid);
+  const books = [spot, freshFutures?.maps].filter((book) => book !== null && book !== undefined);
+  const events = [...liquidations.values()];
+  const bucket = bookBucketSize((books.length > 0 ? mid : null) ?? medianLevelPrice(events) ?? 0);
+  const all = [...detectBookZones(books, bucket, mid), ...detectLiquidationZones(events, bucket, now)];
+
+  const top = selectTopZones(all, settings.minNotionalUsd, settings.maxZones);
+  const sizes = top.filter(({ kind }) => kind === "book").map(({ notionalUsd }) => notionalUsd);
+  const least = sizes.length > 0 ? Math.min(...sizes) : 0;
+  const walls =
+    mid === null ? [] : tracker.update(`${spot && "spot"} ${freshFutures && "futures"}`, all, mid, steady, least);
+  const strong = strongestZones(top, mid, settings.staerkste);
+  const shown = top.map((zone) => ({
+    ...zone,
+    isStrong: strong?.has(zone) ?? true,
+    trend: mid === null ? null : tracker.trendOf(zone),
+    standMinutes: settings.standfest ? zoneAgeMinutes(minutes, zone, now) : null,
+  }));
+  return { all, shown, walls, isWaiting: books.length === 0 && events.length === 0 };
+}
+
+const positive = (price: number | null | undefined) => (price && price > 0 ? price : null);

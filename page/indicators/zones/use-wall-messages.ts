@@ -1,0 +1,42 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { WallEvent } from "../../feeds/zones/zone-tracker";
+import { type Lookup, useT } from "../../texts";
+import { formatUsdShort } from "../../ui";
+
+interface Message {
+  id: number;
+  text: string;
+}
+
+const SHOWN_MS = 25_000;
+const MOST = 3;
+
+/** The newest first, each for some seconds. */
+export function useWallMessages(): [messages: readonly Message[], tell: (walls: readonly WallEvent[]) => void] {
+  const t = useT();
+  const [messages, setMessages] = useState<readonly Message[]>([]);
+  const count = useRef(0);
+  const timers = useRef(new Set<ReturnType<typeof setTimeout>>()).current;
+  useEffect(() => () => timers.forEach(clearTimeout), [timers]);
+
+  const tell = useCallback(
+    (walls: readonly WallEvent[]) => {
+      const added = walls.map((wall) => ({ id: ++count.current, text: wallText(wall, t) }));
+      setMessages((before) => [...added, ...before].slice(0, MOST));
+      const timer = setTimeout(() => {
+        timers.delete(timer);
+        setMessages((before) => before.filter((message) => !added.includes(message)));
+      }, SHOWN_MS);
+      timers.add(timer);
+    },
+    [t, timers],
+  );
+  return [messages, tell];
+}
+
+export const wallText = ({ end, side, price, usdBefore, usdNow }: WallEvent, t: Lookup): string =>
+  t(end === "pulled" ? "zones.wandWeg" : "zones.wandAbgearbeitet", {
+    name: t(side === "ask" ? "zones.wandVerkauf" : "zones.wandKauf"),
+    preis: price.toLocaleString("de-CH", { maximumFractionDigits: price >= 1000 ? 0 : 2 }),
+    betrag: `${formatUsdShort(usdBefore)} → ${formatUsdShort(usdNow)}`,
+  });

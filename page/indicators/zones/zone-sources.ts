@@ -1,0 +1,113 @@
+import { followAggregateBook } from "../../feeds/books/follow-aggregate-book";
+import { subscribeFullBook } from "../../feeds/books/full-book";
+import { historySymbolCandidates } from "../../feeds/catalogue";
+import {
+  type LiquidationPoint,
+  liquidationMatchesSymbol,
+  subscribeLiquidations,
+} from "../../feeds/liquidations/liquidations";
+import { LIQUIDATION_ZONE_WINDOW_MS } from "../../feeds/zones/liquidity-zones";
+import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
+import { loadRecentLiquidations } from "../../feeds/zones/zones-snapshot";
+import { keepAsking, startPoll } from "../../state/poll";
+import type { ApiError } from "../../state/server/api-client";
+import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import type { ZonesSettings } from "../overlays/zones-store";
+import type { ZoneSources } from "./current-zones";
+
+/** Each keeps one part of the sources up to date, and empties it when it is ended. */
+type Follow = (symbol: string, sources: ZoneSources) => () => void;
+
+const MINUTE_MS = 60_000;
+const ZONES_MAX_LIQUIDATIONS = 8000;
+
+export const followSpotBook: Follow = (symbol, sources) => {
+  const end = subscribeFullBook(symbol, (book) => {
+    sources.spot = book;
+  });
+  return () => {
+    end();
+    sources.spot = null;
+  };
+};
+
+export const followFuturesBook: Follow = (symbol, sources) => {
+  const end = followAggregateBook(symbol, (book) => {
+    sources.futures = book;
+  });
+  return () => {
+    end();
+    sources.futures = null;
+  };
+};
+
+/** The recorded minutes, which tell how long a wall has stood; of the same books that the zones are made of. */
+export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
+  const ending = new AbortController();
+  const names = historySymbolCandidates(symbol);
+  const poll = startPoll({
+    everyMs: MINUTE_MS,
+    restsHidden: true,
+    ask: () => readMinutes(names[0] ?? symbol, buch, ending.signal),
+    take: (minutes) => {
+      sources.minutes = minutes;
+    },
+    failed: (error) => {
+      const { status } = error as ApiError;
+      if (status === 400) names.shift();
+      // The server doesn't record this market, or not for this user.
+      if (status === 403 || status === 404 || names.length === 0) poll.end();
+      else if (status === 400) poll.askNow();
+    },
+  });
+  return () => {
+    poll.end();
+    ending.abort();
+    sources.minutes = [];
+  };
+}
+
+async function readMinutes(name: string, buch: ZonesSettings["buch"], signal: AbortSignal) {
+  const now = Date.now();
+  const range = [name, "1m", now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS, now] as const;
+  const [spot, futures] = await Promise.all([
+    buch === "futures" ? null : marketHistoryApi.orderbookBands(...range, signal),
+    buch === "spot" ? null : marketHistoryApi.orderbookBandsQuelle(...range, "alle-futures", signal),
+  ]);
+  return mergeFramesPerMinute([
+    spot?.frames ?? [],
+    futures ? framesWithMostSources(futures.frames, futures.quellenJeTs) : [],
+  ]);
+}
+
+/** Those of the last hours from the server, and every new one. The same may come from both. */
+export const followLiquidations: Follow = (symbol, sources) => {
+  const ending = new AbortController();
+  void subscribeLiquidations((event) => {
+    const { ts, price, side, notionalUsdt } = event;
+    if (liquidationMatchesSymbol(event, symbol)) keep(sources, [{ ts, price, side, notionalUsdt }]);
+  }, ending.signal);
+  const giveUp = keepAsking(
+    () => loadRecentLiquidations(symbol, ending.signal),
+    (points) => {
+      const live = [...sources.liquidations.values()];
+      sources.liquidations = new Map();
+      keep(sources, [...points, ...live]);
+    },
+  );
+  return () => {
+    giveUp();
+    ending.abort();
+    sources.liquidations = new Map();
+  };
+};
+
+/** Oldest first, so that what is too old or too many can be taken off the front. */
+function keep({ liquidations }: ZoneSources, points: readonly LiquidationPoint[]): void {
+  for (const point of points) liquidations.set(`${point.ts}:${point.price}:${point.notionalUsdt}`, point);
+  const since = Date.now() - LIQUIDATION_ZONE_WINDOW_MS;
+  for (const [key, { ts }] of liquidations) {
+    if (ts >= since && liquidations.size <= ZONES_MAX_LIQUIDATIONS) break;
+    liquidations.delete(key);
+  }
+}

@@ -1,0 +1,93 @@
+import { expect, test } from "vitest";
+import { LiquidityZoneTracker } from "../../feeds/zones/zone-tracker";
+import { t } from "../../texts";
+import { ZONES_DEFAULTS } from "../overlays/zones-store";
+import { currentZones, type ShownZone, type ZoneSources } from "./current-zones";
+import { wallText } from "./use-wall-messages";
+import { standText, trendText, zoneLabels } from "./zone-label";
+import { freePlace } from "./zones-layer";
+
+const NOW = 1e12;
+const MID = 100_000;
+const book = (usd: number) => ({ bids: new Map([[99_900, usd / 99_900]]), asks: new Map([[100_100, usd / 100_100]]) });
+const sources = (change: Partial<ZoneSources> = {}): ZoneSources => ({
+  spot: null,
+  futures: null,
+  minutes: [],
+  liquidations: new Map(),
+  ...change,
+});
+const zonesOf = (change: Partial<ZoneSources>, tracker = new LiquidityZoneTracker(), at = 0) =>
+  currentZones(sources(change), ZONES_DEFAULTS, tracker, NOW, at);
+const futures = (ts: number) => ({ maps: book(2e6), ts, mid: MID, maxAgeMs: 15_000 });
+
+test("spot and futures count together, but an old futures book not at all", () => {
+  const spot = { ...book(1e6), mid: MID };
+  const usd = (change: Partial<ZoneSources>) => zonesOf(change).shown.map(({ notionalUsd }) => Math.round(notionalUsd));
+  expect(usd({ spot, futures: futures(NOW) })).toEqual([3e6, 3e6]);
+  expect(usd({ spot, futures: futures(NOW - 15_001) })).toEqual([1e6, 1e6]);
+  expect(usd({ futures: futures(NOW) })).toEqual([2e6, 2e6]);
+  expect(zonesOf({ futures: futures(NOW - 15_001) })).toMatchObject({ shown: [], isWaiting: true });
+});
+
+test("a coin without a book has zones of its liquidations", () => {
+  const liquidations = new Map([["a", { ts: NOW, price: 150, side: "long" as const, notionalUsdt: 5 }]]);
+  const { shown, isWaiting } = zonesOf({ liquidations });
+  expect([shown.map(({ side, isStrong }) => [side, isStrong]), isWaiting]).toEqual([[["liq_long", true]], false]);
+});
+
+test("a futures book that comes or goes is no wall that was pulled", () => {
+  const tracker = new LiquidityZoneTracker();
+  const spot = { ...book(1e6), mid: MID };
+  zonesOf({ spot, futures: futures(NOW) }, tracker, 0);
+  expect(zonesOf({ spot }, tracker, 120_000).walls).toEqual([]);
+  expect(zonesOf({ spot: { ...book(1e5), mid: MID } }, tracker, 240_000).walls.map(({ end }) => end)).toEqual([
+    "pulled",
+    "pulled",
+  ]);
+});
+
+const zone: ShownZone = {
+  kind: "book",
+  side: "bid",
+  priceLow: 99_900,
+  priceHigh: 100_000,
+  price: 99_960,
+  peakPrice: 99_975,
+  buckets: 2,
+  notionalUsd: 5.6e6,
+  isStrong: true,
+  trend: 0.4,
+  standMinutes: 3,
+};
+const swiss = (value: number) => value.toLocaleString("de-CH");
+
+test("a narrow chart leaves out what can be missed first", () => {
+  const range = `${swiss(99_900)}-${swiss(100_000)}`;
+  expect(zoneLabels(zone, true, t)).toEqual([
+    `$5.6M · Kauf · ${swiss(99_950)} (${range}) ▲40 % · 3 Min`,
+    `$5.6M · Kauf · ${swiss(99_950)} (${range}) ▲40 %`,
+    "$5.6M · Kauf ▲40 %",
+    "$5.6M · Kauf",
+    "$5.6M",
+  ]);
+  expect(zoneLabels(zone, false, t)[1]).toBe(`$5.6M · Kauf · ${range} ▲40 %`);
+  expect([0.04, -0.25, 12, null].map(trendText)).toEqual(["", " ▼25 %", " ▲999 %", ""]);
+  expect([null, 1, 29, 45].map((minutes) => standText(minutes, t))).toEqual(["", " · neu", " · 29 Min", " · 30+ Min"]);
+});
+
+test("labels go below those that stand there, and not too far", () => {
+  expect(freePlace(50, [100])).toBe(50);
+  expect(freePlace(50, [45, 64])).toBe(83);
+  expect(
+    freePlace(
+      50,
+      Array.from({ length: 20 }, (_, index) => 50 + 19 * index),
+    ),
+  ).toBeNull();
+});
+
+test("a wall that went is told with what is left of it", () => {
+  const wall = { end: "pulled", side: "ask", price: 100_500, usdBefore: 5e6, usdNow: 2e6 } as const;
+  expect(wallText(wall, t)).toBe(`Verkaufswand ${swiss(100_500)} weggezogen: $5M → $2M (Kurs war nicht dran)`);
+});
