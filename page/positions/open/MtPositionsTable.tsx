@@ -1,16 +1,24 @@
 import { useMemo } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { type Lookup, useT } from "../../texts";
-import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
-import { type Column, classes, formatLots, Table } from "../../ui";
+import {
+  type Column,
+  classes,
+  fittingColumns,
+  formatLots,
+  isCompactIn,
+  type Room,
+  Table,
+  textSizeIn,
+  useRoom,
+} from "../../ui";
 import { AccountHeading } from "./AccountHeading";
 import { isAccountLine, type PositionLine } from "./account-lines";
-import { fittingColumns, type Room, useRoom } from "./fitting-columns";
 import styles from "./MtPositionsTable.module.css";
 import { useMovedRows } from "./moved-rows";
 import { PositionActions } from "./PositionActions";
 import type { PositionDesk } from "./position-desk";
-import { formatPositionNumber } from "./position-rules";
+import { formatPositionNumber, priceDecimals } from "./position-rules";
 
 interface MtPositionsTableProps {
   lines: readonly PositionLine[];
@@ -24,7 +32,7 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   const [place, room] = useRoom();
   const moved = useMovedRows(lines.map(lineKey));
   const columns = useMemo(
-    () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room), room.width)),
+    () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room), room.width, SPARED)),
     [t, desk, moved, room],
   );
   const lineClass = (line: PositionLine) => {
@@ -45,12 +53,9 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   );
 }
 
-/** From here on the figures have the normal size, and the buttons their words. */
-const ROOMY_WIDTH = 680;
-const SMALL_TEXT = 11 / 13;
+/** What can be missed first in a narrow panel comes first: a close needs side and lots more than the profit. */
+const SPARED = ["tp", "sl", "openPrice", "currentPrice", "profit", "side", "volume"];
 const TINY_WIDTH = 360;
-
-const isCompactIn = ({ width }: Room) => width < ROOMY_WIDTH;
 
 const lineKey = (line: PositionLine) => (isAccountLine(line) ? `account ${line.account}` : rowKey(line));
 
@@ -68,8 +73,8 @@ const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLi
 function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, room: Room): Column<MtPosition>[] {
   const isCompact = isCompactIn(room);
   const isTiny = room.width < TINY_WIDTH;
-  const text = isCompact ? SMALL_TEXT : 1;
-  const actions = isCompact ? 5.25 * room.press : 134 + 3 * room.press;
+  const text = textSizeIn(room);
+  const actions = isCompact ? 6.4 * room.press : 138 + 4 * room.press;
   /** Without side and lots beside it, nobody knows what a button closes. */
   const isBlind = room.width < 122 + actions;
   const price = (id: "openPrice" | "currentPrice" | "sl" | "tp", key: string): Column<MtPosition> => ({
@@ -77,7 +82,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     header: t(key),
     align: "right",
     width: 70 * text,
-    cell: (row) => numberOrDash(row[id], shownDecimals(row)),
+    cell: (row) => numberOrDash(row[id], priceDecimals(row.symbol, row.openPrice)),
   });
   return [
     { id: "symbol", header: t("positions.symbol"), width: 66 * text, cell: ({ symbol }) => <b>{symbol ?? "—"}</b> },
@@ -118,10 +123,6 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     },
   ];
 }
-
-/** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
-const shownDecimals = ({ symbol, openPrice }: MtPosition) =>
-  openPrice !== null && openPrice < 10 ? 5 : symbolDigits(symbol ?? "");
 
 const numberOrDash = (value: number | null, decimals: number) =>
   typeof value === "number" ? formatPositionNumber(value, decimals) : "—";

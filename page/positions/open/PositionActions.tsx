@@ -8,6 +8,7 @@ import { useT } from "../../texts";
 import { CommandsStore, runningAt } from "../../trading/commands/running-commands";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { Button, classes, NumberField } from "../../ui";
+import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
 import { halfOf } from "./position-rules";
@@ -43,7 +44,8 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isBlind }: Pos
       />
     );
 
-  const isRelayed = !isLocalOrCrypto(connections.find(({ id }) => id === connectionId));
+  const connection = connections.find(({ id }) => id === connectionId);
+  const isRelayed = !isLocalOrCrypto(connection);
   // In a narrow row the tooltip alone says it.
   const cloud = isRelayed && !isCompact && <Cloud />;
   const isLocked = ticket === null || running !== undefined || hasMoved || isBlind;
@@ -57,6 +59,15 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isBlind }: Pos
   };
   return (
     <span className={classes(styles.actions, isCompact && styles.compact)}>
+      {symbol && (
+        <PositionNoteEditor
+          klein
+          quelle={connection?.platform === "mt4" ? "mt4" : "mt5"}
+          kontoId={connectionId}
+          symbol={symbol}
+          seite={type === "buy" ? "long" : type === "sell" ? "short" : "unbekannt"}
+        />
+      )}
       <Button
         size="small"
         title={modifyTip("positions.tipPartial")}

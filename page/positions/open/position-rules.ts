@@ -1,6 +1,8 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
 import { isNearer, positiveOrNull, roundToDigits } from "../../state/numbers";
+import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
 import type { SymbolTerms } from "../../trading/metatrader/maths/symbol-records";
+import { formatGrouped } from "../../ui/format";
 
 /** A text key, with what its text names. */
 export interface Fault {
@@ -51,5 +53,8 @@ export function halfOf(volume: number | null): string {
   return (known === null ? 0.01 : Math.max(0.01, Math.round(known * 50) / 100)).toFixed(2);
 }
 
-export const formatPositionNumber = (value: number, decimals = 2): string =>
-  value.toLocaleString("en-US", { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
+export const formatPositionNumber = (value: number, decimals = 2): string => formatGrouped(value, decimals);
+
+/** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
+export const priceDecimals = (symbol: string | null, price: number | null): number =>
+  price !== null && price < 10 ? 5 : symbolDigits(symbol ?? "");

@@ -1,13 +1,13 @@
 import { useState } from "react";
 import { decimalsOf } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
+import { useNow } from "../../state/use-now";
 import { currentLanguage, useT } from "../../texts";
 import { Badge, Button, formatAge } from "../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { immediateCloseIntents } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
 import { heardOfRun, type MakerRunProgress } from "./maker-runs";
-import { useNow } from "./use-now";
 import { useRunNames } from "./use-run-names";
 
 /** A run tells of itself every few seconds: after this, what is shown is old. */

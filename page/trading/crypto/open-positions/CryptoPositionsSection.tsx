@@ -1,12 +1,11 @@
 import { useMemo, useRef, useState } from "react";
 import { usePanelFits } from "../../../controls/panel-fit";
-import { fittingColumns, useRoom } from "../../../positions/open/fitting-columns";
 import { useMovedRows } from "../../../positions/open/moved-rows";
 import { useAccountName } from "../../../state/accounts/account-name";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Connection } from "../../../state/types";
 import { useT } from "../../../texts";
-import { Badge, Cut, classes, Table } from "../../../ui";
+import { Badge, Cut, classes, fittingColumns, isCompactIn, Table, useRoom } from "../../../ui";
 import { useExchangePositions } from "../panel/use-pair-data";
 import { PositionsStatusHint } from "../positions/PositionsStatusHint";
 import { exchangeTier } from "../risk/risk-acknowledgements";
@@ -15,7 +14,7 @@ import { AccountLine } from "./AccountLine";
 import { CloseQuestion } from "./CloseQuestion";
 import type { SectionNow, Share } from "./close-share";
 import { formatSigned, sumFinite } from "./figures";
-import { isCompactIn, positionColumns, SPARED } from "./position-columns";
+import { positionColumns, SPARED } from "./position-columns";
 import { RunLine } from "./RunLine";
 import styles from "./Section.module.css";
 

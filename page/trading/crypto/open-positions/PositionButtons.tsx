@@ -1,8 +1,9 @@
-import { X } from "lucide-react";
+import { PencilLine, X } from "lucide-react";
+import { openNote } from "../../../positions/notes/note-desk";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { sendEvent } from "../../../state/window-events";
 import { useT } from "../../../texts";
-import { Button } from "../../../ui";
+import { Button, IconButton } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import type { Share } from "./close-share";
@@ -24,6 +25,12 @@ export function PositionButtons({ exchange, position, isLocked, onAsk }: Props) 
   const isOff = isLocked || isClosing || !(available > 0);
   return (
     <span className={styles.buttons}>
+      <IconButton
+        size="small"
+        icon={<PencilLine />}
+        label={t("positions.notizTitel")}
+        onClick={() => openNote({ quelle: "bitget-futures", kontoId: exchange, symbol, seite: holdSide })}
+      />
       <Button size="small" title={t("positions.kryptoHalbTitel")} disabled={isOff} onClick={() => onAsk(0.5)}>
         ½
       </Button>

@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { useNow } from "../../../state/use-now";
 import { type Lookup, useT } from "../../../texts";
 import { Button, IconButton } from "../../../ui";
 import {
@@ -9,7 +10,6 @@ import {
   makerRunKey,
   stopMakerRun,
 } from "../../maker/maker-runs";
-import { useNow } from "../../maker/use-now";
 import { formatCryptoPrice } from "./figures";
 import styles from "./Section.module.css";
 

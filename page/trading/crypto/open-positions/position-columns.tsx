@@ -1,8 +1,7 @@
-import type { Room } from "../../../positions/open/fitting-columns";
 import { finiteOrNull } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
-import { type Column, classes } from "../../../ui";
+import { type Column, classes, type Room, textSizeIn } from "../../../ui";
 import type { Share } from "./close-share";
 import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealizedPnl } from "./figures";
 import { PositionButtons } from "./PositionButtons";
@@ -22,11 +21,6 @@ export const SPARED = [
   "spUnreal",
 ];
 
-const ROOMY_WIDTH = 680;
-const SMALL_TEXT = 11 / 13;
-
-export const isCompactIn = ({ width }: Room) => width < ROOMY_WIDTH;
-
 interface ColumnOptions {
   t: Lookup;
   exchange: string;
@@ -36,7 +30,7 @@ interface ColumnOptions {
 }
 
 export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOptions): Column<CryptoPosition>[] {
-  const text = isCompactIn(room) ? SMALL_TEXT : 1;
+  const text = textSizeIn(room);
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
     id,
     header: t(`positions.${id}`),
@@ -71,7 +65,7 @@ export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOp
       id: "actions",
       header: t("positions.spAktionen"),
       align: "right",
-      width: 60 + 2 * room.press,
+      width: 68 + 3 * room.press,
       fixed: true,
       cell: (position) => (
         <PositionButtons

@@ -1,5 +1,6 @@
 import type { CryptoEntriesAnswer, CryptoPosition, Einstieg } from "../../../state/server/crypto-types";
-import { currentLanguage, useT } from "../../../texts";
+import { useT } from "../../../texts";
+import { formatShortDateTime } from "../../../texts/times";
 import { formatProfit } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
@@ -66,7 +67,7 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
   return (
     <div className={styles.line}>
       <span>
-        {timeOf(zeitMs)} · {formatQuantity(menge, rule.quantityPrecision)} @{" "}
+        {formatShortDateTime(zeitMs)} · {formatQuantity(menge, rule.quantityPrecision)} @{" "}
         {formatTrimmedPrice(preis, rule.pricePrecision)}
       </span>
       <span>
@@ -81,8 +82,3 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
     </div>
   );
 }
-
-const TWO = "2-digit" as const;
-
-const timeOf = (ms: number) =>
-  new Date(ms).toLocaleString(currentLanguage(), { day: TWO, month: TWO, hour: TWO, minute: TWO });

@@ -62,6 +62,10 @@ export function subscribePositionsFeedStatus(
   });
 }
 
+/** Asks once, for whoever doesn't follow them. */
+export const readCryptoPositions = (exchange: Exchange): Promise<CryptoPositionsReply> =>
+  soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
+
 /** After whatever may have changed a position. Without an exchange: all that are followed. */
 export function refreshCryptoPositions(exchange?: Exchange): void {
   const source = exchange === undefined ? feeds.sources() : [feeds.sourceOf(exchange)];
@@ -92,7 +96,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
     worksOffline: true,
     ask: () => {
       if (news.state === "live" && steadyNow() - answeredAt > pause() + LATE_MS) change({ state: "stale" });
-      return soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
+      return readCryptoPositions(exchange);
     },
     take: (reply) => {
       answeredAt = steadyNow();

@@ -20,6 +20,10 @@ export const subscribePositionTpsl = (
   exchange: Exchange,
 ): (() => void) => feeds.subscribe(exchange, listener);
 
+/** Asks once, for whoever doesn't follow them. */
+export const readPositionPlans = (exchange: Exchange): Promise<PositionTpslPlan[]> =>
+  soonOrFailed(unlessRefused(positionTpslApi.list(undefined, exchange?.trim()))).then(readable);
+
 /**
  * Asks anew, and answers whether the exchange has told the plans since: only then a line that was moved may show what is
  * there. Without an exchange it is the only one that is followed.
@@ -58,7 +62,7 @@ function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] 
     ask: () => {
       asked = waiting;
       waiting = [];
-      return soonOrFailed(unlessRefused(positionTpslApi.list(undefined, exchange?.trim()))).then(readable);
+      return readPositionPlans(exchange);
     },
     take: (plans) => {
       for (const plan of plans) settleUnclear(plan, kindOfPlan(plan), exchange);

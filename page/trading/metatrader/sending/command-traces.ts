@@ -15,9 +15,11 @@ export interface SentCommand {
   ticket?: string;
   /** Of a change: the new price. */
   level?: { kind: "sl" | "tp"; price: number };
-  /** The account's positions as they were; null when it hadn't told them. */
+  /** The account's positions as they were, or the one that the command is for; null when it hadn't told them. */
   before: readonly HeldLots[] | null;
 }
+
+type Aim = Pick<SentCommand, "account" | "symbol" | "ticket">;
 
 interface HeldLots {
   ticket: string;
@@ -27,17 +29,16 @@ interface HeldLots {
 }
 
 /** An old list says nothing: what was opened elsewhere since would pass for the trace of this command. */
-export function positionsBefore({ positions, now }: AccountNews, account: string): readonly HeldLots[] | null {
+export function positionsBefore({ positions, now }: AccountNews, { account, ticket }: Aim): readonly HeldLots[] | null {
   const known = positions.get(account);
-  return known && isCurrent(known.toldAt, now) ? heldLots(known.rows) : null;
+  if (!known || !isCurrent(known.toldAt, now)) return null;
+  return heldLots(ticket === undefined ? known.rows : known.rows.filter((row) => row.ticket === ticket));
 }
 
 const heldLots = (rows: readonly MtPosition[]): readonly HeldLots[] =>
   rows.flatMap(({ ticket, symbol, type, volume }) =>
     ticket === null ? [] : [{ ticket, symbol, side: type, lots: volume ?? 0 }],
   );
-
-type Aim = Pick<SentCommand, "account" | "symbol" | "ticket">;
 
 export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
   ticket === undefined ? { account, symbol } : { account, ticket };

@@ -26,6 +26,12 @@ const open = storedCommands<OpenCommand>("open-commands", repaired);
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
+/** A close of this position that may still run. One that was carried out in part is over. */
+export const openCloseOf = (account: string, ticket: string): OpenCommand | undefined =>
+  Object.values(OpenCommandsStore.getState().commands).find(
+    ({ sent, isPartly }) => !isPartly && sent.action !== "modify" && sent.account === account && sent.ticket === ticket,
+  );
+
 /** An account may take so long to list a position that its command has opened. */
 const LISTED_WITHIN_MS = 5000;
 

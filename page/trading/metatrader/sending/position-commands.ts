@@ -3,17 +3,19 @@ import type { MtPosition } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
 import { formatLots } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
-import type { CommandResult } from "../../commands/outcome";
 import { answerQuestions, warningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { targetById } from "./command-target";
 import type { SentCommand } from "./command-traces";
+import type { Learned } from "./follow-up";
 import {
   closeMtPartial,
   closeMtPosition,
   type MtClose,
   type MtCommandOutcome,
+  type MtCommandTarget,
   modifyMtPosition,
+  newCloseAllCommandId,
   newPositionCommandId,
   notInList,
 } from "./mt-commands";
@@ -68,7 +70,7 @@ export const movePositionLevel = (
   kind: "sl" | "tp",
   price: number,
   digits: number,
-): Promise<CommandResult> =>
+): Promise<MtCommandOutcome> =>
   command(position, panelId, {
     action: "modify",
     level: { kind, price },
@@ -77,6 +79,27 @@ export const movePositionLevel = (
     // The money reported for the old level says nothing about the new one.
     settle: () => change(position, { [kind]: price, [`${kind}Profit`]: null }),
   });
+
+/**
+ * One of many that are closed at once: whoever closes them tells of them together. An account that has just left the list
+ * is asked through the server, which knows whether it is still there.
+ */
+export const closeAmongOthers = (
+  position: PositionId,
+  panelId: string,
+  onLearned: (found: Learned) => void,
+): Promise<MtCommandOutcome> => {
+  const { connectionId } = position;
+  return command(position, panelId, {
+    action: "close",
+    id: newCloseAllCommandId(),
+    conn: targetById(connectionId) ?? { connectionId, local: false, platform: "mt5" },
+    send: closeMtPosition,
+    done: () => "",
+    settle: () => change(position, null),
+    onLearned,
+  });
+};
 
 /**
  * While an earlier close may still run, another one asks first: two halves are the whole position, and on an account that
@@ -97,7 +120,7 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
     return false;
   }
   const closeAnswered = answerQuestions(place);
-  const result = await command(position, panelId, what);
+  const { result } = await command(position, panelId, what);
   if (result !== "refused" && result !== "unsent") closeAnswered();
   return result === "done";
 }
@@ -112,22 +135,19 @@ interface PositionCommand extends Pick<SentCommand, "action" | "level"> {
   done: (outcome: MtCommandOutcome, symbol: string) => string;
   /** Once it was carried out. */
   settle: () => void;
+  id?: string;
+  conn?: MtCommandTarget;
+  onLearned?: (found: Learned) => void;
 }
 
-async function command(position: PositionId, panelId: string, what: PositionCommand): Promise<CommandResult> {
-  const { connectionId, ticket } = position;
-  const { send, done, settle } = what;
+function command(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {
+  const { id = newPositionCommandId(), conn = targetById(position.connectionId), send, done, settle, onLearned } = what;
   const aim = aimOf(position, what);
-  const conn = targetById(connectionId);
-  const { result } = await sendCommand(
-    { ...aim, id: newPositionCommandId(), panelId, done: (told) => done(told, aim.symbol) },
-    async (sending) => {
-      const answer = conn ? await send({ ...sending, conn, ticket }) : notInList();
-      if (answer.result === "done") settle();
-      return answer;
-    },
-  );
-  return result;
+  return sendCommand({ ...aim, id, panelId, done: (told) => done(told, aim.symbol), onLearned }, async (sending) => {
+    const answer = conn ? await send({ ...sending, conn, ticket: position.ticket }) : notInList();
+    if (answer.result === "done") settle();
+    return answer;
+  });
 }
 
 function aimOf(position: PositionId, { action, level, size }: PositionCommand): Omit<SentCommand, "before"> {

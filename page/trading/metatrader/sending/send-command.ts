@@ -24,34 +24,40 @@ export interface CommandToSend extends Omit<SentCommand, "before"> {
   panelId: string;
   /** What to say once it is done. */
   done: (outcome: MtCommandOutcome) => string;
+  /** Who tells of many commands together hears here what was learned later; nothing is said of this one alone. */
+  onLearned?: Teller | undefined;
 }
+
+type Teller = (found: Learned) => void;
 
 /**
  * Sends a command and tells what became of it. What is unclear is followed up until it is known, also by a page that is
  * loaded anew, and until then a further order at the same place asks first.
  */
 export async function sendCommand(
-  { id, panelId, done, ...command }: CommandToSend,
+  { id, panelId, done, onLearned, ...command }: CommandToSend,
   send: (sending: Omit<Sending, "conn">) => Promise<MtCommandOutcome>,
 ): Promise<MtCommandOutcome> {
   const { account, action } = command;
-  const sent: SentCommand = { ...command, before: positionsBefore(accountNewsNow(), account) };
+  const sent: SentCommand = { ...command, before: positionsBefore(accountNewsNow(), command) };
   const name = commandName(command);
   noteCommand(id, { sent, name, panelId });
   // Asked before the command leaves: the host answers in this order.
   void currentBridgeRun().then((bridgeRun) => changeCommand(id, { bridgeRun }));
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) });
   const { result } = outcome;
-  const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
-  const isVital = action === "close" || action === "part";
-  tellOutcome({ id, name, panelId, ticket: command.ticket, isVital }, outcome, {
-    title: nameOfAccount(account, account),
-    text,
-  });
+  if (!onLearned) {
+    const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
+    const isVital = action === "close" || action === "part";
+    tellOutcome({ id, name, panelId, ticket: command.ticket, isVital }, outcome, {
+      title: nameOfAccount(account, account),
+      text,
+    });
+  }
   refreshBridgeData();
   if (result === "unclear" || result === "partly") {
     changeCommand(id, { isPartly: result === "partly" });
-    pursue(id);
+    pursue(id, onLearned);
     return outcome;
   }
   forgetCommand(id);
@@ -62,18 +68,23 @@ export async function sendCommand(
 /** No broker carries out a market order so late. */
 const TOO_LATE_MS = 86_400_000;
 
-/** Takes up what was on its way or unclear when the page ended. */
-export function resumeCommands(): undefined {
+/**
+ * Takes up what was on its way or unclear when the page ended. `tellers`, by panel: who tells of his commands together
+ * takes each here, and answers who hears what is learned of it.
+ */
+export function resumeCommands(tellers: Readonly<Record<string, (sent: SentCommand) => Teller>> = {}): void {
   for (const [id, { sent, name, panelId, at }] of Object.entries(OpenCommandsStore.getState().commands)) {
-    if (Math.abs(Date.now() - at) > TOO_LATE_MS) forgetCommand(id);
-    else {
-      tellOutcome({ id, name, panelId }, unheardOutcome(sent.action), { text: "" });
-      pursue(id);
+    if (Math.abs(Date.now() - at) > TOO_LATE_MS) {
+      forgetCommand(id);
+      continue;
     }
+    const teller = tellers[panelId]?.(sent);
+    if (!teller) tellOutcome({ id, name, panelId }, unheardOutcome(sent.action), { text: "" });
+    pursue(id, teller);
   }
 }
 
-function pursue(id: string): void {
+function pursue(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
@@ -85,12 +96,13 @@ function pursue(id: string): void {
   followUp(id, (found) => {
     forgetCommand(id);
     closeQuestion(id);
-    if (!found) return toast.dismiss(id);
-    const said = learnedText(found, name);
-    if ("filled" in found) leaveOpen(id, [placeOf(sent)], said);
-    else if (found.ran) noteCarriedOut(sent);
-    const tone = "ran" in found && found.ran ? "success" : "warning";
-    toast.show({ id, text: said, place: panelId, tone, duration: null });
+    if (found && "filled" in found) leaveOpen(id, [placeOf(sent)], learnedText(found, name));
+    else if (found?.ran) noteCarriedOut(sent);
+    if (onLearned) onLearned(found);
+    else if (found) {
+      const tone = "ran" in found && found.ran ? "success" : "warning";
+      toast.show({ id, text: learnedText(found, name), place: panelId, tone, duration: null });
+    } else toast.dismiss(id);
   });
 }
 

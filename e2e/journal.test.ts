@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import { LOCAL, REMOTE } from "./order-ticket";
+import type { Terminal } from "./terminal";
+
+const trade = ({ world }: Terminal, action: "buy" | "close", more: object) =>
+  world.accounts.trade({ connection_id: LOCAL.id, action, command_id: crypto.randomUUID(), ...more } as never);
+
+/** It waits for two pictures and for the deals. */
+const BUSY = 120_000;
+
+test(
+  "a position that was just closed stands in the journal, with its pictures and what was noted",
+  async () => {
+    const terminal = await launch();
+    const { page, world, shell } = terminal;
+    await terminal.usable();
+    const pictures = () => world.server.journal().pictures.map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
+    await page.locator('[data-tagebuch-symbol="XAUUSD"] canvas').first().waitFor();
+    // What is open when the terminal starts was opened before.
+    await page.getByRole("row").filter({ hasText: "XAUUSD" }).first().waitFor();
+    const { ticket } = trade(terminal, "buy", { symbol: "XAUUSD", volume: 0.1 });
+    await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen"]);
+    trade(terminal, "close", { ticket });
+    await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen", "XAUUSD geschlossen"]);
+
+    // A page that has just begun copies the deals soon, an older one within a minute.
+    await page.reload();
+    await terminal.usable();
+    await shell.clickMenu("panels.toggleTagebuch");
+    const journal = page.getByRole("tabpanel", { name: "Tagebuch" });
+    const row = journal.getByRole("row").filter({ hasText: "Schluss" });
+    const reload = journal.getByRole("button", { name: "Jetzt nachladen" });
+    await expect.poll(() => reload.click().then(() => row.count()), { timeout: 30_000, interval: 2000 }).toBe(1);
+    await row.getByRole("button", { name: "Öffnen" }).click();
+    await expect
+      .poll(() => journal.getByRole("img").evaluate((image) => (image as HTMLImageElement).naturalWidth))
+      .toBeGreaterThan(100);
+    await page.keyboard.press("Escape");
+
+    await row.getByRole("button", { name: /Notiz zu dieser Position/ }).click();
+    const editor = page.getByRole("dialog");
+    await editor.getByPlaceholder(/Was war der Plan/).fill("Zu früh raus");
+    await editor.getByPlaceholder(/Tags/).fill("geduld");
+    await editor.getByRole("button", { name: "Speichern" }).click();
+    await row.getByText("Zu früh raus").waitFor();
+    await journal.getByRole("textbox").fill("xau #geduld");
+    await expect.poll(() => journal.getByRole("row").count()).toBe(2);
+    expect(world.server.journal().notes).toMatchObject([{ kontoId: LOCAL.id, tags: ["long", "geduld"] }]);
+  },
+  BUSY,
+);
+
+test("close all: an account that dies after the question is named, and every other position is closed once", async () => {
+  const terminal = await launch();
+  const { page, world, shell } = terminal;
+  await terminal.usable();
+  for (const symbol of ["EURUSD", "XAUUSD"]) trade(terminal, "buy", { symbol, volume: 0.1 });
+  const closed = () =>
+    world.accounts.deals(LOCAL.id, 1).filter(({ entry, time }) => entry === 1 && time > world.clock.now() / 1000 - 120);
+  const before = closed().length;
+  await shell.clickMenu("trade.closeAll");
+  const question = page.getByRole("alertdialog");
+  await question.getByText(/Du schliesst damit 4 offene/).waitFor();
+  expect(world.accounts.positions(LOCAL.id)).toHaveLength(2);
+  world.accounts.setState(REMOTE.id, "stopped");
+  await question.getByRole("button", { name: "Ja, alle schliessen" }).click();
+  const result = page.getByRole("alert").filter({ hasText: "2/4 geschlossen" });
+  await result.getByText(/Nicht geschlossen: XAUUSD, EURUSD · .*Büro-PC: /).waitFor({ timeout: 30_000 });
+  await result.getByText(/Geschlossen: EURUSD, XAUUSD · Nordwind/).waitFor();
+  expect(world.accounts.positions(LOCAL.id)).toEqual([]);
+  expect(closed().length - before).toBe(2);
+  world.accounts.setState(REMOTE.id, "connected");
+  expect(world.accounts.positions(REMOTE.id)).toHaveLength(2);
+});

@@ -1,0 +1,160 @@
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import { formatGrouped } from "../page/ui/format";
+import { launch } from "./harness";
+
+const DAY = 86_400_000;
+const DOLLARS = { id: "mt5-1", name: "Nordwind Markets" };
+const EUROS = { id: "mt5-2", name: "Bergstein Invest" };
+
+const signed = (amount: number) => (amount >= 0 ? "+" : "") + formatGrouped(amount, 2);
+const cents = (amount: number) => Math.round(amount * 100) / 100;
+
+/** Names and values of a panel's figures. */
+const figuresOf = (panel: Locator) =>
+  panel
+    .locator("dl > div")
+    .evaluateAll((rows) =>
+      Object.fromEntries(rows.map((row) => [row.children[0]?.textContent, row.children[1]?.textContent])),
+    );
+
+test("days of trading on two accounts and an exchange add up to the cent in every panel", async () => {
+  const terminal = await launch({ now: Date.now(), connected: 2, exchanges: ["bitget"] });
+  const { page, shell, world } = terminal;
+  const { accounts } = world;
+  await terminal.usable();
+  let commands = 0;
+  const trade = (command: Omit<Parameters<typeof accounts.trade>[0], "command_id">) => {
+    const answer = accounts.trade({ ...command, command_id: `test-${commands++}` });
+    expect(answer).toMatchObject({ success: true });
+    return answer.ticket as string;
+  };
+  const exchange = () => world.server.crypto.account("bitget");
+  const perpetual = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
+
+  const gold = trade({ connection_id: DOLLARS.id, action: "buy", symbol: "XAUUSD", volume: 0.2 });
+  const euro = trade({ connection_id: EUROS.id, action: "sell", symbol: "EURUSD", volume: 0.5 });
+  exchange().order({ ...perpetual, action: "open", orderType: "market", size: "0.02" }, "open");
+  await terminal.passTime(2 * DAY);
+  trade({ connection_id: DOLLARS.id, action: "close", ticket: gold, volume: 0.1 });
+  trade({ connection_id: EUROS.id, action: "close", ticket: euro, volume: 0.2 });
+  exchange().order({ ...perpetual, action: "close", orderType: "market", size: "0.01" }, "close");
+  // Money that was paid in is no result.
+  accounts.pay(DOLLARS.id, 500);
+  world.clock.speed(0);
+
+  await shell.clickMenu("panels.toggleAccount");
+  const account = page.getByRole("tabpanel", { name: "Account" });
+  const choice = account.getByLabel("Konto wählen");
+  const midnight = new Date(world.clock.now()).setHours(0, 0, 0, 0) / 1000;
+  for (const { id, name } of [DOLLARS, EUROS]) {
+    const { balance, equity, margin, freeMargin, profit, currency } = accounts.figures(id);
+    expect(equity).toBeCloseTo(balance + profit, 2);
+    const today = accounts.deals(id, 2).filter(({ time, type }) => time >= midnight && type !== 2);
+    const realised = today.reduce((sum, deal) => sum + deal.profit + deal.swap + deal.commission + deal.fee, 0);
+    expect(today.some(({ swap }) => swap < 0)).toBe(true);
+    await choice.selectOption({ label: `${name} · ${currency}` });
+    await expect
+      .poll(() => figuresOf(account))
+      .toEqual({
+        Saldo: formatGrouped(balance, 2),
+        Equity: formatGrouped(equity, 2),
+        Margin: formatGrouped(margin, 2),
+        "Freie Margin": formatGrouped(freeMargin, 2),
+        "P&L offen": signed(profit),
+        "P&L heute (realisiert + offen)": signed(cents(realised + profit)),
+      });
+  }
+  await choice.selectOption({ label: "Bitget · Hauptkonto · USDT" });
+  const { equityUsdt, unrealizedPL } = exchange().figures();
+  const spot = exchange()
+    .assets()
+    .reduce((sum, { valueUsdt }) => sum + valueUsdt, 0);
+  await expect
+    .poll(() => figuresOf(account))
+    .toMatchObject({
+      Equity: formatGrouped(cents(equityUsdt + spot), 2),
+      "P&L offen": signed(unrealizedPL),
+      "Futures (Hebel)": formatGrouped(equityUsdt, 2),
+    });
+
+  await shell.clickMenu("panels.toggleHistory");
+  const history = page.getByRole("tabpanel", { name: "Verlauf" });
+  for (const { id, name } of [EUROS, DOLLARS]) {
+    await history.getByLabel("Konto wählen").selectOption({ label: name });
+    const deals = accounts.deals(id, 30).filter(({ type }) => type !== 2);
+    const total = deals.reduce((sum, deal) => sum + deal.profit + deal.swap + deal.commission + deal.fee, 0);
+    await history.getByText(`Gesamt ${signed(cents(total))} ${accounts.figures(id).currency}`).waitFor();
+  }
+  // What is closed elsewhere is booked without a press.
+  trade({ connection_id: DOLLARS.id, action: "close", ticket: gold });
+  const [last] = accounts.deals(DOLLARS.id, 1).filter(({ type }) => type !== 2);
+  const net = (last?.profit ?? 0) + (last?.swap ?? 0);
+  await history.getByRole("row").nth(1).getByText(signed(net), { exact: true }).waitFor();
+});
+
+test("waiting orders come, change and go with their sources, and none is shown of a source that is silent", async () => {
+  const terminal = await launch({ exchanges: ["bitget"] });
+  const { page, shell, world } = terminal;
+  const { accounts, server } = world;
+  await terminal.usable();
+  await shell.clickMenu("panels.togglePending");
+  const pending = page.getByRole("tabpanel", { name: "Pending" });
+  const broker = pending.getByRole("region", { name: "Nordwind Markets" });
+  await broker.getByText("Keine Pending-Orders gemeldet").waitFor();
+  accounts.place("mt5-1", { symbol: "EURUSD", type: "buy_limit", volume: 0.3, price: 0.9 });
+  await broker.getByRole("row").filter({ hasText: "Buy Limit" }).getByText("0,3").waitFor();
+
+  const exchange = () => server.crypto.account("bitget");
+  const futures = pending.getByRole("region", { name: "Futures" });
+  await futures.getByText("Keine offenen Orders").waitFor();
+  const dip = { market: "futures", symbol: "BTCUSDT", side: "long", action: "open", leverage_acknowledged: true };
+  const place = (price: string) => exchange().order({ ...dip, orderType: "limit", size: "0.01", price }, price);
+  const { orderId } = place("50000");
+  await futures.getByText("50.000").waitFor();
+  exchange().orders.cancel(orderId);
+  place("51000");
+  await futures.getByText("51.000").waitFor();
+  expect(await futures.getByText("50.000").count()).toBe(0);
+
+  server.fail("/api/crypto/trade/orders", { status: 503 });
+  await futures.getByText(/Abruf fehlgeschlagen/).waitFor();
+  expect(await futures.getByRole("row").count()).toBe(0);
+  server.fail("/api/bridge/data", { status: 503 });
+  await pending.getByText(/Bridge-Abruf fehlgeschlagen/).waitFor();
+  expect(await pending.getByRole("row").count()).toBe(0);
+  server.mend();
+  await broker.getByText("Buy Limit").waitFor();
+  await futures.getByText("51.000").waitFor();
+});
+
+test("a note about a position is there again, and the AI trader tells why it holds its own", async () => {
+  const terminal = await launch({ exchanges: ["bitget"] });
+  const { page, shell } = terminal;
+  await terminal.usable();
+  await shell.clickMenu("panels.togglePositions");
+  const positions = page.getByRole("tabpanel", { name: "Positionen" });
+  const write = positions
+    .getByRole("row")
+    .filter({ hasText: "SELL" })
+    .getByRole("button", { name: "Notiz zu dieser Position ins Tagebuch schreiben" });
+  await write.click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("Noch keine Notiz").waitFor();
+  await dialog.getByRole("textbox").first().fill("Zu früh verkauft");
+  await dialog.getByRole("textbox").last().fill("plan, geduld");
+  await dialog.getByRole("button", { name: "Speichern" }).click();
+  await dialog.getByText("Gespeichert").waitFor();
+  await page.keyboard.press("Escape");
+  await write.click();
+  await dialog.getByText("Zu früh verkauft #short #plan #geduld").waitFor();
+  await page.keyboard.press("Escape");
+
+  const ai = positions.getByRole("region", { name: "KI-Selbsttrading (Papier)" });
+  await ai.getByRole("row").filter({ hasText: "BTCUSD" }).getByRole("button", { name: "Warum?" }).click();
+  await dialog.getByText("Warum? KI Papier Short BTCUSD").waitFor();
+  await dialog.getByText("Ausbruchsversuch gescheitert").first().waitFor();
+  await page.keyboard.press("Escape");
+  await ai.getByRole("button", { name: "BTCUSD" }).click();
+  await page.getByRole("tabpanel", { name: "Chart — BTCUSD" }).waitFor();
+});

@@ -1,0 +1,45 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { installHost, serverOf } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { AccountPanel } from "./AccountPanel";
+
+let balances: () => unknown;
+const buckets = [
+  { type: "earn", usdtValue: 900 },
+  { type: "futures", usdtValue: 300 },
+];
+const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const figure = (name: string) => screen.getByText(name).nextElementSibling?.textContent;
+const exchange = { id: "crypto-bitget", platform: "crypto", state: "connected", broker: "Bitget" } as Connection;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  balances = () => ({ ok: true, buckets, totalUsdt: 1200, totalComplete: false });
+  const positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, marginSize: 50, unrealizedPL: -7.5 }];
+  const server = serverOf({
+    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions } }),
+    "/api/crypto/account/balances": () => balances(),
+  });
+  installHost({ api: server });
+  BrokerStore.getState().setConnections([exchange]);
+});
+afterEach(() => {
+  cleanup();
+  BrokerStore.getState().resetBrokerAuswahl();
+  vi.useRealTimers();
+});
+
+test("one lost answer doesn't make an account poorer, but says from when its money is", async () => {
+  render(<AccountPanel />);
+  await settle();
+  expect([figure("Saldo"), figure("Freie Margin"), figure("P&L offen")]).toEqual(["1,200.00", "250.00", "-7.50"]);
+  expect([figure("Sparen"), screen.queryByText(/^Stand/)]).toEqual(["900.00", null]);
+  balances = () => {
+    throw 502;
+  };
+  await settle(10_000);
+  expect(figure("Saldo")).toBe("1,200.00");
+  expect(screen.getByText(/^Stand/)).toBeTruthy();
+});

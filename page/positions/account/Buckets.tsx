@@ -1,0 +1,25 @@
+import { useT } from "../../texts";
+import { formatGrouped } from "../../ui";
+import styles from "./AccountPanel.module.css";
+import type { AccountBucket } from "./crypto-account";
+
+/** What an exchange account is made of. */
+export function Buckets({ buckets, isComplete }: { buckets: readonly AccountBucket[]; isComplete: boolean }) {
+  const t = useT();
+  return (
+    <section className={styles.buckets}>
+      <h3>{t("account.buckets")}</h3>
+      <dl className={styles.figures}>
+        {buckets.map(({ type, usdtValue }) => (
+          <div key={type}>
+            <dt>{t(`account.bucket_${type}`, type)}</dt>
+            <dd className={usdtValue ? undefined : styles.nothing}>
+              {usdtValue === null ? t("account.bucketUnknown") : formatGrouped(usdtValue, 2)}
+            </dd>
+          </div>
+        ))}
+      </dl>
+      {!isComplete && <p className={styles.warning}>{t("account.bucketsIncomplete")}</p>}
+    </section>
+  );
+}

@@ -1,0 +1,29 @@
+import { TOTAL_ROW_ID } from "./account-total";
+
+/** How long a chosen account that nobody names any more stays chosen. */
+export const VANISHED_ACCOUNT_GRACE_MS = 10_000;
+
+export interface AccountChoice {
+  id: string;
+  /** When the chosen account was first missed, by `steadyNow`. */
+  vanishedAt: number | null;
+}
+
+export const ALL_ACCOUNTS: AccountChoice = { id: TOTAL_ROW_ID, vanishedAt: null };
+
+export const isAccountGraceOver = (vanishedAt: number | null, now: number): boolean =>
+  vanishedAt !== null && now - vanishedAt >= VANISHED_ACCOUNT_GRACE_MS;
+
+/** What is chosen now. The same record while nothing changes. */
+export function settleChoice(
+  choice: AccountChoice,
+  ids: readonly string[],
+  isMixed: boolean,
+  now: number,
+): AccountChoice {
+  const [first] = ids;
+  if (choice.id === TOTAL_ROW_ID) return isMixed && first ? { id: first, vanishedAt: null } : choice;
+  if (ids.includes(choice.id)) return choice.vanishedAt === null ? choice : { ...choice, vanishedAt: null };
+  if (choice.vanishedAt === null) return { ...choice, vanishedAt: now };
+  return isAccountGraceOver(choice.vanishedAt, now) ? settleChoice(ALL_ACCOUNTS, ids, isMixed, now) : choice;
+}

@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
+import type { CryptoPositionsReply } from "../../state/server/crypto-types";
+import { readDeal, sumDealProfitSince } from "../history/deals";
+import { ALL_ACCOUNTS, settleChoice } from "./account-choice";
+import { addRounded, hasMixedCurrencies, TOTAL_ROW_ID, totalAccountSummary } from "./account-total";
+import { summarizeCryptoAccount } from "./crypto-account";
+
+const account = (patch: Partial<ConnectionAccountSummary>) =>
+  ({ equity: null, profit: null, currency: "USD", ...patch }) as ConnectionAccountSummary;
+
+test("sums what is known, and names a currency only when all count in it", () => {
+  const total = totalAccountSummary([account({ equity: 1000.004, profit: null }), account({})], "All");
+  expect(total).toMatchObject({ connectionId: TOTAL_ROW_ID, equity: 1000, profit: null, currency: "USD" });
+  const mixed = [account({}), account({ currency: "EUR" }), account({ currency: null })];
+  expect([hasMixedCurrencies(mixed), totalAccountSummary(mixed, "All").currency]).toEqual([true, null]);
+});
+
+test("today's result holds all costs, and no money that was paid in", () => {
+  const deal = { time: 100, type: 1, entry: 1, profit: 20, commission: -1, swap: -0.5, fee: 0 };
+  const deals = [
+    deal,
+    { ...deal, type: 0, entry: 0, profit: 99, swap: 0 },
+    { ...deal, type: 2, profit: 5000 },
+    { ...deal, time: 99 },
+  ].map(readDeal);
+  const today = sumDealProfitSince(deals, 100);
+  expect([today, addRounded(today, -3.25), addRounded(null, 5)]).toEqual([17.5, 14.25, null]);
+});
+
+test("a chosen account that is missed stays for ten seconds, then all accounts take its place", () => {
+  const chosen = { id: "A", vanishedAt: null };
+  const missed = settleChoice(chosen, ["B"], false, 1000);
+  expect(missed).toEqual({ id: "A", vanishedAt: 1000 });
+  expect(settleChoice(missed, ["B"], false, 10_999)).toBe(missed);
+  expect(settleChoice(missed, ["A", "B"], false, 10_999)).toEqual(chosen);
+  expect(settleChoice(missed, ["B"], false, 11_000)).toEqual(ALL_ACCOUNTS);
+  expect(settleChoice(missed, ["B"], true, 11_000).id).toBe("B");
+});
+
+test("an exchange account is worth all its parts, or else what its positions tell", () => {
+  const reply = {
+    ok: true,
+    spot: { assets: [{ coin: "BTC", available: 1, valueUsdt: 100 }] },
+    futures: { positions: [{ marginSize: 50, unrealizedPL: -7.5 }, { marginSize: 25 }] },
+  } as CryptoPositionsReply;
+  const buckets = [
+    { type: "spot", usdtValue: 100 },
+    { type: "futures", usdtValue: 1100 },
+  ];
+  const balances = { ok: true, buckets, totalUsdt: 1200, totalComplete: true };
+  const known = { margin: 75, profit: -7.5, currency: "USDT" };
+  expect(summarizeCryptoAccount("c", "c", reply, balances)).toMatchObject({
+    ...known,
+    balance: 1200,
+    equity: 1200,
+    freeMargin: 1025,
+  });
+  expect(summarizeCryptoAccount("c", "c", reply, null)).toMatchObject({
+    ...known,
+    balance: 175,
+    equity: 167.5,
+    freeMargin: null,
+    buckets: null,
+  });
+  // No list of positions is not the word that there are none.
+  expect(summarizeCryptoAccount("c", "c", { ok: true }, balances)).toMatchObject({ profit: null, margin: null });
+});

@@ -1,0 +1,41 @@
+import { useEffect, useState } from "react";
+import { useAccountNews } from "../../state/accounts/account-news";
+import { startPoll } from "../../state/poll";
+import { loadHistoryDeals } from "../../state/prices/broker-reads";
+import { dealMark, readDeal, sumDealProfitSince, toCents } from "../history/deals";
+
+const READ_EVERY_MS = 60_000;
+/** Since local midnight, which a broker's day may begin before. */
+const READ_DAYS = 2;
+
+/** What these MetaTrader accounts have booked since midnight; null as long as one of them doesn't tell. */
+export function useRealisedToday(ids: readonly string[]): number | null {
+  const of = JSON.stringify(ids);
+  const [read, setRead] = useState<{ of: string; amount: number | null }>();
+  // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
+  const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
+  useEffect(() => {
+    const asked = JSON.parse(of) as string[];
+    if (asked.length === 0) return;
+    const poll = startPoll({
+      everyMs: READ_EVERY_MS,
+      worksOffline: true,
+      ask: () => realisedToday(asked),
+      take: (amount) => setRead({ of, amount }),
+      failed: () => setRead({ of, amount: null }),
+    });
+    return poll.end;
+  }, [of, marks]);
+  return read?.of === of ? read.amount : null;
+}
+
+async function realisedToday(ids: readonly string[]): Promise<number> {
+  const midnight = new Date().setHours(0, 0, 0, 0) / 1000;
+  let sum = 0;
+  for (const id of ids) {
+    const { deals, error } = await loadHistoryDeals(id, READ_DAYS);
+    if (error !== null) throw new Error(error);
+    sum += sumDealProfitSince(deals.map(readDeal), midnight);
+  }
+  return toCents(sum);
+}

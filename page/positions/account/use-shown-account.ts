@@ -1,0 +1,42 @@
+import { useEffect, useRef, useState } from "react";
+import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
+import { steadyNow } from "../../state/steady-clock";
+import { ALL_ACCOUNTS, settleChoice, VANISHED_ACCOUNT_GRACE_MS } from "./account-choice";
+
+/** Null stands for all accounts together. */
+export interface ShownAccount<A> {
+  account: A | null;
+  /** It isn't named any more, and may be back in a moment. */
+  hasVanished: boolean;
+  choose(id: string): void;
+}
+
+export function useShownAccount<A extends ConnectionAccountSummary>(
+  accounts: readonly A[],
+  isMixed: boolean,
+): ShownAccount<A> {
+  const [choice, setChoice] = useState(ALL_ACCOUNTS);
+  const [, look] = useState(0);
+  const last = useRef<A | null>(null);
+  const ids = accounts.map(({ connectionId }) => connectionId);
+  const settled = settleChoice(choice, ids, isMixed, steadyNow());
+  if (settled !== choice) setChoice(settled);
+  const { id, vanishedAt } = settled;
+  const named = accounts.find(({ connectionId }) => connectionId === id);
+  if (named) last.current = named;
+  else if (vanishedAt === null) last.current = null;
+
+  useEffect(() => {
+    if (vanishedAt === null) return;
+    const timer = setTimeout(
+      () => look((count) => count + 1),
+      VANISHED_ACCOUNT_GRACE_MS - (steadyNow() - vanishedAt) + 50,
+    );
+    return () => clearTimeout(timer);
+  }, [vanishedAt]);
+  return {
+    account: last.current,
+    hasVanished: vanishedAt !== null,
+    choose: (next) => setChoice({ id: next, vanishedAt: null }),
+  };
+}

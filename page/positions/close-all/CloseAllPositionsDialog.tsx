@@ -1,0 +1,82 @@
+import { TriangleAlert } from "lucide-react";
+import { useEffect, useMemo } from "react";
+import { followAccounts, useAccountNews } from "../../state/accounts/account-news";
+import { useConnections } from "../../state/accounts/broker-store";
+import { useEvent } from "../../state/window-events";
+import { useT } from "../../texts";
+import { ConfirmDialog, classes, Dialog, LoadingState, Notice } from "../../ui";
+import { formatPositionNumber } from "../open/position-rules";
+import styles from "./CloseAllPositionsDialog.module.css";
+import { askToCloseAll, CloseAllStore, closeAll, exchangesText, putAway, silentText } from "./close-all-desk";
+import { sumOpenProfit } from "./close-all-rules";
+import { openNow } from "./open-now";
+
+/** Answers the command that closes every MetaTrader position at once. */
+export function CloseAllPositionsDialog() {
+  const t = useT();
+  const { step, total, isHidden } = CloseAllStore();
+  useEvent("brantel:close-all-positions", () => void askToCloseAll());
+  // The positions must be known by the time that somebody asks.
+  useEffect(() => followAccounts(() => {}), []);
+  if (step === "confirm") return <Question />;
+  return (
+    <Dialog
+      open={step !== "idle" && !isHidden}
+      onClose={putAway}
+      title={t("closeAll.title")}
+      closeLabel={t("common.close")}
+      size="small"
+    >
+      <LoadingState title={step === "closing" ? t("closeAll.closing", { count: total }) : t("closeAll.loading")} />
+    </Dialog>
+  );
+}
+
+/** Goes on showing what is open now: nobody knows for how long it stands there. */
+function Question() {
+  const t = useT();
+  const positions = useAccountNews((news) => news.positions);
+  const now = useAccountNews((news) => news.now);
+  const connections = useConnections();
+  const { tradeable, blockedRemote, silent } = useMemo(
+    () => openNow({ positions, now }, connections),
+    [positions, now, connections],
+  );
+  const pnl = sumOpenProfit(tradeable);
+  const exchanges = exchangesText();
+  return (
+    <ConfirmDialog
+      open
+      danger
+      title={
+        <span className={styles.title}>
+          <TriangleAlert />
+          {t("closeAll.title")}
+        </span>
+      }
+      confirmLabel={t("closeAll.confirmButton")}
+      cancelLabel={t("common.cancel")}
+      confirmDisabled={tradeable.length === 0}
+      onConfirm={() => void closeAll(tradeable)}
+      onCancel={putAway}
+    >
+      <div className={styles.body}>
+        <p>{t("closeAll.confirmBody", { count: tradeable.length })}</p>
+        <dl className={styles.figures}>
+          <dt>{t("closeAll.count")}</dt>
+          <dd>{tradeable.length}</dd>
+          <dt>{t("closeAll.openPnl")}</dt>
+          <dd className={classes(pnl >= 0 ? styles.gain : styles.loss)}>
+            {pnl >= 0 && "+"}
+            {formatPositionNumber(pnl)}
+          </dd>
+        </dl>
+        {blockedRemote.length > 0 && (
+          <Notice tone="warning">{t("closeAll.remoteNote", { count: blockedRemote.length })}</Notice>
+        )}
+        {silent.length > 0 && <Notice tone="warning">{silentText(silent)}</Notice>}
+        {exchanges && <Notice>{exchanges}</Notice>}
+      </div>
+    </ConfirmDialog>
+  );
+}

@@ -1,0 +1,104 @@
+import { nameOfAccount } from "../../state/accounts/account-name";
+import { accountNewsNow, hasHeardOfPositions, openMtPositions } from "../../state/accounts/account-news";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { currentSession, onSessionEnd } from "../../state/server/user-session";
+import { createStore } from "../../state/storage/create-store";
+import { t } from "../../texts";
+import type { SentCommand } from "../../trading/metatrader/sending/command-traces";
+import { type ToastOptions, toast } from "../../ui";
+import { type CloseAllPosition, type ClosedPosition, namedTogether } from "./close-all-rules";
+import { CLOSE_ALL, closePositionsBulk, resumeClosing } from "./close-positions";
+import { nextBridgeAnswer, openNow } from "./open-now";
+
+interface CloseAllState {
+  step: "idle" | "loading" | "confirm" | "closing";
+  /** How many are being closed. */
+  total: number;
+  /** The user has put the dialog away while they close. */
+  isHidden: boolean;
+}
+
+const IDLE: CloseAllState = { step: "idle", total: 0, isHidden: false };
+
+/** From the command to the result; a further command meanwhile changes nothing. */
+export const CloseAllStore = createStore<CloseAllState>(() => IDLE);
+const { getState, setState: go } = CloseAllStore;
+
+onSessionEnd(() => go(IDLE));
+
+export async function askToCloseAll(): Promise<void> {
+  if (getState().step !== "idle") return go({ isHidden: false });
+  toast.dismiss(CLOSE_ALL);
+  const session = currentSession();
+  go({ ...IDLE, step: "loading" });
+  await nextBridgeAnswer();
+  // Put away, or another user's by now.
+  if (session !== currentSession() || getState().step !== "loading") return;
+  const news = accountNewsNow();
+  const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
+  if (tradeable.length > 0) return go({ step: "confirm" });
+  go(IDLE);
+  // Some are open, and none can be reached.
+  const isAnyOpen = openMtPositions(news).length > 0;
+  if (isAnyOpen || !hasHeardOfPositions(news)) show({ text: t("closeAll.loadFailed"), tone: "warning" });
+  else if (silent.length > 0) show({ text: silentText(silent), tone: "warning" });
+  else show({ text: [t("closeAll.noPositions"), exchangesText()].filter(Boolean).join(" "), tone: "success" });
+}
+
+export const putAway = (): void => go(getState().step === "closing" ? { isHidden: true } : IDLE);
+
+/** Exactly those that the question named. */
+export async function closeAll(positions: readonly CloseAllPosition[]): Promise<void> {
+  if (getState().step !== "confirm") return;
+  const session = currentSession();
+  go({ step: "closing", total: positions.length });
+  try {
+    await closePositionsBulk(positions, tellResult);
+  } finally {
+    if (session === currentSession()) go(IDLE);
+  }
+}
+
+/** A page that is loaded anew while they close tells how it went on. */
+export const resumeCloseAll = { [CLOSE_ALL]: (sent: SentCommand) => resumeClosing(sent, tellResult) };
+
+const tellResult = (closed: readonly ClosedPosition[]): void => show(resultOf(closed));
+
+export const silentText = (ids: readonly string[]): string =>
+  t("closeAll.silent", { accounts: ids.map(nameOf).join(", ") });
+
+/** Null when no exchange is connected. */
+export const exchangesText = (): string | null =>
+  BrokerStore.getState().connections.some(({ platform }) => platform === "crypto") ? t("closeAll.exchanges") : null;
+
+function resultOf(all: readonly ClosedPosition[]): ToastOptions {
+  const of = (...results: ClosedPosition["result"][]) => all.filter(({ result }) => results.includes(result));
+  const done = of("done").map((closed) => ({ ...closed, message: "" }));
+  const gone = of("gone");
+  const left = of("refused", "unsent", "partly");
+  const unclear = of("unclear");
+  const relayed = done.some(({ isRelayed }) => isRelayed) ? ` · ${t("trade.viaServer")}` : "";
+  const isAllClosed = left.length + unclear.length === 0;
+  if (isAllClosed && gone.length === 0)
+    return { text: t("closeAll.done", { count: done.length }) + relayed, tone: "success" };
+  const line = (key: string, part: readonly ClosedPosition[]) =>
+    part.length > 0 ? `${t(key)}: ${namedTogether(part, nameOf).join("; ")}` : [];
+  return {
+    title: t("closeAll.partial", { ok: done.length, total: all.length }) + relayed,
+    text: [
+      line("closeAll.notClosed", left),
+      line("closeAll.unclear", unclear),
+      line("closeAll.gone", gone),
+      line("closeAll.closed", done),
+    ]
+      .flat()
+      .join("\n"),
+    tone: isAllClosed ? "success" : "warning",
+    // The trader would believe that he is out.
+    duration: null,
+  };
+}
+
+const show = (message: ToastOptions): void => void toast.show({ ...message, id: CLOSE_ALL });
+
+const nameOf = (id: string) => nameOfAccount(id, id);

@@ -1,0 +1,53 @@
+import type { MtPosition } from "../../state/accounts/mt-position";
+import type { Connection } from "../../state/types";
+import type { CommandResult } from "../../trading/commands/outcome";
+
+/** An open position that can be named to its broker. */
+export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "profit"> & { ticket: string };
+
+/** What became of one position. "gone": it was closed before anything was sent, or by somebody else meanwhile. */
+export interface ClosedPosition {
+  position: CloseAllPosition;
+  result: CommandResult | "gone";
+  /** Why it wasn't closed, or why nobody knows. */
+  message: string;
+  isRelayed: boolean;
+}
+
+export const closable = (rows: readonly MtPosition[]): CloseAllPosition[] =>
+  rows.flatMap(({ connectionId, ticket, symbol, profit }) =>
+    ticket === null ? [] : [{ connectionId, ticket, symbol, profit }],
+  );
+
+/** `blockedRemote` belongs to accounts that aren't in the list now: on no road would they be reached. */
+export function splitTradeablePositions(
+  positions: readonly CloseAllPosition[],
+  connections: readonly Pick<Connection, "id">[],
+): { tradeable: CloseAllPosition[]; blockedRemote: CloseAllPosition[] } {
+  const listed = new Set(connections.map(({ id }) => id));
+  return {
+    tradeable: positions.filter(({ connectionId }) => listed.has(connectionId)),
+    blockedRemote: positions.filter(({ connectionId }) => !listed.has(connectionId)),
+  };
+}
+
+/** Over all accounts, whatever their currencies. */
+export const sumOpenProfit = (positions: readonly Pick<CloseAllPosition, "profit">[]): number =>
+  positions.reduce((sum, { profit }) => sum + (profit ?? 0), 0);
+
+/** Those of one account with one message in one entry: "EURUSD, 2 × XAUUSD · Nordwind: Markt geschlossen". */
+export function namedTogether(closed: readonly ClosedPosition[], nameOf: (connectionId: string) => string): string[] {
+  const groups = new Map<string, { symbols: Map<string, number>; account: string; message: string }>();
+  for (const { position, message } of closed) {
+    const { connectionId, symbol, ticket } = position;
+    const key = JSON.stringify([connectionId, message]);
+    const group = groups.get(key) ?? { symbols: new Map(), account: nameOf(connectionId), message };
+    const name = symbol || ticket;
+    group.symbols.set(name, (group.symbols.get(name) ?? 0) + 1);
+    groups.set(key, group);
+  }
+  return [...groups.values()].map(({ symbols, account, message }) => {
+    const names = [...symbols].map(([name, count]) => (count > 1 ? `${count} × ${name}` : name));
+    return `${names.join(", ")} · ${account}${message && `: ${message}`}`;
+  });
+}

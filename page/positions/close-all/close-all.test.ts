@@ -1,0 +1,216 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeCallResult, BridgePositionsEvent, MtTradeCommand } from "../../../src/page-api/types";
+import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
+import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost, pushChannel, serverOf } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { setLanguage } from "../../texts";
+import { whileFree } from "../../trading/commands/running-commands";
+import { OpenCommandsStore } from "../../trading/metatrader/sending/open-commands";
+import { toast } from "../../ui";
+import { askToCloseAll, CloseAllStore, closeAll } from "./close-all-desk";
+import { openNow } from "./open-now";
+
+const account = (id: string, local: boolean): Connection =>
+  ({ id, local, platform: "mt5", label: id, broker: id, state: "connected", enabled: true }) as Connection;
+const HOME = account("Home", true);
+const OFFICE = account("Office", false);
+
+const pushes = pushChannel<BridgePositionsEvent>();
+const sent: string[] = [];
+/** By ticket; "done" when absent. */
+let answers: Record<string, BridgeCallResult | Promise<BridgeCallResult>>;
+let office: object[];
+let server: ReturnType<typeof serverOf>;
+let stop: () => void;
+
+const DONE: BridgeCallResult = { ok: true, result: { success: true } };
+const REFUSED: BridgeCallResult = { ok: true, result: { success: false, error: "retcode_10013" } };
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  setLanguage("en");
+  sent.length = 0;
+  answers = {};
+  office = [];
+  server = serverOf({
+    "/api/bridge/data": () => ({
+      connected: true,
+      connections: [{ connectionId: "Office", status: "connected", positions: office }],
+    }),
+    "/api/bridge/close-position": ({ body }) => {
+      const { ticket } = body as { ticket: string };
+      sent.push(ticket);
+      return { commandId: `r${ticket}` };
+    },
+    "/api/bridge/results": () => ({ results: sent.map((ticket) => ({ commandId: `r${ticket}`, success: true })) }),
+  });
+  installHost({
+    api: server,
+    bridge: {
+      onPositions: pushes.on,
+      getState: async () => ({ state: "running", run: "first" }),
+      trade: async ({ ticket }: MtTradeCommand) => {
+        sent.push(String(ticket));
+        return answers[String(ticket)] ?? DONE;
+      },
+    },
+  });
+  AuthStore.setState({ authenticated: true, userId: "me" });
+  BrokerStore.getState().setConnections([HOME, OFFICE]);
+  setBridgeDataEnabled(true);
+  stop = followAccounts(() => {});
+  await vi.advanceTimersByTimeAsync(10);
+});
+afterEach(() => {
+  stop();
+  setBridgeDataEnabled(false);
+  AuthStore.setState({ authenticated: false, userId: null });
+  OpenCommandsStore.setState({ commands: {} });
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.useRealTimers();
+});
+
+const held = (...tickets: string[]) =>
+  tickets.map((ticket) => ({ ticket, symbol: `S${ticket}`, type: "buy", volume: 1, profit: 5 }));
+const push = (...tickets: string[]) =>
+  pushes.send({ connection_id: "Home", positions: held(...tickets) } as unknown as BridgePositionsEvent);
+const ask = async () => {
+  void askToCloseAll();
+  await vi.advanceTimersByTimeAsync(100);
+};
+const confirm = async (waitMs = 4000) => {
+  void closeAll(openNow(accountNewsNow(), BrokerStore.getState().connections).tradeable);
+  await vi.advanceTimersByTimeAsync(waitMs);
+};
+const told = () => toast.list().map(({ title, text }) => [title, text].filter(Boolean).join("\n"));
+
+test("positions of this computer and of others are closed once each, and only after the question", async () => {
+  push("1", "2");
+  office = held("3");
+  await ask();
+  expect([CloseAllStore.getState().step, sent]).toEqual(["confirm", []]);
+  // A double click.
+  void confirm(0);
+  await confirm();
+  expect(sent.sort()).toEqual(["1", "2", "3"]);
+  expect(told()).toEqual(["3 position(s) closed. · via server"]);
+});
+
+test("one account is dead: the others are closed, and what is left is named", async () => {
+  push("1", "2");
+  office = held("3");
+  answers = { 1: { ok: false, error: "not_connected" }, 2: { ok: false, error: "not_connected" } };
+  await ask();
+  await confirm();
+  expect(told()).toEqual([
+    "1/3 closed · via server\nNot closed: S1, S2 · Home: Bridge nicht verbunden\nClosed: S3 · Office",
+  ]);
+});
+
+test("a lost answer is unclear, isn't sent again, and is told once it is known", async () => {
+  push("1", "2");
+  answers = { 1: { ok: false, error: "RPC timeout: method=trade" } };
+  await ask();
+  await confirm();
+  expect(told()[0]).toMatch(/^1\/2 closed\nUnclear: S1 · Home: .*Timeout/);
+  push("1");
+  await ask();
+  await confirm();
+  expect(sent).toEqual(["1", "2"]);
+  expect(told()[0]).toMatch(/^0\/1 closed\nUnclear: S1 · Home: .*may still run/);
+  push();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(told()).toEqual(["1 position(s) closed."]);
+});
+
+test("late news of an earlier time don't hide what is still open", async () => {
+  push("1");
+  answers = { 1: { ok: false, error: "RPC timeout: method=trade" }, 2: REFUSED };
+  await ask();
+  await confirm();
+  push("1", "2");
+  await ask();
+  await confirm();
+  push("2");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(told()).toEqual(["1/2 closed\nNot closed: S2 · Home: Ungültige Anfrage\nClosed: S1 · Home"]);
+});
+
+test("what was closed in part is named, and its rest is closed the next time", async () => {
+  push("1");
+  answers = { 1: { ok: true, result: { success: false, error: "retcode_10010" } } };
+  await ask();
+  await confirm();
+  const rest = { ...held("1")[0], volume: 0.4 };
+  pushes.send({ connection_id: "Home", positions: [rest] } as unknown as BridgePositionsEvent);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(told()).toEqual(["0/1 closed\nNot closed: S1 · Home: Nur teilweise ausgeführt"]);
+  answers = {};
+  await ask();
+  await confirm();
+  expect([sent, told()]).toEqual([["1", "1"], ["1 position(s) closed."]]);
+});
+
+test("an account that nobody has heard of since the start is named", async () => {
+  BrokerStore.getState().setConnections([HOME, OFFICE, account("Attic", true)]);
+  push("1");
+  office = held("3");
+  await ask();
+  expect(openNow(accountNewsNow(), BrokerStore.getState().connections).silent).toEqual(["Attic"]);
+});
+
+test("a position that was closed elsewhere is no failure; one that the broker refuses to close is", async () => {
+  push("1", "2");
+  answers = { 1: REFUSED, 2: REFUSED };
+  await ask();
+  const closing = confirm();
+  push("2");
+  await closing;
+  expect(told()).toEqual(["0/2 closed\nNot closed: S2 · Home: Ungültige Anfrage\nAlready closed before: S1 · Home"]);
+});
+
+test("an account that leaves the list after the question is asked through the server", async () => {
+  push("1");
+  await ask();
+  const { tradeable } = openNow(accountNewsNow(), [HOME]);
+  BrokerStore.getState().setConnections([OFFICE]);
+  void closeAll(tradeable);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(server.asked).toContain("POST /api/bridge/close-position");
+  expect(sent).toEqual(["1"]);
+});
+
+test("a position that is being closed already is left alone", async () => {
+  push("1", "2");
+  await ask();
+  void whileFree({ account: "Home", ticket: "1" }, { action: "close" }, () => new Promise(() => {}));
+  await confirm();
+  expect(sent).toEqual(["2"]);
+  expect(told()[0]).toContain("Not closed: S1 · Home");
+});
+
+test("nothing open is said only when the accounts said so", async () => {
+  push();
+  await ask();
+  expect(told()).toEqual(["No open positions to close."]);
+  installHost({ api: { fetch: async () => ({ status: 502, ok: false }) } });
+  await vi.advanceTimersByTimeAsync(20_000);
+  await ask();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(told()[0]).toMatch(/No current data from .*Home.* more may be open there/);
+});
+
+test("fifty relayed closes ask for their results no more often than one", async () => {
+  office = held(...Array.from({ length: 50 }, (_, at) => String(at)));
+  await ask();
+  await vi.advanceTimersByTimeAsync(2000);
+  const { tradeable } = openNow(accountNewsNow(), [OFFICE]);
+  expect(tradeable).toHaveLength(50);
+  void closeAll(tradeable);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(server.asked.filter((route) => route.includes("results")).length).toBeLessThan(6);
+  expect(told()).toEqual(["50 position(s) closed. · via server"]);
+});

@@ -1,0 +1,119 @@
+import { isCurrent } from "../../state/accounts/account-figures";
+import { followAccounts } from "../../state/accounts/account-news";
+import { ticketKey } from "../../state/accounts/mt-position";
+import { currentSession, onSessionEnd } from "../../state/server/user-session";
+import { t } from "../../texts";
+import { whileFree } from "../../trading/commands/running-commands";
+import type { SentCommand } from "../../trading/metatrader/sending/command-traces";
+import type { Learned } from "../../trading/metatrader/sending/follow-up";
+import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
+import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
+import { openCloseOf } from "../../trading/metatrader/sending/open-commands";
+import { closeAmongOthers } from "../../trading/metatrader/sending/position-commands";
+import type { CloseAllPosition, ClosedPosition } from "./close-all-rules";
+
+export const CLOSE_ALL = "close-all";
+
+type Tell = (closed: readonly ClosedPosition[]) => void;
+type Note = (outcome: ClosedPosition) => void;
+
+/**
+ * What came of each position the last time that all were closed. What is learned late of an earlier time joins it: told
+ * alone, it would take the place of what is still open.
+ */
+const outcomes = new Map<string, ClosedPosition>();
+let isClosing = false;
+let leaveAccounts = () => {};
+
+onSessionEnd(() => {
+  leaveAccounts();
+  outcomes.clear();
+  isClosing = false;
+});
+
+/**
+ * Closes them all at once, each by its own ticket and each once: what may be closing already is left alone. `tell` is
+ * called when every answer is there, and again whenever something more has become known.
+ */
+export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
+  const session = currentSession();
+  const note = noteFor(tell);
+  leaveAccounts();
+  outcomes.clear();
+  isClosing = true;
+  await Promise.all(positions.map((position) => closeOne(position, note)));
+  if (session !== currentSession()) return;
+  findGone(note);
+  isClosing = false;
+  tell([...outcomes.values()]);
+}
+
+/** Takes up one that was being closed when the page ended; answers who hears what is learned of it. */
+export function resumeClosing(
+  { account, ticket = "", symbol, action }: SentCommand,
+  tell: Tell,
+): (found: Learned) => void {
+  const position = { connectionId: account, ticket, symbol, profit: null };
+  const note = noteFor(tell);
+  note({ position, result: "unclear", message: unheardOutcome(action).message, isRelayed: false });
+  return (found) => note({ position, ...learned(found) });
+}
+
+/** The next user hears nothing of what this one closed. */
+function noteFor(tell: Tell): Note {
+  const session = currentSession();
+  return (outcome) => {
+    const key = ticketKey(outcome.position.connectionId, outcome.position.ticket);
+    // What a later command has closed is no news any more.
+    if (session !== currentSession() || outcomes.get(key)?.result === "done") return;
+    outcomes.set(key, outcome);
+    if (!isClosing) tell([...outcomes.values()]);
+  };
+}
+
+async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
+  const { connectionId: account, ticket } = position;
+  const told = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
+    note({ position, result, message, isRelayed });
+  const close = async () => {
+    const open = openCloseOf(account, ticket);
+    if (open) return told("unclear", t("trade.mayStillRun", { command: open.name }));
+    const outcome = await closeAmongOthers(position, CLOSE_ALL, (found) => note({ position, ...learned(found) }));
+    told(outcome.result, outcome.message, outcome.via === "server");
+  };
+  try {
+    if (!(await whileFree({ account, ticket }, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
+  } catch (error) {
+    // It may have been sent by then.
+    told("unclear", error instanceof Error ? error.message : String(error));
+  }
+}
+
+function learned(found: Learned): Omit<ClosedPosition, "position"> {
+  if (found && "filled" in found) {
+    return { result: "partly", message: mtResultText({ error: "retcode_10010" }, ""), isRelayed: false };
+  }
+  return { result: found ? (found.ran ? "done" : "refused") : "gone", message: "", isRelayed: false };
+}
+
+/** By then every source has left out what is closed. */
+const LISTED_MS = 10_000;
+
+/** A broker refuses to close what was closed elsewhere meanwhile: the account's next lists tell the two apart. */
+function findGone(note: Note): void {
+  if (![...outcomes.values()].some(({ result }) => result === "refused")) return;
+  const leave = followAccounts(({ positions, now }) => {
+    for (const outcome of outcomes.values()) {
+      const { connectionId, ticket } = outcome.position;
+      const account = positions.get(connectionId);
+      if (outcome.result !== "refused" || !account || !isCurrent(account.toldAt, now)) continue;
+      if (!account.rows.some((row) => row.ticket === ticket)) note({ ...outcome, result: "gone", message: "" });
+    }
+  });
+  const timer = setTimeout(() => leaveAccounts(), LISTED_MS);
+  leaveAccounts = () => {
+    clearTimeout(timer);
+    leave();
+    leaveAccounts = () => {};
+  };
+}

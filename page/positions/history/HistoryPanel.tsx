@@ -1,0 +1,104 @@
+import { RefreshCw } from "lucide-react";
+import { useMemo, useState } from "react";
+import { useAccountName } from "../../state/accounts/account-name";
+import { useAccountNews } from "../../state/accounts/account-news";
+import { useConnections } from "../../state/accounts/broker-store";
+import { sendEvent } from "../../state/window-events";
+import { useT } from "../../texts";
+import {
+  Button,
+  classes,
+  EmptyState,
+  ErrorState,
+  FittingTable,
+  IconButton,
+  LoadingState,
+  Notice,
+  Panel,
+  PanelBody,
+  PanelHeader,
+  Select,
+} from "../../ui";
+import { useFirstMoments } from "../account/use-first-moments";
+import { formatPositionNumber } from "../open/position-rules";
+import { dealColumns, SPARED } from "./deal-columns";
+import { netOf } from "./deals";
+import styles from "./HistoryPanel.module.css";
+import { useDeals } from "./use-deals";
+
+/** The deals of one account, with what each has brought after all costs. */
+export function HistoryPanel() {
+  const t = useT();
+  const nameOf = useAccountName();
+  const connections = useConnections();
+  const isYoung = useFirstMoments();
+  const [chosenId, choose] = useState<string | null>(null);
+  const account = connections.find(({ id }) => id === chosenId) ?? connections[0];
+  const { deals, truncated, error, loading, refresh } = useDeals(account?.id ?? null);
+  const currency = useAccountNews(({ summaries }) => summaries.get(account?.id ?? "")?.currency);
+  const columns = useMemo(() => dealColumns(t), [t]);
+  const total = deals.reduce((sum, deal) => sum + netOf(deal), 0);
+
+  if (!account) {
+    if (isYoung) return <LoadingState title={t("history.loading")} />;
+    return (
+      <EmptyState
+        title={t("history.noBroker")}
+        action={<Button onClick={() => sendEvent("brantel:open-connect")}>{t("chart.noBrokerButton")}</Button>}
+      />
+    );
+  }
+  const isElsewhere = !account.local;
+  return (
+    <Panel>
+      <PanelHeader
+        title={
+          connections.length > 1 ? (
+            <Select
+              hideLabel
+              label={t("account.selectAccount")}
+              value={account.id}
+              onChange={choose}
+              options={connections.map((connection) => ({ value: connection.id, label: nameOf(connection) }))}
+            />
+          ) : (
+            nameOf(account)
+          )
+        }
+        detail={
+          deals.length > 0 && (
+            <>
+              {t("account.total")}{" "}
+              <b className={classes(total >= 0 ? styles.gain : styles.loss)}>
+                {total >= 0 && "+"}
+                {formatPositionNumber(total)}
+              </b>{" "}
+              {currency}
+            </>
+          )
+        }
+        actions={<IconButton label={t("history.refresh")} icon={<RefreshCw />} busy={loading} onClick={refresh} />}
+      />
+      <PanelBody className={styles.body}>
+        <div className={styles.place}>
+          {error !== null ? (
+            <ErrorState title={t("history.error")} detail={isElsewhere && t("history.elsewhere")} />
+          ) : deals.length > 0 ? (
+            <FittingTable
+              label={t("history.title")}
+              columns={columns}
+              spared={SPARED}
+              rows={deals}
+              rowKey={({ ticket, time, entry }) => `${ticket} ${time} ${entry}`}
+            />
+          ) : loading ? (
+            <LoadingState title={t("history.loading")} />
+          ) : (
+            <EmptyState title={t("history.empty")} />
+          )}
+        </div>
+        {truncated && <Notice className={styles.truncated}>{t("history.truncated")}</Notice>}
+      </PanelBody>
+    </Panel>
+  );
+}

@@ -1,0 +1,64 @@
+import type { Lookup } from "../../texts";
+import { formatDateTime } from "../../texts/times";
+import { type Column, Cut, formatPrice } from "../../ui";
+import { formatPositionNumber, priceDecimals } from "../open/position-rules";
+import { type BookedDeal, netOf } from "./deals";
+import styles from "./HistoryPanel.module.css";
+
+/** What can be missed first in a narrow panel comes first. */
+export const SPARED = ["price", "volume"];
+
+const ENTRY_KEYS: Readonly<Record<number, string>> = { 0: "history.entryIn", 1: "history.entryOut" };
+
+export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
+  {
+    id: "time",
+    header: t("history.time"),
+    width: 104,
+    cell: ({ time }) => (time ? formatDateTime(time * 1000) : "—"),
+    sortBy: ({ time }) => time,
+  },
+  {
+    id: "symbol",
+    header: t("positions.symbol"),
+    width: 70,
+    cell: ({ symbol }) => <b>{symbol}</b>,
+    sortBy: ({ symbol }) => symbol,
+  },
+  { id: "side", header: t("positions.side"), width: 112, cell: (deal) => <Side t={t} deal={deal} /> },
+  { id: "volume", header: "Vol", align: "right", width: 50, cell: ({ volume }) => formatPrice(volume, 2) },
+  {
+    id: "price",
+    header: t("history.price"),
+    align: "right",
+    width: 84,
+    cell: ({ symbol, price }) => (price ? formatPositionNumber(price, priceDecimals(symbol, price)) : "—"),
+  },
+  {
+    id: "net",
+    header: t("positions.pl"),
+    align: "right",
+    width: 80,
+    cell: (deal) => <Net value={netOf(deal)} />,
+    sortBy: netOf,
+  },
+];
+
+function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
+  const entryKey = ENTRY_KEYS[entry];
+  return (
+    <>
+      <span className={type === 0 ? styles.gain : styles.loss}>
+        {t(type === 0 ? "trade.sideBuy" : "trade.sideSell")}
+      </span>
+      {entryKey && <Cut className={styles.entry}>{t(entryKey)}</Cut>}
+    </>
+  );
+}
+
+const Net = ({ value }: { value: number }) => (
+  <b className={value >= 0 ? styles.gain : styles.loss}>
+    {value >= 0 && "+"}
+    {formatPositionNumber(value)}
+  </b>
+);

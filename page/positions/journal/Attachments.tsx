@@ -1,0 +1,54 @@
+import { Camera } from "lucide-react";
+import type { ReactNode } from "react";
+import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
+import { currentLanguage, useT } from "../../texts";
+import { Button } from "../../ui";
+import styles from "./Attachments.module.css";
+import { journalFormats } from "./journal-formats";
+import { type JournalIndex, type PositionNotes, pictureName } from "./journal-rules";
+
+interface Props {
+  pictures: readonly JournalScreenshot[];
+  notes: PositionNotes;
+  onPicture: (picture: JournalScreenshot) => void;
+}
+
+/** The pictures and notes of a position, to stand under it: there may be any number of them. Null when there are none. */
+export function attachedTo(position: JournalPosition, index: JournalIndex, onPicture: Props["onPicture"]): ReactNode {
+  const now = Date.now();
+  const pictures = index.screenshotsForPosition(position, now);
+  const notes = index.matchJournalNotes(position, now);
+  if (pictures.length === 0 && !notes.eigene && notes.weitere.length === 0) return null;
+  return <Attachments pictures={pictures} notes={notes} onPicture={onPicture} />;
+}
+
+function Attachments({ pictures, notes: { eigene, weitere }, onPicture }: Props) {
+  const t = useT();
+  const { time } = journalFormats(currentLanguage());
+  return (
+    <div className={styles.attached}>
+      {pictures.map((picture) => (
+        <Button
+          key={picture.id}
+          size="small"
+          icon={<Camera />}
+          title={time(picture.zeitMs)}
+          onClick={() => onPicture(picture)}
+        >
+          {t(pictureName(picture))}
+        </Button>
+      ))}
+      {eigene && <Note note={eigene} />}
+      {weitere.map((note) => (
+        <Note key={note.id} note={note} time={time(note.zeitMs)} />
+      ))}
+    </div>
+  );
+}
+
+const Note = ({ note: { notiz, tags }, time }: { note: JournalNote; time?: string }) => (
+  <span className={styles.note}>
+    {time && <time>{time} </time>}
+    {notiz} <span className={styles.tags}>{tags.map((tag) => `#${tag}`).join(" ")}</span>
+  </span>
+);

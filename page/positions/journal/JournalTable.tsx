@@ -1,0 +1,131 @@
+import { useCallback, useDeferredValue, useMemo } from "react";
+import type { JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
+import { currentLanguage, useT } from "../../texts";
+import { type Column, EmptyState, FittingTable } from "../../ui";
+import { PositionNoteEditor } from "../notes/PositionNoteEditor";
+import { attachedTo } from "./Attachments";
+import styles from "./JournalTable.module.css";
+import { type JournalFormats, journalFormats } from "./journal-formats";
+import { accountOf, formatJournalDuration, hasWords, searchText } from "./journal-rules";
+import { normaliseJournalSide } from "./position-events";
+import type { Journal } from "./use-journal";
+
+interface Props {
+  journal: Journal;
+  positions: readonly JournalPosition[];
+  search: string;
+  nameOf: (account: string) => string;
+  onPicture: (picture: JournalScreenshot) => void;
+}
+
+const SPARED = ["account", "duration", "opened", "side"];
+
+export function JournalTable({ journal, positions, search, nameOf, onPicture }: Props) {
+  const t = useT();
+  const { index, analysis } = journal;
+  const formats = journalFormats(currentLanguage());
+  const columns = useColumns(journal, nameOf, formats);
+  const texts = useMemo(() => {
+    const now = Date.now();
+    return positions.map((position) =>
+      searchText(position, nameOf(accountOf(position)), index.matchJournalNotes(position, now)),
+    );
+  }, [positions, index, nameOf]);
+  // The letters appear at once; the rows follow when there is time.
+  const wanted = useDeferredValue(search.trim());
+  const rows = useMemo(
+    () => (wanted ? positions.filter((_, at) => hasWords(texts[at] ?? "", wanted)) : positions),
+    [positions, texts, wanted],
+  );
+  const empty = wanted ? "keinTreffer" : analysis?.tabelle === false ? "keineTabelle" : "leer";
+  return (
+    <FittingTable
+      label={t("tagebuch.titel")}
+      columns={columns}
+      spared={SPARED}
+      rows={rows}
+      rowKey={keyOf}
+      empty={<EmptyState title={t(`tagebuch.${empty}`)} />}
+      detail={useCallback((position: JournalPosition) => attachedTo(position, index, onPicture), [index, onPicture])}
+    />
+  );
+}
+
+const keyOf = ({ schluessel }: JournalPosition) => schluessel;
+
+function useColumns(
+  { index, hasNotes, reload }: Journal,
+  nameOf: Props["nameOf"],
+  formats: JournalFormats,
+): readonly Column<JournalPosition>[] {
+  const t = useT();
+  return useMemo(
+    () => [
+      { id: "symbol", header: t("tagebuch.instrument"), width: 76, cell: ({ instrument }) => <b>{instrument}</b> },
+      {
+        id: "side",
+        header: t("tagebuch.richtung"),
+        width: 56,
+        cell: ({ richtung }) => (
+          <span className={richtung === "long" ? styles.gain : richtung === "short" ? styles.loss : styles.other}>
+            {richtung}
+          </span>
+        ),
+      },
+      {
+        id: "opened",
+        header: t("tagebuch.eroeffnet"),
+        width: 96,
+        cell: ({ eroeffnetMs }) => formats.time(eroeffnetMs),
+      },
+      {
+        id: "duration",
+        header: t("tagebuch.dauer"),
+        width: 60,
+        cell: (position) => formatJournalDuration(position, t("tagebuch.offenKurz")),
+      },
+      {
+        id: "result",
+        header: t("tagebuch.ergebnis"),
+        align: "right",
+        width: 104,
+        cell: ({ ergebnis }) => (
+          <span className={ergebnis ? (ergebnis.betrag >= 0 ? styles.gain : styles.loss) : styles.other}>
+            {formats.amount(ergebnis)}
+          </span>
+        ),
+      },
+      { id: "account", header: t("tagebuch.konto"), width: 120, cell: (position) => nameOf(accountOf(position)) },
+      {
+        id: "note",
+        header: t("tagebuch.notiz"),
+        align: "center",
+        width: 48,
+        fixed: true,
+        cell: (position) => {
+          // Who doesn't see his old note would write over it.
+          if (!hasNotes) return <span data-tooltip={t("tagebuch.notizenUnbekannt")}>…</span>;
+          const own = index.matchJournalNotes(position, Date.now()).eigene;
+          return (
+            <PositionNoteEditor
+              klein
+              quelle={sourceOf(position)}
+              kontoId={accountOf(position)}
+              symbol={position.instrument}
+              seite={normaliseJournalSide(position.richtung)}
+              positionKey={position.schluessel}
+              zeitMs={position.eroeffnetMs + 1000}
+              vorbelegung={own ?? undefined}
+              onGespeichert={reload}
+            />
+          );
+        },
+      },
+    ],
+    [t, formats, index, hasNotes, reload, nameOf],
+  );
+}
+
+function sourceOf({ quelle }: JournalPosition) {
+  return quelle === "mt4" || quelle === "mt5" || quelle === "bitget-spot" ? quelle : "bitget-futures";
+}

@@ -1,0 +1,83 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installHost, serverOf } from "../../state/test-host";
+import { TagebuchPanel } from "./TagebuchPanel";
+
+const OPENED = Date.UTC(2026, 0, 5);
+const POSITION = {
+  schluessel: "p1",
+  instrument: "EURUSD",
+  richtung: "long",
+  eroeffnetMs: OPENED,
+  geschlossenMs: OPENED + 60_000,
+  ergebnis: { betrag: 12.5, waehrung: "EUR" },
+  kontoId: "A",
+  quelle: "mt5",
+};
+const NOTE = {
+  id: "n",
+  kontoId: "A",
+  quelle: "mt5",
+  symbol: "EURUSD",
+  positionKey: "p1",
+  zeitMs: OPENED,
+  notiz: "Geduld",
+  tags: [],
+};
+
+let analysis: () => unknown;
+let notes: () => unknown;
+let server: ReturnType<typeof serverOf>;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: OPENED + 86_400_000 });
+  analysis = () => ({ positionen: [POSITION], abgeschlossen: 1, offen: 0, kennzahlen: [] });
+  notes = () => ({ notizen: [NOTE] });
+  server = serverOf({
+    "/api/personal-journal/analyse": () => analysis(),
+    "/api/personal-journal/notiz": () => notes(),
+    "/api/personal-journal/screenshot": () => ({ bilder: [] }),
+  });
+  installHost({ api: server });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const open = async () => {
+  render(<TagebuchPanel />);
+  await pass(10);
+};
+const reload = async () => {
+  fireEvent.click(screen.getByRole("button", { name: "Jetzt nachladen" }));
+  await pass(10);
+};
+const editors = () => screen.queryAllByRole("button", { name: /Notiz zu dieser Position/ }).length;
+
+test("while the notes can't be read nobody writes over one, and later failures keep what is known", async () => {
+  notes = () => Promise.reject(502);
+  await open();
+  expect([screen.queryByText("EURUSD") !== null, editors()]).toEqual([true, 0]);
+  notes = () => ({ notizen: [NOTE] });
+  await reload();
+  expect([screen.queryByText(/Geduld/) !== null, editors()]).toEqual([true, 1]);
+  notes = () => ({});
+  analysis = () => Promise.reject(500);
+  await reload();
+  expect([screen.queryByText(/Geduld/) !== null, editors()]).toEqual([true, 1]);
+  expect(screen.getByRole("alert").textContent).toMatch(/letzte Anzeige bleibt stehen/);
+});
+
+test("the note of a position that was opened before the period is asked for, too", async () => {
+  analysis = () => ({ positionen: [{ ...POSITION, eroeffnetMs: OPENED - 100 * 86_400_000 }] });
+  await open();
+  expect(server.asked).toContain("GET /api/personal-journal/notiz?tage=180");
+});
+
+test("who isn't signed in is told so", async () => {
+  analysis = () => Promise.reject(401);
+  await open();
+  expect(screen.getByRole("alert").textContent).toMatch(/Bitte im Terminal anmelden/);
+});

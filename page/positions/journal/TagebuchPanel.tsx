@@ -1,0 +1,130 @@
+import { RotateCw, Search } from "lucide-react";
+import { Fragment, type ReactNode, useState } from "react";
+import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
+import { currentLanguage, useT } from "../../texts";
+import {
+  Cut,
+  ErrorState,
+  IconButton,
+  LoadingState,
+  Notice,
+  Panel,
+  PanelBody,
+  PanelToolbar,
+  Select,
+  TextField,
+} from "../../ui";
+import { JournalPicture } from "./JournalPicture";
+import { JournalTable } from "./JournalTable";
+import { journalFormats } from "./journal-formats";
+import styles from "./TagebuchPanel.module.css";
+import { ALL_ACCOUNTS, JOURNAL_PERIODS, useJournal } from "./use-journal";
+import { useJournalAccounts } from "./use-journal-accounts";
+
+const DEFAULT_DAYS = 90;
+
+/** The user's trades with what he wrote about them, and the charts of their moments. */
+export function TagebuchPanel() {
+  const t = useT();
+  const [days, setDays] = useState<number>(DEFAULT_DAYS);
+  const [account, setAccount] = useState(ALL_ACCOUNTS);
+  const [search, setSearch] = useState("");
+  const [picture, setPicture] = useState<JournalScreenshot | null>(null);
+  const journal = useJournal(days, account);
+  const { nameOf, options } = useJournalAccounts(journal.accounts);
+  const { analysis, error, isLoading, reload } = journal;
+  return (
+    <Panel className={styles.panel}>
+      <PanelToolbar label={t("tagebuch.titel")}>
+        <Select
+          label={t("tagebuch.zeitraum")}
+          hideLabel
+          value={days}
+          onChange={setDays}
+          options={JOURNAL_PERIODS.map((n) => ({ value: n, label: t("tagebuch.tage", { n }) }))}
+        />
+        <Select
+          label={t("tagebuch.konto")}
+          hideLabel
+          className={styles.account}
+          value={account}
+          onChange={setAccount}
+          options={[{ value: ALL_ACCOUNTS, label: t("tagebuch.alleKonten") }, ...options]}
+        />
+        <TextField
+          label={t("tagebuch.suche")}
+          hideLabel
+          className={styles.search}
+          placeholder={t("tagebuch.suche")}
+          prefix={<Search />}
+          value={search}
+          onChange={setSearch}
+        />
+        <IconButton label={t("tagebuch.aktualisieren")} icon={<RotateCw />} onClick={reload} />
+      </PanelToolbar>
+      {analysis && error && <Notice tone="warning">{t(error)}</Notice>}
+      {analysis && <Summary analysis={analysis} isLoading={isLoading} />}
+      <PanelBody>
+        {analysis ? (
+          <JournalTable
+            journal={journal}
+            positions={analysis.positionen}
+            search={search}
+            nameOf={nameOf}
+            onPicture={setPicture}
+          />
+        ) : isLoading ? (
+          <LoadingState title={t("tagebuch.laedt")} />
+        ) : (
+          <ErrorState title={t(error ?? "tagebuch.keineDaten")} onRetry={reload} retryLabel={t("common.tryAgain")} />
+        )}
+      </PanelBody>
+      {analysis && analysis.positionen.length > 0 && (
+        <footer className={styles.foot}>
+          <Cut>{t("tagebuch.fuss")}</Cut>
+        </footer>
+      )}
+      {picture && <JournalPicture key={picture.id} picture={picture} onClose={() => setPicture(null)} />}
+    </Panel>
+  );
+}
+
+/** One group of figures for each currency: dollars and euros make no figure together. */
+function Summary({ analysis, isLoading }: { analysis: JournalAnalysis; isLoading: boolean }) {
+  const t = useT();
+  const { abgeschlossen, offen, kennzahlen, standIso } = analysis;
+  const { number, clock } = journalFormats(currentLanguage());
+  return (
+    <div className={styles.summary}>
+      <Figure name={t("tagebuch.abgeschlossen")}>{abgeschlossen}</Figure>
+      <Figure name={t("tagebuch.offen")}>{offen}</Figure>
+      {kennzahlen.map(({ waehrung, summe, trefferquote, profitFaktor, maxDrawdown }) => (
+        <Fragment key={waehrung}>
+          <Figure name={t("tagebuch.summe")} className={(summe ?? 0) >= 0 ? styles.gain : styles.loss}>
+            {number(summe)} {waehrung}
+          </Figure>
+          <Figure name={t("tagebuch.trefferquote")}>
+            {trefferquote === null ? "—" : `${Math.round(trefferquote)} %`}
+          </Figure>
+          <Figure name={t("tagebuch.profitFaktor")}>{profitFaktor ?? "—"}</Figure>
+          <Figure name={t("tagebuch.maxDrawdown")}>{number(maxDrawdown)}</Figure>
+        </Fragment>
+      ))}
+      <span className={styles.state}>
+        {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: clock(standIso) })}
+      </span>
+    </div>
+  );
+}
+
+interface FigureProps {
+  name: string;
+  children: ReactNode;
+  className?: string | undefined;
+}
+
+const Figure = ({ name, children, className }: FigureProps) => (
+  <span className={styles.figure}>
+    {name} <b className={className}>{children}</b>
+  </span>
+);

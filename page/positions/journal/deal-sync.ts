@@ -1,0 +1,93 @@
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { errorText, loadHistoryDeals } from "../../state/prices/broker-reads";
+import { AuthStore } from "../../state/server/auth-store";
+import { journalApi } from "../../state/server/journal-routes";
+import { currentSession } from "../../state/server/user-session";
+import { steadyNow } from "../../state/steady-clock";
+import type { Connection } from "../../state/types";
+
+const DEAL_SYNC_START_DELAY_MS = 10_000;
+const DEAL_SYNC_INTERVAL_MS = 60_000;
+const DEAL_SYNC_FULL_DAYS = 90;
+const DEAL_SYNC_RECENT_DAYS = 1;
+const DEAL_SYNC_PART_SIZE = 400;
+/** One day back reaches over a pause of this length, whatever the broker's clock says. */
+const RECENT_ENOUGH_MS = 20 * 3_600_000;
+
+export interface JournalSyncReport {
+  /** Accounts that were read. */
+  konten: number;
+  deals: number;
+  /** Deals that the server didn't know yet. */
+  abgelegt: number;
+  fehler: string[];
+}
+
+/** By user and connection: when the last run without an error began. */
+const cleanSince = new Map<string, number>();
+let isRunning = false;
+
+/** Copies the closed deals of this computer's MetaTrader accounts into the journal, every minute. Answers how to stop. */
+export function startJournalDealSync(log: (line: string) => void = () => {}): () => void {
+  let hasEnded = false;
+  const run = async () => {
+    log(lineOf(await syncMtDealsToJournal()));
+    if (!hasEnded) timer = setTimeout(run, DEAL_SYNC_INTERVAL_MS);
+  };
+  let timer = setTimeout(run, DEAL_SYNC_START_DELAY_MS);
+  return () => {
+    hasEnded = true;
+    clearTimeout(timer);
+  };
+}
+
+function lineOf({ konten, deals, abgelegt, fehler }: JournalSyncReport): string {
+  const line = `tagebuch-sync: ${konten} MT-Konten, ${deals} Deals gelesen, ${abgelegt} neu abgelegt`;
+  return fehler.length > 0 ? `${line}, Fehler: ${fehler.join("; ")}` : line;
+}
+
+/** Never rejects; while another run is under way it does nothing. */
+export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
+  const report: JournalSyncReport = { konten: 0, deals: 0, abgelegt: 0, fehler: [] };
+  if (isRunning) return report;
+  isRunning = true;
+  const session = currentSession();
+  for (const connection of BrokerStore.getState().connections) {
+    if (!isOfThisComputer(connection)) continue;
+    report.konten += 1;
+    try {
+      await syncAccount(connection, session, report);
+    } catch (error) {
+      report.fehler.push(`${connection.id}: ${errorText(error)}`);
+    }
+  }
+  isRunning = false;
+  return report;
+}
+
+const isOfThisComputer = ({ local, enabled, platform }: Connection) =>
+  local && enabled && (platform === "mt5" || platform === "mt4");
+
+async function syncAccount({ id, platform }: Connection, session: number, report: JournalSyncReport): Promise<void> {
+  const key = JSON.stringify([AuthStore.getState().userId, id]);
+  const began = steadyNow();
+  // The terminal stays open for weeks, and the computer sleeps over the weekend.
+  const isRecent = began - (cleanSince.get(key) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
+  const tage = isRecent ? DEAL_SYNC_RECENT_DAYS : DEAL_SYNC_FULL_DAYS;
+  const { deals, truncated, error } = await loadHistoryDeals(id, tage);
+  if (error !== null) throw new Error(error);
+  report.deals += deals.length;
+
+  const teile = Math.max(1, Math.ceil(deals.length / DEAL_SYNC_PART_SIZE));
+  for (let teil = 1; teil <= teile; teil++) {
+    // The next user's journal is no place for them.
+    if (session !== currentSession()) throw new Error("signed_out");
+    const part = deals.slice((teil - 1) * DEAL_SYNC_PART_SIZE, teil * DEAL_SYNC_PART_SIZE);
+    const head = { connectionId: id, plattform: platform, tage, total: deals.length, truncated, teil, teile };
+    const sent = journalApi.addDeals({ ...head, deals: part });
+    // An empty part only tells that the account is there.
+    const answer = await (deals.length === 0 ? sent.catch(() => null) : sent);
+    report.abgelegt += Number(answer?.abgelegt) || 0;
+  }
+  cleanSince.set(key, began);
+}

@@ -1,0 +1,69 @@
+import { expect, test } from "vitest";
+import type { JournalNote, JournalPosition } from "../../state/server/journal-routes";
+import { readAnalysis, readNotes } from "./journal-records";
+import { formatJournalDuration, hasWords, JournalIndex, searchText } from "./journal-rules";
+
+const OPENED = 10_000_000;
+const CLOSED = 20_000_000;
+const AROUND = 180_000;
+const POSITION = {
+  schluessel: "p1",
+  instrument: "btc/usdt",
+  richtung: "long",
+  eroeffnetMs: OPENED,
+  geschlossenMs: CLOSED,
+  kontoId: "bitget|futures",
+} as JournalPosition;
+
+const picture = (id: string, zeitMs: number, more: object = {}) => ({
+  id,
+  kontoId: "bitget",
+  symbol: "BTCUSD",
+  ereignis: "offen",
+  zeitMs,
+  ...more,
+});
+
+test("pictures belong to a position by account, coin and time, oldest first; an open one goes on gathering", () => {
+  const index = new JournalIndex(
+    [
+      picture("last", CLOSED + AROUND),
+      picture("first", OPENED - AROUND),
+      picture("too early", OPENED - AROUND - 1),
+      picture("too late", CLOSED + AROUND + 1),
+      picture("other coin", OPENED, { symbol: "ETHUSD" }),
+      picture("other account", OPENED, { kontoId: "okx" }),
+    ],
+    [],
+  );
+  const found = (position: JournalPosition) =>
+    index.screenshotsForPosition(position, CLOSED + AROUND).map(({ id }) => id);
+  expect(found(POSITION)).toEqual(["first", "last"]);
+  expect(found({ ...POSITION, geschlossenMs: null })).toEqual(["first", "last", "too late"]);
+});
+
+test("a position has its own note whenever it was written, and never another position's", () => {
+  const note = (id: string, positionKey: string | null, zeitMs = OPENED) =>
+    ({ ...picture(id, zeitMs), positionKey, notiz: id, tags: [] }) as unknown as JournalNote;
+  const index = new JournalIndex([], [note("near", null), note("other", "p2"), note("own", "p1", 0)]);
+  const { eigene, weitere } = index.matchJournalNotes(POSITION, 0);
+  expect([eigene?.id, weitere.map(({ id }) => id)]).toEqual(["own", ["near"]]);
+  const text = searchText(POSITION, "Bitget", { eigene, weitere });
+  expect([hasWords(text, "OWN btc"), hasWords(text, "own eth")]).toEqual([true, false]);
+});
+
+test.each([
+  [59, "59 min"],
+  [90, "1.5 h"],
+  [2880, "2.0 d"],
+])("%d minutes are told as %s", (minutes, expected) => {
+  expect(formatJournalDuration({ eroeffnetMs: 0, geschlossenMs: minutes * 60_000 }, "open")).toBe(expected);
+});
+
+test("an odd entry costs itself alone, and what is no list is none, not an empty one", () => {
+  const odd = [null, 7, { instrument: "X" }, { schluessel: "a", ergebnis: { betrag: "-3.5", waehrung: "EUR" } }];
+  expect(readAnalysis({ positionen: odd })?.positionen).toMatchObject([
+    { schluessel: "a", geschlossenMs: null, ergebnis: { betrag: -3.5, waehrung: "EUR" } },
+  ]);
+  expect([readAnalysis({ ok: true }), readNotes({ notizen: "none" })]).toEqual([null, null]);
+});

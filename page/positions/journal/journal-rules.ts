@@ -1,0 +1,111 @@
+import type { JournalNote, JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
+
+/** What was noted or photographed this long before the opening or after the close still belongs to the position. */
+const AROUND_MS = 180_000;
+
+/** `eigene`: written about this very position. `weitere`: about its symbol, while it was open. */
+export interface PositionNotes {
+  eigene: JournalNote | null;
+  weitere: readonly JournalNote[];
+}
+
+/** The account's id may carry a further part. */
+export const accountOf = ({ kontoId }: Pick<JournalPosition, "kontoId">): string => kontoId.split("|", 1)[0] as string;
+
+/** "btc/usdt" and "BTCUSD" are the same. */
+export const normaliseJournalSymbol = (symbol: string): string =>
+  symbol
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, "")
+    .replace(/USDT$/, "USD");
+
+/**
+ * Finds what belongs to a position without looking through everything: a year has thousands of each. Open positions go on
+ * gathering until `now`.
+ */
+export class JournalIndex {
+  private readonly _screenshots: ReadonlyMap<string, readonly JournalScreenshot[]>;
+  private readonly _notes: ReadonlyMap<string, readonly JournalNote[]>;
+  private readonly _ownNotes = new Map<string, JournalNote>();
+
+  constructor(screenshots: readonly JournalScreenshot[], notes: readonly JournalNote[]) {
+    this._screenshots = byPlace(screenshots);
+    this._notes = byPlace(notes.filter(({ positionKey }) => positionKey === null));
+    for (const note of notes)
+      if (note.positionKey !== null && !this._ownNotes.has(note.positionKey))
+        this._ownNotes.set(note.positionKey, note);
+  }
+
+  screenshotsForPosition(position: JournalPosition, now: number): readonly JournalScreenshot[] {
+    return during(this._screenshots, position, now);
+  }
+
+  matchJournalNotes(position: JournalPosition, now: number): PositionNotes {
+    return {
+      eigene: this._ownNotes.get(position.schluessel) ?? null,
+      weitere: during(this._notes, position, now),
+    };
+  }
+}
+
+interface Dated {
+  kontoId: string;
+  symbol: string;
+  zeitMs: number;
+}
+
+const placeOf = (account: string, symbol: string) => `${account}|${normaliseJournalSymbol(symbol)}`;
+
+/** Oldest first. */
+function byPlace<E extends Dated>(entries: readonly E[]): Map<string, E[]> {
+  const groups = new Map<string, E[]>();
+  for (const entry of [...entries].sort((a, b) => a.zeitMs - b.zeitMs)) {
+    const place = placeOf(entry.kontoId, entry.symbol);
+    const group = groups.get(place);
+    if (group) group.push(entry);
+    else groups.set(place, [entry]);
+  }
+  return groups;
+}
+
+function during<E extends Dated>(
+  groups: ReadonlyMap<string, readonly E[]>,
+  position: JournalPosition,
+  now: number,
+): readonly E[] {
+  const from = position.eroeffnetMs - AROUND_MS;
+  const to = (position.geschlossenMs ?? now) + AROUND_MS;
+  const group = groups.get(placeOf(accountOf(position), position.instrument)) ?? [];
+  return group.filter(({ zeitMs }) => zeitMs >= from && zeitMs <= to);
+}
+
+/** `openText` while the position is open; else in the unit that fits, such as "45 min", "3.5 h" or "2.0 d". */
+export function formatJournalDuration(
+  { eroeffnetMs, geschlossenMs }: Pick<JournalPosition, "eroeffnetMs" | "geschlossenMs">,
+  openText: string,
+): string {
+  if (geschlossenMs === null) return openText;
+  const minutes = Math.round((geschlossenMs - eroeffnetMs) / 60_000);
+  if (minutes < 60) return `${minutes} min`;
+  return minutes < 1440 ? `${(minutes / 60).toFixed(1)} h` : `${(minutes / 1440).toFixed(1)} d`;
+}
+
+/** All that a row shows in words, in small letters, to be searched while somebody types. */
+export function searchText(position: JournalPosition, account: string, notes: PositionNotes): string {
+  const written = [notes.eigene, ...notes.weitere].flatMap((note) =>
+    note ? [note.notiz, ...note.tags.map((tag) => `#${tag}`)] : [],
+  );
+  return [position.instrument, position.richtung, account, ...written].join("\n").toLowerCase();
+}
+
+/** Every word must be there, in any order. */
+export function hasWords(text: string, search: string): boolean {
+  return search
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => text.includes(word));
+}
+
+/** The key of its text. */
+export const pictureName = ({ ereignis }: Pick<JournalScreenshot, "ereignis">): string =>
+  ereignis === "offen" ? "tagebuch.bildOffen" : ereignis === "geschlossen" ? "tagebuch.bildZu" : "tagebuch.bildManuell";

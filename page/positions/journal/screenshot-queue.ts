@@ -1,0 +1,97 @@
+import { baseCoinOf } from "../../feeds/base-coin";
+import { errorText } from "../../state/prices/broker-reads";
+import { journalApi } from "../../state/server/journal-routes";
+import { currentSession } from "../../state/server/user-session";
+import { steadyNow } from "../../state/steady-clock";
+import type { JournalPositionEvent } from "./position-events";
+
+/** By then the chart shows the position. */
+const SNAPSHOT_DELAY_MS = 1500;
+const SNAPSHOT_MAX_PER_MINUTE = 12;
+/** For this long a picture waits until no dialog or other window covers the chart. */
+const COVERED_PATIENCE_MS = 120_000;
+const MIN_WIDTH = 120;
+
+/** When the last pictures were tried; shared, because a new sign-in must not double them. */
+let attempts: number[] = [];
+
+/** Takes one picture for each event, a moment after it. Every outcome is logged, and nothing is tried twice. */
+export class ScreenshotQueue {
+  private readonly _pending = new Map<string, ReturnType<typeof setTimeout>>();
+
+  constructor(private readonly _log: (line: string) => void) {}
+
+  add(event: JournalPositionEvent): void {
+    const key = [event.quelle, event.kontoId, event.positionKey, event.ereignis].join("|");
+    if (this._pending.has(key)) return;
+    const latest = steadyNow() + COVERED_PATIENCE_MS;
+    const wait = () => this._pending.set(key, setTimeout(take, SNAPSHOT_DELAY_MS));
+    const take = () => {
+      const charts = chartsOf(event.symbol);
+      if (charts.length > 0 && !charts.some(isSeen) && steadyNow() < latest) return void wait();
+      this._pending.delete(key);
+      void this._capture(event);
+    };
+    wait();
+  }
+
+  end(): void {
+    for (const timer of this._pending.values()) clearTimeout(timer);
+    this._pending.clear();
+  }
+
+  private async _capture(event: JournalPositionEvent): Promise<void> {
+    const { symbol, ereignis, quelle } = event;
+    const now = steadyNow();
+    attempts = attempts.filter((time) => now - time < 60_000);
+    if (attempts.length >= SNAPSHOT_MAX_PER_MINUTE) return this._log(`uebersprungen (Limit): ${symbol} ${ereignis}`);
+    attempts.push(now);
+    const zeitMs = Date.now();
+    const session = currentSession();
+    const chart = chartsOf(symbol).find(isSeen);
+    if (!chart)
+      return this._log(
+        `kein passendes Chart-Fenster fuer ${symbol} offen - kein Bild (anderes Symbol wird nicht fotografiert)`,
+      );
+    const capture = window.terminal?.screenshot?.capture;
+    if (!capture) return this._log("Screenshot-Funktion fehlt (altes Terminal)");
+    const picture = await capture(placeOf(chart)).catch((error) => ({ error: errorText(error) }));
+    if (!picture || !("png" in picture) || !picture.png)
+      return this._log(`Aufnahme fehlgeschlagen: ${(picture && "error" in picture && picture.error) || "leer"}`);
+    // It belongs in the journal of the user whose position it shows.
+    if (session !== currentSession()) return;
+    try {
+      const answer = await journalApi.addScreenshot({ ...event, zeitMs, ...picture });
+      this._log(`${ereignis} ${symbol} (${quelle}) -> Bild ${answer?.id ?? "?"}`);
+    } catch (error) {
+      this._log(`Upload fehlgeschlagen ${symbol}: ${errorText(error)}`);
+    }
+  }
+}
+
+/** The charts that show this symbol or another name of its coin, in the order of the page. */
+function chartsOf(symbol: string): Element[] {
+  const wanted = symbol.toUpperCase();
+  return [...document.querySelectorAll("[data-tagebuch-symbol]")].filter((chart) => {
+    const shown = chart.getAttribute("data-tagebuch-symbol")?.toUpperCase() ?? "";
+    const isSame = shown === wanted || baseCoinOf(shown) === baseCoinOf(wanted);
+    return isSame && chart.getBoundingClientRect().width > MIN_WIDTH;
+  });
+}
+
+/** A picture takes what lies over the chart, too. */
+function isSeen(chart: Element): boolean {
+  const { left, top, width, height } = chart.getBoundingClientRect();
+  const upmost = document.elementFromPoint(left + width / 2, top + height / 2);
+  return upmost !== null && (chart.closest("section") ?? chart).contains(upmost);
+}
+
+function placeOf(chart: Element) {
+  const { left, top, width, height } = chart.getBoundingClientRect();
+  return {
+    x: Math.max(0, Math.round(left)),
+    y: Math.max(0, Math.round(top)),
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+}

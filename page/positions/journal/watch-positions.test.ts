@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgePositionsEvent } from "../../../src/page-api/types";
+import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost, pushChannel, serverOf } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { watchJournalPositionEvents } from "./watch-positions";
+
+const pushes = pushChannel<BridgePositionsEvent>();
+let office: Record<string, unknown>;
+let futures: unknown;
+let filed: string[];
+let log: string[];
+let seen: Element | null;
+let stop: () => void;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  office = { connectionId: "B", status: "connected", positions: held("9") };
+  futures = { positions: [] };
+  filed = [];
+  log = [];
+  installHost({
+    api: serverOf({
+      "/api/bridge/data": () => ({ connected: true, connections: [office] }),
+      "/api/crypto/trade/positions": () => ({ ok: true, futures }),
+      "/api/personal-journal/screenshot": ({ body }) => {
+        const { kontoId, symbol, seite, ereignis } = body as Record<string, string>;
+        filed.push([kontoId, symbol, seite, ereignis].join(" "));
+        return { id: "1" };
+      },
+    }),
+    bridge: { onPositions: pushes.on },
+    screenshot: { capture: async () => ({ png: "AAAA", breite: 1, hoehe: 1 }) },
+  });
+  document.body.innerHTML =
+    '<section><div data-tagebuch-symbol="BTCUSD"></div></section><section><div data-tagebuch-symbol="EURUSD"></div></section>';
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue({ ...new DOMRect(0, 0, 400, 300), width: 400 });
+  seen = null;
+  // By default every chart is in front.
+  document.elementFromPoint = () => seen;
+  AuthStore.setState({ authenticated: true, userId: "me" });
+  const account = (id: string, platform = "mt5") => ({ id, platform, enabled: true }) as Connection;
+  BrokerStore.setState({ connections: [account("A"), account("B"), account("crypto-okx", "crypto")] });
+  setBridgeDataEnabled(true);
+  stop = watchJournalPositionEvents((line) => log.push(line));
+  await pass(100);
+});
+afterEach(() => {
+  stop();
+  setBridgeDataEnabled(false);
+  vi.useRealTimers();
+});
+
+const held = (...tickets: string[]) => tickets.map((ticket) => ({ ticket, symbol: "EURUSD", type: "sell", volume: 1 }));
+const push = (...tickets: string[]) => {
+  pushes.send({ connection_id: "A", positions: held(...tickets) } as unknown as BridgePositionsEvent);
+  return pass(10);
+};
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const chartOf = (symbol: string) => document.querySelector(`[data-tagebuch-symbol="${symbol}"]`);
+
+test("what opens and closes is photographed once; what was open at the start isn't new", async () => {
+  seen = chartOf("EURUSD");
+  await push("1");
+  await push("1", "2");
+  await push("2");
+  await push("1", "2");
+  await pass(1600);
+  expect(filed).toEqual(["A EURUSD short offen", "A EURUSD short geschlossen", "A EURUSD short offen"]);
+});
+
+test("an account that can't be read has closed nothing", async () => {
+  seen = chartOf("EURUSD");
+  for (const away of [{ status: "offline", positions: [] }, { positions: null }]) {
+    office = { connectionId: "B", ...away };
+    await pass(4000);
+  }
+  futures = undefined;
+  await pass(4000);
+  office = { connectionId: "B", status: "connected", positions: held("9") };
+  await pass(4000);
+  expect(filed).toEqual([]);
+  office = { ...office, positions: [] };
+  await pass(4000);
+  expect(filed).toEqual(["B EURUSD short geschlossen"]);
+});
+
+test("an exchange's position is found on a chart of its coin, as soon as nothing covers it", async () => {
+  seen = document.body;
+  futures = { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: 1, cTime: 5 }] };
+  await pass(10_000);
+  expect([filed, log]).toEqual([[], []]);
+  seen = chartOf("BTCUSD");
+  await pass(1600);
+  expect(filed).toEqual(["okx BTCUSDT long offen"]);
+});
+
+test("no more than twelve pictures are tried in a minute", async () => {
+  await pass(300_000);
+  seen = chartOf("EURUSD");
+  await push();
+  await push(...Array.from({ length: 13 }, (_, at) => String(at)));
+  await pass(1600);
+  expect(filed).toHaveLength(12);
+  expect(log).toContain("uebersprungen (Limit): EURUSD offen");
+});

@@ -1,0 +1,65 @@
+import { followAccounts } from "../../state/accounts/account-news";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
+import { subscribeCryptoPositions } from "../../trading/crypto/positions/positions-feed";
+import { type HeldPositions, heldOnExchange, heldOnMetaTrader, positionEvents } from "./position-events";
+import { ScreenshotQueue } from "./screenshot-queue";
+
+/**
+ * Has a chart photographed for the journal whenever a position is opened or closed, on whatever account. Answers how to
+ * end it. What an account holds when it is first heard of was opened before.
+ */
+export function watchJournalPositionEvents(log: (line: string) => void = () => {}): () => void {
+  const queue = new ScreenshotQueue(log);
+  const ends = [followMetaTrader(queue), followExchanges(queue), () => queue.end()];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+function followMetaTrader(queue: ScreenshotQueue): () => void {
+  const known = new Map<string, { toldAt: number; held: HeldPositions }>();
+  return followAccounts(({ positions }) => {
+    for (const [kontoId, { rows, toldAt }] of positions) {
+      const last = known.get(kontoId);
+      // Only the account's own word counts: while it is away, its positions are neither closed nor opened.
+      if (toldAt === undefined || toldAt === last?.toldAt) continue;
+      const quelle = platformOf(kontoId);
+      if (quelle !== "mt4" && quelle !== "mt5") continue;
+      const held = heldOnMetaTrader(rows);
+      known.set(kontoId, { toldAt, held });
+      if (last) for (const event of positionEvents({ quelle, kontoId }, last.held, held)) queue.add(event);
+    }
+  });
+}
+
+const platformOf = (id: string) =>
+  BrokerStore.getState()
+    .connections.find((connection) => connection.id === id)
+    ?.platform.toLowerCase();
+
+function followExchanges(queue: ScreenshotQueue): () => void {
+  const followed = new Map<string, () => void>();
+  const follow = (kontoId: string) => {
+    let last: HeldPositions | null = null;
+    return subscribeCryptoPositions((reply) => {
+      const held = heldOnExchange(reply);
+      if (!held) return;
+      const target = { quelle: "bitget-futures", kontoId } as const;
+      if (last) for (const event of positionEvents(target, last, held)) queue.add(event);
+      last = held;
+    }, kontoId);
+  };
+  const look = () => {
+    for (const { id, platform, enabled } of BrokerStore.getState().connections) {
+      const exchange = platform === "crypto" && enabled !== false ? exchangeOfConnection(id) : null;
+      if (exchange && !followed.has(exchange)) followed.set(exchange, follow(exchange));
+    }
+  };
+  look();
+  const leave = BrokerStore.subscribe(look);
+  return () => {
+    leave();
+    for (const end of followed.values()) end();
+  };
+}

@@ -1,0 +1,180 @@
+import { Trash2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useNameOfAccount } from "../../state/accounts/account-name";
+import { soonOrFailed } from "../../state/server/api-client";
+import { type JournalNote, journalApi } from "../../state/server/journal-routes";
+import { useT } from "../../texts";
+import { formatShortDateTime } from "../../texts/times";
+import { Button, classes, Dialog, IconButton, TextArea, TextField } from "../../ui";
+import { readNotes } from "../journal/journal-records";
+import styles from "./NoteDialog.module.css";
+import { draftKey, draftOf, keepDraft, type NoteRequest } from "./note-desk";
+import { notesForTarget, parseNoteTags } from "./note-rules";
+
+interface NoteDialogProps {
+  open: boolean;
+  request: NoteRequest | null;
+  onClose(): void;
+}
+
+/** Begins anew each time: what was typed before and not saved is back. */
+export function NoteDialog({ open, request, onClose }: NoteDialogProps) {
+  return open && request && <Editor key={draftKey(request)} request={request} onClose={onClose} />;
+}
+
+const MAX_LENGTH = 4000;
+const LISTED_DAYS = 30;
+const MAX_LISTED = 10;
+/** A note is small: what takes longer won't be answered. */
+const ANSWER_LIMIT_MS = 15_000;
+
+interface Message {
+  ok: boolean;
+  text: string;
+}
+
+function Editor({ request, onClose }: { request: NoteRequest; onClose(): void }) {
+  const t = useT();
+  const { quelle, kontoId, symbol, seite, positionKey } = request;
+  const account = useNameOfAccount(quelle.startsWith("mt") ? kontoId : `crypto-${kontoId}`, kontoId);
+  const [draft, setDraft] = useState(() => draftOf(request));
+  const [isSaving, setSaving] = useState(false);
+  const [message, setMessage] = useState<Message | null>(null);
+  const [notes, changeNotes] = useNotes(request);
+  const write = (patch: Partial<typeof draft>) => {
+    const next = { ...draft, ...patch };
+    setDraft(next);
+    keepDraft(request, next);
+  };
+  const isBlank = draft.text.trim() === "" && draft.tags.trim() === "";
+
+  const save = async () => {
+    const note = {
+      quelle,
+      kontoId,
+      symbol,
+      zeitMs: request.zeitMs ?? Date.now(),
+      notiz: draft.text.trim(),
+      tags: parseNoteTags(draft.tags, seite),
+      ...(positionKey && { positionKey }),
+    };
+    if (!positionKey && note.notiz === "" && note.tags.length <= 1) return;
+    setSaving(true);
+    try {
+      const answer = await soonOrFailed(journalApi.addNote(note), ANSWER_LIMIT_MS);
+      if (answer?.ok !== true) throw new Error("the note was not taken");
+      keepDraft(request, null);
+      setMessage({ ok: true, text: t("positions.notizGespeichert") });
+      if (positionKey) onClose();
+      else {
+        setDraft({ text: "", tags: "" });
+        const id = typeof answer.id === "string" || typeof answer.id === "number" ? answer.id : Date.now();
+        changeNotes((list) => [{ ...note, id: String(id), positionKey: null }, ...list]);
+      }
+      request.onGespeichert?.();
+    } catch {
+      setMessage({ ok: false, text: t("positions.notizFehler") });
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  const remove = async ({ id }: JournalNote) => {
+    try {
+      await soonOrFailed(journalApi.deleteNote(id), ANSWER_LIMIT_MS);
+      changeNotes((list) => list.filter((note) => note.id !== id));
+    } catch {
+      setMessage({ ok: false, text: t("positions.notizFehler") });
+    }
+  };
+
+  const side = seite === "unbekannt" ? "" : seite === "long" ? " · Long" : " · Short";
+  return (
+    <Dialog
+      open
+      onClose={() => !isSaving && onClose()}
+      title={`${symbol}${side}`}
+      subtitle={account}
+      closeLabel={t("common.close")}
+      size="small"
+      dismiss="anywhere"
+      footer={
+        <>
+          {message && (
+            <span role="status" className={classes(styles.message, message.ok ? styles.ok : styles.failed)}>
+              {message.text}
+            </span>
+          )}
+          <Button disabled={isSaving} onClick={onClose}>
+            {t("common.close")}
+          </Button>
+          <Button variant="primary" busy={isSaving} disabled={!positionKey && isBlank} onClick={save}>
+            {t("positions.notizSpeichern")}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.editor}>
+        {!positionKey && <Notes notes={notes} onRemove={remove} />}
+        <TextArea
+          hideLabel
+          label={t("positions.notizTitel")}
+          placeholder={t("positions.notizPlatzhalter")}
+          rows={3}
+          maxLength={MAX_LENGTH}
+          autoFocus
+          readOnly={isSaving}
+          value={draft.text}
+          onChange={(text) => write({ text })}
+        />
+        <TextField
+          hideLabel
+          label={t("positions.notizTags")}
+          placeholder={t("positions.notizTags")}
+          readOnly={isSaving}
+          value={draft.tags}
+          onChange={(tags) => write({ tags })}
+        />
+      </div>
+    </Dialog>
+  );
+}
+
+type ChangeNotes = (change: (list: readonly JournalNote[]) => readonly JournalNote[]) => void;
+
+/** The newest notes about the same; null while they are on their way. A position's own note stands in the fields. */
+function useNotes(request: NoteRequest): [readonly JournalNote[] | null, ChangeNotes] {
+  const [notes, setNotes] = useState<readonly JournalNote[] | null>(null);
+  useEffect(() => {
+    if (request.positionKey) return;
+    journalApi.notes(LISTED_DAYS).then(
+      (answer) => setNotes(notesForTarget(readNotes(answer) ?? [], request)),
+      () => setNotes([]),
+    );
+  }, [request]);
+  return [notes, (change) => setNotes((list) => change(list ?? []))];
+}
+
+function Notes({ notes, onRemove }: { notes: readonly JournalNote[] | null; onRemove: (note: JournalNote) => void }) {
+  const t = useT();
+  if (!notes) return <p className={styles.none}>…</p>;
+  if (notes.length === 0) return <p className={styles.none}>{t("positions.notizKeine")}</p>;
+  return (
+    <ul className={styles.notes}>
+      {notes.slice(0, MAX_LISTED).map((note) => (
+        <li key={note.id}>
+          <time className={styles.time}>{Number.isFinite(note.zeitMs) && formatShortDateTime(note.zeitMs)}</time>
+          <span className={styles.text}>
+            {note.notiz} <span className={styles.tags}>{note.tags.map((tag) => `#${tag}`).join(" ")}</span>
+          </span>
+          <IconButton
+            size="small"
+            icon={<Trash2 />}
+            label={t("positions.notizLoeschen")}
+            onClick={() => onRemove(note)}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}

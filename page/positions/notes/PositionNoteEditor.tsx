@@ -1,0 +1,21 @@
+import { PencilLine } from "lucide-react";
+import { useT } from "../../texts";
+import { IconButton } from "../../ui";
+import { type NoteRequest, openNote } from "./note-desk";
+
+interface Props extends NoteRequest {
+  klein?: boolean;
+}
+
+/** Opens the editor for a note about a position, or about its symbol. */
+export function PositionNoteEditor({ klein = false, ...request }: Props) {
+  const t = useT();
+  return (
+    <IconButton
+      size={klein ? "small" : "normal"}
+      icon={<PencilLine />}
+      label={t("positions.notizTitel")}
+      onClick={() => openNote(request)}
+    />
+  );
+}

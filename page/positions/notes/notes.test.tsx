@@ -1,0 +1,102 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { JournalNote } from "../../state/server/journal-routes";
+import { NoteDialog } from "./NoteDialog";
+import { closeNote, NoteDeskStore, type NoteRequest, openNote } from "./note-desk";
+import { notesForTarget, parseNoteTags } from "./note-rules";
+
+const fetch = vi.fn();
+const TARGET: NoteRequest = { quelle: "mt5", kontoId: "A", symbol: "EURUSD", seite: "short" };
+const note = (id: string, patch: Partial<JournalNote> = {}): JournalNote => ({
+  id,
+  kontoId: "A",
+  quelle: "mt5",
+  symbol: "EURUSD",
+  positionKey: null,
+  zeitMs: Number(id.length),
+  notiz: `text ${id}`,
+  tags: ["short"],
+  ...patch,
+});
+
+function Desk() {
+  const request = NoteDeskStore((state) => state.request);
+  return <NoteDialog open={request !== null} request={request} onClose={closeNote} />;
+}
+
+const settle = () => act(async () => {});
+const open = async (request: NoteRequest) => {
+  act(() => openNote(request));
+  await settle();
+};
+const press = async (name: string) => {
+  fireEvent.click(screen.getAllByRole("button", { name }).at(-1) as HTMLElement);
+  await settle();
+};
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: /^Notiz zu dieser Position/ });
+const sent = (method: string) => fetch.mock.calls.map(([request]) => request).filter((one) => one.method === method);
+
+beforeEach(() => {
+  vi.stubGlobal("terminal", { api: { fetch } });
+  fetch.mockReset().mockImplementation(async ({ method }) => ({
+    ok: true,
+    status: 200,
+    data: method === "GET" ? { notizen: [note("a/1&x"), note("b", { kontoId: "B" })] } : { ok: true, id: 9 },
+  }));
+  render(<Desk />);
+});
+afterEach(() => {
+  act(closeNote);
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  ["a, b, a, , long", "short", ["short", "a", "b", "long"]],
+  ["x".repeat(45), "unbekannt", ["x".repeat(40)]],
+  [
+    Array.from({ length: 25 }, (_, at) => at).join(),
+    "long",
+    ["long", ...Array.from({ length: 19 }, (_, at) => `${at}`)],
+  ],
+] as const)("the tags %s of a position that is %s", (typed, side, tags) => {
+  expect(parseNoteTags(typed, side)).toEqual(tags);
+});
+
+test("exchanges share their notes, MetaTrader accounts don't", () => {
+  const crypto = { quelle: "bitget-futures" };
+  const notes = [note("a"), note("bb", { kontoId: "B" }), note("c", crypto), note("dd", { ...crypto, kontoId: "okx" })];
+  const idsFor = (target: NoteRequest) => notesForTarget(notes, target).map(({ id }) => id);
+  expect(idsFor(TARGET)).toEqual(["a"]);
+  expect(idsFor({ ...TARGET, quelle: "bitget-futures" })).toEqual(["dd", "c"]);
+});
+
+test("a note that wasn't taken keeps its words, also for the next opening, until it is saved", async () => {
+  await open(TARGET);
+  expect(screen.getByText(/text a/)).toBeTruthy();
+  expect(screen.queryByText(/text b/)).toBeNull();
+  fireEvent.change(field(), { target: { value: " too early " } });
+  fetch.mockResolvedValueOnce({ ok: true, status: 200, data: { ok: false } });
+  await press("Speichern");
+  expect(screen.getByRole("status").textContent).toBe("Speichern fehlgeschlagen");
+  await press("Schliessen");
+  await open({ ...TARGET });
+  expect(field().value).toBe(" too early ");
+  await press("Speichern");
+  expect(sent("POST").at(-1).body).toMatchObject({ notiz: "too early", tags: ["short"], symbol: "EURUSD" });
+  expect([screen.getByRole("status").textContent, field().value]).toEqual(["Gespeichert", ""]);
+  expect(screen.getByText(/too early/)).toBeTruthy();
+  await press("Notiz löschen");
+  expect(sent("DELETE").at(-1).url).toContain(`notiz?id=${encodeURIComponent("a/1&x")}`);
+});
+
+test("a position's own note is changed in place, also to nothing", async () => {
+  const onGespeichert = vi.fn();
+  const vorbelegung = { notiz: "old", tags: ["short", "plan"] };
+  await open({ ...TARGET, positionKey: "k", vorbelegung, onGespeichert });
+  expect([field().value, sent("GET").length]).toEqual(["old", 0]);
+  fireEvent.change(field(), { target: { value: "" } });
+  await press("Speichern");
+  expect(sent("POST").at(-1).body).toMatchObject({ positionKey: "k", notiz: "", tags: ["short", "plan"] });
+  expect([onGespeichert.mock.calls.length, screen.queryByRole("dialog")]).toEqual([1, null]);
+});

@@ -1,0 +1,169 @@
+import { useEffect, useMemo, useState } from "react";
+import { useAccountName } from "../../state/accounts/account-name";
+import { useConnections } from "../../state/accounts/broker-store";
+import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
+import { startPoll } from "../../state/poll";
+import { soonOrFailed } from "../../state/server/api-client";
+import { cryptoTradeApi } from "../../state/server/crypto-routes";
+import { useNow } from "../../state/use-now";
+import { sendEvent } from "../../state/window-events";
+import { type Lookup, useT } from "../../texts";
+import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
+import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import { Button, type Column, FittingTable, Select } from "../../ui";
+import {
+  CRYPTO_MARKETS,
+  type OpenExchangeOrder,
+  type OpenOrdersCheck,
+  type OpenOrdersFault,
+  type OrdersMarket,
+  validateCryptoOpenOrders,
+} from "./crypto-open-orders";
+import { CRYPTO_ORDERS_STALE_MS, dataFreshness } from "./data-freshness";
+import styles from "./PendingOrders.module.css";
+import { formatPendingNumber, formatPendingTime, secondsOf } from "./pending-formats";
+import { useExchangeChoice } from "./use-exchange-choice";
+import { useOffline } from "./use-offline";
+
+export function CryptoOrders() {
+  const t = useT();
+  const nameOf = useAccountName();
+  const options = exchangeAccounts(useConnections(), {}).shown.flatMap((connection) => {
+    const value = exchangeOfConnection(connection.id);
+    return value ? { value, label: nameOf(connection) } : [];
+  });
+  const [exchange, choose] = useExchangeChoice(options.map(({ value }) => value));
+  return (
+    <section className={styles.source} aria-label={t("pending.cryptoTitle")}>
+      <header className={styles.heading}>
+        <h3>{t("pending.cryptoTitle")}</h3>
+        {options.length > 0 && (
+          <Select
+            hideLabel
+            label={t("pending.cryptoSelect")}
+            value={exchange ?? ""}
+            onChange={(chosen) => choose(chosen || null)}
+            options={
+              options.length === 1 && exchange ? options : [{ value: "", label: t("pending.cryptoChoose") }, ...options]
+            }
+          />
+        )}
+      </header>
+      {options.length === 0 && (
+        <p className={styles.note}>
+          {t("pending.cryptoNone")}{" "}
+          <Button size="small" onClick={() => sendEvent("brantel:open-connect")}>
+            {t("chart.noBrokerButton")}
+          </Button>
+        </p>
+      )}
+      {options.length > 0 &&
+        CRYPTO_MARKETS.map((market) => (
+          <section key={`${exchange} ${market}`} className={styles.account} aria-label={t(`pending.${market}`)}>
+            <h4>{t(`pending.${market}`)}</h4>
+            {exchange ? (
+              <MarketOrders exchange={exchange} market={market} />
+            ) : (
+              <p className={styles.note}>{t("pending.notFetched")}</p>
+            )}
+          </section>
+        ))}
+    </section>
+  );
+}
+
+const POLL_MS = 6000;
+
+interface OrdersNews {
+  check: OpenOrdersCheck;
+  standAt: number;
+}
+
+function MarketOrders({ exchange, market }: { exchange: string; market: OrdersMarket }) {
+  const t = useT();
+  const columns = useMemo(() => columnsOf(t), [t]);
+  const [news, setNews] = useState<OrdersNews | null>(null);
+  useEffect(() => {
+    const tell = (check: OpenOrdersCheck) => setNews({ check, standAt: Date.now() });
+    const poll = startPoll({
+      everyMs: POLL_MS,
+      ask: () => soonOrFailed(cryptoTradeApi.orders({ exchange, market })),
+      take: (answer) => tell(validateCryptoOpenOrders(answer, exchange, market)),
+      failed: (error) => tell({ ok: false, grund: cryptoOrdersErrorReason(error) }),
+    });
+    return poll.end;
+  }, [exchange, market]);
+  const offline = useOffline();
+  useNow();
+
+  if (!news) return <p className={styles.note}>{t("pending.loading")}</p>;
+  const { check, standAt } = news;
+  if (!check.ok)
+    return <p className={styles.unknown}>{t("pending.fetchError", { reason: faultText(t, check.grund) })}</p>;
+  const freshness = dataFreshness(standAt, Date.now(), offline, CRYPTO_ORDERS_STALE_MS);
+  if (freshness.status === "offline") return <p className={styles.unknown}>{t("pending.cryptoOffline")}</p>;
+  if (freshness.status === "ungueltige_zeit") return <p className={styles.unknown}>{t("pending.cryptoBadTime")}</p>;
+  if (freshness.status === "veraltet")
+    return <p className={styles.unknown}>{t("pending.cryptoStale", { sec: secondsOf(freshness.alterMs) })}</p>;
+  return (
+    <>
+      {check.orders.length === 0 ? (
+        <p className={styles.note}>{t("pending.listEmpty")}</p>
+      ) : (
+        <FittingTable
+          isInFlow
+          label={t(`pending.${market}`)}
+          columns={columns}
+          spared={SPARED}
+          rows={check.orders}
+          rowKey={({ orderId }) => orderId}
+        />
+      )}
+      <p className={styles.note}>
+        {t("pending.listLimit")} · {t("pending.priceNote")} ·{" "}
+        {t("pending.standAt", { time: formatPendingTime(standAt) })}
+      </p>
+    </>
+  );
+}
+
+function faultText(t: Lookup, fault: OpenOrdersFault): string {
+  if (fault === "markt_unpassend") return t("pending.reasonMarket");
+  return t(fault === "duplikat" ? "pending.reasonDuplicate" : `cryptoLevelLines.abrufGrund.${fault}`);
+}
+
+/** What can be missed first in a narrow panel comes first. */
+const SPARED = ["time", "status", "type"];
+
+const STATUS_KEYS: ReadonlyMap<string, string> = new Map([
+  ["live", "statusLive"],
+  ["new", "statusNew"],
+  ["partially_filled", "statusPartiallyFilled"],
+]);
+
+function columnsOf(t: Lookup): Column<OpenExchangeOrder>[] {
+  const column = (
+    id: string,
+    width: number,
+    cell: (order: OpenExchangeOrder) => string,
+  ): Column<OpenExchangeOrder> => ({ id, header: t(`pending.${id}`), width, cell });
+  const statusOf = ({ status }: OpenExchangeOrder) => {
+    const key = STATUS_KEYS.get(status);
+    return key ? t(`pending.${key}`) : status;
+  };
+  const price = column("price", 78, (order) => formatPendingNumber(order.price));
+  return [
+    column("symbol", 76, ({ symbol }) => symbol),
+    column("side", 100, (order) => sideText(t, order)),
+    column("type", 56, ({ orderType }) => orderType),
+    { ...column("size", 92, ({ size }) => formatPendingNumber(size)), align: "right" },
+    { ...price, header: `${t("pending.price")}*`, align: "right" },
+    column("status", 84, statusOf),
+    column("time", 112, ({ createdAt }) => formatPendingTime(createdAt)),
+  ];
+}
+
+const sideText = (t: Lookup, { side, tradeSide, reduceOnly }: OpenExchangeOrder): string =>
+  t(side === "buy" ? "pending.sideBuy" : "pending.sideSell") +
+  (tradeSide ? `/${tradeSide}` : "") +
+  (reduceOnly ? ` · ${t("pending.reduceOnly")}` : "");

@@ -1,0 +1,67 @@
+import { isRecord } from "../../state/storage/create-store";
+import {
+  isPositiveOrderValue,
+  type OrdersFault,
+  SPOT_ORDER_SIDES,
+  type SpotSide,
+} from "../../trading/chart-lines/spot/spot-orders";
+
+export const CRYPTO_MARKETS = ["spot", "futures"] as const;
+export type OrdersMarket = (typeof CRYPTO_MARKETS)[number];
+
+export interface OpenExchangeOrder {
+  exchange: string;
+  market: OrdersMarket;
+  symbol: string;
+  orderId: string;
+  side: SpotSide;
+  orderType: string;
+  price: number | null;
+  size: number;
+  status: string;
+  tradeSide: string | null;
+  reduceOnly: boolean | null;
+  /** ms */
+  createdAt: number | null;
+}
+
+/** Why the open orders of an exchange aren't shown. */
+export type OpenOrdersFault = OrdersFault | "markt_unpassend" | "duplikat";
+
+export type OpenOrdersCheck =
+  { ok: true; orders: readonly OpenExchangeOrder[] } | { ok: false; grund: OpenOrdersFault };
+
+/** One order that can't be right is enough to show none: an order that is missing would seem to be gone. */
+export function validateCryptoOpenOrders(answer: unknown, exchange: string, market: OrdersMarket): OpenOrdersCheck {
+  const refused = (grund: OpenOrdersFault) => ({ ok: false, grund }) as const;
+  if (!isRecord(answer) || answer.ok !== true || !Array.isArray(answer.orders)) return refused("antwort_ungueltig");
+  if (answer.exchange !== exchange) return refused("boerse_unpassend");
+  const orders: OpenExchangeOrder[] = [];
+  for (const order of answer.orders as unknown[]) {
+    if (!isRecord(order)) return refused("antwort_ungueltig");
+    if (order.market !== market) return refused("markt_unpassend");
+    const read = readOrder(order, exchange, market);
+    if (!read) return refused("antwort_ungueltig");
+    orders.push(read);
+  }
+  if (new Set(orders.map(({ orderId }) => orderId)).size < orders.length) return refused("duplikat");
+  return { ok: true, orders };
+}
+
+function readOrder(
+  order: Record<string, unknown>,
+  exchange: string,
+  market: OrdersMarket,
+): OpenExchangeOrder | undefined {
+  const { symbol, orderId, orderType, size, status, price = null, createdAt = null } = order;
+  const side = SPOT_ORDER_SIDES.find((known) => known === order.side);
+  if (typeof symbol !== "string" || symbol === "" || typeof orderId !== "string" || orderId === "") return undefined;
+  if (typeof orderType !== "string" || !side || !isPositiveOrderValue(size)) return undefined;
+  if (price !== null && !isPositiveOrderValue(price)) return undefined;
+  if (typeof status !== "string") return undefined;
+  if (createdAt !== null && !(typeof createdAt === "number" && Number.isFinite(createdAt) && createdAt >= 0))
+    return undefined;
+  const tradeSide = typeof order.tradeSide === "string" ? order.tradeSide : null;
+  const reduceOnly = typeof order.reduceOnly === "boolean" ? order.reduceOnly : null;
+  return { exchange, market, symbol, orderId, side, orderType, price, size, status, tradeSide, reduceOnly, createdAt };
+}

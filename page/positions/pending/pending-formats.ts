@@ -1,0 +1,20 @@
+import { currentLanguage } from "../../texts";
+import { formatDateTime } from "../../texts/times";
+
+const NONE = "—";
+
+/** All decimals that a price or an amount has. */
+export const formatPendingNumber = (value: number | null): string =>
+  value === null ? NONE : value.toLocaleString(currentLanguage(), { maximumFractionDigits: 8 });
+
+export const formatPendingTime = (ms: number | null): string => (ms !== null && ms > 0 ? formatDateTime(ms) : NONE);
+
+const HAS_ZONE = /^\d{4}-\d\d-\d\dT.*(Z|[+-]\d\d:\d\d)$/;
+
+/** A broker writes its own time, which nobody can convert; only what names its zone is told in the user's. */
+export function orderTime(text: string | null): string {
+  if (!text?.trim()) return NONE;
+  return HAS_ZONE.test(text) ? formatDateTime(text) : text;
+}
+
+export const secondsOf = (ageMs: number): number => Math.max(0, Math.round(ageMs / 1000));

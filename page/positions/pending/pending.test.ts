@@ -1,0 +1,78 @@
+import { describe, expect, test } from "vitest";
+import type { BridgeDataSnapshot } from "../../state/accounts/bridge-data";
+import { validateCryptoOpenOrders } from "./crypto-open-orders";
+import { bridgeDataFreshness } from "./data-freshness";
+import { validateMtPendingConnections, validateMtPendingOrders } from "./mt-pending-orders";
+
+const NOW = 1_000_000;
+
+test.each<[string, Partial<BridgeDataSnapshot>, boolean, object]>([
+  ["ten seconds old", { updatedAt: NOW - 10_000 }, false, { status: "frisch", alterMs: 10_000 }],
+  ["a moment older", { updatedAt: NOW - 10_001 }, false, { status: "veraltet", alterMs: 10_001 }],
+  ["a failing poll, however old", { updatedAt: NOW - 60_000, errorStreak: 2 }, false, { status: "fehler", streak: 2 }],
+  ["no network before a failing poll", { updatedAt: NOW - 1, errorStreak: 2 }, true, { status: "offline" }],
+  ["a clock that was set back before all", { updatedAt: NOW + 1, errorStreak: 2 }, true, { status: "ungueltige_zeit" }],
+  ["nothing yet", { updatedAt: 0 }, true, { status: "keine_daten" }],
+])("bridge data: %s", (_, patch, offline, expected) => {
+  const snapshot = { data: {}, updatedAt: NOW, errorStreak: 0, ...patch };
+  expect(bridgeDataFreshness(snapshot, NOW, offline)).toMatchObject(expected);
+});
+
+describe("a list with anything odd in it isn't shown in part", () => {
+  const order = { ticket: "7", symbol: "EURUSD", type: "buy_limit", volume: 0.5, price: 1.08 };
+
+  test.each<[string, unknown, object]>([
+    ["a whole order", [order], { art: "gemeldet", orders: [{ ticket: "7", typ: { bekannt: "buy_limit" }, sl: null }] }],
+    [
+      "numbers for ticket and type",
+      [{ ...order, ticket: 7, type: 5 }],
+      { orders: [{ typ: { bekannt: "sell_stop" } }] },
+    ],
+    ["an unknown type", [{ ...order, type: 6 }], { orders: [{ typ: { unbekannt: "6" } }] }],
+    ["a type that is none", [order, { ...order, ticket: "8", type: 2.5 }], { art: "ungueltig", grund: "zeile" }],
+    ["no volume", [{ ...order, volume: 0 }], { art: "ungueltig", grund: "zeile" }],
+    ["a price of zero", [{ ...order, price: 0 }], { art: "ungueltig", grund: "zeile" }],
+    ["a ticket twice", [order, { ...order, ticket: 7 }], { art: "ungueltig", grund: "duplikat" }],
+    ["no list", {}, { art: "ungueltig", grund: "kein_array" }],
+    ["nothing", undefined, { art: "fehlt" }],
+  ])("MetaTrader: %s", (_, orders, expected) => {
+    expect(validateMtPendingOrders(orders, "A")).toMatchObject(expected);
+  });
+
+  test("an account that is reported twice is believed neither time", () => {
+    const account = { connectionId: "A", status: "connected", broker: "Nordwind", orders: [order] };
+    const data = { connections: [account, { ...account, orders: [] }, { id: "B", platform: "crypto" }, { id: "C" }] };
+    expect(validateMtPendingConnections(data)).toMatchObject({
+      verbindungen: [
+        { connectionId: "A", label: "Nordwind", connected: false, befund: { grund: "duplikat_kontext" } },
+        { connectionId: "C", label: "C", connected: false, status: null, befund: { art: "fehlt" } },
+      ],
+    });
+    expect(validateMtPendingConnections({ connections: [account, { status: "connected" }] })).toMatchObject({
+      grund: "id",
+    });
+  });
+
+  const open = {
+    market: "spot",
+    symbol: "BTCUSDT",
+    orderId: "1",
+    orderType: "limit",
+    side: "buy",
+    size: 1,
+    status: "new",
+  };
+  const answer = { ok: true, exchange: "bitget", orders: [open] };
+
+  test.each<[string, object, object]>([
+    ["a whole order", {}, { ok: true, orders: [{ price: null, reduceOnly: null, createdAt: null }] }],
+    ["of another exchange", { exchange: "okx" }, { grund: "boerse_unpassend" }],
+    ["of another market", { orders: [{ ...open, market: "futures" }] }, { grund: "markt_unpassend" }],
+    ["the words of a position for a side", { orders: [{ ...open, side: "long" }] }, { grund: "antwort_ungueltig" }],
+    ["a size as text", { orders: [{ ...open, size: "1" }] }, { grund: "antwort_ungueltig" }],
+    ["an order twice", { orders: [open, open] }, { grund: "duplikat" }],
+    ["a refusal", { ok: false }, { grund: "antwort_ungueltig" }],
+  ])("exchange: %s", (_, patch, expected) => {
+    expect(validateCryptoOpenOrders({ ...answer, ...patch }, "bitget", "spot")).toMatchObject(expected);
+  });
+});
