@@ -37,7 +37,7 @@ test("a page loaded anew tells what becomes of the order that only its predecess
 test("a run on the server goes on while its user is signed out, and he can stop it when he is back", async () => {
   const { page, terminal, orders, notice } = await startRun({ noMakerRunner: false });
   await terminal.shell.clickMenu("auth.logout");
-  await page.getByRole("button", { name: "Anmelden" }).waitFor();
+  await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
   expect(await notice("BTCUSDT").count()).toBe(0);
   await signIn(terminal);
   await notice("Order liegt bei").getByRole("button", { name: "Abbrechen" }).click();

@@ -30,7 +30,7 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   await expect.poll(() => heard(page)).toEqual(expect.arrayContaining(["account", "positions", "tick"]));
 
   await shell.clickMenu("auth.logout");
-  await page.getByRole("button", { name: "Anmelden" }).waitFor();
+  await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
   expect(programs).toEqual([]);
   expect(world.bridges.mostAtOnce).toBe(1);
   expect(existsSync(keyFile)).toBe(false);
@@ -50,7 +50,7 @@ test("started before the network is there, the terminal opens by itself as soon 
   const terminal = await launch({ now: Date.now() });
   terminal.world.server.fail("/api/bridge/status", { drop: true });
   await terminal.restart();
-  await terminal.page.getByRole("button", { name: "Anmelden" }).waitFor();
+  await terminal.page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
   terminal.world.server.mend();
   await terminal.passTime(STATUS_POLL);
   await terminal.page.getByRole("tab").first().waitFor();

@@ -51,8 +51,10 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   writeFileSync(program, "old program");
   await check();
   await expect.poll(heard).toMatchObject({ state: "ready", version: "2.0.0" });
-  // The program may have ended before the browser can tell the answer.
-  await Promise.all([install().catch(() => {}), terminal.ended()]);
+  const banner = page.getByRole("region", { name: "Update v2.0.0 bereit" });
+  // The program may have ended before the browser can tell that the button was pressed.
+  const press = banner.getByRole("button", { name: "Jetzt neu starten" }).click({ noWaitAfter: true });
+  await Promise.all([press.catch(() => {}), terminal.ended()]);
   expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0"));
   await expect.poll(() => world.bridges.programs.length).toBe(0);
 });

@@ -36,6 +36,7 @@ async function main(args) {
   await build();
   const folder = isFree ? HOME : mkdtempSync(join(tmpdir(), "kestrova-"));
   const world = await startWorld(join(folder, "world"));
+  planRelease(world);
   const env = { BRANTEL_USERDATA: join(folder, "terminal"), ...process.env, ...world.env };
   try {
     if (picture) {
@@ -57,6 +58,15 @@ async function main(args) {
 function startWorld(folder) {
   // Exists only now that everything is built.
   return createRequire(import.meta.url)("../out/standins/world.cjs").startWorld({ folder });
+}
+
+/**
+ * Something to wait for: the countdown, the figure and how gold takes it.
+ * @param {import("../standins/world").World} world
+ */
+function planRelease({ clock, server }) {
+  const figures = { expected: "101.5", previous: "100.8", actual: "104.2", figureAfterMs: 15_000 };
+  server.calendar.plan({ title: "Consumer Confidence", at: clock.now() + 10 * 60_000, ...figures }, { XAUUSD: -12 });
 }
 
 /**

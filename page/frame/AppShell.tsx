@@ -1,5 +1,4 @@
 import { memo, useEffect } from "react";
-import { MENU_OFF } from "../../src/page-api/channels";
 import { ChartOverlaysContext } from "../chart/overlays";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { PositionSectionsContext } from "../positions/open/sections";
@@ -15,6 +14,7 @@ import styles from "./AppShell.module.css";
 import { CHART_OVERLAYS } from "./chart-overlays";
 import { runCoachAction } from "./coach-actions";
 import { DIALOGS, ShellDialog } from "./dialogs";
+import { EventCountdown } from "./EventCountdown";
 import { LoginScreen } from "./LoginScreen";
 import { handleMenuCommand } from "./menu-commands";
 import { POSITION_SECTIONS } from "./position-sections";
@@ -22,7 +22,6 @@ import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
-import { unavailableCommands } from "./unavailable-commands";
 import { Workspace } from "./workspace/Workspace";
 
 /** The root of the page: the terminal, the sign-in, or the wait for the host's word on which of the two. */
@@ -51,7 +50,9 @@ const Terminal = memo(function Terminal() {
   return (
     <ChartOverlaysContext value={CHART_OVERLAYS}>
       <Residents />
-      <ChartToolbar onCommand={handleMenuCommand} />
+      <ChartToolbar onCommand={handleMenuCommand}>
+        <EventCountdown ort="leiste" />
+      </ChartToolbar>
       <main className={styles.workspace}>
         <PositionSectionsContext value={POSITION_SECTIONS}>
           <Workspace />
@@ -75,6 +76,7 @@ function SignedOut() {
   return (
     <>
       <Residents signedOut />
+      <EventCountdown ort="streifen" />
       {DIALOGS.filter((row) => row.signedOut).map((row) => (
         <ShellDialog key={row.id} {...row} />
       ))}
@@ -117,8 +119,7 @@ function useNativeMenu(): void {
   // The lookup changes with the language on the screen, which follows the setting.
   const t = useT();
   useEffect(() => {
-    const off = unavailableCommands().map((id) => [id, MENU_OFF]);
-    void window.terminal?.menu.rebuild({ ...menuTexts(), ...Object.fromEntries(off) }).catch(() => {});
+    void window.terminal?.menu.rebuild(menuTexts()).catch(() => {});
   }, [t]);
   useEffect(() => window.terminal?.menu.onCommand((command) => handleMenuCommand(command.id)), []);
 }

@@ -4,7 +4,6 @@ import { SettingsStore } from "../state/settings-store";
 import type * as Targets from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
 import { onEvent } from "../state/window-events";
-import { ChartToolsStore } from "../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { t } from "../texts";
 import { registerQuickTradeReceiver } from "../trading/quick-trade-receivers";
@@ -76,9 +75,4 @@ test("the coach opens a chart in its group, but neither trades nor signs out", (
     groupSymbols: { blue: "BTCUSD" },
     groupTimeframes: { blue: "H4" },
   });
-});
-
-test("nobody gets a drawing tool, which holds the charts still, while nothing draws", () => {
-  handleMenuCommand("chart.drawTrendline");
-  expect(ChartToolsStore.getState().drawingTool).toBe("none");
 });

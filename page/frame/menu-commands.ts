@@ -1,4 +1,3 @@
-import { canDraw } from "../chart/overlays";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
@@ -10,7 +9,6 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
 import { hasQuickTradeReceiver } from "../trading/quick-trade-receivers";
-import { CHART_OVERLAYS } from "./chart-overlays";
 import type { PanelId } from "./panel-ids";
 import { openDialog, showShellNotice } from "./shell-store";
 import { storeLiveLayout } from "./workspace/live-layout";
@@ -41,7 +39,7 @@ export const MENU_PANEL_TOGGLES: ReadonlyMap<string, PanelId> = new Map<string, 
   ["panels.toggleLiquidityHeatmap", "liquidityHeatmap"],
 ]);
 
-export const MENU_DRAW_TOOLS: ReadonlyMap<string, DrawingTool> = new Map<string, DrawingTool>([
+const DRAW_TOOLS: ReadonlyMap<string, DrawingTool> = new Map<string, DrawingTool>([
   ["chart.drawTrendline", "trendline"],
   ["chart.drawRay", "ray"],
   ["chart.drawArrow", "arrow"],
@@ -103,7 +101,7 @@ const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ["chart.indicatorAdd", () => sendEvent("brantel:open-indicator-picker")],
   ["chart.clearDrawings", () => sendEvent("brantel:clear-drawings")],
   ...[...MENU_PANEL_TOGGLES].map(([id, panel]) => [id, openPanel(panel)] as const),
-  ...[...MENU_DRAW_TOOLS].map(([id, tool]) => [id, () => takeDrawingTool(tool)] as const),
+  ...[...DRAW_TOOLS].map(([id, tool]) => [id, () => ChartToolsStore.getState().setDrawingTool(tool)] as const),
   ...TIMEFRAME_CODES.map(
     (code) =>
       [`chart.tf.${code.toLowerCase()}`, () => SymbolGroupStore.getState().setGroupTimeframe("blue", code)] as const,
@@ -127,11 +125,6 @@ export function handleMenuCommand(id: string): void {
   const command = COMMANDS.get(id);
   if (command) command();
   else for (const [prefix, run] of FAMILIES) if (id.startsWith(prefix)) run(id.slice(prefix.length));
-}
-
-/** A tool in hand holds every chart still, so nobody gets one without the layer that draws. */
-function takeDrawingTool(tool: DrawingTool): void {
-  if (canDraw(CHART_OVERLAYS)) ChartToolsStore.getState().setDrawingTool(tool);
 }
 
 function toggleFormationsBox(): void {

@@ -43,7 +43,15 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       load: async () => (await import("../chart/ChartPanel")).ChartPanel,
     },
   ],
-  ["watchlist", { title: "Watchlist", size: [300, 380], least: [200, 120] }],
+  [
+    "watchlist",
+    {
+      title: "Watchlist",
+      size: [300, 380],
+      least: [200, 120],
+      load: async () => (await import("../chart/watchlist/WatchlistPanel")).WatchlistPanel,
+    },
+  ],
   [
     "trade",
     {
@@ -63,18 +71,115 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       load: async () => (await import("../positions/open/PositionsPanel")).PositionsPanel,
     },
   ],
-  ["history", { title: "Verlauf", size: [640, 240], least: [320, 120] }],
-  ["account", { title: "Account", size: [320, 280] }],
-  ["ai", { title: "KI-Prognose", size: [340, 340], symbols: ["XAUUSD", "XAUUSD"] }],
-  ["pending", { title: "Pending", size: [520, 220], least: [320, 120] }],
-  ["calendar", { title: "Kalender", size: [520, 320] }],
-  ["news", { title: "News", size: [520, 320] }],
-  ["coach", { title: "KI-Coach", size: [400, 380] }],
-  ["whale", { title: "Wal-Alarm", size: [420, 320] }],
-  ["marketWeather", { title: "Markt-Wetter", size: [420, 320] }],
-  ["marktkompass", { title: "Marktkompass", size: [420, 320] }],
-  ["profil", { title: "Profil", size: [420, 320] }],
-  ["tagebuch", { title: "Tagebuch", size: [420, 320] }],
+  [
+    "history",
+    {
+      title: "Verlauf",
+      size: [640, 240],
+      least: [320, 120],
+      load: async () => (await import("../positions/history/HistoryPanel")).HistoryPanel,
+    },
+  ],
+  [
+    "account",
+    {
+      title: "Account",
+      size: [320, 280],
+      least: [200, 120],
+      load: async () => (await import("../positions/account/AccountPanel")).AccountPanel,
+    },
+  ],
+  [
+    "ai",
+    {
+      title: "KI-Prognose",
+      size: [340, 340],
+      least: [220, 160],
+      symbols: ["XAUUSD", "XAUUSD"],
+      load: async () => (await import("../info/forecast/AiForecastPanel")).AiForecastPanel,
+    },
+  ],
+  [
+    "pending",
+    {
+      title: "Pending",
+      size: [520, 220],
+      least: [320, 120],
+      load: async () => (await import("../positions/pending/PendingOrdersPanel")).PendingOrdersPanel,
+    },
+  ],
+  [
+    "calendar",
+    {
+      title: "Kalender",
+      size: [520, 320],
+      least: [300, 160],
+      load: async () => (await import("../info/calendar/CalendarPanel")).CalendarPanel,
+    },
+  ],
+  [
+    "news",
+    {
+      title: "News",
+      size: [520, 320],
+      least: [300, 160],
+      load: async () => (await import("../info/news/NewsFeedPanel")).NewsFeedPanel,
+    },
+  ],
+  [
+    "coach",
+    {
+      title: "KI-Coach",
+      size: [400, 380],
+      least: [260, 240],
+      load: async () => (await import("../info/coach/CoachPanel")).CoachPanel,
+    },
+  ],
+  [
+    "whale",
+    {
+      title: "Wal-Alarm",
+      size: [420, 320],
+      least: [300, 200],
+      load: async () => (await import("../info/whale/alarm/WhaleAlarmPanel")).WhaleAlarmPanel,
+    },
+  ],
+  [
+    "marketWeather",
+    {
+      title: "Markt-Wetter",
+      size: [420, 320],
+      least: [260, 160],
+      load: async () => (await import("../analytics/weather/MarketWeatherPanel")).MarketWeatherPanel,
+    },
+  ],
+  [
+    "marktkompass",
+    {
+      title: "Marktkompass",
+      size: [420, 320],
+      least: [260, 160],
+      load: async () => (await import("../analytics/compass/MarktkompassPanel")).MarktkompassPanel,
+    },
+  ],
+  [
+    "profil",
+    {
+      title: "Profil",
+      size: [420, 320],
+      least: [300, 220],
+      load: async () => (await import("../analytics/profiles/sessions/ProfilPanel")).ProfilPanel,
+    },
+  ],
+  [
+    "tagebuch",
+    {
+      title: "Tagebuch",
+      size: [420, 320],
+      least: [300, 160],
+      load: async () => (await import("../positions/journal/TagebuchPanel")).TagebuchPanel,
+    },
+  ],
   [
     "protokoll",
     {
@@ -83,9 +188,55 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       load: async () => (await import("../positions/protocol/ProtokollPanel")).ProtokollPanel,
     },
   ],
-  ["footprint", { title: "Footprint Chart", size: [420, 320], symbols: ["XAUUSD", "BTCUSD"], timeframe: "H1" }],
-  ["volumeProfile", { title: "Volume Profile", size: [420, 320], symbols: ["XAUUSD", "XAUUSD"] }],
-  ["dom", { title: "DOM / Orderbook", size: [420, 320], symbols: ["XAUUSD", "BTCUSD"] }],
-  ["liquidityHeatmap", { title: "Orderbuch-Heatmap", size: [420, 320], symbols: ["XAUUSD", "BTCUSD"] }],
-  ["liquidationHeatmap", { title: "Liquidationen", size: [420, 320], symbols: ["XAUUSD", "BTCUSD"] }],
+  [
+    "footprint",
+    {
+      title: "Footprint Chart",
+      size: [420, 320],
+      least: [360, 220],
+      symbols: ["XAUUSD", "BTCUSD"],
+      timeframe: "H1",
+      load: async () => (await import("./FootprintPanel")).FootprintPanel,
+    },
+  ],
+  [
+    "volumeProfile",
+    {
+      title: "Volume Profile",
+      size: [420, 320],
+      least: [300, 200],
+      symbols: ["XAUUSD", "XAUUSD"],
+      load: async () => (await import("../analytics/profiles/zones/VolumeProfilePanel")).VolumeProfilePanel,
+    },
+  ],
+  [
+    "dom",
+    {
+      title: "DOM / Orderbook",
+      size: [420, 320],
+      least: [260, 200],
+      symbols: ["XAUUSD", "BTCUSD"],
+      load: async () => (await import("../analytics/ladder/DomLadderPanel")).DomLadderPanel,
+    },
+  ],
+  [
+    "liquidityHeatmap",
+    {
+      title: "Orderbuch-Heatmap",
+      size: [420, 320],
+      least: [320, 200],
+      symbols: ["XAUUSD", "BTCUSD"],
+      load: async () => (await import("../analytics/heatmap/LiquidityHeatmapPanel")).LiquidityHeatmapPanel,
+    },
+  ],
+  [
+    "liquidationHeatmap",
+    {
+      title: "Liquidationen",
+      size: [420, 320],
+      least: [320, 260],
+      symbols: ["XAUUSD", "BTCUSD"],
+      load: async () => (await import("../analytics/liquidations/LiquidationsPanel")).LiquidationsPanel,
+    },
+  ],
 ]);

@@ -7,4 +7,5 @@ export const POSITION_SECTIONS: readonly PositionSection[] = [
     load: async () =>
       (await import("../trading/crypto/open-positions/CryptoPositionsSections")).CryptoPositionsSections,
   },
+  { id: "ai-trader", load: async () => (await import("../info/ki/AiTraderPositions")).AiTraderPositions },
 ];

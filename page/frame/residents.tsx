@@ -1,7 +1,10 @@
 import type { ComponentType } from "react";
 import { failedLine, SafetyNet } from "../controls/SafetyNet";
+import { CloseAllPositionsDialog } from "../positions/close-all/CloseAllPositionsDialog";
 import { MakerToastStack } from "../trading/maker/MakerToastStack";
 import { BrokerContextController } from "./BrokerContextController";
+import { AiReasons, PositionNote } from "./record-dialogs";
+import { UpdateBanner } from "./update-banner/UpdateBanner";
 
 interface ResidentRow {
   id: string;
@@ -15,8 +18,12 @@ interface ResidentRow {
  * They show nothing, or themselves when they have something to say.
  */
 const RESIDENTS: readonly ResidentRow[] = [
+  { id: "update", signedOut: true, Resident: UpdateBanner },
   { id: "broker-context", Resident: BrokerContextController },
   { id: "maker-runs", Resident: MakerToastStack },
+  { id: "close-all", Resident: CloseAllPositionsDialog },
+  { id: "ai-reasons", Resident: AiReasons },
+  { id: "position-note", Resident: PositionNote },
 ];
 
 /** With `signedOut` only those that are there before the sign-in too. */

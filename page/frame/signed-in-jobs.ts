@@ -1,4 +1,8 @@
-import { KiTerminalStore } from "../info/ki-terminal-store";
+import { watchPriceAlerts } from "../chart/alerts/watch-alerts";
+import { KiTerminalStore } from "../info/ki/ki-terminal-store";
+import { resumeCloseAll } from "../positions/close-all/close-all-desk";
+import { startJournalDealSync } from "../positions/journal/deal-sync";
+import { watchJournalPositionEvents } from "../positions/journal/watch-positions";
 import { keepSymbolsFresh } from "../state/accounts/symbols/symbol-lists";
 import { watchDisk } from "../state/storage/disk-watch";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
@@ -18,10 +22,18 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
   () => KiTerminalStore.getState().start(),
   keepSymbolsFresh,
   watchDisk,
-  resumeCommands,
+  watchPriceAlerts,
+  () => {
+    resumeCommands(resumeCloseAll);
+    return undefined;
+  },
   resumeMakerRuns,
   resumeExchangeCommands,
+  () => startJournalDealSync(logAs("tagebuch-sync")),
+  () => watchJournalPositionEvents(logAs("tagebuch-bild")),
 ];
+
+const logAs = (name: string) => (line: string) => console.info(`[${name}] ${line}`);
 
 export function startJobs(jobs: typeof SIGNED_IN_JOBS): () => void {
   const stops = jobs.map((start) => start());

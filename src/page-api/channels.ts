@@ -69,6 +69,3 @@ export const PUSH_CHANNEL_NAMES = [
 
 export type InvokeChannel = (typeof INVOKE_CHANNEL_NAMES)[number];
 export type PushChannel = (typeof PUSH_CHANNEL_NAMES)[number];
-
-/** In place of a text, where the page greys a menu entry. */
-export const MENU_OFF = "off";

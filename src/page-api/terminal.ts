@@ -49,7 +49,7 @@ export interface TerminalApi {
     logout(): Promise<{ ok: boolean; error?: string }>;
   };
   readonly menu: {
-    /** The texts by their keys; a command's id with the text `MENU_OFF` greys its entry. */
+    /** The texts by their keys. */
     rebuild(labels: Record<string, string>): Promise<true>;
     onCommand: On<T.MenuCommand>;
   };

@@ -5,16 +5,22 @@ import type { MtAccounts } from "../bridge/accounts";
 import { type Answer, addressOf, answer, Faults, readBody } from "../http";
 import type { PriceProcess } from "../market";
 import type { Clock, HostHandler } from "../types";
+import { type AiCoach, createAiCoach } from "./ai-coach";
 import { aiTraderStatus } from "./ai-trader";
+import { analysisRoutes } from "./analysis";
 import { bridgeRoutes, type Relay } from "./bridge-routes";
+import { createEventDesk, type EventDesk } from "./calendar";
 import { type Crypto, createCrypto } from "./crypto";
 import { createEventStreams, type EventStreams } from "./events";
+import { createJournals, type Journal } from "./journal";
+import { marketHistoryRoutes } from "./market-history";
 import { marketRoutes } from "./market-routes";
 import { type Language, signedInPage, signInPage } from "./pages";
 import { type Routes, refuse } from "./routes";
 import { selfTest } from "./self-test";
 import { userRoutes } from "./user-routes";
 import { createUsers, type User, type Users } from "./users";
+import { whaleRoutes } from "./whales";
 
 export interface ServerOptions {
   clock: Clock;
@@ -34,6 +40,9 @@ export interface Server extends HostHandler {
   readonly relay: Relay;
   readonly streams: EventStreams;
   readonly crypto: Crypto;
+  readonly calendar: EventDesk;
+  readonly coach: AiCoach;
+  journal(user?: User): Journal;
   /** Error reports that terminals sent. */
   readonly reports: readonly Record<string, unknown>[];
   /** How many requests each route got, by "METHOD /path". */
@@ -56,6 +65,9 @@ export function createServer(options: ServerOptions): Server {
   const streams = createEventStreams(clock);
   const relay: Relay = { delayMs: 400, loseResults: false, offline: false };
   const crypto = createCrypto({ market, clock, users, streams, empty: exchanges !== undefined });
+  const journals = createJournals(clock, accounts);
+  const calendar = createEventDesk(market, clock);
+  const coach = createAiCoach();
   const reports: Record<string, unknown>[] = [];
   const requests = new Map<string, number>();
   const csrfTokens = new Set<string>();
@@ -63,8 +75,14 @@ export function createServer(options: ServerOptions): Server {
   const routes: Routes = {
     ...bridgeRoutes({ accounts, clock, users, relay, isBridgeConnected }),
     ...crypto.routes,
-    ...marketRoutes(market, clock, streams),
+    ...marketRoutes(market, streams),
+    ...marketHistoryRoutes(market, clock),
+    ...calendar.routes,
+    ...coach.routes,
+    ...analysisRoutes(market, clock),
+    ...whaleRoutes(market, clock),
     ...userRoutes(users),
+    ...journals.routes,
     "GET /api/konto/rolle": () => ({ body: { admin: false } }),
     "GET /api/ki/terminal-stand": () => ({ body: aiTraderStatus(market, clock.now()) }),
     "GET /api/connectors/selftest": ({ user, query }) => ({
@@ -136,6 +154,9 @@ export function createServer(options: ServerOptions): Server {
     relay,
     streams,
     crypto,
+    calendar,
+    coach,
+    journal: (user = users.demo) => journals.of(user),
     reports,
     requests,
     fail: (path, fault) => faults.fail(path, fault),

@@ -1,8 +1,7 @@
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
 import type { Listing } from "../market/listings";
-import type { Clock } from "../types";
-import { eventWindow } from "./calendar";
+import { tradesBetween } from "../market/tape";
 import type { EventStreams } from "./events";
 import { type Call, type Routes, refuse, text } from "./routes";
 
@@ -21,7 +20,7 @@ const TIMEFRAMES: Record<string, string> = {
 /** Terminals lend no others to the server. */
 const LENT_TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 
-export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventStreams): Routes {
+export function marketRoutes(market: PriceProcess, streams: EventStreams): Routes {
   /** "XAU_USD" is XAUUSD, "NAS100_USD" is NAS100. */
   const instrument = (id: string): Listing | undefined =>
     market.listing(id.replace("_", "")) ?? market.listing(id.replace(/_.*/, ""));
@@ -67,6 +66,29 @@ export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventS
     };
   }
 
+  /** What the server heard from the exchanges, all of which trade as this market does. */
+  function recordedTrades({ query }: Call): Answer {
+    const [from, to, limit] = ["from", "to", "limit"].map((name) => Number(query.get(name))) as [
+      number,
+      number,
+      number,
+    ];
+    if (!["bitget", "binance"].includes(text(query.get("source"))) || !(to >= from))
+      return refuse(400, "invalid_params");
+    const trades = tradesBetween(
+      market,
+      text(query.get("symbol")),
+      from,
+      Math.min(to, market.nowOf(text(query.get("symbol")))),
+    );
+    return {
+      body: {
+        ok: true,
+        trades: trades.slice(-limit).map(({ price, size, side, time }) => ({ p: price, v: size, ts: time, side })),
+      },
+    };
+  }
+
   /** The page opens this one itself: its origin is foreign to the server, and the cookie must be let through. */
   function stream({ query, response, request }: Call): undefined {
     const origin = request.headers.origin ?? "null";
@@ -105,11 +127,6 @@ export function marketRoutes(market: PriceProcess, clock: Clock, streams: EventS
     "POST /api/market/history": ({ body }) =>
       Array.isArray(body.bars) && text(body.symbol) ? { body: { ok: true } } : refuse(400, "invalid_body"),
     "GET /api/market/history": lentBars,
-    "GET /api/market/ereignisse": ({ query }) => {
-      const [from, to, layer] = [text(query.get("von")), text(query.get("bis")), query.get("schicht")];
-      if (!Date.parse(from) || !Date.parse(to) || (layer !== "kalender" && layer !== "news"))
-        return refuse(400, "invalid_params");
-      return { body: eventWindow(layer, from, to, clock.now()) };
-    },
+    "GET /api/market/history/trades": recordedTrades,
   };
 }

@@ -13,7 +13,6 @@ import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";
-import { PANELS } from "../panels";
 import styles from "./GuidedTour.module.css";
 
 /** Time for the marked panels to be mounted. */
@@ -32,21 +31,11 @@ const STEPS: readonly TourStep[] = [
   { target: '[data-tour="watchlist"]', placement: "left", title: "tour.step2Title", content: "tour.step2Body" },
   { target: "body", placement: "center", title: "tour.step3Title", content: "tour.step3Body" },
   { target: '[data-tour="trade"]', placement: "left", title: "tour.step4Title", content: "tour.step4Body" },
+  { target: "body", placement: "center", title: "tour.step5Title", content: "tour.step5Body" },
 ];
 
-/** Only while there is a coach that the last button can open. */
-const COACH_STEP: TourStep = {
-  target: "body",
-  placement: "center",
-  title: "tour.step5Title",
-  content: "tour.step5Body",
-};
-
-const hasCoach = PANELS.get("coach")?.load !== undefined;
-
 /** What isn't on the screen is no step, and isn't counted. */
-const stepsOnScreen = () =>
-  [...STEPS, ...(hasCoach ? [COACH_STEP] : [])].filter(({ target }) => document.querySelector(target));
+const stepsOnScreen = () => STEPS.filter(({ target }) => document.querySelector(target));
 
 /** Walks a new user through the terminal; however it ends, it doesn't begin by itself again. */
 export function GuidedTour({ open, onClose }: ShellDialogProps) {
@@ -71,7 +60,7 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
     ended.current = true;
     SettingsStore.getState().setHasSeenTour(true);
     onClose();
-    if (finished && hasCoach) sendEvent("brantel:open-panel", { id: "coach" });
+    if (finished) sendEvent("brantel:open-panel", { id: "coach" });
   };
   const onEvent = ({ status, action, type, index: at }: EventData) => {
     const left = action === ACTIONS.CLOSE || action === ACTIONS.SKIP;

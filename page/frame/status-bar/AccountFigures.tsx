@@ -2,7 +2,8 @@ import { useRef } from "react";
 import { useAccountSummary, useAccountSummaryOutdated } from "../../state/accounts/account-summaries";
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { clockStampOf } from "../../state/steady-clock";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { formatTimeOfDay } from "../../texts/times";
 import { classes, formatMoney } from "../../ui";
 import styles from "./StatusBar.module.css";
 
@@ -43,10 +44,7 @@ function Figures() {
 }
 
 /** A dash for what was never confirmed. */
-const clockTime = (moment: number) =>
-  moment === 0
-    ? "—"
-    : new Date(clockStampOf(moment)).toLocaleTimeString(currentLanguage(), { hour: "2-digit", minute: "2-digit" });
+const clockTime = (moment: number) => formatTimeOfDay(moment === 0 ? null : clockStampOf(moment));
 
 interface AccountFigureProps {
   label: string;

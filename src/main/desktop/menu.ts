@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { app, type BrowserWindow, dialog, type MenuItemConstructorOptions as Item, Menu, shell } from "electron";
-import { MENU_OFF, type PushChannel } from "../../page-api/channels";
+import { app, type BrowserWindow, dialog, Menu, shell } from "electron";
+import type { PushChannel } from "../../page-api/channels";
 import type { MenuCommand } from "../../page-api/types";
 import { ABOUT, APP_URL, PAGE_FOLDER, SUPPORT_ADDRESS } from "../config";
 import { openLogDir } from "../log/logger";
@@ -17,16 +17,7 @@ let applied: { getWindow: GetWindow; t: Translate } | null = null;
 export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
   applied = { getWindow, t };
   const template = menuTemplate(t, actionsFor(getWindow, t), adminVisible);
-  Menu.setApplicationMenu(Menu.buildFromTemplate(greyed(template, ({ id }) => id !== undefined && t(id) === MENU_OFF)));
-}
-
-/** The page names the commands that it can't carry out. */
-function greyed(items: readonly Item[], isOff: (item: Item) => boolean): Item[] {
-  return items.map((item) => ({
-    ...item,
-    ...(isOff(item) ? { enabled: false } : {}),
-    ...(Array.isArray(item.submenu) ? { submenu: greyed(item.submenu, isOff) } : {}),
-  }));
+  Menu.setApplicationMenu(Menu.buildFromTemplate(template));
 }
 
 /** Only hides the way to the admin page: the server checks the role itself. */

@@ -58,6 +58,17 @@ test.each([
   expect(asked).toEqual(["/api/alias"]);
 });
 
+test("a chart picture may be as large as the host makes them, and nothing else", async () => {
+  const send = await loopbackNet(async (request, response) => {
+    const body = (await request.toArray()).join("");
+    response.end(String(body.length));
+  });
+  const picture = { url: url("/api/personal-journal/screenshot"), method: "POST", body: "x".repeat(2.5 * 1024 * 1024) };
+  expect(await apiFetch(picture, send)).toMatchObject({ ok: true, text: "2621440" });
+  const refused = [{ body: `${picture.body}x` }, { method: "PUT" }, { url: url("/api/personal-journal/notiz") }];
+  for (const change of refused) await expect(apiFetch({ ...picture, ...change }, send)).rejects.toThrow("too large");
+});
+
 test("follows a redirect inside the server", async () => {
   const send = await loopbackNet((request, response) => {
     if (request.url === "/api/old") response.writeHead(307, { Location: "/api/new" }).end();
@@ -92,8 +103,10 @@ test.each([
   ["/api/quote", 1024 * 1024, true],
   ["/api/quote", 1024 * 1024 + 1, false],
   ["/api/market/history", 1024 * 1024 + 1, false],
+  ["/api/market/ereignisse", 8 * 1024 * 1024, true],
   ["/api/market/history/orderbook", 20 * 1024 * 1024, true],
   ["/api/personal-journal/screenshot", 2.5 * 1024 * 1024, true],
+  ["/api/personal-journal/analyse", 2 * 1024 * 1024, true],
 ])("%s may answer %d bytes: %s", async (path, bytes, fits) => {
   const send = await loopbackNet((_request, response) => response.writeHead(201).end(Buffer.alloc(bytes, "a")));
   const result = await apiFetch({ url: url(path) }, send);

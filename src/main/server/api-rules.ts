@@ -5,6 +5,9 @@ import { ALLOWED_API_HOSTS } from "../config";
 const METHODS = new Set(["GET", "POST", "PUT", "DELETE", "PATCH", "HEAD"]);
 const HEADERS = new Set(["content-type", "accept", "x-requested-with", "cache-control", "x-idempotency-key"]);
 const MAX_BODY_BYTES = 256 * 1024;
+/** The largest chart picture, as base64 inside JSON. */
+const MAX_PICTURE_BYTES = 2.5 * 1024 * 1024;
+const PICTURES_PATH = "/api/personal-journal/screenshot";
 /** Routes that answer a key in the clear. */
 const RENDERER_BLOCKED_PATHS: readonly string[] = ["/api/bridge/keys/issue"];
 
@@ -31,7 +34,8 @@ export function checkRequest(request: ApiFetchRequest, fromPage: boolean): Check
   if (!METHODS.has(method)) throw new Error("method not allowed");
 
   const body = bodyText(request.body);
-  if (body !== undefined && Buffer.byteLength(body) > MAX_BODY_BYTES) throw new Error("body too large");
+  const maxBodyBytes = method === "POST" && url.pathname === PICTURES_PATH ? MAX_PICTURE_BYTES : MAX_BODY_BYTES;
+  if (body !== undefined && Buffer.byteLength(body) > maxBodyBytes) throw new Error("body too large");
   const timeoutMs = timeoutOf(url.pathname);
   const headers = allowedHeaders(request.headers);
   const names = new Set(Object.keys(headers).map((name) => name.toLowerCase()));
@@ -73,5 +77,9 @@ function timeoutOf(path: string): number {
 
 function capOf(path: string): number {
   if (path.startsWith("/api/market/history/")) return 24 * 1024 * 1024;
-  return path === "/api/personal-journal/screenshot" ? 2.5 * 1024 * 1024 : 1024 * 1024;
+  if (path === PICTURES_PATH) return MAX_PICTURE_BYTES;
+  // Ninety days of events, each with what a model makes of it.
+  if (path === "/api/market/ereignisse") return 8 * 1024 * 1024;
+  // A year may have thousands of trades and notes.
+  return path.startsWith("/api/personal-journal/") ? 4 * 1024 * 1024 : 1024 * 1024;
 }

@@ -1,0 +1,92 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+import type { Terminal } from "./terminal";
+
+async function openPanel({ page, shell }: Terminal, command: string, name: string) {
+  await page.locator("main").waitFor();
+  await shell.clickMenu(command);
+  return page.getByRole("tabpanel", { name });
+}
+
+test("the coach looks at the chart, and what he offers runs with a click and not before", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  const coach = await openPanel(terminal, "panels.toggleCoach", "KI-Coach");
+  const field = coach.getByRole("textbox");
+  const log = coach.getByRole("log");
+
+  await field.fill("Soll ich Gold kaufen?");
+  await field.press("Enter");
+  await coach.getByText(/Ich sehe XAUUSD auf H1: 200 Kerzen/).waitFor();
+  const { context } = world.server.coach.asked[0] as { context: Record<string, unknown[]> };
+  expect(context.charts?.map((chart) => (chart as { timeframe: string }).timeframe)).toEqual(["H1", "H4", "D1"]);
+  expect(context).toMatchObject({ account: { balance: expect.any(Number) }, tick: { bid: expect.any(Number) } });
+  expect(context.positions?.length).toBeGreaterThan(0);
+
+  world.server.coach.next.push(
+    "Schau dir Bitcoin an.\nAKTIONEN: trade.closeAll | auth.logout | chart.open:btcusd:m15 | trade.quickBuy",
+  );
+  await field.fill("Was sonst?");
+  await field.press("Enter");
+  const offer = coach.getByRole("button", { name: "Chart öffnen: BTCUSD M15" });
+  await offer.waitFor();
+  expect(
+    await coach
+      .getByRole("region", { name: /Vorgeschlagene Aktionen/ })
+      .getByRole("button")
+      .count(),
+  ).toBe(1);
+  expect(await log.textContent()).not.toContain("AKTIONEN");
+  const bitcoin = page.locator('[data-tagebuch-symbol="BTCUSD"]');
+  expect(await bitcoin.count()).toBe(0);
+  await offer.click();
+  await bitcoin.waitFor();
+
+  // Whoever else sends the event gets nothing that the coach may not offer.
+  await page.evaluate(() => {
+    for (const command of ["trade.closeAll", "auth.logout", "settings.open"])
+      dispatchEvent(new CustomEvent("brantel:coach-command", { detail: { command } }));
+  });
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  expect(world.server.requests.get("POST /api/auth/signout")).toBeUndefined();
+});
+
+test("whatever an AI writes stays text", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  const title = await page.title();
+  const evil = `<img src=x onerror="document.title='owned'"> [klick](https://evil.test) {{symbol}} $t(app.title) \u202E\u0007`;
+  const coach = await openPanel(terminal, "panels.toggleCoach", "KI-Coach");
+  world.server.coach.next.push({ text: `${evil}\nOPTIONEN: ${evil} | chart.open:BTCUSD`, truncated: evil });
+  await coach.getByRole("button", { name: /Bewerte meine offenen/ }).click();
+  const option = coach
+    .getByRole("region", { name: /Antworte/ })
+    .getByRole("button")
+    .first();
+  await option.waitFor();
+  expect(await option.textContent()).toBe(evil.trim());
+  expect(await coach.getByRole("log").textContent()).toContain(evil.trim());
+
+  const card = { grade: 9, summary: evil, strengths: [evil, { html: evil }], tips: [evil] };
+  world.server.coach.next.push(JSON.stringify(card));
+  await coach.getByRole("button", { name: "Trades analysieren" }).click();
+  await expect.poll(() => coach.getByRole("listitem").filter({ hasText: "klick" }).count()).toBeGreaterThan(2);
+  expect(await coach.locator("a, img").count()).toBe(0);
+  expect(await page.title()).toBe(title);
+});
+
+test("a forecast follows the chart, and says when the model is away", async () => {
+  const terminal = await launch();
+  const { world, shell } = terminal;
+  const panel = await openPanel(terminal, "tools.aiForecast", "KI-Prognose");
+  await panel.getByText("Modell: Kestrova Trend 2").waitFor();
+  await panel.getByText("Prognose · XAUUSD · H1").waitFor();
+
+  world.server.fail("/api/bridge/predictions", { body: { reason: "tavrin_brain_offline" } });
+  await shell.clickMenu("chart.tf.m15");
+  await panel.getByText("Prognose-Modell nicht erreichbar.").waitFor();
+  world.server.mend("/api/bridge/predictions");
+  await panel.getByRole("button", { name: "Erneut versuchen" }).click();
+  await panel.getByText("Prognose · XAUUSD · M15").waitFor();
+  await panel.getByText("Modell: Kestrova Trend 2").waitFor();
+});

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { launch } from "./harness";
+
+const panel = (component: string, at: number) => ({
+  id: component,
+  component,
+  title: "",
+  x: 480 * at,
+  y: 0,
+  width: 470,
+  height: 700,
+  z: at + 1,
+});
+const storageWith = (components: readonly string[], symbol = "BTCUSD") => ({
+  ...KNOWS_TERMINAL,
+  "brantel-symbol-groups-v1": { state: { groupSymbols: { blue: symbol } }, version: 0 },
+  "brantel-terminal-workspace-v1": {
+    state: { currentConfig: { panelMode: "float", floatModel: { panels: components.map(panel), nextZ: 9 } } },
+    version: 2,
+  },
+});
+
+test("a ladder shows a book only as long as the exchange sends it, and goes on by itself", async () => {
+  const terminal = await launch({ storage: storageWith(["dom"]) });
+  const { page, world } = terminal;
+  const { okx } = world.exchanges;
+  const live = page.getByText("OKX · Futures");
+  await live.waitFor();
+  await page.getByText("Δ 0.10").waitFor();
+
+  // The wheel makes the steps coarser in the middle and moves the ladder at its edges.
+  const ladder = page.getByRole("img", { name: "Orderbuch BTCUSD" });
+  const { x, y, width } = (await ladder.boundingBox()) ?? { x: 0, y: 0, width: 0 };
+  await page.mouse.move(x + width / 2, y + 100);
+  await page.mouse.wheel(0, 100);
+  await page.getByText("Δ 0.20").waitFor();
+  const centre = page.getByRole("button", { name: "Auf Spread zentrieren" });
+  await page.mouse.move(x + 10, y + 100);
+  for (let turn = 0; turn < 8; turn++) await page.mouse.wheel(0, 100);
+  await expect.poll(() => centre.count()).toBe(2);
+  await centre.last().click();
+  await expect.poll(() => centre.count()).toBe(1);
+
+  okx.sockets.silent = true;
+  await page.getByText(/^Kurse eingefroren · \d+ s$/).waitFor();
+  expect(await live.count()).toBe(0);
+  await terminal.setClock(world.clock.now() + 60_000);
+  await page.getByText("Lade Orderbuch").waitFor();
+  okx.sockets.silent = false;
+  okx.dropSockets();
+  await live.waitFor();
+});
+
+test("liquidations are shown with what the server expects, and what it refuses is said", async () => {
+  const { page, world } = await launch({ storage: storageWith(["liquidationHeatmap", "marketWeather"]) });
+  const zones = page.getByRole("img", { name: "Liquidationszonen BTC" });
+  await zones.waitFor();
+  await page.getByText(/^Aktiv: Long-Zonen .* Mio \$/).waitFor();
+  world.server.fail("/api/public/daten/liquidationszonen", { status: 503 });
+  await page.getByRole("button", { name: "Nahbereich" }).click();
+  await page.getByText("Für BTC liegen noch nicht genug Stunden").waitFor();
+
+  await page.getByRole("radio", { name: "Liste" }).click();
+  await page
+    .getByRole("row", { name: /-USDT (Long|Short) liq\./ })
+    .first()
+    .waitFor();
+
+  // The last figures stay, and are called so.
+  await page.getByRole("heading", { name: "ETH" }).waitFor();
+  world.server.fail("/api/markt-wetter", { status: 503 });
+  await page.getByRole("button", { name: "Aktualisieren" }).click();
+  await page.getByText("es wird die letzte bekannte Lage angezeigt").waitFor();
+  await page.getByRole("heading", { name: "ETH" }).waitFor();
+});
+
+test("a market without order flow says so", async () => {
+  const { page } = await launch({ storage: storageWith(["dom", "liquidationHeatmap"], "EURUSD") });
+  await page.getByText("Kein Order-Flow für dieses Symbol").waitFor();
+  await page.getByText("Für EUR liegen noch nicht genug Stunden").waitFor();
+});
+
+test("a chart tells of a wall that is pulled before the price comes near", async () => {
+  const zones = { byPanel: { chart: { enabled: true, buch: "spot", minNotionalUsd: 1e8 } } };
+  const storage = { ...storageWith(["chart"]), "brantel-zones-v1": { state: zones, version: 0 } };
+  const terminal = await launch({ storage });
+  const { page, world } = terminal;
+  const now = world.clock.now();
+  const price = (world.market.quote("BTCUSD")?.bid ?? 0) * 0.97;
+  const wall = { side: "bid", price, size: 20_000, from: 0, until: now + 100_000, end: "pulled" } as const;
+  world.market.wallsOf("BTCUSD").place(wall);
+  const waiting = page.getByText("Warte auf Orderbuch-/Liquidations-Daten");
+  await waiting.waitFor();
+  await waiting.waitFor({ state: "detached" });
+  await terminal.setClock(world.clock.now() + 125_000);
+  await page.getByText(/^Kaufwand .* weggezogen: \$.* → \$/).waitFor();
+});

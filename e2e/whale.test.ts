@@ -1,0 +1,86 @@
+import { expect, test } from "vitest";
+import { DEMO_CODE } from "../standins/whale";
+import { launch } from "./harness";
+
+const CONFIRM = "/api/whale/bestaetigung";
+
+/** The whale alarm of a computer that was never set up, and how to set it up. */
+async function openAlarm() {
+  const terminal = await launch({ secureStorage: true });
+  const { page, shell, world } = terminal;
+  await terminal.usable();
+  await shell.clickMenu("panels.toggleWhale");
+  const panel = page.getByRole("tabpanel", { name: "Wal-Alarm" });
+  const button = (name: string) => panel.getByRole("button", { name, exact: true });
+  const register = async () => {
+    await panel.getByLabel("Einmal-Code").fill(DEMO_CODE);
+    await button("Gerät anmelden").click();
+    await panel.getByText("Verbunden").waitFor();
+  };
+  /** What is asked for at intervals is asked for at once when the network comes back. */
+  const lookAgain = () => page.evaluate(() => dispatchEvent(new Event("online")));
+  return { terminal, page, world, panel, button, register, lookAgain };
+}
+
+test("a computer is set up, and the trade that was shown is signed and done once", async () => {
+  const { terminal, world, panel, button, register, lookAgain } = await openAlarm();
+  await panel.getByText("noch nicht eingerichtet").waitFor();
+  await register();
+  await panel.getByText("Keine offenen Wal-Meldungen.").waitFor();
+
+  const intent = world.whale.propose({
+    symbol: "ETHUSDT",
+    betrag_cents: 1050,
+    modus: "live",
+    verbindung_id: "böse\u202E",
+  });
+  await lookAgain();
+  const alert = panel.getByRole("article", { name: "Wal-Einstieg — ETHUSDT" });
+  await expect.poll(() => alert.textContent()).toMatch(/ECHTGELD.*10\.50 USDT.*1\.50 %.*3\.00 %/);
+  await alert.getByRole("button", { name: "Bestätigen" }).click();
+  const shown = (await panel.locator("pre").textContent()) ?? "";
+  expect(shown).toContain("\\u202e");
+  await button("Unterschreiben + senden").dblclick();
+  await panel.getByText("Bestätigung gesendet").waitFor();
+  expect(world.whale.traded).toEqual([JSON.parse(shown)]);
+  expect(world.whale.traded[0]).toMatchObject({ ...intent, aktionstyp: "confirmation", user_id: "demo" });
+  await alert.waitFor({ state: "detached" });
+
+  // The key outlives the program; a service that was installed anew takes the device once more.
+  await terminal.restart();
+  const again = terminal.page.getByRole("tabpanel", { name: "Wal-Alarm" });
+  await again.getByText("Verbunden").waitFor();
+  world.whale.forgetDevices();
+  await terminal.page.evaluate(() => dispatchEvent(new Event("online")));
+  await again.getByText(/lehnt dieses Gerät ab/).waitFor();
+  await again.getByLabel("Einmal-Code").waitFor();
+});
+
+test("a confirmation without an answer is neither failed nor done twice", async () => {
+  const { world, panel, button, register, lookAgain } = await openAlarm();
+  await register();
+  const send = async () => {
+    await lookAgain();
+    await button("Bestätigen").click();
+    await button("Unterschreiben + senden").click();
+  };
+  world.whale.propose();
+  world.whale.fail(CONFIRM, { loseAnswer: true, times: 1 });
+  await send();
+  await panel.getByText(/nicht mehr offen: Sie wurde wahrscheinlich ausgeführt/).waitFor();
+  expect(world.whale.traded).toHaveLength(1);
+
+  world.whale.propose({ intent_id: "second" });
+  world.whale.fail(CONFIRM, { drop: true, times: 1 });
+  await send();
+  await panel.getByText(/Erneutes Senden wiederholt dieselbe Bestätigung/).waitFor();
+  const nonceShown = async () => JSON.parse((await panel.locator("pre").textContent()) ?? "").nonce;
+  const nonce = await nonceShown();
+  await button("Abbrechen").click();
+  await panel.getByText(/kann ausgeführt worden sein/).waitFor();
+  await button("Bestätigen").click();
+  expect(await nonceShown()).toBe(nonce);
+  await button("Unterschreiben + senden").click();
+  await panel.getByText("Bestätigung gesendet").waitFor();
+  expect(world.whale.traded.map((payload) => payload.intent_id)).toEqual(["wal-1", "second"]);
+});

@@ -1,0 +1,30 @@
+/** What a canvas takes from the page, since no style reaches into it. */
+export interface ThemeLook {
+  up: string;
+  down: string;
+  text: string;
+  quiet: string;
+  border: string;
+  surface: string;
+  font: string;
+  /** How much larger the user wants texts than normal. */
+  textScale: number;
+}
+
+const NORMAL_TEXT_PX = 13;
+
+export function themeLook(element: Element): ThemeLook {
+  const style = getComputedStyle(element);
+  const colour = (name: string) => style.getPropertyValue(name).trim();
+  const root = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
+  return {
+    up: colour("--c-up"),
+    down: colour("--c-down"),
+    text: colour("--c-text-primary"),
+    quiet: colour("--c-text-muted"),
+    border: colour("--c-border"),
+    surface: colour("--c-bg-elevated"),
+    font: style.fontFamily || "sans-serif",
+    textScale: (root || NORMAL_TEXT_PX) / NORMAL_TEXT_PX,
+  };
+}

@@ -1,0 +1,100 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { type ChartApi, kitTime, quietly } from "../../chart/kit";
+import { ChartNotice } from "../../controls/ChartNotice";
+import { useSeriesLayer } from "../../indicators/overlays/series-layer";
+import { hexToRgbTriplet } from "../../state/theme/theme-colors";
+import { useT } from "../../texts";
+import { OrderflowStore } from "../source/orderflow-store";
+import { followTrades } from "./follow-trades";
+import { createFootprintLayer, GOOD_SPACING, LEAST_SPACING, type ShownFootprints } from "./footprint-layer";
+import { useFootprintSettings } from "./footprint-store";
+import { Footprints } from "./footprints";
+import { footprintTradeSource, type TradeSource } from "./trade-source";
+
+const REFRESH_MS = 400;
+/** Bars that the widened chart leaves free behind the newest one. */
+const ROOM_BEHIND = 3;
+
+/** How much was bought and sold at which price of each candle. */
+export function FootprintOverlay(chart: ChartOverlayProps) {
+  const t = useT();
+  const { panelId, symbol, dataSource, barsRef, visibleBars, look } = chart;
+  const settings = useFootprintSettings(panelId);
+  const unit = OrderflowStore((state) => state.unit);
+  const source = dataSource && footprintTradeSource(dataSource, symbol);
+  const news = useFootprints(chart, source);
+  useReadableWidth(chart, source !== null);
+
+  const { background, bull, bear } = look.design;
+  const colours = useMemo(() => ({ background, ink: inkOn(background), bull, bear }), [background, bull, bear]);
+  const shown = useMemo<ShownFootprints | null>(
+    () =>
+      news && {
+        footprints: news.footprints,
+        settings,
+        unit,
+        bars: barsRef,
+        visibleBars,
+        colours,
+      },
+    [news, settings, unit, barsRef, visibleBars, colours],
+  );
+  useSeriesLayer(chart, createFootprintLayer, shown);
+
+  if (!dataSource || source) return null;
+  return (
+    <ChartNotice tone="warning" label={t("chart.footprint.overlayLabel")}>
+      {t("chart.footprint.mtNoData")}
+    </ChartNotice>
+  );
+}
+
+/** The strongest tone on a background: the numbers are small. */
+function inkOn(background: string): string {
+  const [red = 0, green = 0, blue = 0] = (hexToRgbTriplet(background) ?? "").split(" ").map(Number);
+  return 0.3 * red + 0.6 * green + 0.1 * blue > 128 ? "#10151d" : "#ebf0f5";
+}
+
+/** Another record whenever there is something new to see. */
+function useFootprints({ symbol, timeframe, barsRef, containerRef }: ChartOverlayProps, source: TradeSource | null) {
+  const [news, setNews] = useState<{ footprints: Footprints } | null>(null);
+  useEffect(() => {
+    if (!source) return;
+    const footprints = new Footprints(() => barsRef.current);
+    const stop = followTrades(symbol, source, footprints);
+    const timer = setInterval(() => {
+      const isShown = !document.hidden && containerRef.current?.isConnected;
+      if (isShown && footprints.publish()) setNews({ footprints });
+    }, REFRESH_MS);
+    return () => {
+      stop();
+      clearInterval(timer);
+      setNews(null);
+    };
+    // Bars of another timeframe hold other trades.
+  }, [symbol, timeframe, source, barsRef, containerRef]);
+  return news;
+}
+
+/** Once, so that the numbers can be read; after that the width is the user's. */
+function useReadableWidth({ chartRef, barsRef, barsTick }: ChartOverlayProps, isWanted: boolean): void {
+  const isDone = useRef(false);
+  useEffect(() => {
+    const newest = barsRef.current.at(-1);
+    if (!isWanted || isDone.current || !newest) return;
+    isDone.current = quietly(() => widenBars(chartRef.current, newest.time)) ?? false;
+  }, [isWanted, chartRef, barsRef, barsTick]);
+}
+
+/** The newest bar stays in view: the wider bars would push it out. False before the chart has been drawn. */
+function widenBars(chart: ChartApi | null, newestTime: number): boolean {
+  const scale = chart?.timeScale();
+  const view = scale?.getVisibleLogicalRange();
+  const newest = scale?.timeToIndex(kitTime(newestTime), true);
+  if (!scale || !view || typeof newest !== "number") return false;
+  if (scale.options().barSpacing >= LEAST_SPACING) return true;
+  const to = Math.min(view.to, newest + ROOM_BEHIND);
+  scale.setVisibleLogicalRange({ from: to - scale.width() / GOOD_SPACING, to });
+  return true;
+}

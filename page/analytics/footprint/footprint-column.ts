@@ -1,0 +1,161 @@
+import type { Pane } from "../../indicators/overlays/series-layer";
+import type { Candle } from "../../state/types";
+import type { OrderflowUnit } from "../source/orderflow-store";
+import { formatCompact, formatFootprintValue } from "../source/volume-format";
+import type { FootprintAnalysis, FootprintBucket } from "./footprint-candle";
+
+export interface FootprintColours {
+  background: string;
+  /** Of numbers. */
+  ink: string;
+  /** Of rising and falling candles. */
+  bull: string;
+  bear: string;
+}
+
+/** Where and how one candle's footprint is painted. */
+export interface Column {
+  /** Its middle. */
+  x: number;
+  width: number;
+  /** Sells and buys side by side with their amounts; else one colour for which of them was more. */
+  hasNumbers: boolean;
+  unit: OrderflowUnit;
+  colours: FootprintColours;
+  /** The size of one of the screen's: all edges lie on them. */
+  pixel: number;
+}
+
+/** Between two halves and between two rows. */
+const GAP = 1;
+const ROOMY_HALF = 32;
+export const NUMBERS_FROM_HEIGHT = 11;
+
+const SELL = "rgb(239,68,68)";
+const BUY = "rgb(34,197,94)";
+const NEUTRAL = "rgb(148,163,184)";
+const FAMILY = 'Consolas, "SF Mono", Menlo, monospace';
+const FONTS = { normal: `10px ${FAMILY}`, bold: `bold 10px ${FAMILY}` };
+const SMALL_FONTS = { normal: `9px ${FAMILY}`, bold: `bold 9px ${FAMILY}` };
+
+/** From the least volume to the most. */
+const opacity = (share: number) => 0.1 + 0.32 * share;
+
+/** A candle of which no trades are known has a dash in its middle, where others have numbers. */
+export function paintEmptyMark({ context, series }: Pane, { x, width }: Column, { low, high }: Candle): void {
+  const middle = series.priceToCoordinate((low + high) / 2);
+  if (middle !== null) write(context, "–", x, middle, width, NEUTRAL, FONTS.normal);
+}
+
+export function paintFootprint(pane: Pane, column: Column, bar: Candle, footprint: FootprintAnalysis): void {
+  const { context, series, height } = pane;
+  const { x, width, hasNumbers } = column;
+  if (hasNumbers) paintSlimCandle(pane, column, bar);
+  const { buckets, totalDelta } = footprint;
+  const paintBucket = hasNumbers ? paintSides : paintDelta;
+  let end = Number.NEGATIVE_INFINITY;
+  for (let at = 0; at < buckets.length; at++) {
+    const { priceLow, priceHigh } = buckets[at] as FootprintBucket;
+    const [one, other] = [series.priceToCoordinate(priceHigh), series.priceToCoordinate(priceLow)];
+    if (one === null || other === null) continue;
+    const top = snap(Math.min(one, other), column);
+    const bottom = snap(Math.max(one, other), column);
+    if (bottom - top < 2 || bottom < 0 || top > height) continue;
+    paintBucket(context, column, footprint, at, top, bottom - top - GAP);
+    end = Math.max(end, bottom);
+  }
+  if (!hasNumbers || end < 0 || end + 12 >= height) return;
+  const text = `Δ${totalDelta > 0 ? "+" : ""}${formatCompact(totalDelta)}`;
+  write(context, text, x, end + 7, width, colourOf(totalDelta), SMALL_FONTS.bold);
+}
+
+type Context = CanvasRenderingContext2D;
+
+/** Numbers can't be read on a candle's body: the candle stands beside them. */
+function paintSlimCandle({ context, series }: Pane, column: Column, { open, high, low, close }: Candle): void {
+  const [top, bottom] = [series.priceToCoordinate(high), series.priceToCoordinate(low)];
+  const [from, to] = [series.priceToCoordinate(open), series.priceToCoordinate(close)];
+  if (top === null || bottom === null || from === null || to === null) return;
+  const left = snap(column.x - column.width / 2, column);
+  const { background, bull, bear } = column.colours;
+  fill(context, background, 1, left, top - 1, column.width, bottom - top + 2);
+  const colour = close >= open ? bull : bear;
+  fill(context, colour, 1, left - 3, top, 1, bottom - top);
+  fill(context, colour, 1, left - 4, Math.min(from, to), 3, Math.max(1, Math.abs(from - to)));
+}
+
+/** What sellers gave on the left, what buyers took on the right. */
+function paintSides(
+  context: Context,
+  column: Column,
+  footprint: FootprintAnalysis,
+  at: number,
+  top: number,
+  height: number,
+) {
+  const { buckets, maxSideVol, bidImb, askImb, pocIdx } = footprint;
+  const { bidVol, askVol, priceMid } = buckets[at] as FootprintBucket;
+  const left = snap(column.x - column.width / 2, column);
+  const half = snap((column.width - GAP) / 2, column);
+  const right = left + half + GAP;
+  fill(context, SELL, opacity(askVol / maxSideVol), left, top, half, height);
+  fill(context, BUY, opacity(bidVol / maxSideVol), right, top, half, height);
+  if (askImb[at]) frame(context, SELL, 0.95, left, top, half, height);
+  if (bidImb[at]) frame(context, BUY, 0.95, right, top, half, height);
+  if (at === pocIdx) frame(context, column.colours.ink, 0.45, left, top, 2 * half + GAP, height);
+  if (height + GAP < NUMBERS_FROM_HEIGHT) return;
+  const { unit, colours } = column;
+  const y = top + height / 2;
+  const most = half - 3;
+  const isRoomy = half >= ROOMY_HALF;
+  // The sign of the unit is the first that can be missed.
+  const from = unit === "usd" && !isRoomy ? 1 : 0;
+  const sells = formatFootprintValue(askVol, priceMid, unit).slice(from);
+  const buys = formatFootprintValue(bidVol, priceMid, unit).slice(from);
+  const { normal, bold } = isRoomy ? FONTS : SMALL_FONTS;
+  write(context, sells, left + half / 2, y, most, colours.ink, askImb[at] ? bold : normal);
+  write(context, buys, right + half / 2, y, most, colours.ink, bidImb[at] ? bold : normal);
+}
+
+function paintDelta(
+  context: Context,
+  column: Column,
+  footprint: FootprintAnalysis,
+  at: number,
+  top: number,
+  height: number,
+) {
+  const { buckets, maxAbsDelta, pocIdx } = footprint;
+  const { delta } = buckets[at] as FootprintBucket;
+  const left = snap(column.x - column.width / 2, column);
+  const width = Math.max(column.pixel, snap(column.width, column));
+  fill(context, colourOf(delta), opacity(delta === 0 ? 0 : Math.abs(delta) / maxAbsDelta), left, top, width, height);
+  if (at === pocIdx) frame(context, column.colours.ink, 0.45, left, top, width, height);
+}
+
+const colourOf = (delta: number) => (delta > 0 ? BUY : delta < 0 ? SELL : NEUTRAL);
+
+const snap = (place: number, { pixel }: Column) => Math.round(place / pixel) * pixel;
+
+function fill(context: Context, colour: string, alpha: number, x: number, y: number, width: number, height: number) {
+  context.globalAlpha = alpha;
+  context.fillStyle = colour;
+  context.fillRect(x, y, width, height);
+  context.globalAlpha = 1;
+}
+
+function frame(context: Context, colour: string, alpha: number, x: number, y: number, width: number, height: number) {
+  context.globalAlpha = alpha;
+  context.strokeStyle = colour;
+  context.lineWidth = 1;
+  context.strokeRect(x + 0.5, y + 0.5, width - 1, height - 1);
+  context.globalAlpha = 1;
+}
+
+function write(context: Context, text: string, x: number, y: number, most: number, colour: string, font: string) {
+  context.font = font;
+  context.textAlign = "center";
+  context.textBaseline = "middle";
+  context.fillStyle = colour;
+  context.fillText(text, x, y, most);
+}

@@ -1,0 +1,49 @@
+import { createPanelStore } from "../../indicators/overlays/panel-entries";
+
+/** The footprint of one chart panel. */
+export interface FootprintSettings {
+  enabled: boolean;
+  /** Price bands into which each candle is cut. */
+  bucketsPerCandle: number;
+  showNumbers: boolean;
+  /** How many times the other side a side must have traded to stand out. */
+  imbalanceRatio: number;
+}
+
+export const FOOTPRINT_DEFAULTS: Readonly<FootprintSettings> = {
+  enabled: false,
+  bucketsPerCandle: 20,
+  showNumbers: true,
+  imbalanceRatio: 3,
+};
+
+export const FootprintStore = createPanelStore(
+  "brantel-footprint-v1",
+  FOOTPRINT_DEFAULTS,
+  ({ enabled, bucketsPerCandle, showNumbers, imbalanceRatio }) => ({
+    enabled: Boolean(enabled),
+    bucketsPerCandle: clampFootprintBuckets(bucketsPerCandle),
+    showNumbers: typeof showNumbers === "boolean" ? showNumbers : FOOTPRINT_DEFAULTS.showNumbers,
+    imbalanceRatio: clampImbalanceRatio(imbalanceRatio),
+  }),
+  (change) => ({
+    toggle: (panelId: string) => change(panelId, ({ enabled }) => ({ enabled: !enabled })),
+    setEnabled: (panelId: string, enabled: boolean) => change(panelId, () => ({ enabled })),
+    setBucketsPerCandle: (panelId: string, count: unknown) =>
+      change(panelId, () => ({ bucketsPerCandle: clampFootprintBuckets(count) })),
+    setShowNumbers: (panelId: string, showNumbers: unknown) =>
+      change(panelId, () => ({ showNumbers: Boolean(showNumbers) })),
+    setImbalanceRatio: (panelId: string, ratio: unknown) =>
+      change(panelId, () => ({ imbalanceRatio: clampImbalanceRatio(ratio) })),
+  }),
+);
+
+export const useFootprintSettings = (panelId: string): Readonly<FootprintSettings> =>
+  FootprintStore((state) => state.byPanel[panelId] ?? FOOTPRINT_DEFAULTS);
+
+const clampFootprintBuckets = (count: unknown) =>
+  Math.round(clamped(count, 4, 60) ?? FOOTPRINT_DEFAULTS.bucketsPerCandle);
+const clampImbalanceRatio = (ratio: unknown) => clamped(ratio, 1.5, 10) ?? FOOTPRINT_DEFAULTS.imbalanceRatio;
+
+const clamped = (value: unknown, min: number, max: number) =>
+  typeof value === "number" && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : null;

@@ -1,0 +1,178 @@
+// @vitest-environment node
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { tradesBetween } from "../../../standins/market/tape";
+import { startWorld, type World } from "../../../standins/world";
+import { pageGlobals } from "../../../standins/world-client";
+import type { MarketTrade } from "../../feeds/streams/trades";
+import type { Candle } from "../../state/types";
+import { followTrades } from "./follow-trades";
+import { analyzeFootprint, bucketTradesByPrice } from "./footprint-candle";
+import { fittingBuckets } from "./footprint-layer";
+import { FootprintStore } from "./footprint-store";
+import { Footprints } from "./footprints";
+
+let world: World;
+beforeAll(async () => {
+  world = await startWorld({ seed: 5 });
+  for (const [name, value] of Object.entries(pageGlobals(world))) vi.stubGlobal(name, value);
+});
+afterAll(() => world.stop());
+
+const volumeOf = (footprints: Footprints, bar: Candle, buckets = 20) =>
+  footprints.of(bar, buckets, 3)?.buckets.reduce((sum, { volume }) => sum + volume, 0) ?? 0;
+
+test("a candle's bands hold what the tape holds, also after the line was down", async () => {
+  const bars = world.market
+    .bars("BTCUSD", "M1", 9)
+    .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume }));
+  const running = bars.pop() as Candle;
+  const footprints = new Footprints(() => [...bars, running]);
+  const stop = followTrades("BTCUSD", "bitget", footprints);
+  await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 10_000);
+  world.exchanges.bitget.dropSockets();
+  const dropped = Date.now();
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  stop();
+  for (const bar of bars.slice(1)) expect(volumeOf(footprints, bar)).toBeCloseTo(bar.volume, 4);
+  const traded = tradesBetween(world.market, "BTCUSD", running.time * 1000, dropped + 2500);
+  const volume = traded.reduce((sum, { size }) => sum + size, 0);
+  expect(volumeOf(footprints, running)).toBeGreaterThanOrEqual(volume - 1e-6);
+});
+
+const bar: Candle = { time: 60, open: 100, high: 110, low: 100, close: 105 };
+const trade = (price: number, size: number, more: Partial<MarketTrade> = {}): MarketTrade => ({
+  symbol: "BTCUSD",
+  tradeId: "",
+  price,
+  size,
+  side: "buy",
+  ts: 61_000,
+  ...more,
+});
+
+test("each trade counts once, whoever tells of it, and is seen when it is published", () => {
+  const footprints = new Footprints(() => [bar]);
+  footprints.add(trade(101, 2, { tradeId: "7" }));
+  footprints.add(trade(101, 2));
+  footprints.add(trade(101.5, 2, { tradeId: "7" }));
+  footprints.add(trade(101, 9, { ts: 59_000 }));
+  expect(volumeOf(footprints, bar)).toBe(2);
+  footprints.add(trade(104, 3, { side: "sell" }));
+  expect(volumeOf(footprints, bar)).toBe(2);
+  expect(footprints.publish()).toBe(true);
+  expect(volumeOf(footprints, bar)).toBe(5);
+  expect(footprints.publish()).toBe(false);
+});
+
+test("a million trades of a day take little room, and none is lost", () => {
+  const day = { ...bar, low: 0, high: 100_000 };
+  const footprints = new Footprints(() => [day]);
+  for (let at = 0; at < 200_000; at++) footprints.add(trade((at * 7919) % 100_000, 1, { ts: 61_000 + at }));
+  const { buckets } = footprints.of(day, 10, 3) ?? { buckets: [] };
+  expect(buckets.reduce((sum, { volume }) => sum + volume, 0)).toBe(200_000);
+  // Prices that were summed together may fall on the other side of an edge.
+  for (const { volume } of buckets) expect(Math.abs(volume - 20_000)).toBeLessThan(200);
+});
+
+const at = (price: number, buys: number, sells: number) => ({ price, buys, sells });
+
+test.each([
+  ["below and above the range", [at(90, 1, 0), at(120, 0, 1)], 110, 4, [0, 3]],
+  ["on an edge", [at(105, 1, 0), at(110, 1, 0)], 110, 2.9, [1]],
+  ["in a bar of one price", [at(100, 1, 0), at(101, 1, 0)], 100, 20, [10]],
+  ["without bands", [at(104, 1, 0)], 110, -3, [0]],
+])("volume %s falls into a band", (_, volumes, high, count, expected) => {
+  const filled = bucketTradesByPrice(volumes, 100, high, count).filter(({ volume }) => volume > 0);
+  expect(filled.map(({ index }) => index)).toEqual(expected);
+});
+
+/** One trade in the middle of each band, from the lowest up. */
+const analysis = (bands: [buys: number, sells: number][], ratio = 3) =>
+  analyzeFootprint(
+    bucketTradesByPrice(
+      bands.map(([buys, sells], index) => at(index + 0.5, buys, sells)),
+      0,
+      bands.length,
+      bands.length,
+    ),
+    ratio,
+  );
+
+test.each([
+  [
+    "sellers against the buyers one band above",
+    [
+      [0, 30],
+      [10, 0],
+      [0, 0],
+      [100, 0],
+    ],
+    [true, false, false],
+    [false, false, false],
+  ],
+  [
+    "too few, though nobody stood against them",
+    [
+      [0, 0],
+      [20, 0],
+      [0, 0],
+      [200, 0],
+    ],
+    [false, false],
+    [false, false],
+  ],
+  [
+    "across an empty band",
+    [
+      [0, 100],
+      [0, 0],
+      [100, 0],
+    ],
+    [false, false],
+    [false, false],
+  ],
+  [
+    "buyers against the sellers one band below",
+    [
+      [5, 10],
+      [60, 0],
+    ],
+    [false, false],
+    [false, true],
+  ],
+] as const)("an imbalance: %s", (_, bands, sellers, buyers) => {
+  const { askImb, bidImb } = analysis(bands as never) ?? {};
+  expect([askImb, bidImb]).toEqual([sellers, buyers]);
+  expect(analysis(bands as never, 1)).toEqual(analysis(bands as never));
+});
+
+test("of two equally full bands the lower is the point of control", () => {
+  expect(
+    analysis([
+      [1, 0],
+      [3, 2],
+      [0, 5],
+    ]),
+  ).toMatchObject({ pocIdx: 1, totalDelta: -3, maxSideVol: 5, maxAbsDelta: 5 });
+  expect(analysis([[0, 0]])).toBeNull();
+});
+
+test("a low candle has fewer bands, each of whole ones", () =>
+  expect([25, 19, 7, 0.5].map((rows) => fittingBuckets(20, rows))).toEqual([20, 10, 5, 1]));
+
+test("settings stay within their limits", () => {
+  const { setBucketsPerCandle, setImbalanceRatio, toggle } = FootprintStore.getState();
+  const entry = () => FootprintStore.getState().byPanel.a;
+  toggle("a");
+  for (const [count, kept] of [
+    [2.4, 4],
+    [75, 60],
+    [12.6, 13],
+    ["9", 20],
+  ]) {
+    setBucketsPerCandle("a", count);
+    expect(entry()?.bucketsPerCandle).toBe(kept);
+  }
+  setImbalanceRatio("a", 1.2);
+  expect(entry()).toEqual({ enabled: true, bucketsPerCandle: 20, showNumbers: true, imbalanceRatio: 1.5 });
+});

@@ -1,0 +1,91 @@
+import { lastBarAt } from "../../chart/last-bar-at";
+import type { MarketTrade } from "../../feeds/streams/trades";
+import type { Candle } from "../../state/types";
+import { BarVolume } from "./bar-volume";
+import { analyzeFootprint, bucketTradesByPrice, type FootprintAnalysis } from "./footprint-candle";
+import { RecentKeys } from "./recent-keys";
+
+const MAX_BARS = 500;
+
+/** What a bar's footprint was made of. */
+interface Made {
+  analysis: FootprintAnalysis | null;
+  buckets: number;
+  ratio: number;
+  low: number;
+  high: number;
+  trades: number;
+}
+
+/** The footprints of a chart's bars, from the trades that it is told. */
+export class Footprints {
+  private readonly _bars = new Map<number, { volume: BarVolume; made: Made | null; isStale: boolean }>();
+  private readonly _ids = new RecentKeys();
+  private readonly _keys = new RecentKeys();
+  private _hasNews = false;
+
+  constructor(private readonly _chartBars: () => readonly Candle[]) {}
+
+  /** Trades come live and from records that overlap: each counts once. What lies before the first bar is no bar's. */
+  add({ tradeId, ts, price, size, side }: MarketTrade): void {
+    const key = `${ts}:${price}:${size}`;
+    if ((tradeId && this._ids.has(tradeId)) || this._keys.has(key)) return;
+    const bars = this._chartBars();
+    const time = bars[lastBarAt(bars, ts / 1000)]?.time;
+    if (time === undefined) return;
+    if (tradeId) this._ids.add(tradeId);
+    this._keys.add(key);
+    this._volumeOf(time).add(price, side, size);
+    this._hasNews = true;
+  }
+
+  /** Records begin somewhere within a bar, which would show a part as the whole: it is left out unless it still runs. */
+  addRecords(trades: readonly MarketTrade[]): void {
+    const bars = this._chartBars();
+    const first = lastBarAt(bars, Math.min(...trades.map(({ ts }) => ts)) / 1000);
+    const isPart = first < bars.length - 1 && !this._bars.has(bars[first]?.time ?? 0);
+    const from = isPart ? (bars[first + 1] as Candle).time * 1000 : 0;
+    for (const trade of trades) if (trade.ts >= from) this.add(trade);
+  }
+
+  /** Lets the trades since the last call be seen: numbers that change with each trade can't be read. False without any. */
+  publish(): boolean {
+    const hadNews = this._hasNews;
+    this._hasNews = false;
+    if (hadNews) for (const bar of this._bars.values()) bar.isStale = bar.made?.trades !== bar.volume.trades;
+    return hadNews;
+  }
+
+  get isEmpty(): boolean {
+    return this._bars.size === 0;
+  }
+
+  /** Made anew only when it would be another one. */
+  of({ time, low, high }: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
+    const bar = this._bars.get(time);
+    if (!bar) return null;
+    const { volume, made } = bar;
+    const isSame =
+      made &&
+      !bar.isStale &&
+      made.low === low &&
+      made.high === high &&
+      made.buckets === buckets &&
+      made.ratio === ratio;
+    if (isSame) return made.analysis;
+    const analysis = analyzeFootprint(bucketTradesByPrice(volume.volumes(), low, high, buckets), ratio);
+    bar.made = { analysis, low, high, buckets, ratio, trades: volume.trades };
+    bar.isStale = false;
+    return analysis;
+  }
+
+  private _volumeOf(time: number): BarVolume {
+    const known = this._bars.get(time);
+    if (known) return known.volume;
+    const volume = new BarVolume();
+    this._bars.set(time, { volume, made: null, isStale: true });
+    // Records bring older bars after newer ones.
+    if (this._bars.size > MAX_BARS) this._bars.delete(Math.min(...this._bars.keys()));
+    return volume;
+  }
+}

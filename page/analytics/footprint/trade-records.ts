@@ -1,0 +1,61 @@
+import { bitgetSymbolOf } from "../../feeds/catalogue";
+import { BITGET_REST_BASE } from "../../feeds/endpoints";
+import { isPositive, numberOf } from "../../feeds/numbers";
+import { bitgetData } from "../../feeds/rest/bitget-rest";
+import { fetchFeedJson } from "../../feeds/rest/fetch-with-timeout";
+import type { MarketTrade } from "../../feeds/streams/trades";
+import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { isRecord } from "../../state/storage/create-store";
+import type { TradeSource } from "./trade-source";
+
+const PAGE = 500;
+const MAX_PAGES = 4;
+
+/** What was traded since a time (ms), as far as the server and the exchange tell. What fails is left out. */
+export async function loadTradesSince(
+  symbol: string,
+  source: TradeSource,
+  since: number,
+  signal: AbortSignal,
+): Promise<MarketTrade[]> {
+  const pair = source === "bitget" ? bitgetSymbolOf(symbol) : null;
+  const [recorded, fills] = await Promise.all([
+    recordedTrades(symbol, source, since, signal),
+    pair ? bitgetFills(symbol, pair, since, signal) : [],
+  ]);
+  return [...recorded, ...fills].filter(({ ts }) => ts >= since);
+}
+
+async function recordedTrades(symbol: string, source: TradeSource, since: number, signal: AbortSignal) {
+  try {
+    const answer = await marketHistoryApi.trades(symbol, source, since, Date.now(), undefined, signal);
+    if (answer?.ok !== true || !Array.isArray(answer.trades)) return [];
+    return answer.trades.flatMap((row) => tradeOf(symbol, isRecord(row) ? { ...row, price: row.p, size: row.v } : {}));
+  } catch {
+    return [];
+  }
+}
+
+/** Its newest trades, page by page back to the time. */
+async function bitgetFills(symbol: string, pair: string, since: number, signal: AbortSignal): Promise<MarketTrade[]> {
+  const trades: MarketTrade[] = [];
+  let before = "";
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const url = `${BITGET_REST_BASE}/api/v2/spot/market/fills-history?symbol=${pair}&limit=${PAGE}${before}`;
+    const rows = bitgetData(await fetchFeedJson(url, signal))?.filter(isRecord) ?? [];
+    trades.push(...rows.flatMap((row) => tradeOf(symbol, { ...row, side: sideOf(row.side) })));
+    const oldest = rows.at(-1);
+    if (rows.length < PAGE || !oldest?.tradeId || numberOf(oldest.ts) < since) break;
+    before = `&idLessThan=${encodeURIComponent(String(oldest.tradeId))}`;
+  }
+  return trades;
+}
+
+const sideOf = (side: unknown) => (String(side).toLowerCase() === "buy" ? "buy" : "sell");
+
+function tradeOf(symbol: string, row: Record<string, unknown>): MarketTrade[] {
+  const { side, tradeId } = row;
+  const [price, size, ts] = [row.price, row.size, row.ts].map(numberOf) as [number, number, number];
+  if ((side !== "buy" && side !== "sell") || ![price, size, ts].every(isPositive)) return [];
+  return [{ symbol, tradeId: String(tradeId ?? ""), price, size, side, ts }];
+}

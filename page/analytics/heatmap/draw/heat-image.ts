@@ -1,0 +1,97 @@
+import type { HeatColumn, HeatGrid } from "./heat-grid";
+import { bucketOf, type Intensity, startOf, VALUE_BUCKETS } from "./heat-scales";
+import { type HeatPalette, SIDE_PALETTES } from "./palettes";
+import { type Surface, withinHeat } from "./surface";
+
+export interface HeatColours {
+  palette: HeatPalette;
+  intensity: Intensity;
+  /** Buy orders green and sell orders red, told apart by the price at their time. */
+  hasSides: boolean;
+}
+
+/** All heatmaps share it; it only grows. */
+let sheet: { canvas: HTMLCanvasElement; context: CanvasRenderingContext2D; dots: Uint32Array<ArrayBuffer> } | undefined;
+
+/** Paints the heat: an image of one dot for each cell, stretched over its place. */
+export function drawHeat(surface: Surface, grid: HeatGrid, colours: HeatColours): void {
+  const { context, xOf, yOf } = surface;
+  const { maxCols, rows, time, prices } = grid;
+  const { canvas, context: own, dots } = sheetOf(maxCols, rows);
+  paintCells(dots, grid, colours);
+  own.putImageData(new ImageData(new Uint8ClampedArray(dots.buffer, 0, 4 * maxCols * rows), maxCols, rows), 0, 0);
+  const [left, top] = [xOf(time.t0), yOf(prices.high)];
+  withinHeat(surface, () => {
+    context.imageSmoothingEnabled = true;
+    context.imageSmoothingQuality = "medium";
+    context.drawImage(canvas, 0, 0, maxCols, rows, left, top, xOf(time.t1) - left, yOf(prices.low) - top);
+  });
+}
+
+/** The dots by lines from the top, where the highest price is. */
+export function paintCells(dots: Uint32Array, grid: HeatGrid, { palette, intensity, hasSides }: HeatColours): void {
+  const { cols, maxCols, rows, prices } = grid;
+  const { kauf, verkauf } = SIDE_PALETTES;
+  dots.fill((hasSides ? kauf : palette).lut[0] as number, 0, maxCols * rows);
+  fillColours(plain, palette.lut, intensity);
+  if (hasSides) {
+    fillColours(buyers, kauf.lut, intensity);
+    fillColours(sellers, verkauf.lut, intensity);
+  }
+  const perRow = (prices.high - prices.low) / rows;
+  for (const column of cols) {
+    const sides = hasSides && Number.isFinite(column.mid);
+    // The first row whose middle is not below the price.
+    const split = sides ? Math.min(rows, Math.max(0, Math.ceil((column.mid - prices.low) / perRow - 0.5))) : 0;
+    paintColumn(dots, maxCols, rows, column, 0, split, buyers);
+    paintColumn(dots, maxCols, rows, column, split, rows, sides ? sellers : plain);
+  }
+}
+
+function paintColumn(
+  dots: Uint32Array,
+  maxCols: number,
+  rows: number,
+  { ci, endCi, halves }: HeatColumn,
+  from: number,
+  to: number,
+  colours: Uint32Array,
+): void {
+  const width = Math.min(maxCols, Math.max(endCi, ci + 1)) - ci;
+  let place = (rows - 1 - from) * maxCols + ci;
+  for (let row = from; row < to; row++, place -= maxCols) {
+    const half = halves[2 * row + 1] as number;
+    if (half === 0) continue;
+    const dot = colours[bucketOf(half)] as number;
+    // Most columns are one dot wide.
+    dots[place] = dot;
+    for (let further = 1; further < width; further++) dots[place + further] = dot;
+  }
+}
+
+/** The colours of all values, so that a cell costs a look-up. */
+const [plain, buyers, sellers] = [
+  new Uint32Array(VALUE_BUCKETS),
+  new Uint32Array(VALUE_BUCKETS),
+  new Uint32Array(VALUE_BUCKETS),
+];
+
+function fillColours(colours: Uint32Array, lut: Uint32Array, intensity: Intensity): void {
+  // By their upper ends: a value that reaches a threshold must have its colour.
+  for (let bucket = 0; bucket < VALUE_BUCKETS; bucket++)
+    colours[bucket] = lut[Math.trunc(intensity(startOf(bucket + 1)) * 255)] as number;
+}
+
+function sheetOf(width: number, height: number) {
+  if (!sheet) {
+    const canvas = document.createElement("canvas");
+    const context = canvas.getContext("2d");
+    if (!context) throw new Error("The canvas has no 2D context");
+    sheet = { canvas, context, dots: new Uint32Array(0) };
+  }
+  const { canvas, dots } = sheet;
+  if (canvas.width < width) canvas.width = width;
+  if (canvas.height < height) canvas.height = height;
+  if (dots.length < width * height) sheet.dots = new Uint32Array(width * height);
+  return sheet;
+}

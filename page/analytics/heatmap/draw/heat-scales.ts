@@ -1,0 +1,121 @@
+import type { HeatColumn } from "./heat-grid";
+
+/** From the value of a cell to how bright it is, 0 to 1. */
+export type Intensity = (value: number) => number;
+
+/**
+ * Positive numbers rise with their leading bits: 256 steps for each doubling, from a millionth of a dollar up. Values
+ * find their place without being sorted, of which there are hundreds of thousands in a picture.
+ */
+const STEPS = 256;
+const LOWEST_EXPONENT = 1023 - 20;
+export const VALUE_BUCKETS = 64 * STEPS;
+/** By the leading half of a number above 0. */
+export function bucketOf(half: number): number {
+  const bucket = (half >>> 12) - LOWEST_EXPONENT * STEPS;
+  return bucket < 0 ? 0 : bucket >= VALUE_BUCKETS ? VALUE_BUCKETS - 1 : bucket;
+}
+
+const scratch = new Float64Array(1);
+const halves = new Uint32Array(scratch.buffer);
+
+function bucketOfValue(value: number): number {
+  scratch[0] = value;
+  return bucketOf(halves[1] as number);
+}
+
+/** How many cells above 0 lie in each bucket. */
+function countCells(columns: readonly HeatColumn[], counts: Uint32Array): number {
+  let total = 0;
+  for (const { halves } of columns)
+    for (let at = 1; at < halves.length; at += 2) {
+      const half = halves[at] as number;
+      if (half === 0) continue;
+      const bucket = bucketOf(half);
+      counts[bucket] = (counts[bucket] as number) + 1;
+      total++;
+    }
+  return total;
+}
+
+const counted = new Uint32Array(VALUE_BUCKETS);
+
+/** The cell below which 99 % of those above 0 lie; 0 when there is none. */
+export function heatScaleMax(columns: readonly HeatColumn[]): number {
+  counted.fill(0);
+  const total = countCells(columns, counted);
+  if (total === 0) return 0;
+  // Counted from the largest down.
+  let above = total - Math.min(total, Math.max(1, Math.ceil(0.99 * total)));
+  let bucket = VALUE_BUCKETS - 1;
+  while (above >= (counted[bucket] as number)) above -= counted[bucket--] as number;
+  const values = new Float64Array(counted[bucket] as number);
+  const [from, to] = [startOf(bucket), startOf(bucket + 1)];
+  let size = 0;
+  for (const { grid } of columns)
+    for (let row = 0; row < grid.length; row++) {
+      const value = grid[row] as number;
+      if (value >= from && value < to) values[size++] = value;
+    }
+  return values.sort()[size - 1 - above] as number;
+}
+
+/** The least number of a bucket; the outermost ones take all beyond them. */
+export function startOf(bucket: number): number {
+  if (bucket <= 0) return Number.MIN_VALUE;
+  if (bucket >= VALUE_BUCKETS) return Number.MAX_VALUE;
+  halves[0] = 0;
+  halves[1] = (bucket + LOWEST_EXPONENT * STEPS) << 12;
+  return scratch[0] as number;
+}
+
+/** By the share of the cells that are no larger. */
+export function buildRankScale(columns: readonly HeatColumn[]): Intensity {
+  const counts = new Uint32Array(VALUE_BUCKETS);
+  const total = countCells(columns, counts) || 1;
+  const brightness = new Float64Array(VALUE_BUCKETS);
+  let sum = 0;
+  for (let bucket = 0; bucket < VALUE_BUCKETS; bucket++) {
+    sum += counts[bucket] as number;
+    brightness[bucket] = heatIntensityCurve(sum / total);
+  }
+  return (value) => brightness[bucketOfValue(value)] as number;
+}
+
+/** The lower 60 % stay dark, the upper 5 % are fully bright. */
+export function heatIntensityCurve(x: number): number {
+  if (x <= 0.6) return 0.06 + 0.083 * Math.max(0, x);
+  const t = Math.min(1, (x - 0.6) / 0.35);
+  return 0.11 + 0.89 * t * t * t;
+}
+
+export const sizeIntensity = (value: number, threshold: number): number =>
+  value >= threshold ? 1 : heatIntensityCurve(0.6 + (0.35 * value) / threshold);
+
+const RANK_SCALE_MS = 15_000;
+
+/** A scale that stays for some time: made anew with each second of the book, all colours would flicker. */
+export interface RankScaleSlot {
+  key: string;
+  at: number;
+  fn: Intensity | null;
+}
+
+export function cachedRankScale(
+  slot: RankScaleSlot,
+  key: string,
+  columns: readonly HeatColumn[],
+  now: number,
+): Intensity {
+  if (slot.fn && slot.key === key && Math.abs(now - slot.at) < RANK_SCALE_MS) return slot.fn;
+  const fn = buildRankScale(columns);
+  // Of an empty picture nothing can be learned.
+  Object.assign(slot, { key, at: now, fn: columns.length > 0 ? fn : null });
+  return fn;
+}
+
+/** Changes with the symbol and the colours, with 5 % of the price span and with a minute of the time span. */
+export function rankScaleKey(symbol: string, low: number, high: number, spanMs: number, hasSides: boolean): string {
+  const span = high > low && low > 0 ? Math.round(Math.log(high - low) * 20) : 0;
+  return [symbol, span, Math.round(spanMs / 60_000), hasSides ? 1 : 0].join("|");
+}

@@ -1,0 +1,123 @@
+import type { HeatmapGeometry } from "../view/gestures";
+import type { TimeWindow } from "../view/heatmap-view";
+import type { PriceRange } from "../view/price-range";
+import { formatAgeLabel, formatCompactAmount, formatMoment } from "./amounts";
+import type { HeatGrid } from "./heat-grid";
+import { drawHeat } from "./heat-image";
+import { buildRankScale, heatScaleMax, type Intensity, sizeIntensity } from "./heat-scales";
+import { type HeatPalette, SIDE_PALETTES } from "./palettes";
+import { drawCandles, drawDots, drawPriceLine, type HeatCandle, type HeatDot } from "./prices";
+import { drawSideProfile, type HeatProfile } from "./side-profile";
+import { createSurface, drawLabel, LABEL_COLOUR, LABEL_FONT, type Surface } from "./surface";
+
+export const TIME_AXIS_PX = 14;
+const LEAST_PX = 20;
+const LABEL_PX = 15;
+
+export type HeatScale =
+  /** Fully bright from this many dollars on. */
+  | { kind: "groesse"; vollAbUsd: number }
+  /** By rank among the cells; of those in the picture when no scale is given. */
+  | { kind: "rang"; rangFn?: Intensity }
+  | { kind: "log" };
+
+export interface HeatmapPicture {
+  width: number;
+  height: number;
+  grid: HeatGrid;
+  priceRange: PriceRange;
+  timeRange: TimeWindow;
+  /** The window ends before the present: how long ago says little then. */
+  isPast: boolean;
+  palette: HeatPalette;
+  /** Buy orders green, sell orders red, and the price as a strong line instead of candles. */
+  seiten?: boolean;
+  scale: HeatScale;
+  /** Decimals of the prices. */
+  digits: number;
+  candles?: readonly HeatCandle[];
+  dots?: readonly HeatDot[];
+  profile?: HeatProfile;
+}
+
+/** Where what was drawn stands, to find it again under the pointer. */
+export interface HeatmapRenderResult extends HeatmapGeometry {
+  timeRange: TimeWindow;
+  priceRange: PriceRange;
+  grid: HeatGrid;
+}
+
+/** Draws a whole heatmap, back to front. Null when there is no room or nothing that could be drawn. */
+export function renderHeatmap(context: CanvasRenderingContext2D, picture: HeatmapPicture): HeatmapRenderResult | null {
+  const { width, height, grid, priceRange, timeRange, palette, seiten = false, candles = [], dots, profile } = picture;
+  const heatW = width - (profile?.width ?? 0);
+  const heatH = height - TIME_AXIS_PX;
+  const { t0, t1 } = timeRange;
+  if (heatW < LEAST_PX || heatH < LEAST_PX || grid.maxCols <= 0 || grid.rows <= 0) return null;
+  if (!(priceRange.high > priceRange.low && t1 > t0)) return null;
+
+  const surface = createSurface(context, { width, height, heatW, heatH }, priceRange, timeRange);
+  context.font = LABEL_FONT;
+  context.fillStyle = (seiten ? SIDE_PALETTES.kauf : palette).bg;
+  context.fillRect(0, 0, width, height);
+
+  // Side colours have no legend, and nothing else of theirs asks for it.
+  const scaleMax = seiten ? 0 : heatScaleMax(grid.cols);
+  if (grid.cols.length > 0) {
+    const intensity = intensityOf(picture.scale, grid, scaleMax);
+    drawHeat(surface, grid, { palette, intensity, hasSides: seiten });
+  }
+  drawGridLines(surface);
+  const hasCandles = !seiten && candles.some(({ t }) => t >= t0 && t <= t1);
+  if (hasCandles) drawCandles(surface, candles, t0, t1);
+  else drawPriceLine(surface, grid, seiten ? "strong" : "plain");
+  if (dots) drawDots(surface, dots);
+  const names = profile ? drawSideProfile(surface, profile) : [];
+  drawPriceLabels(surface, priceRange, picture.digits, names);
+  if (scaleMax > 0) drawLegend(surface, palette, scaleMax);
+  drawTimeAxis(surface, timeRange, picture.isPast);
+  return { width, height, heatW, heatH, timeRange, priceRange, grid };
+}
+
+function intensityOf(scale: HeatScale, grid: HeatGrid, scaleMax: number): Intensity {
+  if (scale.kind === "groesse") return (value) => sizeIntensity(value, scale.vollAbUsd);
+  if (scale.kind === "log") return (value) => Math.min(1, Math.log1p(value) / Math.log1p(scaleMax));
+  return scale.rangFn ?? buildRankScale(grid.cols);
+}
+
+function drawGridLines({ context, heatW, heatH, sharp, hairline }: Surface): void {
+  context.fillStyle = "rgba(255,255,255,0.05)";
+  for (let line = 1; line < 5; line++) context.fillRect(0, sharp((heatH * line) / 5) - hairline / 2, heatW, hairline);
+}
+
+function drawPriceLabels(surface: Surface, { low, high }: PriceRange, digits: number, taken: readonly number[]): void {
+  const { heatW, heatH } = surface;
+  for (let line = 1; line < 5; line++) {
+    const y = (heatH * line) / 5;
+    if (taken.some((other) => Math.abs(other - y) < LABEL_PX)) continue;
+    const price = high - ((high - low) * line) / 5;
+    drawLabel(surface, price.toFixed(digits), heatW - 6, y, { align: "right" });
+  }
+}
+
+function drawLegend(surface: Surface, { legendStops }: HeatPalette, scaleMax: number): void {
+  const { context, heatH } = surface;
+  const [left, top, width] = [6, 8, 8];
+  const height = Math.round(Math.max(48, Math.min(120, 0.35 * heatH)));
+  const gradient = context.createLinearGradient(0, top + height, 0, top);
+  for (const [at, colour] of legendStops.entries()) gradient.addColorStop(at / (legendStops.length - 1), colour);
+  context.fillStyle = gradient;
+  context.fillRect(left, top, width, height);
+  drawLabel(surface, `$${formatCompactAmount(scaleMax)}`, left + width + 6, top + 7);
+  drawLabel(surface, "0", left + width + 6, top + height - 7);
+}
+
+function drawTimeAxis({ context, heatW, heatH }: Surface, { t0, t1 }: TimeWindow, isPast: boolean): void {
+  context.fillStyle = LABEL_COLOUR;
+  context.textAlign = "center";
+  context.textBaseline = "middle";
+  for (const share of [0.2, 0.4, 0.6, 0.8]) {
+    const text = isPast ? formatMoment(t0 + (t1 - t0) * share) : formatAgeLabel((t1 - t0) * (1 - share));
+    context.fillText(text, Math.round(heatW * share), heatH + TIME_AXIS_PX / 2 + 0.5);
+  }
+}

@@ -1,0 +1,127 @@
+import type { PriceRange } from "../view/price-range";
+import { formatCompactAmount } from "./amounts";
+import { priceOfRow } from "./heat-grid";
+import { drawLabel, type Surface } from "./surface";
+
+/** A strong zone of the book, named beside the heat. */
+export interface ZoneLabel {
+  preis: number;
+  seite: "bid" | "ask";
+  /** The most important first; the last are left out where there is no room. */
+  words: readonly string[];
+}
+
+/** What stands in the book now, at the right end of the heat. */
+export interface HeatProfile {
+  width: number;
+  /** Dollars for each row, the lowest price first. */
+  bids: Float64Array;
+  asks: Float64Array;
+  /** What the rows cover. */
+  prices: PriceRange;
+  mid: number | null;
+  zonenLabels?: readonly ZoneLabel[] | undefined;
+  /** The feed is out: this is the last that was heard of it. */
+  isOld?: boolean;
+}
+
+const BID = "rgba(34,197,94,0.85)";
+const ASK = "rgba(239,68,68,0.85)";
+const LABEL_COLOURS = { bid: "rgba(187,247,208,0.98)", ask: "rgba(254,202,202,0.98)" } as const;
+const LABEL_STEP = 13;
+const LABEL_ROOM = 12;
+const EDGE = 6;
+const MOST_LABELS = 3;
+
+/** Answers the heights of the names that reach into the heat. */
+export function drawSideProfile(surface: Surface, profile: HeatProfile): readonly number[] {
+  const { context, width, height, heatW, heatH, yOf, sharp, hairline } = surface;
+  const { bids, asks, mid, zonenLabels, isOld } = profile;
+  context.fillStyle = "rgba(255,255,255,0.14)";
+  context.fillRect(sharp(heatW) - hairline / 2, 0, hairline, height);
+
+  const largest = Math.max(largestOf(bids), largestOf(asks));
+  context.globalAlpha = isOld ? 0.35 : 1;
+  let names: readonly number[] = [];
+  if (largest > 0) {
+    context.save();
+    context.beginPath();
+    context.rect(heatW, 0, width - heatW, heatH);
+    context.clip();
+    drawBars(surface, profile, bids, largest, BID);
+    drawBars(surface, profile, asks, largest, ASK);
+    context.restore();
+  }
+  const y = mid === null || isOld ? -1 : yOf(mid);
+  if (y >= 0 && y <= heatH) {
+    context.fillStyle = "#ffffff";
+    context.fillRect(heatW, sharp(y) - 0.5, width - heatW, 1);
+  }
+  if (largest > 0) {
+    if (zonenLabels) names = drawZoneLabels(surface, zonenLabels);
+    else drawLargestRows(surface, profile, largest);
+  }
+  context.globalAlpha = 1;
+  return names;
+}
+
+function drawBars(
+  { context, heatW, yOf }: Surface,
+  { width, prices }: HeatProfile,
+  values: Float64Array,
+  largest: number,
+  colour: string,
+): void {
+  const bottom = yOf(prices.low);
+  const rowH = (bottom - yOf(prices.high)) / values.length;
+  context.fillStyle = colour;
+  context.beginPath();
+  for (let row = 0; row < values.length; row++) {
+    const value = values[row] as number;
+    if (value > 0) context.rect(heatW + 3, bottom - (row + 1) * rowH, (value / largest) * (width - 8), rowH + 0.35);
+  }
+  context.fill();
+}
+
+/** What would cover another one moves down, and is left out where there is no room left. */
+function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonly number[] {
+  const { context, width, heatW, heatH, yOf } = surface;
+  const room = Math.max(width - heatW, 0.3 * width) - 8;
+  const placed: number[] = [];
+  for (const { preis, seite, words } of labels) {
+    let y = yOf(preis);
+    if (!(y >= EDGE && y <= heatH - EDGE)) continue;
+    while (placed.some((other) => Math.abs(other - y) < LABEL_ROOM)) y += LABEL_STEP;
+    if (y > heatH - EDGE) continue;
+    placed.push(y);
+    let text = words.join(" · ");
+    for (let count = words.length - 1; count > 0 && context.measureText(text).width > room; count--)
+      text = words.slice(0, count).join(" · ");
+    const left = Math.max(0, Math.min(heatW + 5, width - context.measureText(text).width - 8));
+    drawLabel(surface, text, left, y, { colour: LABEL_COLOURS[seite] });
+  }
+  return placed;
+}
+
+function drawLargestRows(surface: Surface, { bids, asks, prices }: HeatProfile, largest: number): void {
+  const { heatW, yOf } = surface;
+  const rows = bids.length;
+  const apart = Math.max(2, Math.floor(rows / 14));
+  const usdAt = (row: number) => Math.max(bids[row] ?? 0, asks[row] ?? 0);
+  const taken: number[] = [];
+  while (taken.length < MOST_LABELS) {
+    let best = -1;
+    for (let row = 0; row < rows; row++)
+      if (usdAt(row) > Math.max(0.35 * largest, usdAt(best)) && taken.every((other) => Math.abs(other - row) >= apart))
+        best = row;
+    if (best < 0) return;
+    taken.push(best);
+    drawLabel(surface, `$${formatCompactAmount(usdAt(best))}`, heatW + 6, yOf(priceOfRow(best, prices, rows)));
+  }
+}
+
+function largestOf(values: Float64Array): number {
+  let largest = 0;
+  for (const value of values) if (value > largest) largest = value;
+  return largest;
+}

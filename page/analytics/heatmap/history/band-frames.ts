@@ -1,0 +1,150 @@
+import { isPositive, numberOf } from "../../../feeds/numbers";
+import { isRecord } from "../../../state/storage/create-store";
+import { DAY_MS, HEATMAP_MAX_LOOKBACK_MS, type HeatmapView, heatmapTimeWindow } from "../view/heatmap-view";
+import { type LoadedSpan, missingSpan, type Span } from "./loaded-spans";
+
+/** Frames keep only the levels this close to their price, in percent. */
+export const BAND_FRAME_WINDOW_PCT = 12;
+const MINUTE_MS = 60_000;
+
+/** Price, quantity in coins, price, quantity …: thousands of frames are held, and records would take ten times the room. */
+export type Levels = Float32Array;
+
+/** The book in price bands at one moment. */
+export interface BandFrame {
+  /** ms */
+  ts: number;
+  mid: number;
+  b: Levels;
+  a: Levels;
+}
+
+export function parseBandFrame(raw: unknown): BandFrame | null {
+  if (!isRecord(raw)) return null;
+  const [ts, mid] = [numberOf(raw.ts), numberOf(raw.mid)];
+  if (!isPositive(ts) || !isPositive(mid)) return null;
+  const [b, a] = [levelsNear(raw.b, mid), levelsNear(raw.a, mid)];
+  return b.length + a.length > 0 ? { ts, mid, b, a } : null;
+}
+
+function levelsNear(side: unknown, mid: number): Levels {
+  const reach = (BAND_FRAME_WINDOW_PCT / 100) * mid;
+  const kept: number[] = [];
+  for (const level of Array.isArray(side) ? side : []) {
+    if (!Array.isArray(level) || level.length < 2) continue;
+    const [price, quantity] = [numberOf(level[0]), numberOf(level[1])];
+    if (isPositive(quantity) && price >= mid - reach && price <= mid + reach) kept.push(price, quantity);
+  }
+  return Float32Array.from(kept);
+}
+
+export const flatLevels = (levels: readonly (readonly [number, number])[]): Levels => Float32Array.from(levels.flat());
+
+export interface BandHistoryRange extends Span {
+  resolution: "1m" | "1h";
+}
+
+/** The time between two frames. */
+export const RESOLUTION_MS = { "1m": MINUTE_MS, "1h": 60 * MINUTE_MS } as const;
+
+const resolutionFor = (spanMs: number) => (spanMs <= DAY_MS ? "1m" : "1h");
+
+/** A frame speaks for this long when nothing newer follows. */
+export const frameHoldMs = (spanMs: number): number => 3 * RESOLUTION_MS[resolutionFor(spanMs)];
+
+/** What of the window still has to be loaded. What is loaded for a wider look is too coarse for a closer one. */
+export function heatmapHistoryRange(
+  view: HeatmapView,
+  now: number,
+  loaded: readonly LoadedSpan[],
+): BandHistoryRange | null {
+  const { t0, t1 } = heatmapTimeWindow(view, now);
+  const resolution = resolutionFor(view.spanMs);
+  const stepMs = RESOLUTION_MS[resolution];
+  const known = loaded.filter((span) => span.stepMs <= stepMs);
+  // The window begins with the frame before it.
+  const from = Math.max(t0 - stepMs, now - HEATMAP_MAX_LOOKBACK_MS);
+  const missing = missingSpan(known, { from, to: t1 }, 2 * stepMs);
+  return missing && { ...missing, resolution };
+}
+
+/** The frames by time; those already held win over new ones of the same time. */
+export function mergeFrames<T extends { ts: number }>(
+  held: readonly T[],
+  added: readonly T[],
+  keyOf: (frame: T) => number | string = ({ ts }) => ts,
+): T[] {
+  const frames = new Map(held.map((frame) => [keyOf(frame), frame]));
+  for (const frame of added) if (!frames.has(keyOf(frame))) frames.set(keyOf(frame), frame);
+  return [...frames.values()].sort((one, other) => one.ts - other.ts);
+}
+
+/**
+ * The frames of a window: recorded ones up to the first live one, then those. The last one before the window stands at its
+ * start, if it is no older than `holdMs`.
+ */
+export function selectWindowFrames<T extends { ts: number }>(
+  history: readonly T[],
+  live: readonly T[],
+  t0: number,
+  t1: number,
+  holdMs = Number.POSITIVE_INFINITY,
+): T[] {
+  const recorded = firstFrom(history, live[0]?.ts ?? Number.POSITIVE_INFINITY);
+  const taken: T[] = [];
+  let carry: T | undefined;
+  for (const [frames, length] of [
+    [history, recorded],
+    [live, live.length],
+  ] as const) {
+    const start = firstFrom(frames, t0, length);
+    if (start > 0) carry = frames[start - 1];
+    for (let at = start; at < length && (frames[at] as T).ts <= t1; at++) taken.push(frames[at] as T);
+  }
+  if (carry && t0 - carry.ts <= holdMs) taken.unshift({ ...carry, ts: t0 });
+  return taken;
+}
+
+/** The place of the first frame at or after a time. */
+function firstFrom(frames: readonly { ts: number }[], ts: number, length = frames.length): number {
+  let [low, high] = [0, length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if ((frames[middle] as { ts: number }).ts < ts) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
+const FRESH_MS = 300_000;
+const MOST_AHEAD_MS = 60_000;
+
+/** The book learns far levels only by and by: a recent frame of the server lends those beyond its ends. */
+export function extendFrameWithOuterLevels(
+  frame: Pick<BandFrame, "b" | "a">,
+  other: Omit<BandFrame, "mid"> | null,
+  now: number,
+  maxAgeMs = FRESH_MS,
+): Pick<BandFrame, "b" | "a"> {
+  if (!other || now - other.ts > maxAgeMs || other.ts > now + MOST_AHEAD_MS) return frame;
+  // Live levels rise on both sides.
+  const lowest = frame.b[0] ?? Number.POSITIVE_INFINITY;
+  const highest = frame.a.at(-2) ?? Number.NEGATIVE_INFINITY;
+  return {
+    b: joined(
+      other.b.filter((_, at) => (other.b[at & ~1] as number) < lowest),
+      frame.b,
+    ),
+    a: joined(
+      frame.a,
+      other.a.filter((_, at) => (other.a[at & ~1] as number) > highest),
+    ),
+  };
+}
+
+function joined(first: Levels, second: Levels): Levels {
+  const both = new Float32Array(first.length + second.length);
+  both.set(first);
+  both.set(second, first.length);
+  return both;
+}

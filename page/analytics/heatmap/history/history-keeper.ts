@@ -1,0 +1,101 @@
+import { mergeFrames } from "./band-frames";
+import { cutSpans, type LoadedSpan, type Span, withSpan } from "./loaded-spans";
+
+export type HistoryStatus = "loading" | "server" | "error" | "none";
+
+export interface HistorySource<T extends { ts: number }, R extends Span> {
+  /** What the view needs and is neither loaded nor recorded here. */
+  missing(loaded: readonly LoadedSpan[]): R | null;
+  /** Null when aborted. */
+  load(range: R, signal: AbortSignal): Promise<{ items: T[]; readTo: number; hasFailed: boolean } | null>;
+  /** What is worth keeping: the window and some time around it. */
+  worth(): Span;
+  stepMs?(range: R): number;
+  keyOf?(item: T): number | string;
+  onChange(): void;
+  /** For the console, at a failure without anything to show. */
+  failure: string;
+  /** The pause before a failed load is tried again; only the next change of the view does it when absent. */
+  retryMs?: number;
+}
+
+/** A wheel turns on for some notches. */
+const SETTLE_MS = 300;
+/** More would fill the memory of a terminal that runs for weeks. */
+const MOST_ITEMS = 20_000;
+
+/** What the server recorded for a heatmap: one load at a time, and each asks only for what isn't there yet. */
+export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
+  items: readonly T[] = [];
+  status: HistoryStatus = "loading";
+  private _loaded: LoadedSpan[] = [];
+  private _isLoading = false;
+  private _isWanted = false;
+  private _hasFailed = false;
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly _ending = new AbortController();
+
+  constructor(private readonly _source: HistorySource<T, R>) {}
+
+  /** After a change of the view; further ones begin the wait anew. */
+  wantSoon(): void {
+    this._wantIn(SETTLE_MS);
+  }
+
+  /** What was recorded here is not kept for ever, and the window goes on. */
+  keepUp(): void {
+    if (!this._hasFailed) void this.load();
+  }
+
+  async load(): Promise<void> {
+    const { _source: source, _ending: ending } = this;
+    if (this._isLoading || ending.signal.aborted) {
+      this._isWanted = true;
+      return;
+    }
+    const range = source.missing(this._loaded);
+    if (!range) {
+      if (this.status === "loading") this._show("none");
+      return;
+    }
+    this._isLoading = true;
+    this._isWanted = false;
+    this._show(this.items.length > 0 ? "server" : "loading");
+    const read = await source.load(range, ending.signal);
+    this._isLoading = false;
+    if (!read || ending.signal.aborted) return;
+
+    const { items, readTo, hasFailed } = read;
+    this._hasFailed = hasFailed;
+    if (readTo > range.from)
+      this._loaded = withSpan(this._loaded, { from: range.from, to: readTo, stepMs: source.stepMs?.(range) ?? 0 });
+    this._keep(mergeFrames(this.items, items, source.keyOf));
+    const isEmpty = this.items.length === 0;
+    if (hasFailed && isEmpty) console.warn(...[source.failure, source.retryMs, source.retryMs && "ms"].filter(Boolean));
+    this._show(isEmpty ? (hasFailed ? "error" : "none") : "server");
+    const hasMore = !hasFailed && readTo < range.to && this.items.length < MOST_ITEMS;
+    if (this._isWanted || hasMore) this.wantSoon();
+    else if (hasFailed && source.retryMs) this._wantIn(source.retryMs);
+  }
+
+  end(): void {
+    clearTimeout(this._timer);
+    this._ending.abort();
+  }
+
+  private _wantIn(ms: number): void {
+    clearTimeout(this._timer);
+    if (!this._ending.signal.aborted) this._timer = setTimeout(() => void this.load(), ms);
+  }
+
+  private _keep(items: readonly T[]): void {
+    const worth = this._source.worth();
+    this._loaded = cutSpans(this._loaded, worth);
+    this.items = items.filter(({ ts }) => ts >= worth.from && ts <= worth.to);
+  }
+
+  private _show(status: HistoryStatus): void {
+    this.status = status;
+    this._source.onChange();
+  }
+}

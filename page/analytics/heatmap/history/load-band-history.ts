@@ -1,0 +1,57 @@
+import { isPositive, numberOf } from "../../../feeds/numbers";
+import { isRecord } from "../../../state/storage/create-store";
+import { type BandFrame, type BandHistoryRange, parseBandFrame } from "./band-frames";
+import { readPages } from "./read-pages";
+
+export interface HeatmapHistoryResult {
+  outcome: "server" | "error" | "none" | "aborted";
+  frames: BandFrame[];
+  /** The price step of the server's bands. */
+  bucketSize: number | null;
+  usedSymbol: string | null;
+  coveredFrom: number | null;
+}
+
+interface Options {
+  /** Names of the market, the most likely first. */
+  symbols: readonly string[];
+  fetchBands(symbol: string, resolution: string, from: number, to: number): Promise<unknown>;
+  isAborted(): boolean;
+  idle?(): Promise<void>;
+  maxPages?: number;
+  chunkSize?: number;
+}
+
+const NOTHING = { frames: [], bucketSize: null, usedSymbol: null, coveredFrom: null };
+
+/** The recorded book of the first name that has one. Every failure is an outcome: it never rejects. */
+export async function loadHeatmapHistory(range: BandHistoryRange, options: Options): Promise<HeatmapHistoryResult> {
+  const { symbols, fetchBands, isAborted, idle, maxPages = 6, chunkSize = 300 } = options;
+  let hasFailed = false;
+  for (const usedSymbol of symbols) {
+    if (isAborted()) return { outcome: "aborted", ...NOTHING };
+    let bucketSize: number | null = null;
+    const read = await readPages(range, {
+      list: "frames",
+      async ask(from, to) {
+        const answer = await fetchBands(usedSymbol, range.resolution, from, to);
+        if (!isRecord(answer) || answer.ok !== true) return answer;
+        // Without a price step the server has no bands of this name.
+        if (answer.bucketSize == null) return { ok: true, frames: [] };
+        const given = numberOf(answer.bucketSize);
+        if (isPositive(given)) bucketSize = given;
+        return answer;
+      },
+      parse: parseBandFrame,
+      mostPages: maxPages,
+      chunkSize,
+      isAborted,
+      ...(idle ? { idle } : {}),
+    });
+    if (!read) return { outcome: "aborted", ...NOTHING };
+    if (read.items.length > 0)
+      return { outcome: "server", frames: read.items, bucketSize, usedSymbol, coveredFrom: range.from };
+    hasFailed ||= read.hasFailed;
+  }
+  return hasFailed ? { outcome: "error", ...NOTHING } : { outcome: "none", ...NOTHING, coveredFrom: range.from };
+}

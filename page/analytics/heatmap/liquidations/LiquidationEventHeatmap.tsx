@@ -1,0 +1,88 @@
+import { type RefObject, useEffect } from "react";
+import type { LiquidationPoint } from "../../../feeds/liquidations/liquidations";
+import { useT } from "../../../texts";
+import { Cut, Dot, formatPrice } from "../../../ui";
+import styles from "../controls/Heatmap.module.css";
+import { formatUsd, HeatmapCanvas } from "../controls/HeatmapCanvas";
+import { useHeatmap } from "../controls/use-heatmap";
+import type { PaletteName } from "../draw/palettes";
+import type { HistoryStatus } from "../history/history-keeper";
+import type { HeatmapViewPrefs } from "../view/heatmap-view";
+import { liqPriceDigits } from "./event-grid";
+import { LiquidationHeatmap } from "./liquidation-heatmap";
+
+/** For the tools in the panel's header. */
+export interface LiquidationHeatmapControls {
+  applyPreset(minutes: number): void;
+  reset(): void;
+}
+
+interface Props {
+  panelId: string;
+  symbol: string;
+  /** The symbol's live ones, oldest first. */
+  events: readonly LiquidationPoint[];
+  palette: PaletteName;
+  /** Filled while the heatmap is there. */
+  apiRef: RefObject<LiquidationHeatmapControls | null>;
+  onMetaChange(view: HeatmapViewPrefs): void;
+}
+
+export const LIQUIDATION_SPAN_PRESETS: readonly number[] = [60, 240, 1440, 10_080, 43_200];
+
+const STATUS_TEXTS: Readonly<Record<HistoryStatus, string | null>> = {
+  error: "liq.histError",
+  loading: "liq.histLoading",
+  none: "liq.histNone",
+  server: null,
+};
+
+/** Past liquidations over time and price. It starts anew for each symbol: give it the symbol as its key. */
+export function LiquidationEventHeatmap({ panelId, symbol, events, palette, apiRef, onMetaChange }: Props) {
+  const t = useT();
+  const [heatmap, { spanMs, followTime, autoPrice, status, hasData }] = useHeatmap(
+    () => new LiquidationHeatmap(symbol),
+  );
+  useEffect(() => heatmap.setPalette(palette), [heatmap, palette]);
+  useEffect(() => heatmap.setLive(events), [heatmap, events]);
+  useEffect(() => onMetaChange({ spanMs, followTime, autoPrice }), [onMetaChange, spanMs, followTime, autoPrice]);
+  useEffect(() => {
+    apiRef.current = heatmap;
+    return () => {
+      if (apiRef.current === heatmap) apiRef.current = null;
+    };
+  }, [heatmap, apiRef]);
+
+  const statusText = STATUS_TEXTS[status];
+  return (
+    <>
+      <div className={styles.line}>
+        <Cut>{t("liq.heatmapNote")}</Cut>
+      </div>
+      {statusText && (
+        <div className={styles.line}>
+          <Cut>{t(statusText)}</Cut>
+        </div>
+      )}
+      <HeatmapCanvas
+        heatmap={heatmap}
+        panelId={panelId}
+        label={`${t("liq.title")} · ${symbol}`}
+        read={({ price, usd }) => [
+          [t("liq.price"), formatPrice(price, liqPriceDigits(price))],
+          [t("liq.notional"), formatUsd(usd)],
+        ]}
+      >
+        {!hasData && (
+          <div className={styles.over}>
+            <Dot tone="accent" />
+            {t("liq.waitingSymbol", { symbol })}
+          </div>
+        )}
+      </HeatmapCanvas>
+      <footer className={styles.footer}>
+        <Cut>{`${t("liq.dotsLegend")} · ${t(status === "server" ? "liq.histServer" : "liq.bufferOnly")}`}</Cut>
+      </footer>
+    </>
+  );
+}

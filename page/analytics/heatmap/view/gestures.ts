@@ -1,0 +1,141 @@
+import {
+  HEATMAP_ZOOM_STEP,
+  type HeatmapView,
+  panHeatmapTime,
+  resetHeatmapView,
+  scaleHeatmapTime,
+  zoomHeatmapTime,
+} from "./heatmap-view";
+import {
+  type PriceRange,
+  type PriceSpanLimits,
+  panHeatmapPrice,
+  scaleHeatmapPrice,
+  zoomHeatmapPrice,
+} from "./price-range";
+
+/** The strip at the right end of the heat in which the wheel and a drag mean the price. */
+export const HEATMAP_PRICE_AXIS_PX = 48;
+/** What a press may travel and is still a click. */
+export const HEATMAP_CLICK_SLOP_PX = 5;
+
+/** CSS pixels: the whole canvas, and the heat in its upper left corner. */
+export interface HeatmapGeometry {
+  width: number;
+  height: number;
+  heatW: number;
+  heatH: number;
+}
+
+type Region = "outside" | "timeAxis" | "priceAxis" | "surface";
+export type ViewChange = "zoomPrice" | "zoomTime" | "panTime" | "panPrice" | "scalePrice" | "scaleTime" | "reset";
+
+export interface HeatmapViewControls {
+  getGeometry(): HeatmapGeometry | null;
+  getView(): HeatmapView;
+  setView(view: HeatmapView, change: ViewChange): void;
+  /** The range that the heatmap chose by itself. */
+  getAutoPriceRange(): PriceRange | null;
+  now(): number;
+  priceLimits?: PriceSpanLimits;
+}
+
+/** Wheel, drag and double-click on a heatmap. Answers how to end it. */
+export function attachHeatmapViewControls(element: HTMLElement, controls: HeatmapViewControls): () => void {
+  const { getView, setView, getAutoPriceRange, now, priceLimits } = controls;
+  const ending = new AbortController();
+  /** The way of the last two presses. */
+  let travels: number[] = [];
+  let drag: { region: Region; x: number; y: number; travel: number; ending: AbortController } | undefined;
+
+  const geometry = () => {
+    const found = controls.getGeometry();
+    return found && found.heatW > 0 && found.heatH > 0 ? found : null;
+  };
+  const pointOf = ({ clientX, clientY }: MouseEvent): [x: number, y: number] => {
+    const { left, top } = element.getBoundingClientRect();
+    return [clientX - left, clientY - top];
+  };
+
+  const wheel = (event: WheelEvent) => {
+    event.preventDefault();
+    const place = geometry();
+    const [x, y] = pointOf(event);
+    const region = place && heatmapRegionAt(x, y, place);
+    // With some keys held the wheel turns sideways.
+    const turn = event.deltaY || event.deltaX;
+    if (!place || region === "outside" || turn === 0) return;
+    const factor = turn > 0 ? HEATMAP_ZOOM_STEP : 1 / HEATMAP_ZOOM_STEP;
+    if (event.ctrlKey || region === "priceAxis")
+      setView(zoomHeatmapPrice(getView(), getAutoPriceRange(), y / place.heatH, factor, priceLimits), "zoomPrice");
+    else setView(zoomHeatmapTime(getView(), now(), x / place.heatW, factor), "zoomTime");
+  };
+
+  const press = (event: PointerEvent) => {
+    const place = geometry();
+    if (event.button !== 0 || !place || drag) return;
+    const [x, y] = pointOf(event);
+    const region = heatmapRegionAt(x, y, place);
+    if (region === "outside") return;
+    drag = { region, x, y, travel: 0, ending: new AbortController() };
+    const { signal } = drag.ending;
+    window.addEventListener("pointermove", move, { signal });
+    window.addEventListener("pointerup", release, { signal });
+    window.addEventListener("pointercancel", release, { signal });
+    try {
+      element.setPointerCapture(event.pointerId);
+    } catch {
+      // The pointer is gone already; the window still hears of it.
+    }
+  };
+
+  const move = (event: PointerEvent) => {
+    const place = geometry();
+    if (!drag || !place) return;
+    const [x, y] = pointOf(event);
+    const [dx, dy] = [x - drag.x, y - drag.y];
+    Object.assign(drag, { x, y, travel: drag.travel + Math.abs(dx) + Math.abs(dy) });
+    if (drag.region === "surface") {
+      if (dx !== 0) setView(panHeatmapTime(getView(), now(), (-dx / place.heatW) * getView().spanMs), "panTime");
+      if (dy !== 0) setView(panHeatmapPrice(getView(), getAutoPriceRange(), dy / place.heatH), "panPrice");
+    } else if (drag.region === "priceAxis" && dy !== 0) {
+      const factor = dragScaleFactor(dy, place.heatH);
+      setView(scaleHeatmapPrice(getView(), getAutoPriceRange(), factor, priceLimits), "scalePrice");
+    } else if (drag.region === "timeAxis" && dx !== 0)
+      setView(scaleHeatmapTime(getView(), now(), dragScaleFactor(-dx, place.heatW)), "scaleTime");
+  };
+
+  const release = () => {
+    if (!drag) return;
+    travels = [...travels, drag.travel].slice(-2);
+    drag.ending.abort();
+    drag = undefined;
+  };
+
+  const reset = (event: MouseEvent) => {
+    event.preventDefault();
+    if (isHeatmapClickGesture(travels)) setView(resetHeatmapView(getView()), "reset");
+  };
+
+  const { signal } = ending;
+  element.addEventListener("wheel", wheel, { passive: false, signal });
+  element.addEventListener("pointerdown", press, { signal });
+  element.addEventListener("dblclick", reset, { signal });
+  return () => {
+    ending.abort();
+    drag?.ending.abort();
+  };
+}
+
+export function heatmapRegionAt(x: number, y: number, { width, height, heatW, heatH }: HeatmapGeometry): Region {
+  if (x < 0 || y < 0 || x > width || y > height) return "outside";
+  if (y >= heatH) return "timeAxis";
+  return x >= heatW - HEATMAP_PRICE_AXIS_PX ? "priceAxis" : "surface";
+}
+
+/** Half the length of an axis scales by e. */
+export const dragScaleFactor = (deltaPx: number, sizePx: number): number =>
+  deltaPx === 0 || !Number.isFinite(deltaPx) ? 1 : Math.exp(deltaPx / Math.max(24, sizePx / 2));
+
+export const isHeatmapClickGesture = (travels: readonly number[], slop = HEATMAP_CLICK_SLOP_PX): boolean =>
+  travels.every((travel) => travel <= slop);

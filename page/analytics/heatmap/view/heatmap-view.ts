@@ -1,0 +1,90 @@
+export const DAY_MS = 86_400_000;
+export const HEATMAP_MIN_SPAN_MS = 120_000;
+export const HEATMAP_MAX_SPAN_MS = 90 * DAY_MS;
+/** How far back the right edge may go, and history is loaded. */
+export const HEATMAP_MAX_LOOKBACK_MS = 90 * DAY_MS;
+/** Of one wheel notch, or one press of a zoom button. */
+export const HEATMAP_ZOOM_STEP = 1.25;
+
+/** What part of time and price a heatmap shows. Operations answer the same record when nothing changes. */
+export interface HeatmapView {
+  spanMs: number;
+  /** ms; read only while the view doesn't follow the present. */
+  rightTs: number;
+  followTime: boolean;
+  /** Read only while the price range doesn't follow the data. */
+  priceLow: number;
+  priceHigh: number;
+  autoPrice: boolean;
+}
+
+/** What the controls around a heatmap show of its view. */
+export type HeatmapViewPrefs = Pick<HeatmapView, "spanMs" | "followTime" | "autoPrice">;
+
+export interface TimeWindow {
+  /** ms */
+  t0: number;
+  t1: number;
+}
+
+export const heatmapViewPrefs = ({ spanMs, followTime, autoPrice }: HeatmapView): HeatmapViewPrefs => ({
+  spanMs,
+  followTime,
+  autoPrice,
+});
+
+export const sameHeatmapViewPrefs = (one: HeatmapViewPrefs, other: HeatmapViewPrefs): boolean =>
+  one.spanMs === other.spanMs && one.followTime === other.followTime && one.autoPrice === other.autoPrice;
+
+export const clampHeatmapSpan = (ms: number): number =>
+  Number.isFinite(ms) ? clamp(ms, HEATMAP_MIN_SPAN_MS, HEATMAP_MAX_SPAN_MS) : HEATMAP_MIN_SPAN_MS;
+
+export const createHeatmapView = (spanMs: number, now = Date.now()): HeatmapView => ({
+  spanMs: clampHeatmapSpan(spanMs),
+  rightTs: now,
+  followTime: true,
+  priceLow: 0,
+  priceHigh: 0,
+  autoPrice: true,
+});
+
+export function heatmapTimeWindow({ spanMs, rightTs, followTime }: HeatmapView, now: number): TimeWindow {
+  const t1 = followTime ? now : Math.min(rightTs, now);
+  return { t0: t1 - spanMs, t1 };
+}
+
+/** Reaching the present follows it from then on. */
+export const setHeatmapRightEdge = (view: HeatmapView, t: number, now: number): HeatmapView =>
+  t >= now
+    ? { ...view, rightTs: now, followTime: true }
+    : { ...view, rightTs: Math.max(t, now - HEATMAP_MAX_LOOKBACK_MS), followTime: false };
+
+/** The time at `relX` (0 = left edge) stays where it is. */
+export function zoomHeatmapTime(view: HeatmapView, now: number, relX: number, factor: number): HeatmapView {
+  const spanMs = clampHeatmapSpan(view.spanMs * factor);
+  if (spanMs === view.spanMs) return view;
+  const r = clamp(relX, 0, 1);
+  const { t0, t1 } = heatmapTimeWindow(view, now);
+  // At the right edge exactly the edge, whatever the rounding of large numbers makes of it.
+  const edge = r === 1 ? t1 : t0 + r * (t1 - t0) + (1 - r) * spanMs;
+  return setHeatmapRightEdge({ ...view, spanMs }, edge, now);
+}
+
+export const panHeatmapTime = (view: HeatmapView, now: number, deltaMs: number): HeatmapView =>
+  deltaMs === 0 || !Number.isFinite(deltaMs)
+    ? view
+    : setHeatmapRightEdge(view, heatmapTimeWindow(view, now).t1 + deltaMs, now);
+
+/** About the right edge. */
+export function scaleHeatmapTime(view: HeatmapView, now: number, factor: number): HeatmapView {
+  const spanMs = clampHeatmapSpan(view.spanMs * factor);
+  if (spanMs === view.spanMs) return view;
+  const next = { ...view, spanMs };
+  return view.followTime ? next : setHeatmapRightEdge(next, heatmapTimeWindow(view, now).t1, now);
+}
+
+/** Follows time and price again. */
+export const resetHeatmapView = (view: HeatmapView): HeatmapView =>
+  view.followTime && view.autoPrice ? view : { ...view, followTime: true, autoPrice: true };
+
+export const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));

@@ -1,0 +1,138 @@
+import { CircleSlash } from "lucide-react";
+import { useMemo } from "react";
+import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stream";
+import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
+import { type Lookup, useT } from "../../texts";
+import { type Column, EmptyState, FittingTable, formatPrice } from "../../ui";
+import { formatCompactAmount } from "../heatmap/draw/amounts";
+import { liqPriceDigits } from "../heatmap/liquidations/event-grid";
+import styles from "./Liquidations.module.css";
+import type { BufferedLiquidation } from "./liquidation-buffer";
+import { type HistogramBucket, liquidationHistogram } from "./liquidation-histogram";
+import { BIG_LIQUIDATION_USDT } from "./liquidation-insights";
+
+const SHOWN_EVENTS = 50;
+const SPARED = ["qty", "price", "time"];
+
+interface Props {
+  symbol: string;
+  own: readonly LiquidationPoint[];
+  market: readonly BufferedLiquidation[];
+}
+
+/** At which prices the symbol's positions were liquidated, and the newest liquidations of the whole market. */
+export function LiquidationList({ symbol, own, market }: Props) {
+  const t = useT();
+  const columns = useMemo(() => columnsIn(t), [t]);
+  const rows = useMemo(() => market.slice(-SHOWN_EVENTS).reverse(), [market]);
+  return (
+    <>
+      <section className={styles.upper}>
+        <div className={styles.caption}>
+          <span>
+            {t("liq.heatmap")} · {symbol}
+          </span>
+          <LegendSwatch side="long" label={t("liq.long")} />
+          <LegendSwatch side="short" label={t("liq.short")} />
+        </div>
+        <Histogram symbol={symbol} own={own} />
+      </section>
+      <section className={styles.lower}>
+        <FittingTable
+          label={t("liq.title")}
+          columns={columns}
+          spared={SPARED}
+          rows={rows}
+          rowKey={({ id }) => String(id)}
+          rowClass={({ notionalUsdt }) => ((notionalUsdt ?? 0) >= BIG_LIQUIDATION_USDT ? styles.large : undefined)}
+          empty={<EmptyState title={t("liq.waiting")} />}
+        />
+      </section>
+      <footer className={styles.summary}>{t("liq.bufferOnly")}</footer>
+    </>
+  );
+}
+
+const LegendSwatch = ({ side, label }: { side: LiquidationPoint["side"]; label: string }) => (
+  <span className={styles.swatch} data-side={side}>
+    {label}
+  </span>
+);
+
+function Histogram({ symbol, own }: Pick<Props, "symbol" | "own">) {
+  const t = useT();
+  const histogram = useMemo(() => liquidationHistogram(own), [own]);
+  if (!hasLiquidationFeed(symbol))
+    return <EmptyState icon={<CircleSlash />} title={t("liq.notAvailable", { symbol })} />;
+  if (!histogram) return <EmptyState title={t("liq.waitingSymbol", { symbol })} />;
+  return (
+    <div className={styles.histogram}>
+      {histogram.buckets.toReversed().map((bucket) => (
+        <div key={bucket.priceMid} className={styles.bucket}>
+          <span>{formatPrice(bucket.priceMid, liqPriceDigits(bucket.priceMid))}</span>
+          {bucket.total > 0 && <Bar bucket={bucket} maxTotal={histogram.maxTotal} />}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function Bar({ bucket: { long, short, total }, maxTotal }: { bucket: HistogramBucket; maxTotal: number }) {
+  const [sum, longs, shorts] = [total, long, short].map(formatCompactAmount);
+  return (
+    <span
+      className={styles.bar}
+      style={{ width: `${(total / maxTotal) * 100}%` }}
+      data-tooltip={`${sum} USDT · Long ${longs} / Short ${shorts}`}
+    >
+      <span data-side="long" style={{ flexGrow: long }} />
+      <span data-side="short" style={{ flexGrow: short }} />
+    </span>
+  );
+}
+
+const times = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit", second: "2-digit" });
+
+function columnsIn(t: Lookup): Column<LiquidationEvent>[] {
+  return [
+    { id: "time", header: t("liq.time"), width: 70, cell: ({ ts }) => times.format(ts) },
+    {
+      id: "instrument",
+      header: t("liq.instrument"),
+      width: 100,
+      cell: ({ instFamily, instId }) => <span data-tooltip={instId}>{instFamily}</span>,
+    },
+    {
+      id: "side",
+      header: t("liq.side"),
+      width: 70,
+      cell: ({ side }) => (
+        <span className={styles.side} data-side={side}>
+          {t(side === "long" ? "liq.long" : "liq.short")}
+        </span>
+      ),
+    },
+    {
+      id: "qty",
+      header: t("liq.qty"),
+      width: 80,
+      align: "right",
+      cell: ({ qty, contracts }) =>
+        qty === null ? `${formatCompactAmount(contracts)} ${t("liq.contracts")}` : formatCompactAmount(qty),
+    },
+    {
+      id: "price",
+      header: t("liq.price"),
+      width: 90,
+      align: "right",
+      cell: ({ price }) => formatPrice(price, liqPriceDigits(price)),
+    },
+    {
+      id: "notional",
+      header: t("liq.notional"),
+      width: 80,
+      align: "right",
+      cell: ({ notionalUsdt }) => (notionalUsdt === null ? "—" : formatCompactAmount(notionalUsdt)),
+    },
+  ];
+}

@@ -1,0 +1,168 @@
+import { useEffect, useRef, useState } from "react";
+import { LinkGroupDot } from "../../controls/LinkGroupDot";
+import { requestCoinOf } from "../../feeds/base-coin";
+import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
+import { readText, writeText } from "../../state/storage/local-storage";
+import { useLinkedSymbol } from "../../state/workspace/panel-links";
+import { useT } from "../../texts";
+import { Dot, Panel, PanelToolbar, Segmented, ToolbarSpace, usePlace, usePlaceInSight, useRoom } from "../../ui";
+import { FoldedTools } from "../canvas/FoldedTools";
+import { storedPalette, storePalette } from "../heatmap/book/book-look";
+import { HeatmapPaletteToggle } from "../heatmap/controls/HeatmapPaletteToggle";
+import { HeatmapControlsHint, ResetViewButton, SpanPresetSelect } from "../heatmap/controls/ViewTools";
+import { formatCompactAmount } from "../heatmap/draw/amounts";
+import type { PaletteName } from "../heatmap/draw/palettes";
+import {
+  LIQUIDATION_SPAN_PRESETS,
+  LiquidationEventHeatmap,
+  type LiquidationHeatmapControls,
+} from "../heatmap/liquidations/LiquidationEventHeatmap";
+import { createHeatmapView, type HeatmapViewPrefs, heatmapViewPrefs } from "../heatmap/view/heatmap-view";
+import { OrderFlowExplainer, type OrderFlowInsight } from "../source/OrderFlowExplainer";
+import { LiquidationList } from "./LiquidationList";
+import styles from "./Liquidations.module.css";
+import { liquidationInsights, summarizeRecentLiquidations } from "./liquidation-insights";
+import { useLiquidations } from "./use-liquidations";
+import { LiquidationZonenView } from "./zones/LiquidationZonenView";
+
+const VIEWS = ["zonen", "heatmap", "list"] as const;
+type View = (typeof VIEWS)[number];
+const VIEW_TEXTS: Readonly<Record<View, string>> = {
+  zonen: "liq.viewZonen",
+  heatmap: "liq.viewHeatmap",
+  list: "liq.viewList",
+};
+const VIEW_KEY = "terminal.liq.view";
+const storedView = (): View => VIEWS.find((view) => view === readText(VIEW_KEY)) ?? "zonen";
+
+/** From here on all tools stand side by side. */
+const ALL_TOOLS_WIDTH = 620;
+
+/** Positions that were closed by force, and where the next ones would be. */
+export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
+  const t = useT();
+  const { symbol } = useLinkedSymbol(panelId, own);
+  const [view, setView] = useState(storedView);
+  const [palette, setPalette] = useState<PaletteName>(storedPalette);
+  const [heatmapView, setHeatmapView] = useState<HeatmapViewPrefs>(() =>
+    heatmapViewPrefs(createHeatmapView(24 * 3_600_000)),
+  );
+  const heatmap = useRef<LiquidationHeatmapControls>(null);
+  const [place, room] = useRoom();
+  usePlace(`liquidations ${panelId}`, place);
+  const { market, own: events, isLive } = useLiquidations(symbol, usePlaceInSight(`liquidations ${panelId}`));
+  const hasFeed = hasLiquidationFeed(symbol);
+  const insights = useInsights(symbol, hasFeed ? events : null);
+  // The past of a symbol without a feed is the list of the whole market.
+  const shown = hasFeed || view === "zonen" ? view : "list";
+  return (
+    <Panel className={styles.panel}>
+      <div ref={place}>
+        <PanelToolbar label={`${t("liq.title")} · ${symbol}`}>
+          <span className={styles.symbol}>{symbol}</span>
+          <LinkGroupDot panelId={panelId} />
+          {hasFeed && (
+            <Segmented
+              label={t("liq.viewToggle")}
+              value={view}
+              onChange={(next) => {
+                writeText(VIEW_KEY, next);
+                setView(next);
+              }}
+              options={VIEWS.map((value) => ({ value, label: t(VIEW_TEXTS[value]), hint: t("liq.viewToggle") }))}
+            />
+          )}
+          {shown !== "list" && (
+            <FoldedTools label={t("zones.style")} isFolded={room.width < ALL_TOOLS_WIDTH}>
+              <HeatmapPaletteToggle
+                palette={palette}
+                onPaletteChange={(next) => {
+                  storePalette(next);
+                  setPalette(next);
+                }}
+              />
+            </FoldedTools>
+          )}
+          {shown === "heatmap" && (
+            <>
+              <HeatmapControlsHint />
+              <ResetViewButton view={heatmapView} onReset={() => heatmap.current?.reset()} />
+              <SpanPresetSelect
+                spanMs={heatmapView.spanMs}
+                presets={LIQUIDATION_SPAN_PRESETS}
+                onChange={(minutes) => heatmap.current?.applyPreset(minutes)}
+              />
+            </>
+          )}
+          <ToolbarSpace />
+          <span className={styles.live} data-live={isLive} role="status">
+            <Dot tone={isLive ? "up" : "warning"} />
+            <span>{t(isLive ? "liq.live" : "chart.streamDead")}</span>
+          </span>
+        </PanelToolbar>
+      </div>
+      {hasFeed && <LastHour events={events} />}
+      {shown === "zonen" && (
+        <LiquidationZonenView
+          key={requestCoinOf(symbol)}
+          panelId={panelId}
+          coin={requestCoinOf(symbol)}
+          palette={palette}
+        />
+      )}
+      {shown === "heatmap" && (
+        <LiquidationEventHeatmap
+          key={symbol}
+          panelId={panelId}
+          symbol={symbol}
+          events={events}
+          palette={palette}
+          apiRef={heatmap}
+          onMetaChange={setHeatmapView}
+        />
+      )}
+      {shown === "list" && <LiquidationList symbol={symbol} own={events} market={market} />}
+      <OrderFlowExplainer panelKind="liquidation" insights={insights} />
+    </Panel>
+  );
+}
+
+function LastHour({ events }: { events: readonly LiquidationPoint[] }) {
+  const t = useT();
+  const { longs1h, shorts1h } = summarizeRecentLiquidations(events, Date.now());
+  return (
+    <div className={styles.cards}>
+      <LiquidationStatCard side="long" label={t("liq.longsHour")} value={longs1h} />
+      <LiquidationStatCard side="short" label={t("liq.shortsHour")} value={shorts1h} />
+    </div>
+  );
+}
+
+const LiquidationStatCard = (props: { side: LiquidationPoint["side"]; label: string; value: number }) => (
+  <div className={styles.card} data-side={props.side}>
+    {props.label}
+    <b>{formatCompactAmount(props.value)}</b>
+    USDT
+  </div>
+);
+
+const INSIGHTS_MS = 5000;
+
+/** A reader needs some seconds for them. */
+function useInsights(symbol: string, events: readonly LiquidationPoint[] | null): readonly OrderFlowInsight[] {
+  const t = useT();
+  const [insights, setInsights] = useState<readonly OrderFlowInsight[]>([]);
+  const newest = useRef(events);
+  newest.current = events;
+  const hasFeed = events !== null;
+  useEffect(() => {
+    const read = () => {
+      const { current } = newest;
+      setInsights(hasFeed && current ? liquidationInsights(summarizeRecentLiquidations(current, Date.now()), t) : []);
+    };
+    read();
+    const timer = setInterval(read, INSIGHTS_MS);
+    return () => clearInterval(timer);
+  }, [symbol, hasFeed, t]);
+  return insights;
+}

@@ -1,0 +1,56 @@
+import type { LiquidationPoint } from "../../feeds/liquidations/liquidations";
+import type { Lookup } from "../../texts";
+import { formatCompactAmount } from "../heatmap/draw/amounts";
+import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
+import { HOUR_MS } from "./liquidation-buffer";
+
+export const BIG_LIQUIDATION_USDT = 100_000;
+const BIG_WINDOW_MS = 300_000;
+/** From this share on one side has the hour. */
+const DOMINANCE = 0.7;
+
+export interface LiquidationSummary {
+  /** USDT of the last hour. */
+  longs1h: number;
+  shorts1h: number;
+  /** The longs' share; null when nothing was liquidated. */
+  longShare: number | null;
+  /** The largest of the last minutes, if it was large. */
+  bigEvent: { side: LiquidationPoint["side"]; notionalUsdt: number; ageMs: number } | null;
+}
+
+export function summarizeRecentLiquidations(events: readonly LiquidationPoint[], now: number): LiquidationSummary {
+  let [longs1h, shorts1h] = [0, 0];
+  let bigEvent: LiquidationSummary["bigEvent"] = null;
+  for (const { ts, side, notionalUsdt } of events) {
+    if (notionalUsdt === null || ts < now - HOUR_MS) continue;
+    if (side === "long") longs1h += notionalUsdt;
+    else shorts1h += notionalUsdt;
+    const isBig = ts >= now - BIG_WINDOW_MS && notionalUsdt >= BIG_LIQUIDATION_USDT;
+    if (isBig && notionalUsdt > (bigEvent?.notionalUsdt ?? 0)) bigEvent = { side, notionalUsdt, ageMs: now - ts };
+  }
+  const sum = longs1h + shorts1h;
+  return { longs1h, shorts1h, longShare: sum > 0 ? longs1h / sum : null, bigEvent };
+}
+
+export function liquidationInsights({ longShare, bigEvent }: LiquidationSummary, t: Lookup): OrderFlowInsight[] {
+  const insights = [sharesInsight(longShare, t)];
+  if (bigEvent) {
+    const { side, notionalUsdt, ageMs } = bigEvent;
+    const text = t("ofexplain.liq.bigEvent", {
+      min: Math.max(1, Math.round(ageMs / 60_000)),
+      amount: formatCompactAmount(notionalUsdt),
+      side: t(side === "long" ? "ofexplain.liq.sideLong" : "ofexplain.liq.sideShort"),
+    });
+    insights.push({ tone: "info", text });
+  }
+  return insights;
+}
+
+function sharesInsight(longShare: number | null, t: Lookup): OrderFlowInsight {
+  if (longShare === null) return { tone: "info", text: t("ofexplain.liq.quiet") };
+  const pct = (share: number) => ({ pct: Math.round(share * 100) });
+  if (longShare > DOMINANCE) return { tone: "sellers", text: t("ofexplain.liq.mostlyLongs", pct(longShare)) };
+  if (1 - longShare > DOMINANCE) return { tone: "buyers", text: t("ofexplain.liq.mostlyShorts", pct(1 - longShare)) };
+  return { tone: "neutral", text: t("ofexplain.liq.balanced") };
+}

@@ -1,0 +1,120 @@
+import { expect, test } from "vitest";
+import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stream";
+import { t } from "../../texts";
+import { HOUR_MS, LiquidationBuffer } from "./liquidation-buffer";
+import { liquidationHistogram } from "./liquidation-histogram";
+import { liquidationInsights, summarizeRecentLiquidations } from "./liquidation-insights";
+import { liquidationZonesPath, readLiquidationZones } from "./zones/zones-data";
+import { zonesWords } from "./zones/zones-texts";
+import { moveTime, WHOLE_VIEW, zonesView, zoomPrice, zoomTime } from "./zones/zones-view";
+
+const NOW = 1e12;
+const event = (change: Partial<LiquidationEvent> = {}): LiquidationEvent => ({
+  instId: "BTC-USDT-SWAP",
+  instFamily: "BTC-USDT",
+  side: "long",
+  price: 100,
+  contracts: 1,
+  qty: 1,
+  notionalUsdt: 100,
+  ts: NOW,
+  ...change,
+});
+
+test("the buffer keeps six hours and 2000 events, and is silent once nothing in it changes", () => {
+  const buffer = new LiquidationBuffer();
+  expect(buffer.read(NOW)).toEqual([]);
+  expect(buffer.read(NOW)).toBeNull();
+  for (let index = 0; index < 2100; index++) buffer.add(event({ price: index }));
+  expect(buffer.read(NOW)?.map(({ price }) => price)).toEqual(Array.from({ length: 2000 }, (_, index) => index + 100));
+  // The sums of the last hour fall although nothing comes.
+  expect(buffer.read(NOW + HOUR_MS + 1000)).toHaveLength(2000);
+  expect(buffer.read(NOW + HOUR_MS + 2000)).toBeNull();
+  expect(buffer.read(NOW + 6 * HOUR_MS + 1)).toEqual([]);
+});
+
+test.each([
+  [70, 30, "neutral"],
+  [71, 29, "sellers"],
+  [29, 71, "buyers"],
+  [0, 0, "info"],
+])("an hour of %d long and %d short is read as %s", (longs, shorts, tone) => {
+  const events = [
+    event({ notionalUsdt: longs }),
+    event({ notionalUsdt: shorts, side: "short" }),
+    event({ notionalUsdt: null }),
+    event({ notionalUsdt: 1e6, ts: NOW - HOUR_MS - 1 }),
+  ];
+  expect(liquidationInsights(summarizeRecentLiquidations(events, NOW), t).map((insight) => insight.tone)).toEqual([
+    tone,
+  ]);
+});
+
+test("the largest of the last minutes is told of", () => {
+  const ago = (ts: number, notionalUsdt: number) => event({ ts: NOW - ts, notionalUsdt });
+  const summary = summarizeRecentLiquidations([ago(240_000, 150_000), ago(0, 99_999), ago(300_001, 1e9)], NOW);
+  expect(liquidationInsights(summary, t)[1]?.text).toMatch(/~4 Min.*Long-Liquidation über ~150\.0k USDT/);
+});
+
+test("prices share forty buckets, whose sums are those of the events", () => {
+  const events = [
+    event({ price: 100 }),
+    event({ price: 140, side: "short" }),
+    event({ price: 139.5 }),
+    event({ notionalUsdt: null, price: 1 }),
+  ];
+  const histogram = liquidationHistogram(events);
+  expect(histogram?.buckets).toHaveLength(40);
+  expect(histogram?.buckets.at(0)).toEqual({ priceMid: 100.5, long: 100, short: 0, total: 100 });
+  expect(histogram?.buckets.at(-1)).toEqual({ priceMid: 139.5, long: 100, short: 100, total: 200 });
+  expect(liquidationHistogram([event(), event()])?.buckets).toHaveLength(1);
+  expect(liquidationHistogram([event({ notionalUsdt: null })])).toBeNull();
+});
+
+const candle = (t: number) => ({ t, o: 100, h: 101, l: 99, c: 100 });
+const daten = {
+  symbol: "BTC",
+  kurs: 100,
+  stufe: 1,
+  oiUsd: { gesamt: 5 },
+  kerzen: Array.from({ length: 72 }, (_, index) => candle(index)),
+  zellen: [{ t: 0, p: 90, usd: 5 }, { t: 0, p: "90" }, null],
+  aktiv: null,
+  cluster: { ueber: [{ p: 110, usd: 5 }] },
+};
+
+test("one odd cell costs only itself, an answer without a price all", () => {
+  const read = readLiquidationZones({ ok: true, daten });
+  expect([read.zellen, read.aktiv, read.cluster]).toEqual([
+    [daten.zellen[0]],
+    [],
+    { ueber: [{ p: 110, usd: 5 }], unter: [] },
+  ]);
+  for (const answer of [null, { ok: false, daten }, { ok: true, daten: { ...daten, stufe: 0 } }])
+    expect(() => readLiquidationZones(answer)).toThrow();
+  expect(liquidationZonesPath("BTC", 72, true)).toMatch(/\?symbol=BTC&stunden=48&fein=1$/);
+  expect(liquidationZonesPath("BTC", 72, false)).toMatch(/\?symbol=BTC&stunden=72$/);
+});
+
+test("time and prices are zoomed and moved within what there is", () => {
+  const data = readLiquidationZones({ ok: true, daten });
+  const whole = zonesView(data, WHOLE_VIEW);
+  expect(whole).toEqual({ from: 0, to: 72, lo: 78, hi: 122 });
+  expect(zoomTime(whole, 72, 0.5, 0.5)).toEqual({ from: 18, to: 54 });
+  expect(zoomTime(whole, 72, 1, 0.01)).toEqual({ from: 60, to: 72 });
+  expect(zoomTime({ ...whole, from: 18, to: 54 }, 72, 0, 9)).toBeNull();
+  expect(moveTime({ ...whole, from: 18, to: 54 }, 72, 99)).toEqual({ from: 36, to: 72 });
+  expect(zoomPrice(whole, 100, 0.5, 1)).toEqual({ lo: 89, hi: 111 });
+  expect(zoomPrice(whole, 100, 0.1, 1)).toBeNull();
+  // Fewer hours than were chosen before.
+  expect(
+    zonesView({ ...data, kerzen: data.kerzen.slice(0, 24) }, { time: { from: 36, to: 72 }, price: null }),
+  ).toMatchObject({ from: 0, to: 24 });
+  expect(zonesView({ ...data, nahbereich: { lo: 96, hi: 104 } }, WHOLE_VIEW)).toMatchObject({ lo: 96, hi: 104 });
+});
+
+test("amounts are written in the language of the view", () => {
+  const [german, english] = [zonesWords("de", 0.01), zonesWords("fr", 5)];
+  expect([german.usd(1.234e9), german.usd(2.55e6), german.price(1.239)]).toEqual(["1.23 Mrd $", "2.6 Mio $", "1.24"]);
+  expect([english.usd(1.234e9), english.usd(2e6), english.price(1.239)]).toEqual(["1.23 bn $", "2 M $", "1"]);
+});

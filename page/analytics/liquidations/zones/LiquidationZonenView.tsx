@@ -1,0 +1,124 @@
+import { Info, Minus, Plus, RotateCcw } from "lucide-react";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { useServerData } from "../../../indicators/overlays/use-server-data";
+import { currentLanguage, useT } from "../../../texts";
+import {
+  Button,
+  EmptyState,
+  IconButton,
+  LoadingState,
+  PanelToolbar,
+  Popover,
+  Segmented,
+  ToolbarSpace,
+} from "../../../ui";
+import { HeatmapCanvas } from "../../heatmap/controls/HeatmapCanvas";
+import type { PaletteName } from "../../heatmap/draw/palettes";
+import styles from "../Liquidations.module.css";
+import { BUTTON_STEP, ZonesChart, type ZonesReading } from "./zones-chart";
+import { CLOSE_MOST_HOURS, type LiquidationZonesData, liquidationZonesPath, readLiquidationZones } from "./zones-data";
+import { hourText, type ZonesWords, zonesWords } from "./zones-texts";
+
+const POLL_MS = 60_000;
+const HOURS = [24, 48, 72, 168];
+
+interface Props {
+  panelId: string;
+  /** Give it as the key, too. */
+  coin: string;
+  palette: PaletteName;
+}
+
+/** Where leveraged positions of a coin would be liquidated, as a model of the server expects it. */
+export function LiquidationZonenView({ panelId, coin, palette }: Props) {
+  useT();
+  const [hours, setHours] = useState(72);
+  const [isClose, setClose] = useState(false);
+  const [chart] = useState(() => new ZonesChart());
+  const answer = useServerData(liquidationZonesPath(coin, hours, isClose), POLL_MS, readLiquidationZones);
+  // While others are on their way the last ones stay.
+  const last = useRef<LiquidationZonesData | null>(null);
+  if (answer.state === "known") last.current = answer.data;
+  const data = answer.state === "failed" ? null : last.current;
+  const language = currentLanguage();
+  const step = data?.stufe ?? 1;
+  const texts = useMemo(() => zonesWords(language, step), [language, step]);
+  useEffect(() => {
+    if (data) chart.show({ data, palette, words: texts });
+  }, [chart, data, palette, texts]);
+
+  const { words } = texts;
+  return (
+    <>
+      <PanelToolbar label={words.title}>
+        <Popover label={words.title} trigger={<IconButton label={words.info} icon={<Info />} />}>
+          <p className={styles.note}>{words.note}</p>
+        </Popover>
+        <Segmented
+          label={words.title}
+          value={hours}
+          onChange={(next) => {
+            chart.reset();
+            setHours(next);
+          }}
+          options={HOURS.map((value) => ({
+            value,
+            label: value === 168 ? "7d" : `${value}h`,
+            disabled: isClose && value > CLOSE_MOST_HOURS,
+          }))}
+        />
+        <Button
+          title={words.closeRangeHint}
+          pressed={isClose}
+          onClick={() => {
+            chart.reset();
+            setClose(!isClose);
+          }}
+        >
+          {words.closeRange}
+        </Button>
+        <ToolbarSpace />
+        {data && (
+          <span className={styles.facts}>
+            {words.price} <b>{texts.price(data.kurs)} $</b> · OI {texts.usd(data.oiUsd.gesamt)}
+          </span>
+        )}
+        <IconButton label={words.zoomIn} icon={<Plus />} onClick={() => chart.zoomPrice(1 / BUTTON_STEP)} />
+        <IconButton label={words.zoomOut} icon={<Minus />} onClick={() => chart.zoomPrice(BUTTON_STEP)} />
+        <IconButton label={words.reset} icon={<RotateCcw />} onClick={() => chart.reset()} />
+      </PanelToolbar>
+      {data ? (
+        <>
+          <HeatmapCanvas
+            heatmap={chart}
+            panelId={panelId}
+            label={`${words.title} ${data.symbol}`}
+            read={(reading) => readingLines(reading, texts)}
+          />
+          <p className={styles.summary}>{summaryOf(data, texts)}</p>
+        </>
+      ) : answer.state === "failed" ? (
+        <EmptyState title={words.tooFew(coin)} />
+      ) : (
+        <LoadingState title={words.loading} />
+      )}
+    </>
+  );
+}
+
+function readingLines(reading: ZonesReading, { words, price, usd }: ZonesWords): [string, string][] {
+  const span: [string, string] = [words.price, `${price(reading.low)}–${price(reading.high)}`];
+  if (reading.kind === "active") return [span, ["Long", usd(reading.longUsd)], ["Short", usd(reading.shortUsd)]];
+  return [[words.time, hourText(reading.t)], span, [words.estimated, usd(reading.usd)]];
+}
+
+function summaryOf({ aktiv, cluster }: LiquidationZonesData, { words, price, usd }: ZonesWords): string {
+  const sum = (side: "longUsd" | "shortUsd") => usd(aktiv.reduce((total, zone) => total + zone[side], 0));
+  const [below, above] = [cluster.unter[0], cluster.ueber[0]];
+  const place = (largest: { p: number; usd: number }) => `${price(largest.p)} $ (${usd(largest.usd)})`;
+  const largest = [
+    below && `${words.largestBelow} ${place(below)}`,
+    above && `${below ? words.above : words.largestAbove} ${place(above)}`,
+  ].filter(Boolean);
+  return `${words.sums(sum("longUsd"), sum("shortUsd"))}${largest.length > 0 ? ` ${largest.join(", ")}.` : ""}`;
+}

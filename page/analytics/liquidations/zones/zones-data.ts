@@ -1,0 +1,62 @@
+import { isRecord } from "../../../state/storage/create-store";
+
+/** An hour: its start in seconds, and its prices. */
+export interface ZoneCandle {
+  t: number;
+  o: number;
+  h: number;
+  l: number;
+  c: number;
+}
+
+/** Where the server expects positions to be liquidated. A cell and an active zone reach from `p` to `p + stufe`. */
+export interface LiquidationZonesData {
+  symbol: string;
+  /** The present price. */
+  kurs: number;
+  /** The height of a cell. */
+  stufe: number;
+  oiUsd: { gesamt: number };
+  kerzen: readonly ZoneCandle[];
+  zellen: readonly { t: number; p: number; usd: number }[];
+  aktiv: readonly { p: number; longUsd: number; shortUsd: number }[];
+  /** Above and below the price, the largest first. */
+  cluster: Readonly<Record<"ueber" | "unter", readonly { p: number; usd: number }[]>>;
+  /** The range of prices of the close-range model. */
+  nahbereich: { lo: number; hi: number } | null;
+}
+
+export const liquidationZonesPath = (coin: string, hours: number, isClose: boolean): string =>
+  `/api/public/daten/liquidationszonen?symbol=${encodeURIComponent(coin)}` +
+  `&stunden=${isClose ? Math.min(hours, CLOSE_MOST_HOURS) : hours}${isClose ? "&fein=1" : ""}`;
+
+/** The close-range model reaches back no further. */
+export const CLOSE_MOST_HOURS = 48;
+
+/** Throws at an answer that tells nothing. A cell that can't be read costs only itself. */
+export function readLiquidationZones(answer: unknown): LiquidationZonesData {
+  const daten = isRecord(answer) && answer.ok === true ? answer.daten : null;
+  if (!isRecord(daten) || !areNumbers(daten, ["kurs", "stufe"]) || !((daten.stufe as number) > 0))
+    throw new Error("no liquidation zones in the answer");
+  const { oiUsd, cluster, nahbereich } = daten;
+  const side = (name: string) => listOf(isRecord(cluster) ? cluster[name] : null, ["p", "usd"]);
+  return {
+    symbol: typeof daten.symbol === "string" ? daten.symbol : "",
+    kurs: daten.kurs as number,
+    stufe: daten.stufe as number,
+    oiUsd: { gesamt: isRecord(oiUsd) && areNumbers(oiUsd, ["gesamt"]) ? (oiUsd.gesamt as number) : 0 },
+    kerzen: listOf(daten.kerzen, ["t", "o", "h", "l", "c"]),
+    zellen: listOf(daten.zellen, ["t", "p", "usd"]),
+    aktiv: listOf(daten.aktiv, ["p", "longUsd", "shortUsd"]),
+    cluster: { ueber: side("ueber"), unter: side("unter") },
+    nahbereich: isRecord(nahbereich) && areNumbers(nahbereich, ["lo", "hi"]) ? (nahbereich as never) : null,
+  };
+}
+
+function listOf<F extends string>(value: unknown, fields: readonly F[]): Record<F, number>[] {
+  const records = Array.isArray(value) ? value : [];
+  return records.filter((record): record is Record<F, number> => isRecord(record) && areNumbers(record, fields));
+}
+
+const areNumbers = (record: Record<string, unknown>, fields: readonly string[]) =>
+  fields.every((field) => Number.isFinite(record[field]));

@@ -1,0 +1,54 @@
+import type { LiquidationZonesData } from "./zones-data";
+
+/** What is looked at: candles by their index, from the left edge to the right, and prices. */
+export interface ZonesView {
+  from: number;
+  to: number;
+  lo: number;
+  hi: number;
+}
+
+/** Null for all candles, and for the prices that go with them. */
+export interface ChosenView {
+  time: { from: number; to: number } | null;
+  price: { lo: number; hi: number } | null;
+}
+
+export const WHOLE_VIEW: ChosenView = { time: null, price: null };
+
+const LEAST_CANDLES = 12;
+const LEAST_STEPS = 6;
+/** About the price, where candles reach less far. */
+const AROUND = 0.22;
+
+export function zonesView({ kerzen, kurs, nahbereich }: LiquidationZonesData, { time, price }: ChosenView): ZonesView {
+  const span = Math.min(kerzen.length, time ? time.to - time.from : kerzen.length);
+  const from = within(time?.from ?? 0, 0, kerzen.length - span);
+  const shown = kerzen.slice(Math.floor(from), Math.ceil(from + span));
+  const lo = Math.min(kurs * (1 - AROUND), ...shown.map(({ l }) => l));
+  const hi = Math.max(kurs * (1 + AROUND), ...shown.map(({ h }) => h));
+  return { from, to: from + span, ...(price ?? nahbereich ?? { lo, hi }) };
+}
+
+/** `at` is the place that stays, as a share of the width. */
+export function zoomTime({ from, to }: ZonesView, candles: number, at: number, factor: number): ChosenView["time"] {
+  const span = within((to - from) * factor, Math.min(LEAST_CANDLES, candles), candles);
+  return timeOf(from + at * (to - from - span), span, candles);
+}
+
+/** About a price. Null where the range would be narrower than a few cells. */
+export function zoomPrice({ lo, hi }: ZonesView, at: number, factor: number, step: number): ChosenView["price"] {
+  const range = { lo: at - (at - lo) * factor, hi: at + (hi - at) * factor };
+  return range.hi - range.lo < LEAST_STEPS * step ? null : range;
+}
+
+export const moveTime = ({ from, to }: ZonesView, candles: number, by: number): ChosenView["time"] =>
+  timeOf(from + by, to - from, candles);
+
+/** All candles are no choice: the next one shall be among them. */
+function timeOf(from: number, span: number, candles: number): ChosenView["time"] {
+  const start = within(from, 0, candles - span);
+  return span < candles ? { from: start, to: start + span } : null;
+}
+
+export const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));

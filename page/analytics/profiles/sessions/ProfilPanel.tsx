@@ -1,0 +1,94 @@
+import { ChartBarBig } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { LinkGroupDot } from "../../../controls/LinkGroupDot";
+import { requestCoinOf } from "../../../feeds/base-coin";
+import { computeSessionProfiles } from "../../../indicators/profiles/session-profiles";
+import { useLinkedSymbol } from "../../../state/workspace/panel-links";
+import { currentLanguage, useT } from "../../../texts";
+import { formatTimeOfDay } from "../../../texts/times";
+import { Cut, EmptyState, LoadingState, Notice, Panel, PanelHeader } from "../../../ui";
+import { type PanelPlace, useChartLevels } from "./chart-levels";
+import type { SessionScene } from "./draw-sessions";
+import styles from "./Profil.module.css";
+import { PROFIL_DAY_OPTIONS, type ProfilChoice, ProfilToolbar } from "./ProfilToolbar";
+import { type PriceSpan, spanOf } from "./price-axis";
+import { SessionChart } from "./SessionChart";
+import { type ProfilMode, sessionTexts } from "./session-texts";
+import { useFuturesCandles } from "./use-futures-candles";
+import { useProfilTool } from "./use-profil-tool";
+
+interface Props {
+  panelId?: string;
+  /** What the panel begins with. */
+  modus?: string;
+  tage?: number;
+}
+
+const MODES: readonly ProfilMode[] = ["tag", "woche", "sitzung", "composite"];
+const WEEKS_DAYS = 14;
+
+/** How much was traded at which price, for each day, week or session, or for all of them together. */
+export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
+  const t = useT();
+  const language = currentLanguage();
+  const { symbol, group } = useLinkedSymbol(panelId, "BTCUSD");
+  const coin = requestCoinOf(symbol);
+  const [choice, setChoice] = useState<ProfilChoice>({
+    mode: MODES.find((mode) => mode === modus) ?? "tag",
+    days: PROFIL_DAY_OPTIONS.find((days) => days === tage) ?? 5,
+    from: 8,
+    to: 17,
+  });
+  const { mode, days, from, to } = choice;
+  const isWeekly = mode === "woche";
+  const data = useFuturesCandles(coin, isWeekly ? "M15" : "M5", isWeekly ? Math.max(days, WEEKS_DAYS) : days);
+  const { candles, loadedAt, failure, isLoading } = data;
+  const [span, setSpan] = useState<PriceSpan | null>(null);
+  // Other prices, or other profiles, are looked at anew.
+  useEffect(() => setSpan(null), [coin, mode, days]);
+
+  const place = useMemo<PanelPlace>(() => ({ panelId, symbol, group }), [panelId, symbol, group]);
+  const drawings = useChartLevels(place);
+  const scene = useMemo<SessionScene | null>(() => {
+    const kind = mode === "sitzung" ? "fenster" : mode;
+    const { stufe: step, profile } = computeSessionProfiles(candles, kind, { vonH: from, bisH: to });
+    const profiles = profile.slice(-(isWeekly ? Math.ceil(days / 7) + 1 : mode === "composite" ? 1 : days));
+    const shown = span ?? spanOf(profiles);
+    const texts = sessionTexts(t, language, mode, step);
+    const last = candles.at(-1)?.close ?? null;
+    return shown && { profiles, step, span: shown, last, drawings, texts, volumeLabel: t("profil.vol") };
+  }, [candles, mode, isWeekly, days, from, to, span, drawings, t, language]);
+
+  const { tool, chooseTool, draw, hint } = useProfilTool(place, scene, candles);
+  const state = isLoading ? t("profil.laedt") : t("profil.keineDaten");
+  return (
+    <Panel>
+      <PanelHeader
+        title={coin}
+        detail={loadedAt ? t("profil.stand", { zeit: formatTimeOfDay(loadedAt) }) : state}
+        actions={<LinkGroupDot panelId={panelId} />}
+      />
+      <ProfilToolbar
+        choice={choice}
+        onChoice={setChoice}
+        tool={tool}
+        onTool={chooseTool}
+        onReset={span && (() => setSpan(null))}
+      />
+      {failure && <Notice tone="warning">{t("profil.fehler", { grund: failure })}</Notice>}
+      <div className={styles.area}>
+        {scene ? (
+          <SessionChart scene={scene} place={place} isDrawing={tool !== null} onDraw={draw} onSpan={setSpan} />
+        ) : isLoading ? (
+          <LoadingState title={state} />
+        ) : (
+          <EmptyState icon={<ChartBarBig />} title={state} />
+        )}
+      </div>
+      {/* In one place, so that nothing moves under a pointer that is about to draw. */}
+      <footer className={styles.footer} data-warning={(tool && group === "none") || undefined}>
+        <Cut>{hint ?? t("profil.fuss")}</Cut>
+      </footer>
+    </Panel>
+  );
+}

@@ -1,0 +1,117 @@
+import { RotateCcw } from "lucide-react";
+import { HorizontalLineIcon, RectangleIcon } from "../../../controls/toolbar-icons";
+import { useT } from "../../../texts";
+import { Button, IconButton, NumberField, PanelToolbar, Segmented, ToolbarSeparator } from "../../../ui";
+import styles from "./Profil.module.css";
+import type { ProfilMode } from "./session-texts";
+
+export const PROFIL_DAY_OPTIONS = [3, 5, 7, 14] as const;
+
+export interface ProfilChoice {
+  mode: ProfilMode;
+  days: (typeof PROFIL_DAY_OPTIONS)[number];
+  /** Hours of a session, in UTC; it may go over midnight. */
+  from: number;
+  to: number;
+}
+
+/** What a press on the profiles draws in the charts. */
+export type ProfilTool = "linie" | "bereich";
+
+interface Props {
+  choice: ProfilChoice;
+  onChoice(choice: ProfilChoice): void;
+  tool: ProfilTool | null;
+  onTool(tool: ProfilTool | null): void;
+  /** Null while the prices fit themselves. */
+  onReset: (() => void) | null;
+}
+
+const MODES: readonly ProfilMode[] = ["tag", "woche", "sitzung", "composite"];
+
+export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props) {
+  const t = useT();
+  const { mode, days, from, to } = choice;
+  const tools = [
+    { name: "linie", icon: <HorizontalLineIcon />, label: "profil.werkzeugLinie", title: "profil.werkzeugLinieTitel" },
+    { name: "bereich", icon: <RectangleIcon />, label: "profil.werkzeugBereich", title: "profil.werkzeugBereichTitel" },
+  ] as const;
+  return (
+    <PanelToolbar label={t("profil.titel")}>
+      <Segmented
+        label={t("profil.titel")}
+        value={mode}
+        onChange={(next) => onChoice({ ...choice, mode: next })}
+        options={MODES.map((value) => ({ value, label: t(`profil.modus.${value}`) }))}
+      />
+      {mode !== "composite" && (
+        <Segmented
+          label={t("profil.tageKurz")}
+          value={days}
+          onChange={(next) => onChoice({ ...choice, days: next })}
+          options={PROFIL_DAY_OPTIONS.map((value) => ({ value, label: `${value}${t("profil.tageKurz")}` }))}
+        />
+      )}
+      {mode === "sitzung" && (
+        <span className={styles.hours}>
+          {t("profil.sitzungUtc")}
+          <Hour
+            label={t("profil.von")}
+            value={from}
+            least={0}
+            invalid={0}
+            onChange={(hour) => onChoice({ ...choice, from: hour })}
+          />
+          –
+          <Hour
+            label={t("profil.bis")}
+            value={to}
+            least={1}
+            invalid={24}
+            onChange={(hour) => onChoice({ ...choice, to: hour })}
+          />
+        </span>
+      )}
+      <ToolbarSeparator />
+      {tools.map(({ name, icon, label, title }) => (
+        <Button
+          key={name}
+          variant="ghost"
+          icon={icon}
+          title={t(title)}
+          pressed={tool === name}
+          onClick={() => onTool(tool === name ? null : name)}
+        >
+          {t(label)}
+        </Button>
+      ))}
+      <IconButton
+        label={t("profil.zuruecksetzen")}
+        icon={<RotateCcw />}
+        disabled={!onReset}
+        onClick={() => onReset?.()}
+      />
+    </PanelToolbar>
+  );
+}
+
+interface HourProps {
+  label: string;
+  value: number;
+  least: 0 | 1;
+  /** Stands in for what is no hour. */
+  invalid: number;
+  onChange(hour: number): void;
+}
+
+const Hour = ({ label, value, least, invalid, onChange }: HourProps) => (
+  <NumberField
+    className={styles.hour}
+    label={label}
+    hideLabel
+    value={value}
+    min={least}
+    max={least + 23}
+    onChange={(hour) => onChange(Math.min(least + 23, Math.max(least, Math.round(hour ?? invalid))))}
+  />
+);

@@ -1,0 +1,127 @@
+import { type PointerEvent, useCallback, useEffect, useRef, useState } from "react";
+import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
+import { useT } from "../../../texts";
+import { PointMenu } from "../../../ui";
+import type { PanelPlace } from "./chart-levels";
+import { AXIS_WIDTH, axisOf, drawSessionProfiles, type SessionScene } from "./draw-sessions";
+import styles from "./Profil.module.css";
+import { usePaintedCanvas } from "./painted-canvas";
+import { moveBy, type PriceSpan, priceAt, zoomAround } from "./price-axis";
+import { type Spot, spotMenu } from "./spot-menu";
+
+interface Props {
+  scene: SessionScene;
+  place: PanelPlace;
+  /** A press draws in place of moving the prices. */
+  isDrawing: boolean;
+  onDraw(spot: Spot): void;
+  /** Null lets the prices fit themselves again. */
+  onSpan(span: PriceSpan | null): void;
+}
+
+/** The profiles side by side, over one price axis that can be zoomed and moved. */
+export function SessionChart({ scene, place, isDrawing, onDraw, onSpan }: Props) {
+  const t = useT();
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const drag = useRef<{ y: number; span: PriceSpan } | null>(null);
+  const [hover, setHover] = useState<(Spot & { x: number; y: number }) | null>(null);
+  const [menu, setMenu] = useState<{ spot: Spot; at: { x: number; y: number } } | null>(null);
+  usePaintedCanvas(
+    canvas,
+    useCallback((sheet) => drawSessionProfiles(sheet, scene), [scene]),
+  );
+  useWheelZoom(canvas, scene, onSpan);
+
+  const spotAt = ({ nativeEvent: { offsetX, offsetY }, currentTarget }: React.MouseEvent): Spot => ({
+    price: priceAt(axisOf(scene.span, currentTarget.clientHeight), offsetY),
+    profile: profileAt(scene.profiles, offsetX, currentTarget.clientWidth),
+  });
+  const press = (event: PointerEvent) => {
+    if (event.button === 2) return;
+    setHover(null);
+    if (isDrawing) return onDraw(spotAt(event));
+    drag.current = { y: event.nativeEvent.offsetY, span: scene.span };
+    event.currentTarget.setPointerCapture(event.pointerId);
+  };
+  const move = (event: PointerEvent) => {
+    const { offsetX: x, offsetY: y } = event.nativeEvent;
+    if (!drag.current) return setHover({ ...spotAt(event), x, y });
+    const { span, y: from } = drag.current;
+    const { height } = axisOf(span, event.currentTarget.clientHeight);
+    onSpan(moveBy(span, ((y - from) / height) * (span.hi - span.lo)));
+  };
+  const release = () => {
+    drag.current = null;
+  };
+  return (
+    <>
+      <canvas
+        ref={canvas}
+        role="img"
+        aria-label={t("profil.titel")}
+        className={styles.canvas}
+        data-drawing={isDrawing || undefined}
+        onPointerDown={press}
+        onPointerMove={move}
+        onPointerUp={release}
+        onPointerCancel={release}
+        onPointerLeave={() => setHover(null)}
+        onDoubleClick={() => !isDrawing && onSpan(null)}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenu({ spot: spotAt(event), at: { x: event.clientX, y: event.clientY } });
+        }}
+      />
+      {hover?.profile && !menu && <HoverBox scene={scene} {...hover} profile={hover.profile} />}
+      <PointMenu
+        at={menu?.at ?? null}
+        items={menu ? spotMenu(t, menu.spot, scene, place) : []}
+        onClose={() => setMenu(null)}
+      />
+    </>
+  );
+}
+
+interface HoverProps {
+  scene: SessionScene;
+  profile: SessionProfileResult;
+  price: number;
+  x: number;
+  y: number;
+}
+
+function HoverBox({ scene: { step, texts, volumeLabel }, profile, price, x, y }: HoverProps) {
+  const held = profile.stufen.find(({ preis }) => preis <= price && price < preis + step)?.volumen ?? 0;
+  return (
+    <div className={styles.hover} style={{ "--x": `${x}px`, "--y": `${y}px` } as React.CSSProperties}>
+      <div>
+        <b>{texts.price(price)}</b> · {volumeLabel} {texts.volume(held)}
+      </div>
+      <div>
+        {texts.name(profile)} · POC {texts.price(profile.poc)} · VA {texts.price(profile.val)}–
+        {texts.price(profile.vah)}
+      </div>
+    </div>
+  );
+}
+
+/** None over the axis. */
+function profileAt(profiles: readonly SessionProfileResult[], x: number, width: number): SessionProfileResult | null {
+  return profiles[Math.floor((x / (width - AXIS_WIDTH)) * profiles.length)] ?? null;
+}
+
+/** Not by React: its listener couldn't keep the page from scrolling. */
+function useWheelZoom(canvas: React.RefObject<HTMLCanvasElement | null>, scene: SessionScene, onSpan: Props["onSpan"]) {
+  useEffect(() => {
+    const element = canvas.current;
+    const zoom = (event: WheelEvent) => {
+      event.preventDefault();
+      if (!element || event.deltaY === 0) return;
+      const price = priceAt(axisOf(scene.span, element.clientHeight), event.offsetY);
+      const span = zoomAround(scene.span, price, event.deltaY > 0 ? "out" : "in", scene.step);
+      if (span) onSpan(span);
+    };
+    element?.addEventListener("wheel", zoom, { passive: false });
+    return () => element?.removeEventListener("wheel", zoom);
+  }, [canvas, scene, onSpan]);
+}

@@ -1,0 +1,64 @@
+import { useMemo } from "react";
+import { type Drawing, drawingVisibleInPanel } from "../../../chart/drawings/drawing";
+import { DrawingsStore } from "../../../chart/drawings/drawings-store";
+import type { LinkGroup } from "../../../state/types";
+import { LINK_GROUP_COLOURS, SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
+
+/** Where something is drawn in the charts. */
+export interface PanelPlace {
+  panelId: string;
+  symbol: string;
+  group: LinkGroup;
+}
+
+/** The horizontal lines and the ranges that the charts of the panel's group show. */
+export function useChartLevels({ panelId, symbol }: PanelPlace): readonly Drawing[] {
+  const drawings = DrawingsStore((state) => state.drawings);
+  const groups = SymbolGroupStore((state) => state.panelGroups);
+  return useMemo(
+    () =>
+      drawings.filter(
+        (drawing) =>
+          (drawing.type === "horizontal" || drawing.type === "rectangle") &&
+          drawingVisibleInPanel(drawing, panelId, symbol, groups),
+      ),
+    [drawings, groups, panelId, symbol],
+  );
+}
+
+const UNGROUPED = "#a78bfa";
+const styleOf = ({ panelId, symbol, group }: PanelPlace) => ({
+  panelId,
+  symbol,
+  color: group === "none" ? UNGROUPED : LINK_GROUP_COLOURS[group],
+  sync: true,
+});
+
+/** Times in seconds. */
+export function sendLineToCharts(place: PanelPlace, price: number, time: number): void {
+  const look = { width: 1.5, lineStyle: "dashed" } as const;
+  DrawingsStore.getState().addDrawing({ ...styleOf(place), type: "horizontal", points: [{ time, price }], ...look });
+}
+
+export interface Corner {
+  preis: number;
+  von: number;
+  bis: number;
+}
+
+/** Over the time of the first corner. */
+export function sendRangeToCharts(place: PanelPlace, first: Corner, price: number): void {
+  const style = styleOf(place);
+  DrawingsStore.getState().addDrawing({
+    ...style,
+    type: "rectangle",
+    points: [
+      { time: first.von, price: Math.max(first.preis, price) },
+      { time: first.bis, price: Math.min(first.preis, price) },
+    ],
+    width: 1,
+    lineStyle: "solid",
+    fillColor: style.color,
+    fillOpacity: 0.12,
+  });
+}

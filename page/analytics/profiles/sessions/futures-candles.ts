@@ -1,0 +1,60 @@
+import { BITGET_REST_BASE } from "../../../feeds/endpoints";
+import { numberOf } from "../../../feeds/numbers";
+import { bitgetData, bitgetGranularity } from "../../../feeds/rest/bitget-rest";
+import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "../../../feeds/rest/fetch-with-timeout";
+import { isRecord } from "../../../state/storage/create-store";
+import type { Candle } from "../../../state/types";
+
+const DAY_MS = 86_400_000;
+const PAGE = 1000;
+const MAX_PAGES = 12;
+
+/** The candles of a coin's perpetual on Bitget, over the last days, oldest first. Throws what the exchange says against it. */
+export async function fetchFuturesCandlesPaged(
+  coin: string,
+  timeframe: string,
+  days: number,
+  signal?: AbortSignal,
+): Promise<Candle[]> {
+  const granularity = bitgetGranularity(timeframe, "usdt-futures");
+  if (!granularity) return [];
+  const now = Date.now();
+  const start = now - days * DAY_MS;
+  const candles = new Map<number, Candle>();
+  let end = now;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const query = new URLSearchParams({
+      symbol: `${coin}USDT`,
+      productType: "USDT-FUTURES",
+      granularity,
+      limit: String(PAGE),
+      kLineType: "MARKET",
+      startTime: String(start),
+      endTime: String(end),
+    });
+    const url = `${BITGET_REST_BASE}/api/v2/mix/market/candles?${query}`;
+    const rows = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, rowsOf);
+    const found = rows.flatMap(candleOf);
+    for (const candle of found) candles.set(candle.time, candle);
+    const oldest = Math.min(...found.map(({ time }) => time * 1000));
+    if (rows.length < PAGE || found.length === 0 || oldest <= start) break;
+    end = oldest - 1;
+  }
+  return [...candles.values()].sort((a, b) => a.time - b.time);
+}
+
+async function rowsOf(response: Response): Promise<unknown[]> {
+  const answer: unknown = await response.json().catch(() => null);
+  const rows = response.ok ? bitgetData(answer) : null;
+  if (rows) return rows;
+  const { msg, code } = isRecord(answer) ? answer : {};
+  throw new Error(String(msg || (response.ok ? code || "bitget" : `HTTP ${response.status}`)));
+}
+
+function candleOf(row: unknown): Candle[] {
+  if (!Array.isArray(row) || row.length < 6) return [];
+  const numbers = row.slice(0, 6).map(numberOf);
+  const [ms, open, high, low, close, volume] = numbers as [number, number, number, number, number, number];
+  if (!numbers.every(Number.isFinite) || ms <= 0) return [];
+  return [{ time: Math.floor(ms / 1000), open, high, low, close, volume }];
+}

@@ -1,0 +1,41 @@
+import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
+import type { Lookup } from "../../../texts";
+
+export type ProfilMode = "tag" | "woche" | "sitzung" | "composite";
+
+export interface SessionTexts {
+  price(price: number): string;
+  volume(volume: number): string;
+  /** Names a profile by its day or week. */
+  name(profile: SessionProfileResult): string;
+}
+
+export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, step: number): SessionTexts {
+  const locale = language === "de" ? "de-CH" : "en-GB";
+  const digits = step >= 1 ? 0 : step >= 0.1 ? 1 : step >= 0.01 ? 2 : 4;
+  const prices = new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits });
+  const days = new Intl.DateTimeFormat(locale, { weekday: "short", day: "2-digit", month: "2-digit", timeZone: "UTC" });
+  return {
+    price: (price) => prices.format(price),
+    volume: formatVolume,
+    name({ von }) {
+      if (mode === "composite") return t("profil.composite");
+      return mode === "woche" ? t("profil.kw", { kw: isoWeekNumber(von) }) : days.format(von * 1000);
+    },
+  };
+}
+
+function formatVolume(volume: number): string {
+  if (volume >= 1e6) return `${(volume / 1e6).toFixed(2)} M`;
+  return volume >= 1e3 ? `${(volume / 1e3).toFixed(1)} k` : String(Math.round(volume));
+}
+
+const DAY = 86_400;
+
+/** In UTC. A week belongs to the year of its Thursday. */
+export function isoWeekNumber(seconds: number): number {
+  const day = Math.floor(seconds / DAY);
+  const thursday = day - ((day + 3) % 7) + 3;
+  const newYear = Date.UTC(new Date(thursday * DAY * 1000).getUTCFullYear(), 0, 1) / 1000 / DAY;
+  return Math.floor((thursday - newYear) / 7) + 1;
+}

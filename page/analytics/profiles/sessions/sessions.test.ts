@@ -1,0 +1,47 @@
+// @vitest-environment node
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { startWorld, type World } from "../../../../standins/world";
+import { pageGlobals } from "../../../../standins/world-client";
+import { computeSessionProfiles } from "../../../indicators/profiles/session-profiles";
+import { fetchFuturesCandlesPaged } from "./futures-candles";
+import { niceGridStep, snapToStep, spanOf, zoomAround } from "./price-axis";
+import { isoWeekNumber } from "./session-texts";
+
+let world: World;
+beforeAll(async () => {
+  world = await startWorld({ seed: 5 });
+  for (const [name, value] of Object.entries(pageGlobals(world))) vi.stubGlobal(name, value);
+});
+afterAll(() => world.stop());
+
+test("a coin's candles come page by page, and the profiles hold all their volume", async () => {
+  const candles = await fetchFuturesCandlesPaged("BTC", "M5", 5);
+  expect(candles.length).toBe(5 * 288);
+  expect(candles.every(({ time }, at) => at === 0 || time - (candles[at - 1]?.time ?? 0) === 300)).toBe(true);
+  const volume = candles.reduce((sum, { volume = 0 }) => sum + volume, 0);
+  const { profile } = computeSessionProfiles(candles, "tag");
+  expect(profile.reduce((sum, { gesamt }) => sum + gesamt, 0)).toBeCloseTo(volume, 4);
+  for (const { stufen, gesamt } of profile)
+    expect(stufen.reduce((sum, { volumen }) => sum + volumen, 0)).toBeCloseTo(gesamt, 4);
+});
+
+test("what the exchange says against a coin is told", () =>
+  expect(fetchFuturesCandlesPaged("NOPE", "M5", 5)).rejects.toThrow("Parameter NOPEUSDT does not exist"));
+
+test("zooming keeps the price under the pointer, and stops before there is nothing left to see", () => {
+  expect(zoomAround({ lo: 100, hi: 200 }, 150, "in", 1)).toEqual({ lo: 150 - 50 / 1.2, hi: 150 + 50 / 1.2 });
+  expect(zoomAround({ lo: 100, hi: 109 }, 100, "in", 1)).toBeNull();
+  expect(spanOf([{ tief: 5, hoch: 5 }])).toEqual({ lo: 4, hi: 6 });
+});
+
+test("prices are round", () => {
+  expect([8, 12.8, 30, 64].map(niceGridStep)).toEqual([1, 2, 5, 10]);
+  expect(snapToStep(0.1512, 0.05)).toBe(0.15);
+});
+
+test.each([
+  ["2026-01-01", 1],
+  ["2027-01-01", 53],
+  ["2024-12-30", 1],
+  ["2026-09-16", 38],
+])("%s lies in week %d", (day, week) => expect(isoWeekNumber(Date.parse(day) / 1000)).toBe(week));

@@ -1,0 +1,43 @@
+import { DrawingsStore } from "../../../chart/drawings/drawings-store";
+import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
+import type { Lookup } from "../../../texts";
+import type { MenuEntry } from "../../../ui";
+import { type PanelPlace, sendLineToCharts } from "./chart-levels";
+import type { SessionScene } from "./draw-sessions";
+import { snapToStep } from "./price-axis";
+
+/** A place among the profiles. */
+export interface Spot {
+  price: number;
+  profile: SessionProfileResult | null;
+}
+
+/** Lines are offered for removal so many price steps around the pointer. */
+const NEAR_STEPS = 2;
+
+/** What can be sent to the charts from here. */
+export function spotMenu(t: Lookup, { price, profile }: Spot, scene: SessionScene, place: PanelPlace): MenuEntry[] {
+  const { drawings, step, texts } = scene;
+  const snapped = snapToStep(price, step);
+  const time = profile?.von ?? Math.floor(Date.now() / 1000);
+  const send = (level: number) => () => sendLineToCharts(place, level, time);
+  const levels = profile
+    ? ([
+        ["POC", profile.poc],
+        ["VAH", profile.vah],
+        ["VAL", profile.val],
+      ] as const)
+    : [];
+  const near = drawings.filter(
+    ({ type, points }) => type === "horizontal" && Math.abs((points[0]?.price ?? 0) - price) <= NEAR_STEPS * step,
+  );
+  return [
+    place.group === "none" && { heading: t("profil.keineGruppe") },
+    { label: t("profil.linieHier", { preis: texts.price(snapped) }), onSelect: send(snapped) },
+    ...levels.map(([name, level]) => ({ label: `${name} ${texts.price(level)} → Chart`, onSelect: send(level) })),
+    ...near.map(({ id, points }) => ({
+      label: t("profil.linieEntfernen", { preis: texts.price(points[0]?.price ?? 0) }),
+      onSelect: () => DrawingsStore.getState().removeDrawing(id),
+    })),
+  ];
+}

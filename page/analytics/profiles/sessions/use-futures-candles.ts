@@ -1,0 +1,41 @@
+import { useEffect, useState } from "react";
+import { startPoll } from "../../../state/poll";
+import type { Candle } from "../../../state/types";
+import { fetchFuturesCandlesPaged } from "./futures-candles";
+
+const REFRESH_MS = 60_000;
+
+export interface FuturesCandles {
+  candles: readonly Candle[];
+  /** ms; of the last success. */
+  loadedAt: number | null;
+  /** Why the last try failed. */
+  failure: string | null;
+  isLoading: boolean;
+}
+
+const LOADING: FuturesCandles = { candles: [], loadedAt: null, failure: null, isLoading: true };
+
+/** Kept fresh while they are looked at. A failure keeps what was there. */
+export function useFuturesCandles(coin: string, timeframe: string, days: number): FuturesCandles {
+  const key = `${coin} ${timeframe} ${days}`;
+  const [loaded, setLoaded] = useState({ key, ...LOADING });
+  useEffect(() => {
+    const ending = new AbortController();
+    const poll = startPoll({
+      everyMs: REFRESH_MS,
+      ask: () => fetchFuturesCandlesPaged(coin, timeframe, days, ending.signal),
+      take: (candles) => setLoaded({ key, candles, loadedAt: Date.now(), failure: null, isLoading: false }),
+      failed: (error) => {
+        const failure = (error instanceof Error && error.message) || "?";
+        setLoaded((last) => ({ ...(last.key === key ? last : { key, ...LOADING }), failure, isLoading: false }));
+      },
+      restsHidden: true,
+    });
+    return () => {
+      poll.end();
+      ending.abort();
+    };
+  }, [key, coin, timeframe, days]);
+  return loaded.key === key ? loaded : LOADING;
+}

@@ -1,0 +1,51 @@
+import { useEffect, useState } from "react";
+import type { Candle } from "../../../state/types";
+import { useT } from "../../../texts";
+import { type Corner, type PanelPlace, sendLineToCharts, sendRangeToCharts } from "./chart-levels";
+import type { SessionScene } from "./draw-sessions";
+import type { ProfilTool } from "./ProfilToolbar";
+import { snapToStep } from "./price-axis";
+import type { Spot } from "./spot-menu";
+
+/** Draws lines and ranges in the charts with presses on the profiles, until the tool is put away. */
+export function useProfilTool(place: PanelPlace, scene: SessionScene | null, candles: readonly Candle[]) {
+  const t = useT();
+  const [tool, setTool] = useState<ProfilTool | null>(null);
+  /** The first of a range. */
+  const [corner, setCorner] = useState<Corner | null>(null);
+  const chooseTool = (next: ProfilTool | null) => {
+    setTool(next);
+    setCorner(null);
+  };
+  useEffect(() => {
+    if (!tool) return;
+    const listen = ({ key }: KeyboardEvent) => {
+      if (key !== "Escape") return;
+      setTool(null);
+      setCorner(null);
+    };
+    window.addEventListener("keydown", listen);
+    return () => window.removeEventListener("keydown", listen);
+  }, [tool]);
+
+  const draw = ({ price, profile }: Spot) => {
+    if (!scene) return;
+    const preis = snapToStep(price, scene.step);
+    const now = Math.floor(Date.now() / 1000);
+    const von = profile?.von ?? candles[0]?.time ?? now;
+    if (tool === "linie") return sendLineToCharts(place, preis, von);
+    if (!corner) return setCorner({ preis, von, bis: profile?.bis ?? candles.at(-1)?.time ?? now });
+    sendRangeToCharts(place, corner, preis);
+    setCorner(null);
+  };
+
+  const hint = () => {
+    if (!tool) return null;
+    if (place.group === "none") return t("profil.keineGruppe");
+    if (tool === "linie") return t("profil.hinweisLinie");
+    return corner
+      ? t("profil.hinweisBereich2", { preis: scene?.texts.price(corner.preis) })
+      : t("profil.hinweisBereich1");
+  };
+  return { tool, chooseTool, draw, hint: hint() };
+}

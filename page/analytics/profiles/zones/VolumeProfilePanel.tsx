@@ -1,0 +1,107 @@
+import { TriangleAlert } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { LinkGroupDot } from "../../../controls/LinkGroupDot";
+import { fetchCandles } from "../../../feeds/rest/candles";
+import { startPoll } from "../../../state/poll";
+import { SettingsStore } from "../../../state/settings-store";
+import type { Candle } from "../../../state/types";
+import { useLinkedSymbol, useLinkedTimeframe } from "../../../state/workspace/panel-links";
+import { EmptyState, LoadingState, Panel, PanelBody, PanelHeader, RangeField } from "../../../ui";
+import { panelPriceDigits } from "../../source/panel-price-digits";
+import { ProfileLevels } from "./ProfileLevels";
+import styles from "./VolumeProfile.module.css";
+import { VolumeProfileBars } from "./VolumeProfileBars";
+import { computeVolumeProfile, VOLUME_PROFILE_DEFAULTS } from "./volume-profile";
+
+const CANDLES = 500;
+const RETRY_MS = 5000;
+const SLOWEST_RETRY_MS = 300_000;
+
+interface Props {
+  panelId?: string;
+  symbol?: string;
+}
+
+/** How much was traded in each price zone of the last candles. Its words are German in every language. */
+export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback = "XAUUSD" }: Props) {
+  const { symbol } = useLinkedSymbol(panelId, fallback);
+  const { timeframe } = useLinkedTimeframe(panelId, "H1");
+  const [zones, setZones] = useState(VOLUME_PROFILE_DEFAULTS.buckets);
+  const candles = useLastCandles(symbol, timeframe);
+  const level = SettingsStore((state) => state.experienceLevel);
+  const profile = useMemo(() => computeVolumeProfile(candles ?? [], { buckets: zones }), [candles, zones]);
+  const digits = panelPriceDigits(symbol);
+  return (
+    <Panel>
+      <PanelHeader
+        detail={`${symbol} · ${timeframe}`}
+        actions={
+          <>
+            <RangeField
+              label="Zonen"
+              layout="inline"
+              title="Anzahl der Preis-Zonen (Buckets)"
+              min={8}
+              max={60}
+              value={zones}
+              onChange={setZones}
+            />
+            <LinkGroupDot panelId={panelId} />
+          </>
+        }
+      />
+      {candles?.length ? (
+        <div className={styles.content}>
+          <ProfileLevels profile={profile} digits={digits} level={level} />
+          <VolumeProfileBars profile={profile} digits={digits} level={level} />
+          {level === "beginner" && (
+            <p className={styles.explanation}>
+              <b className={styles.poc}>POC</b> ist der Preis mit dem meisten Handelsvolumen — oft ein starker
+              Anziehungspunkt. Die <b className={styles.area}>Value-Area</b> (VAH–VAL) deckt rund 70 % des Volumens ab:
+              hier wurde am meisten gehandelt.
+            </p>
+          )}
+        </div>
+      ) : (
+        <PanelBody>
+          {candles ? (
+            <EmptyState
+              icon={<TriangleAlert />}
+              title={`Keine Kursdaten fuer ${symbol} verfuegbar. Verbinde einen Broker oder waehle ein anderes Symbol.`}
+            />
+          ) : (
+            <LoadingState title="Lade Kursdaten …" />
+          )}
+        </PanelBody>
+      )}
+    </Panel>
+  );
+}
+
+/** None yet while they load; an empty list when no source has any, which is asked again. */
+function useLastCandles(symbol: string, timeframe: string): readonly Candle[] | null {
+  const [loaded, setLoaded] = useState<{ key: string; candles: readonly Candle[] } | null>(null);
+  const key = `${symbol} ${timeframe}`;
+  useEffect(() => {
+    const ending = new AbortController();
+    const poll = startPoll({
+      everyMs: RETRY_MS,
+      slowestMs: SLOWEST_RETRY_MS,
+      async ask() {
+        const candles = await fetchCandles(symbol, timeframe, CANDLES, ending.signal);
+        if (candles.length === 0) throw new Error("no candles");
+        return candles;
+      },
+      take(candles) {
+        setLoaded({ key, candles });
+        poll.end();
+      },
+      failed: () => setLoaded({ key, candles: [] }),
+    });
+    return () => {
+      ending.abort();
+      poll.end();
+    };
+  }, [key, symbol, timeframe]);
+  return loaded?.key === key ? loaded.candles : null;
+}

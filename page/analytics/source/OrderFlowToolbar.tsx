@@ -1,0 +1,65 @@
+import { useT } from "../../texts";
+import { Segmented, Select } from "../../ui";
+import { ORDER_FLOW_EXCHANGES, ORDERFLOW_EXCHANGE_LABELS } from "./orderflow-source";
+import { OrderflowStore } from "./orderflow-store";
+
+/** Where the order flow comes from and in what it is counted, for all its panels at once. Stands in a panel's toolbar. */
+export const OrderFlowToolbar = () => (
+  <>
+    <OrderFlowExchangeSelect />
+    <OrderFlowMarketToggle />
+    <OrderFlowUnitToggle />
+  </>
+);
+
+function OrderFlowExchangeSelect() {
+  const t = useT();
+  const { sourceOverride, setSourceOverride } = OrderflowStore();
+  return (
+    <Select
+      label={t("orderflow.exchangeLabel")}
+      hideLabel
+      title={t("orderflow.exchangeLabel")}
+      value={sourceOverride ?? "auto"}
+      onChange={(choice) => setSourceOverride(choice === "auto" ? null : choice)}
+      options={[
+        { value: "auto", label: t("orderflow.exchangeAuto") },
+        ...ORDER_FLOW_EXCHANGES.map((value) => ({ value, label: ORDERFLOW_EXCHANGE_LABELS[value] })),
+      ]}
+    />
+  );
+}
+
+export function OrderFlowMarketToggle() {
+  const t = useT();
+  const { marketType, setMarketType } = OrderflowStore();
+  const hint = t("orderflow.marketToggle");
+  return (
+    <Segmented
+      label={hint}
+      value={marketType}
+      onChange={setMarketType}
+      options={[
+        { value: "spot", label: t("orderflow.marketSpot"), hint },
+        { value: "futures", label: t("orderflow.marketFutures"), hint },
+      ]}
+    />
+  );
+}
+
+export function OrderFlowUnitToggle() {
+  const t = useT();
+  const { unit, setUnit } = OrderflowStore();
+  const hint = t("orderflow.unitToggle");
+  return (
+    <Segmented
+      label={hint}
+      value={unit}
+      onChange={setUnit}
+      options={[
+        { value: "coin", label: t("orderflow.unitCoin"), hint },
+        { value: "usd", label: t("orderflow.unitUsd"), hint },
+      ]}
+    />
+  );
+}

@@ -1,0 +1,22 @@
+import { useT } from "../../texts";
+import { Badge, Cut } from "../../ui";
+import styles from "./OrderFlow.module.css";
+import { ORDERFLOW_EXCHANGE_LABELS, type ReferenceReason, type ResolvedOrderflowSource } from "./orderflow-source";
+
+const REASONS: Readonly<Record<ReferenceReason, string>> = {
+  binanceFutures: "orderflow.referenceBinanceFutures",
+  noFeed: "orderflow.referenceNoFeed",
+  noBroker: "orderflow.referenceNoBroker",
+};
+
+/** Below a panel's header: says that the order flow is not that of the user's own exchange, and why. */
+export function ReferenceMarketBanner({ resolved }: { resolved: ResolvedOrderflowSource | null }) {
+  const t = useT();
+  if (!resolved?.reference) return null;
+  return (
+    <div className={styles.reference}>
+      <Badge tone="warning">{t("orderflow.referenceBadge")}</Badge>
+      <Cut>{t(REASONS[resolved.reference], { exchange: ORDERFLOW_EXCHANGE_LABELS[resolved.exchange] })}</Cut>
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+import type { FeedExchange } from "../../feeds/streams/subscribe";
+import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { ORDER_FLOW_EXCHANGES } from "./orderflow-source";
+
+export type OrderflowUnit = "usd" | "coin";
+
+interface OrderflowState {
+  marketType: CryptoMarket;
+  unit: OrderflowUnit;
+  /** Null follows the exchange that the user trades at. */
+  sourceOverride: FeedExchange | null;
+  setMarketType(marketType: CryptoMarket): void;
+  setUnit(unit: OrderflowUnit): void;
+  setSourceOverride(exchange: FeedExchange | null): void;
+}
+
+/** What all order-flow panels show alike. */
+export const OrderflowStore = createPersistedStore<OrderflowState>(
+  {
+    key: "brantel-orderflow-v1",
+    merge: (stored, initial) => {
+      const given = isRecord(stored) ? stored : {};
+      return {
+        ...initial,
+        marketType: given.marketType === "spot" ? "spot" : "futures",
+        unit: given.unit === "coin" ? "coin" : "usd",
+        sourceOverride: ORDER_FLOW_EXCHANGES.find((exchange) => exchange === given.sourceOverride) ?? null,
+      };
+    },
+  },
+  (set) => ({
+    marketType: "futures",
+    unit: "usd",
+    sourceOverride: null,
+    setMarketType: (marketType) => set({ marketType }),
+    setUnit: (unit) => set({ unit }),
+    setSourceOverride: (sourceOverride) => set({ sourceOverride }),
+  }),
+);

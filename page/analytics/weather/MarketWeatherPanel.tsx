@@ -1,0 +1,41 @@
+import { CloudOff, RefreshCw } from "lucide-react";
+import { currentLanguage, useT } from "../../texts";
+import { formatTimeOfDay } from "../../texts/times";
+import { EmptyState, IconButton, LoadingState, Notice, Panel, PanelBody, PanelHeader } from "../../ui";
+import { CoinWeatherCard } from "./CoinWeatherCard";
+import styles from "./MarketWeather.module.css";
+import { useMarketWeather } from "./use-market-weather";
+
+/** The mood of the crypto market in plain words. */
+export function MarketWeatherPanel() {
+  const t = useT();
+  const { weather, hasFailed, isLoading, patterns, reload } = useMarketWeather();
+  return (
+    <Panel>
+      <PanelHeader
+        detail={weather && t("mw.stand", { zeit: formatTimeOfDay(weather.stand) })}
+        actions={<IconButton label={t("mw.aktualisieren")} icon={<RefreshCw />} busy={isLoading} onClick={reload} />}
+      />
+      {weather && hasFailed && <Notice tone="warning">{t("mw.fehlerMitDaten")}</Notice>}
+      <PanelBody>
+        {weather ? (
+          <div className={styles.content}>
+            {weather.coins.map((coin) => (
+              <CoinWeatherCard
+                key={coin.coin}
+                coin={coin}
+                language={currentLanguage()}
+                patterns={patterns[coin.coin] ?? []}
+              />
+            ))}
+            <p className={styles.hint}>{t("mw.hinweis")}</p>
+          </div>
+        ) : hasFailed ? (
+          <EmptyState icon={<CloudOff />} title={t("mw.fehlerOhneDaten")} />
+        ) : (
+          <LoadingState title={t("mw.laedt")} />
+        )}
+      </PanelBody>
+    </Panel>
+  );
+}

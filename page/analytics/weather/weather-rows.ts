@@ -1,0 +1,111 @@
+import type { Lookup } from "../../texts";
+import type { Tone } from "../../ui";
+import type { CoinWeather } from "./coin-weather";
+import {
+  fundingReading,
+  liquidationReading,
+  mvrvReading,
+  openInterestReading,
+  type WeatherReading,
+} from "./weather-readings";
+
+/** One figure of a coin with all that is said of it. */
+export interface WeatherRow {
+  name: string;
+  light: Tone;
+  reading: WeatherReading;
+  value: string;
+  /** The key of its sentence. */
+  sentence: string;
+}
+
+const LIGHTS: ReadonlyMap<string, Tone> = new Map([
+  ["gruen", "up"],
+  ["gelb", "warning"],
+  ["rot", "down"],
+]);
+const lightOf = (ampel: string): Tone => LIGHTS.get(ampel) ?? "neutral";
+
+export function weatherRows(coin: CoinWeather, t: Lookup, language: string): WeatherRow[] {
+  const { kurs24hPct, funding, openInterest, liquidationen24h, halterGewinn } = coin;
+  const { longUsd, shortUsd } = liquidationen24h;
+  const { aenderung24hPct: change } = openInterest;
+  const fundingPct = funding.satz === null ? null : funding.satz * 100;
+  const mvrv = halterGewinn.verfuegbar ? halterGewinn.mvrv : null;
+  const number = (value: number | null, decimals: number) => numberText(value, language, decimals);
+  const percent = (value: number | null, decimals: number) =>
+    value === null ? "—" : `${value > 0 ? "+" : ""}${number(value, decimals)} %`;
+  const usd = (value: number | null) => weatherUsd(value, language);
+  const reading = fundingReading(fundingPct);
+  return [
+    {
+      name: t("mw.funding"),
+      light: lightOf(funding.ampel),
+      reading,
+      value: percent(fundingPct, 3),
+      sentence: fundingSentence(fundingPct, funding.ampel, reading),
+    },
+    {
+      name: t("mw.openInterest"),
+      light: change === null ? "neutral" : "up",
+      reading: openInterestReading(change, kurs24hPct),
+      value: `${usd(openInterest.usd)} · ${percent(change, 1)}`,
+      sentence: interestSentence(change),
+    },
+    {
+      name: t("mw.liquidationen"),
+      light: (longUsd ?? 0) + (shortUsd ?? 0) > 0 ? "up" : "neutral",
+      reading: liquidationReading(longUsd, shortUsd),
+      value: `L ${usd(longUsd)} / S ${usd(shortUsd)}`,
+      sentence: liquidationSentence(longUsd, shortUsd),
+    },
+    {
+      name: t("mw.halterGewinn"),
+      light: lightOf(halterGewinn.ampel),
+      reading: mvrvReading(mvrv),
+      value: number(mvrv, 2),
+      sentence: halterGewinn.verfuegbar ? holdersSentence(mvrv, halterGewinn.ampel) : "mw.mvrvNichtVerfuegbar",
+    },
+  ];
+}
+
+function fundingSentence(pct: number | null, ampel: string, { lesart }: WeatherReading): string {
+  if (pct === null) return "mw.fundingKeineDaten";
+  if (ampel === "gruen") return "mw.fundingNeutral";
+  if (pct > 0) return lesart === "baerisch" ? "mw.fundingLongsKontra" : "mw.fundingLongsErhoeht";
+  return lesart === "bullisch" ? "mw.fundingShortsKontra" : "mw.fundingShortsErhoeht";
+}
+
+function interestSentence(changePct: number | null): string {
+  if (changePct === null) return "mw.oiKeineDaten";
+  return changePct > 2 ? "mw.oiSteigt" : changePct < -2 ? "mw.oiFaellt" : "mw.oiSeitwaerts";
+}
+
+function liquidationSentence(longs: number | null, shorts: number | null): string {
+  // Quiet is said only of a market that is known.
+  if (longs === null || shorts === null) return "mw.fundingKeineDaten";
+  if (longs + shorts <= 0) return "mw.liqRuhig";
+  if (longs > 1.5 * shorts) return "mw.liqLongsGeraeumt";
+  return shorts > 1.5 * longs ? "mw.liqShortsGeraeumt" : "mw.liqAusgeglichen";
+}
+
+function holdersSentence(mvrv: number | null, ampel: string): string {
+  if (mvrv === null) return "mw.fundingKeineDaten";
+  if (mvrv <= 1) return mvrv < 1 ? "mw.mvrvImVerlust" : "mw.mvrvAmEinstand";
+  if (ampel === "rot") return "mw.mvrvGewinnAberGedrueckt";
+  return ampel === "gruen" ? "mw.mvrvBullisch" : "mw.mvrvUebergangNeu";
+}
+
+/** The short forms are the same in every language. */
+export function weatherUsd(usd: number | null, language: string): string {
+  if (usd === null) return "—";
+  const size = Math.abs(usd);
+  if (size >= 1e9) return `${numberText(usd / 1e9, language, 0, 2)} Mrd $`;
+  if (size >= 1e6) return `${numberText(usd / 1e6, language, 0)} Mio $`;
+  return size >= 1e3 ? `${numberText(usd / 1e3, language, 0)}k $` : `${numberText(usd, language, 0)} $`;
+}
+
+const numberText = (value: number | null, language: string, least: number, most = least) =>
+  value === null
+    ? "—"
+    : value.toLocaleString(language, { minimumFractionDigits: least, maximumFractionDigits: most }).replace("-", "−");

@@ -1,0 +1,19 @@
+import { LazyDialog } from "../controls/LazyDialog";
+import { KiWarumStore } from "../info/ki/ki-warum-store";
+import { closeNote, NoteDeskStore } from "../positions/notes/note-desk";
+
+/** Dialogs about one record, which whoever shows the record opens through a store of its own. */
+
+export function AiReasons() {
+  const isOpen = KiWarumStore((state) => state.offenId !== null);
+  const dialog = { open: isOpen, onClose: KiWarumStore.getState().schliesse };
+  return <LazyDialog load={loadReasons} dialog={dialog} />;
+}
+
+export function PositionNote() {
+  const request = NoteDeskStore((state) => state.request);
+  return <LazyDialog load={loadNote} dialog={{ open: request !== null, onClose: closeNote, request }} />;
+}
+
+const loadReasons = async () => (await import("../info/ki/AiWhyDialog")).AiWhyDialog;
+const loadNote = async () => (await import("../positions/notes/NoteDialog")).NoteDialog;

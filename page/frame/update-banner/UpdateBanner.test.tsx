@@ -1,0 +1,56 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { TerminalUpdateStatus } from "../../../src/page-api/types";
+import { later, pushChannel } from "../../state/test-host";
+import { UpdateBanner } from "./UpdateBanner";
+
+const statuses = pushChannel<TerminalUpdateStatus>();
+let first = later<TerminalUpdateStatus>();
+const install = vi.fn();
+const tell = (status: TerminalUpdateStatus) => act(async () => statuses.send(status));
+const shown = () => screen.queryByRole("region")?.textContent ?? screen.queryByRole("status")?.textContent ?? null;
+
+beforeEach(() => {
+  localStorage.clear();
+  first = later();
+  install.mockReset();
+  const updater = { get: () => first.promise, onStatus: statuses.on, check: vi.fn(), install };
+  vi.stubGlobal("terminal", { updater });
+  render(<UpdateBanner />);
+});
+afterEach(() => {
+  cleanup();
+  vi.unstubAllGlobals();
+});
+
+test("a version that was put off isn't offered again, but shown once it is there", async () => {
+  await tell({ state: "available", version: "2.0.0" });
+  fireEvent.click(screen.getByRole("button", { name: "Später" }));
+  expect(shown()).toBeNull();
+  cleanup();
+  render(<UpdateBanner />);
+  await tell({ state: "available", version: "2.0.0" });
+  expect(shown()).toBeNull();
+  await tell({ state: "downloading", version: "2.0.0", percent: 130 });
+  expect(shown()).toContain("100%");
+  await tell({ state: "available", version: "2.1.0" });
+  expect(shown()).toContain("v2.1.0");
+  await tell({ state: "verifying", version: "2.1.0" });
+  expect(shown()).toBeNull();
+});
+
+test("the first answer is dropped when the host has told newer things, and one press restarts once", async () => {
+  await tell({ state: "ready", version: "2.0.0" });
+  await act(async () => first.settle({ state: "idle" }));
+  const installing = later<object>();
+  install.mockReturnValue(installing.promise);
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const restart = screen.getByRole("button", { name: "Jetzt neu starten" });
+  fireEvent.click(restart);
+  fireEvent.click(restart);
+  expect(install).toHaveBeenCalledTimes(1);
+  await act(async () => installing.settle({ ok: false, error: "not_ready" }));
+  expect(warn).toHaveBeenCalledWith("[updater] install failed:", "not_ready");
+  fireEvent.click(restart);
+  expect(install).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,123 @@
+import { ChevronDown, ChevronUp, TriangleAlert, Zap } from "lucide-react";
+import { useState } from "react";
+import { AuthStore } from "../../state/server/auth-store";
+import { sendEvent } from "../../state/window-events";
+import { useT } from "../../texts";
+import { formatTimeOfDay } from "../../texts/times";
+import { Button, Cut, classes, IconButton, Popover } from "../../ui";
+import { type EventLoad, isRateLimited } from "../events/use-event-window";
+import styles from "./Banner.module.css";
+import { isBannerMinimised, saveBannerMinimised } from "./banner-storage";
+import { headlineOf } from "./banner-texts";
+import { CountdownDetails } from "./CountdownDetails";
+import { type Countdown, useBanner } from "./use-banner";
+
+interface Props {
+  /** "streifen" is a strip across the window, "leiste" one line in the toolbar with a pop-up. */
+  ort?: "streifen" | "leiste";
+  onOpenCalendar?: () => void;
+}
+
+const openCalendarPanel = () => sendEvent("brantel:open-panel", { id: "calendar" });
+
+/** Warns before an economic release and reports on it for half an hour; says so when it can't. */
+export function NewsCountdownBanner({ ort = "streifen", onOpenCalendar = openCalendarPanel }: Props) {
+  const { load, now, countdown } = useBanner();
+  if (load.failure) return <OutOfService load={load} now={now} isLine={ort === "leiste"} />;
+  if (!countdown) return null;
+  const Form = ort === "leiste" ? ToolbarForm : StripForm;
+  return <Form countdown={countdown} onOpenCalendar={onOpenCalendar} />;
+}
+
+interface FormProps {
+  countdown: Countdown;
+  onOpenCalendar(): void;
+}
+
+function ToolbarForm({ countdown, onOpenCalendar }: FormProps) {
+  const t = useT();
+  const [isOpen, setOpen] = useState(false);
+  const label = t(isOpen ? "news.bannerMinimieren" : "news.bannerAufklappen");
+  return (
+    <CompactLine countdown={countdown}>
+      <Popover
+        label={t("news.ariaWarning")}
+        className={styles.popover}
+        align="end"
+        open={isOpen}
+        onOpenChange={setOpen}
+        trigger={<IconButton size="small" label={label} icon={isOpen ? <ChevronUp /> : <ChevronDown />} />}
+      >
+        <CountdownDetails countdown={countdown} onOpenCalendar={onOpenCalendar} onMinimise={() => setOpen(false)} />
+      </Popover>
+    </CompactLine>
+  );
+}
+
+function StripForm({ countdown, onOpenCalendar }: FormProps) {
+  const t = useT();
+  const [isMini, setMini] = useState(isBannerMinimised);
+  const change = (next: boolean) => {
+    setMini(next);
+    saveBannerMinimised(next);
+  };
+  if (!isMini)
+    return (
+      <div className={styles.strip}>
+        <CountdownDetails countdown={countdown} onOpenCalendar={onOpenCalendar} onMinimise={() => change(true)} />
+      </div>
+    );
+  return (
+    <CompactLine countdown={countdown}>
+      <Button size="small" onClick={() => change(false)}>
+        {t("news.bannerAufklappen")}
+      </Button>
+    </CompactLine>
+  );
+}
+
+function CompactLine({ countdown, children }: { countdown: Countdown; children: React.ReactNode }) {
+  const { title, rest } = headlineOf(useT(), countdown);
+  return (
+    <div className={styles.line} data-status={countdown.status}>
+      <Zap className={styles.bolt} />
+      <Cut>
+        <bdi>{title}</bdi>
+      </Cut>{" "}
+      <span className={styles.rest}>{rest}</span>
+      {children}
+    </div>
+  );
+}
+
+/** Without the calendar nobody is warned, which must not look like a quiet day. */
+function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: number; isLine: boolean }) {
+  const t = useT();
+  const { failure, nextTryAt, reload } = load;
+  const needsSignIn = failure?.reason === "auth";
+  const hint = [
+    t(needsSignIn ? "news.blindHintAuth" : "news.blindHintOffline"),
+    failure?.reason === "rate_limited" && `${t("calendar.rateLimited")}.`,
+    nextTryAt !== null && `${t("news.nextTry", { time: formatTimeOfDay(nextTryAt) })}.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+  const signIn = () => AuthStore.getState().login().then(reload, reload);
+  return (
+    <div
+      role="status"
+      aria-label={t("news.blindAria")}
+      className={classes(styles.line, !isLine && styles.wide)}
+      data-status="blind"
+    >
+      <TriangleAlert className={styles.bolt} />
+      <Cut className={styles.blindTitle}>
+        <span data-tooltip={isLine ? hint : undefined}>{t("news.blindTitle")}</span>
+      </Cut>
+      {!isLine && <Cut className={styles.blindHint}>{hint}</Cut>}
+      <Button size="small" disabled={isRateLimited(failure, now)} title={hint} onClick={needsSignIn ? signIn : reload}>
+        {t(needsSignIn ? "news.relogin" : "news.retry")}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,26 @@
+import { readJson, readText, writeText } from "../../state/storage/local-storage";
+
+/** What the countdown remembers on this computer. */
+const BANNER_MINI_KEY = "kestrova-kalenderbanner-mini";
+const DISMISSED_NEWS_KEY = "brantel-terminal-dismissed-news-events";
+const NEWS_DISPLAY_COUNT_KEY = "brantel-terminal-news-display-count";
+
+export const DISPLAY_COUNTS = ["1", "2", "all"] as const;
+type DisplayCount = (typeof DISPLAY_COUNTS)[number];
+
+export const isBannerMinimised = (): boolean => readText(BANNER_MINI_KEY) === "1";
+export const saveBannerMinimised = (isMini: boolean) => void writeText(BANNER_MINI_KEY, isMini ? "1" : "0");
+
+/** "<event id>:<status>" of each countdown that was closed. It comes back with the event's next status. */
+export function readDismissedNewsEvents(): Set<string> {
+  const stored = readJson(DISMISSED_NEWS_KEY);
+  return new Set(Array.isArray(stored) ? stored.filter((entry) => typeof entry === "string") : []);
+}
+export const writeDismissedNewsEvents = (dismissed: ReadonlySet<string>) =>
+  void writeText(DISMISSED_NEWS_KEY, JSON.stringify([...dismissed]));
+
+export function readNewsDisplayCount(): DisplayCount {
+  const stored = readText(NEWS_DISPLAY_COUNT_KEY);
+  return DISPLAY_COUNTS.find((count) => count === stored) ?? "1";
+}
+export const saveNewsDisplayCount = (count: DisplayCount) => void writeText(NEWS_DISPLAY_COUNT_KEY, count);

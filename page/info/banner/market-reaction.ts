@@ -1,0 +1,64 @@
+import { finiteOrNull, textOrNull } from "../../state/numbers";
+import { apiClient } from "../../state/server/api-client";
+import { isRecord } from "../../state/storage/create-store";
+import { type BannerEvent, marketName } from "./banner-events";
+
+/** How far a market has moved since an event. */
+export interface MarketReaction {
+  symbol: string;
+  /** Mid prices before the event and now. */
+  vor: number;
+  jetzt: number;
+  /** Percent. */
+  pct: number;
+  hoch: number | null;
+  tief: number | null;
+  standIso: string | null;
+}
+
+export const MARKET_REACTION_POLL_MS = 15_000;
+const REACTION_SYMBOL_LIMIT = 6;
+
+/** The markets whose reaction is shown: the event's own first, then the user's. */
+export function reactionSymbols(event: Pick<BannerEvent, "markets">, favourites: readonly string[]): string[] {
+  const names = [...event.markets, ...favourites].map(marketName);
+  return [...new Set(names)].filter((name) => /^[A-Z0-9]{3,12}$/.test(name)).slice(0, REACTION_SYMBOL_LIMIT);
+}
+
+/** Null when nothing could be learned. */
+export async function fetchMarketReaction(
+  releaseMs: number,
+  symbols: readonly string[],
+): Promise<MarketReaction[] | null> {
+  if (symbols.length === 0) return null;
+  const query = `seit=${Math.round(releaseMs)}&symbole=${encodeURIComponent(symbols.join(","))}`;
+  try {
+    const answer = await apiClient.get(`/api/market/reaktion?${query}`);
+    const list: unknown[] = isRecord(answer) && Array.isArray(answer.reaktionen) ? answer.reaktionen : [];
+    return list.flatMap(readReaction);
+  } catch {
+    return null;
+  }
+}
+
+function readReaction(value: unknown): MarketReaction[] {
+  if (!isRecord(value)) return [];
+  const [vor, jetzt, pct] = [finiteOrNull(value.vor), finiteOrNull(value.jetzt), finiteOrNull(value.pct)];
+  if (typeof value.symbol !== "string" || vor === null || jetzt === null || pct === null) return [];
+  const { symbol, hoch, tief, standIso } = value;
+  return [
+    { symbol, vor, jetzt, pct, hoch: finiteOrNull(hoch), tief: finiteOrNull(tief), standIso: textOrNull(standIso) },
+  ];
+}
+
+/** Below the threshold, in percent, a move says nothing. */
+export function reactionReading({ pct }: { pct?: number }, threshold = 0.15): "neutral" | "long" | "short" {
+  if (pct === undefined || !Number.isFinite(pct) || Math.abs(pct) < threshold) return "neutral";
+  return pct > 0 ? "long" : "short";
+}
+
+/** +1.23 %, −12.3 % */
+export function formatReactionPercent(pct: number): string {
+  const size = Math.abs(pct);
+  return `${pct >= 0 ? "+" : "−"}${size.toFixed(size >= 10 ? 1 : 2)} %`;
+}

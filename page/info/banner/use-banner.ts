@@ -1,0 +1,88 @@
+import { useEffect, useMemo, useState } from "react";
+import { startPoll } from "../../state/poll";
+import { SettingsStore } from "../../state/settings-store";
+import { useNow } from "../../state/use-now";
+import { FavoritesStore } from "../../state/workspace/favorites-store";
+import { fetchNearDays } from "../events/event-client";
+import { type EventLoad, useEventWindow } from "../events/use-event-window";
+import {
+  ACTIVE_MS,
+  type BannerEvent,
+  type CountdownStatus,
+  countdownStatus,
+  pickBannerEvents,
+  toBannerEvents,
+} from "./banner-events";
+import { readDismissedNewsEvents, writeDismissedNewsEvents } from "./banner-storage";
+import { fetchMarketReaction, MARKET_REACTION_POLL_MS, type MarketReaction, reactionSymbols } from "./market-reaction";
+
+const BANNER_RELOAD_MIN_MS = 60_000;
+const CLOCK_MS = 5000;
+
+/** The event that is counted down to, or reported on, with those at the same time. */
+export interface Countdown {
+  focus: BannerEvent;
+  /** The focused one first. */
+  events: readonly BannerEvent[];
+  status: Exclude<CountdownStatus, "past" | "upcoming">;
+  secondsToEvent: number;
+  reactions: readonly MarketReaction[];
+  setFocus(id: string): void;
+  /** Hides it until the event enters its next status. */
+  dismiss(): void;
+}
+
+interface Banner {
+  load: EventLoad<unknown>;
+  now: number;
+  countdown: Countdown | null;
+}
+
+export function useBanner(): Banner {
+  const load = useEventWindow({ key: "", ask: fetchNearDays, everyMs: BANNER_RELOAD_MIN_MS });
+  const now = useNow(CLOCK_MS);
+  const favourites = FavoritesStore((state) => state.symbols);
+  const withLowImpact = SettingsStore((state) => state.newsAuchKleine);
+  const [focusId, setFocus] = useState<string | null>(null);
+  const [dismissed, setDismissed] = useState(readDismissedNewsEvents);
+
+  const all = useMemo(() => (load.window ? toBannerEvents(load.window) : []), [load.window]);
+  const group = pickBannerEvents(all, now, favourites, withLowImpact);
+  const found = group ? [group.haupt, ...group.gleichzeitig] : [];
+  const focus = found.find(({ id }) => id === focusId) ?? found[0];
+  const reactions = useMarketReaction(focus, favourites, now);
+
+  if (!focus || focus.time === null) return { load, now, countdown: null };
+  const { status, secondsToEvent } = countdownStatus(focus.time, now);
+  const key = `${focus.id}:${status}`;
+  if (status === "past" || status === "upcoming" || dismissed.has(key)) return { load, now, countdown: null };
+  const dismiss = () => {
+    const next = new Set(dismissed).add(key);
+    setDismissed(next);
+    writeDismissedNewsEvents(next);
+  };
+  const events = [focus, ...found.filter((event) => event !== focus)];
+  return { load, now, countdown: { focus, events, status, secondsToEvent, reactions, setFocus, dismiss } };
+}
+
+const NOTHING: readonly MarketReaction[] = [];
+
+/** Asked for while the event is fresh; a failed request leaves what was known. */
+function useMarketReaction(event: BannerEvent | undefined, favourites: readonly string[], now: number) {
+  const time = event?.time ?? null;
+  const isOpen = time !== null && now >= time && now - time <= ACTIVE_MS;
+  const symbols = event && isOpen ? reactionSymbols(event, favourites).join(",") : "";
+  const subject = `${event?.id} ${time}`;
+  const [known, setKnown] = useState({ subject: "", values: NOTHING });
+  useEffect(() => {
+    if (time === null || symbols === "") return;
+    const poll = startPoll({
+      everyMs: MARKET_REACTION_POLL_MS,
+      restsHidden: true,
+      ask: () => fetchMarketReaction(time, symbols.split(",")),
+      take: (values) => values && setKnown({ subject, values }),
+    });
+    return poll.end;
+  }, [time, symbols, subject]);
+  return known.subject === subject ? known.values : NOTHING;
+}

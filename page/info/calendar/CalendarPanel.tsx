@@ -1,0 +1,65 @@
+import { useState } from "react";
+import { useNow } from "../../state/use-now";
+import { useT } from "../../texts";
+import { Panel } from "../../ui";
+import { EventPanelBody } from "../events/EventPanelBody";
+import { fetchEventDays } from "../events/event-client";
+import type { Impact } from "../events/event-window";
+import { localDateString } from "../events/local-dates";
+import { isRateLimited, useEventWindow } from "../events/use-event-window";
+import { CalendarEvents } from "./CalendarEvents";
+import { CalendarToolbar } from "./CalendarToolbar";
+
+export interface Period {
+  /** Null for the present day, also after midnight. */
+  start: string | null;
+  days: number;
+}
+
+const REFRESH_MS = 300_000;
+const CLOCK_MS = 30_000;
+
+const FAILURES = {
+  auth: "calendar.authUnavailable",
+  rate_limited: "calendar.rateLimited",
+  invalid: "calendar.invalidResponse",
+  offline: "calendar.offlineUnavailable",
+};
+
+/** The scheduled economic events of some days. */
+export function CalendarPanel() {
+  const t = useT();
+  const now = useNow(CLOCK_MS);
+  const [period, setPeriod] = useState<Period>({ start: null, days: 7 });
+  const [impact, setImpact] = useState<Impact | "all">("all");
+  const date = period.start ?? localDateString(new Date(now));
+  const load = useEventWindow({
+    key: `${date} ${period.days}`,
+    ask: (signal) => fetchEventDays(date, period.days, signal),
+    everyMs: REFRESH_MS,
+  });
+  return (
+    <Panel>
+      <CalendarToolbar
+        date={date}
+        days={period.days}
+        impact={impact}
+        isOff={isRateLimited(load.failure, now)}
+        isLoading={load.isLoading}
+        onPeriod={setPeriod}
+        onImpact={setImpact}
+        onReload={load.reload}
+      />
+      <EventPanelBody load={load} failures={FAILURES} loadingText={t("calendar.loading")}>
+        {(window) => (
+          <CalendarEvents
+            key={`${date} ${period.days} ${impact}`}
+            window={window}
+            impact={impact}
+            now={Math.max(now, load.receivedAt)}
+          />
+        )}
+      </EventPanelBody>
+    </Panel>
+  );
+}

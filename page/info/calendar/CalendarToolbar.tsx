@@ -1,0 +1,77 @@
+import { ChevronLeft, ChevronRight, RotateCw } from "lucide-react";
+import { useT } from "../../texts";
+import { Button, IconButton, PanelToolbar, Segmented, Select, ToolbarSpace } from "../../ui";
+import { IMPACT_LABEL_KEYS } from "../events/EventParts";
+import { IMPACTS, type Impact } from "../events/event-window";
+import { addDays } from "../events/local-dates";
+import styles from "./Calendar.module.css";
+import type { Period } from "./CalendarPanel";
+
+interface Props {
+  /** The first day shown. */
+  date: string;
+  days: number;
+  impact: Impact | "all";
+  /** The server refuses for now: another period would be asked for in vain. */
+  isOff: boolean;
+  isLoading: boolean;
+  onPeriod(period: Period): void;
+  onImpact(impact: Impact | "all"): void;
+  onReload(): void;
+}
+
+const PERIODS = [7, 14, 30, 90];
+
+export function CalendarToolbar(props: Props) {
+  const { date, days, impact, isOff, isLoading, onPeriod, onImpact, onReload } = props;
+  const t = useT();
+  const moveBy = (by: number) => onPeriod({ start: addDays(date, by), days });
+  return (
+    <PanelToolbar label={t("calendar.scheduled")}>
+      <span className={styles.period}>
+        <IconButton
+          label={t("calendar.previousPeriod")}
+          icon={<ChevronLeft />}
+          disabled={isOff}
+          onClick={() => moveBy(-days)}
+        />
+        <span>{`${date} – ${addDays(date, days - 1)}`}</span>
+        <IconButton
+          label={t("calendar.nextPeriod")}
+          icon={<ChevronRight />}
+          disabled={isOff}
+          onClick={() => moveBy(days)}
+        />
+      </span>
+      <Button size="small" disabled={isOff} onClick={() => onPeriod({ start: null, days })}>
+        {t("calendar.fromToday")}
+      </Button>
+      <Segmented
+        size="small"
+        label={t("calendar.scheduled")}
+        value={days}
+        disabled={isOff}
+        onChange={(next) => onPeriod({ start: date, days: next })}
+        options={PERIODS.map((value) => ({ value, label: t("calendar.rangeDays", { count: value }) }))}
+      />
+      <Select
+        hideLabel
+        label={t("calendar.impactFilter")}
+        value={impact}
+        onChange={onImpact}
+        options={[
+          { value: "all", label: t("calendar.filterAll") },
+          ...IMPACTS.map((value) => ({ value, label: t(IMPACT_LABEL_KEYS[value]) })),
+        ]}
+      />
+      <ToolbarSpace />
+      <IconButton
+        label={t("calendar.refresh")}
+        icon={<RotateCw />}
+        busy={isLoading}
+        disabled={isOff}
+        onClick={onReload}
+      />
+    </PanelToolbar>
+  );
+}

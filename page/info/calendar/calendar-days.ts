@@ -1,0 +1,34 @@
+import type { CalendarEvent } from "../events/calendar-window";
+import type { Impact } from "../events/event-window";
+import { localDateString } from "../events/local-dates";
+
+interface CalendarDay {
+  /** "YYYY-MM-DD"; empty for events whose time isn't known. */
+  date: string;
+  events: CalendarEvent[];
+}
+
+/** The first events of those that match, by day. */
+export function calendarDays(events: readonly CalendarEvent[], impact: Impact | "all", most: number) {
+  const matching = events.filter((event) => impact === "all" || event.wirkung === impact).sort(byTime);
+  const days = new Map<string, CalendarDay>();
+  for (const event of matching.slice(0, most)) {
+    const date = dateOf(event);
+    const day = days.get(date) ?? { date, events: [] };
+    day.events.push(event);
+    days.set(date, day);
+  }
+  return { days: [...days.values()], hasMore: matching.length > most };
+}
+
+/** Where only the date is certain, it is the source's: in local time it could be the day before. */
+function dateOf({ zeitUtc, zeitGenau }: CalendarEvent): string {
+  if (zeitUtc === null) return "";
+  return zeitGenau ? localDateString(new Date(zeitUtc)) : zeitUtc.slice(0, 10);
+}
+
+function byTime(a: CalendarEvent, b: CalendarEvent): number {
+  if (a.zeitUtc === b.zeitUtc) return a.eventId.localeCompare(b.eventId);
+  if (a.zeitUtc === null || b.zeitUtc === null) return a.zeitUtc === null ? 1 : -1;
+  return a.zeitUtc < b.zeitUtc ? -1 : 1;
+}

@@ -1,0 +1,215 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DrawingsStore } from "../../chart/drawings/drawings-store";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost, later, serverOf } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { onEvent } from "../../state/window-events";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { CoachPanel } from "./CoachPanel";
+
+const EXCHANGE: Connection = {
+  id: "crypto-bitget",
+  platform: "crypto",
+  label: "Bitget",
+  broker: "bitget",
+  state: "connected",
+  enabled: true,
+  local: true,
+};
+const ACCOUNT: Connection = { ...EXCHANGE, id: "mt-1", platform: "mt5", label: "Demo", broker: "Nordwind" };
+const position = (symbol: string, holdSide: "long" | "short", more = {}) => ({
+  symbol,
+  holdSide,
+  size: 2,
+  openPriceAvg: 100,
+  marginSize: 50,
+  unrealizedPL: 1.5,
+  ...more,
+});
+const plan = (symbol: string, planType: string, triggerPrice: number, more = {}) => ({
+  orderId: `${planType}${triggerPrice}`,
+  symbol,
+  planType,
+  triggerPrice,
+  holdSide: "long",
+  ...more,
+});
+
+let reply: () => unknown;
+let plans: () => unknown;
+let questions: Record<string, unknown>[];
+let deals: () => unknown;
+
+beforeEach(() => {
+  vi.stubGlobal("fetch", async () => new Response("null"));
+  questions = [];
+  reply = () => ({ text: "Gut." });
+  plans = () => ({ ok: true, plans: [] });
+  deals = () => ({ ok: true, result: { deals: [] } });
+  const server = serverOf({
+    "/api/ai/coach": ({ body }) => {
+      questions.push(body as Record<string, unknown>);
+      return reply();
+    },
+    "/api/crypto/trade/position-tpsl": () => plans(),
+    "/api/crypto/trade/positions": () => ({
+      ok: true,
+      spot: { assets: [{ coin: "USDT", available: 1, valueUsdt: 1000 }] },
+      futures: { positions: [position("BTCUSDT", "long"), position("ETHUSDT", "long"), position("ETHUSDT", "short")] },
+      konto: { guthabenUsdt: 500 },
+    }),
+  });
+  installHost({
+    api: server,
+    app: { getVersion: async () => "1.2.3", logsTail: async (lines) => [`${lines} lines`] },
+    bridge: { historyDeals: async () => deals() as never },
+  });
+  AuthStore.setState({ authenticated: true, loading: false, userId: "anna" });
+  BrokerStore.getState().resetBrokerAuswahl();
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XAUUSD");
+  render(<CoachPanel />);
+});
+afterEach(cleanup);
+
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>("button", { name });
+const field = () => screen.getByRole<HTMLInputElement>("textbox");
+async function ask(text: string) {
+  fireEvent.change(field(), { target: { value: text } });
+  fireEvent.submit(field());
+  await answered();
+}
+const answered = () => vi.waitFor(() => expect(button("Fehler-Check").disabled).toBe(false));
+const lastContext = () => questions.at(-1)?.context as Record<string, unknown>;
+
+test("a conversation goes on where it was, and a failed answer is part of it", async () => {
+  await ask("  ");
+  expect(questions).toEqual([]);
+  await ask(" Kaufen? ");
+  expect(questions[0]).toMatchObject({ mode: "ask", question: "Kaufen?", history: [], locale: "de" });
+  reply = () => Promise.reject(429);
+  await ask("Jetzt?");
+  expect(questions[1]?.history).toEqual([
+    { role: "user", content: "Kaufen?" },
+    { role: "assistant", content: "Gut." },
+  ]);
+  expect(screen.getByRole("log").textContent).toContain("Zu viele Anfragen");
+  reply = () => ({ text: "\nAKTIONEN: trade.closeAll" });
+  await ask("Und nun?");
+  expect(screen.getByRole("log").textContent).toContain("Fehler — bitte erneut versuchen.");
+});
+
+test("one click runs one offered step, and nothing runs by itself", async () => {
+  const commands: string[] = [];
+  const stop = onEvent("brantel:coach-command", ({ command }) => commands.push(command));
+  reply = () => ({ text: "Schau.\nAKTIONEN: auth.logout | chart.open:btcusd:h4 | panels.toggleNews", truncated: true });
+  await ask("Was nun?");
+  expect([commands, screen.getByRole("alert").textContent]).toEqual([[], expect.stringContaining("abgeschnitten")]);
+  fireEvent.click(button("Chart öffnen: BTCUSD H4"));
+  expect(commands).toEqual(["chart.open:BTCUSD:H4"]);
+  expect(screen.queryByRole("button", { name: "News" })).toBeNull();
+  stop();
+});
+
+test("while one request runs there is no second", async () => {
+  const answer = later<unknown>();
+  reply = () => answer.promise;
+  fireEvent.click(button(/Was spricht aktuell/));
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  fireEvent.change(field(), { target: { value: "Und?" } });
+  fireEvent.submit(field());
+  expect([button("Fehler-Check").disabled, field().value]).toEqual([true, "Und?"]);
+  answer.settle({ text: "Nichts." });
+  await answered();
+  expect(questions).toHaveLength(1);
+});
+
+test("what is asked in a user's name is not sent in the next one's", async () => {
+  const bars = later<Response>();
+  vi.stubGlobal("fetch", () => bars.promise);
+  SymbolGroupStore.getState().setGroupSymbol("blue", "BTCUSD");
+  fireEvent.click(button(/Bewerte meine offenen/));
+  act(() => AuthStore.setState({ authenticated: false, userId: null }));
+  act(() => AuthStore.setState({ authenticated: true, userId: "bert" }));
+  bars.settle(new Response("null"));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(questions).toEqual([]);
+});
+
+test("an exchange account is told with its free money, and with the stops that are surely its own", async () => {
+  act(() => BrokerStore.setState({ connections: [EXCHANGE], activeBroker: EXCHANGE }));
+  const points = [{ time: 1_700_000_000.4, price: 5 }];
+  const drawing = { type: "horizontal", panelId: "chart", color: "#fff", points } as const;
+  DrawingsStore.getState().addDrawing({ ...drawing, symbol: "xauusd" });
+  DrawingsStore.getState().addDrawing({ ...drawing, symbol: "XAUUSD", points: [{ time: 1_700_000_000, price: 0 }] });
+  plans = () => ({
+    ok: true,
+    plans: [
+      plan("BTCUSDT", "loss_plan", 90),
+      plan("BTCUSDT", "pos_loss", 95),
+      plan("BTCUSDT", "profit_plan", 120),
+      plan("btcusdt", "pos_profit", 110),
+      plan("ETHUSDT", "loss_plan", 90),
+    ],
+  });
+  await ask("Wie stehe ich?");
+  const unknown = { symbol: "ETHUSDT", sl: null, tp: null, stopsUnknown: true };
+  expect(lastContext()).toMatchObject({
+    broker: "Bitget",
+    account: { balance: 1500, equity: 1504.5, profit: 4.5, currency: "USDT" },
+    positions: [
+      { symbol: "BTCUSDT", side: "buy", volume: 2, entry: 100, sl: 95, tp: 110, stopsUnknown: false },
+      { ...unknown, side: "buy" },
+      { ...unknown, side: "sell" },
+    ],
+    drawings: [{ type: "horizontal", points: [{ time: 1_700_000_000, price: 5 }] }],
+    ui: { activeBroker: "bitget", appVersion: "1.2.3" },
+  });
+  plans = () => Promise.reject(500);
+  await ask("Und jetzt?");
+  expect(lastContext().positions).toMatchObject([{ sl: null, stopsUnknown: true }, unknown, unknown]);
+});
+
+test("the health check sends what the host wrote, a scan the last question", async () => {
+  fireEvent.click(button("Fehler-Check"));
+  await answered();
+  expect(lastContext().diagnostics).toEqual({ logTail: ["60 lines"] });
+  reply = () => ({ text: "Was genau?\nOPTIONEN: scan_chart | Gold" });
+  await ask("Was kaufen?");
+  fireEvent.click(button("Nur dieser Chart"));
+  await answered();
+  // Nobody has bars of it.
+  expect(screen.getByRole("log").textContent).toContain("Keine Symbol-Daten gefunden");
+  expect(questions).toHaveLength(2);
+});
+
+test("a review grades the trades that there are, and says when they can't be read", async () => {
+  act(() => BrokerStore.setState({ connections: [ACCOUNT], activeBroker: ACCOUNT }));
+  const review = async (name: string) => {
+    fireEvent.click(button(name));
+    await vi.waitFor(() => expect(button("Tiefenanalyse").disabled).toBe(false));
+  };
+  await review("Trades analysieren");
+  expect(screen.getByRole("alert").textContent).toContain("Keine abgeschlossenen Trades");
+  deals = () => ({ ok: false, error: "gone" });
+  await review("Trades analysieren");
+  expect(screen.getByRole("alert").textContent).toContain("konnte nicht geladen werden");
+  const deal = { symbol: "XAUUSD", type: 1, entry: 1, volume: 1, price: 5, time: 9 };
+  const moved = [
+    { ...deal, profit: -10, commission: -2, swap: -0.5 },
+    { ...deal, type: 0, entry: 0, time: 1 },
+    { ...deal, type: 2, profit: 500 },
+  ];
+  deals = () => ({ ok: true, result: { deals: moved } });
+  const card = '```json\n{"grade":4,"summary":"Zu gross.","tips":["Kleiner."]}\n```';
+  reply = () => ({ text: card });
+  await review("Trades analysieren");
+  expect(lastContext().deals).toMatchObject([
+    { entry: "in", side: "buy" },
+    { entry: "out", profit: -12.5 },
+  ]);
+  for (const text of ["4", "Zu gross.", "Kleiner.", "$-12.50", "Win-Rate 0%"]) screen.getByText(text);
+  await review("Tiefenanalyse");
+  expect(screen.getByText(/"summary"/).textContent).toBe(card);
+});

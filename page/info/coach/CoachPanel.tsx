@@ -1,0 +1,43 @@
+import { PlugZap } from "lucide-react";
+import { useActiveBroker } from "../../state/accounts/broker-store";
+import { useT } from "../../texts";
+import { Badge, Button, LoadingState, Notice, Panel, PanelToolbar, ToolbarSpace } from "../../ui";
+import { CoachChat } from "./CoachChat";
+import { CoachReview } from "./CoachReview";
+import { useCoach } from "./use-coach";
+
+/** An AI that reviews the user's trades and answers what he asks about his chart. It can offer steps, never trade. */
+export function CoachPanel() {
+  const t = useT();
+  const coach = useCoach();
+  const activeBroker = useActiveBroker();
+  const { busy, review, failure, warnings, startReview } = coach;
+  const isOff = busy !== null || !activeBroker;
+  const hint = activeBroker ? undefined : t("coach.noBroker");
+  return (
+    <Panel>
+      <PanelToolbar label={t("coach.title")}>
+        <Badge tone="accent">{t("coach.live")}</Badge>
+        <ToolbarSpace />
+        <Button size="small" disabled={isOff} title={hint} onClick={() => startReview("analyze")}>
+          {t(busy === "review" ? "coach.refreshing" : "coach.analyzeButton")}
+        </Button>
+        <Button size="small" disabled={isOff} title={hint ?? t("coach.deepHint")} onClick={() => startReview("deep")}>
+          {t("coach.deepButton")}
+        </Button>
+      </PanelToolbar>
+      <CoachChat coach={coach}>
+        {failure && <Notice tone="danger">{t(failure)}</Notice>}
+        {warnings.length > 0 && <Notice tone="warning">{warnings.map((key) => t(key)).join(" ")}</Notice>}
+        {!activeBroker && !review && (
+          <Notice icon={<PlugZap />}>
+            <b>{t("coach.noBroker")}</b>
+            <div>{t("coach.noBrokerHint")}</div>
+          </Notice>
+        )}
+        {busy === "review" && <LoadingState title={t("coach.analyzing")} />}
+        {review && <CoachReview review={review} />}
+      </CoachChat>
+    </Panel>
+  );
+}

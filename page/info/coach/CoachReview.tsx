@@ -1,0 +1,70 @@
+import { Check, Lightbulb, TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { useT } from "../../texts";
+import { formatGrouped, type Tone } from "../../ui";
+import styles from "./CoachReview.module.css";
+import type { Review } from "./use-coach";
+
+/** What the coach makes of the last trades, under the figures of the same trades. */
+export function CoachReview({ review: { stats, currency, card, text } }: { review: Review }) {
+  const t = useT();
+  const { tradeCount, totalPL, winRate } = stats;
+  const unit = currency === null || currency === "USD" ? "$" : `${currency} `;
+  const total = `${totalPL >= 0 ? "+" : ""}${unit}${formatGrouped(totalPL, 2)}`;
+  return (
+    <section className={styles.review}>
+      <header className={styles.summary}>
+        {card && (
+          <span className={styles.grade} data-tone={toneOf(card.grade)}>
+            <b>{card.grade}</b> / 10
+          </span>
+        )}
+        <dl className={styles.stats}>
+          <div>{`${card ? `${t("coach.grade")} · ` : ""}${tradeCount} Trades`}</div>
+          <div className={totalPL >= 0 ? styles.gain : styles.loss}>{total}</div>
+          <div>{`Win-Rate ${winRate}%`}</div>
+        </dl>
+      </header>
+      {card ? (
+        <>
+          <p className={styles.text}>{card.summary}</p>
+          <Points title={t("coach.strengths")} tone="success" icon={<Check />} lines={card.strengths} />
+          <Points title={t("coach.weaknesses")} tone="warning" icon={<TriangleAlert />} lines={card.weaknesses} />
+          <Points title={t("coach.tips")} tone="accent" icon={<Lightbulb />} lines={card.tips} />
+        </>
+      ) : (
+        <p className={styles.text}>{text}</p>
+      )}
+    </section>
+  );
+}
+
+function toneOf(grade: number): Tone {
+  if (grade >= 9) return "success";
+  if (grade >= 7) return "warning";
+  return grade >= 5 ? "accent" : "danger";
+}
+
+interface PointsProps {
+  title: string;
+  tone: Tone;
+  icon: ReactNode;
+  lines: readonly string[];
+}
+
+const Points = ({ title, tone, icon, lines }: PointsProps) =>
+  lines.length > 0 && (
+    <section className={styles.points} data-tone={tone}>
+      <h3>
+        {icon}
+        {title}
+      </h3>
+      <ul>
+        {lines.map((line, at) => (
+          <li key={at} className={styles.text}>
+            {line}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );

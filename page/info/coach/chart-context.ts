@@ -1,0 +1,89 @@
+import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { matchBrokerSymbol } from "../../feeds/chart-data/broker-symbols";
+import { fetchCandles } from "../../feeds/rest/candles";
+import { fetchServerHistory } from "../../feeds/rest/server-history";
+import { loadZonesSnapshot, type ZonesSnapshotEntry } from "../../feeds/zones/zones-snapshot";
+import { fetchTick } from "../../state/prices/broker-reads";
+import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
+import type { BidAsk } from "../../state/prices/ticks-normalize";
+import { timeframeSeconds } from "../../state/prices/timeframes";
+import { soonOrFailed } from "../../state/server/api-client";
+import type { Candle } from "../../state/types";
+
+/** [time, open, high, low, close, volume], the time in seconds. */
+export type CoachBar = readonly [number, number, number, number, number, number];
+
+export interface ChartContext {
+  /** The chart's own timeframe, then longer ones. */
+  charts?: readonly { timeframe: string; candles: readonly CoachBar[] }[];
+  tick?: Pick<BidAsk, "bid" | "ask">;
+  zones?: readonly ZonesSnapshotEntry[];
+}
+
+const MAIN_BARS = 200;
+const HIGHER_BARS = 120;
+const HIGHER_TIMEFRAMES = ["H4", "D1", "W1"];
+const MAX_CHARTS = 3;
+/** Fewer say too little: another source may have more. */
+const MIN_BARS = 30;
+/** Somebody waits for his answer. */
+const PATIENCE_MS = 8000;
+
+/** What can be seen of a symbol. What can't be had in time is left out. */
+export async function chartContext(
+  symbol: string,
+  timeframe: string,
+  connectionId: string | null,
+): Promise<ChartContext> {
+  const [charts, zones, told] = await Promise.all([
+    loadCharts(symbol, timeframe, connectionId),
+    inTime(loadZonesSnapshot(symbol)),
+    connectionId && inTime(fetchTick(connectionId, nameAt(connectionId, symbol))),
+  ]);
+  const close = charts[0]?.candles.at(-1)?.[4];
+  const tick = told || (close === undefined ? null : { bid: close, ask: close });
+  return {
+    ...(charts.length > 0 && { charts }),
+    ...(tick && { tick }),
+    ...(zones && zones.length > 0 && { zones }),
+  };
+}
+
+/** Null for what fails or takes too long. */
+export const inTime = <T>(answer: Promise<T>): Promise<T | null> => soonOrFailed(answer, PATIENCE_MS).catch(() => null);
+
+export const coachBars = (candles: readonly Candle[], most: number): CoachBar[] =>
+  candles.slice(-most).map(({ time, open, high, low, close, volume }) => [time, open, high, low, close, volume ?? 0]);
+
+async function loadCharts(symbol: string, timeframe: string, connectionId: string | null) {
+  const longer = HIGHER_TIMEFRAMES.filter((code) => timeframeSeconds(code) > timeframeSeconds(timeframe));
+  const charts: { timeframe: string; candles: CoachBar[] }[] = [];
+  for (const code of [timeframe, ...longer].slice(0, MAX_CHARTS)) {
+    const candles = await loadBars(symbol, code, connectionId, code === timeframe ? MAIN_BARS : HIGHER_BARS);
+    if (candles.length > 0) charts.push({ timeframe: code, candles });
+  }
+  return charts;
+}
+
+/** From the account that the chart is traded on, else from whoever has them. */
+async function loadBars(symbol: string, timeframe: string, connectionId: string | null, count: number) {
+  const sources = [
+    async () =>
+      connectionId
+        ? (await fetchHistoryPage(connectionId, nameAt(connectionId, symbol), timeframe, 0, count)).bars
+        : [],
+    () => fetchCandles(symbol, timeframe, count),
+    () => fetchServerHistory(symbol, timeframe, count),
+  ];
+  for (const load of sources) {
+    const bars = await inTime(load());
+    if (bars && bars.length >= MIN_BARS) return coachBars(bars, count);
+  }
+  return [];
+}
+
+/** As the account writes the symbol. */
+function nameAt(connectionId: string, symbol: string): string {
+  const list = BrokerSymbolListsStore.getState().lists.find((entry) => entry.connectionId === connectionId);
+  return (list && matchBrokerSymbol(symbol, list.names)) ?? symbol;
+}

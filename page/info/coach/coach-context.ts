@@ -1,0 +1,107 @@
+import { DrawingsStore } from "../../chart/drawings/drawings-store";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
+import type { Connection } from "../../state/types";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { type CoachAccount, type CoachPosition, exchangeContext, metaTraderContext } from "./account-context";
+import { type ChartContext, chartContext } from "./chart-context";
+import type { CoachDeal } from "./coach-deals";
+import type { ScanEntry, ScanScope } from "./market-scan";
+
+/** What the user is looking at and what he holds, so that an answer is about his chart and his positions. */
+export interface CoachContext extends ChartContext {
+  symbol: string;
+  timeframe: string;
+  broker?: string;
+  drawings?: readonly { type: string; points: readonly { time: number; price: number }[] }[];
+  account?: CoachAccount;
+  positions?: readonly CoachPosition[];
+  ui?: { activeBroker?: string; appVersion?: string };
+  connections?: readonly { broker: string; platform: string; state: string; local: boolean }[];
+  deals?: readonly CoachDeal[];
+  scanScope?: ScanScope;
+  scan?: readonly ScanEntry[];
+  diagnostics?: { logTail: readonly string[] };
+}
+
+const MAX_DRAWINGS = 20;
+const MAX_POSITIONS = 20;
+const MAX_CONNECTIONS = 10;
+/** The first seconds of the years 2000 and 2100: other times are none that a chart has. */
+const FIRST_TIME = 946_684_800;
+const LAST_TIME = 4_102_444_800;
+
+/** The market that the coach looks at: that of the main chart's group. */
+export function shownMarket(): Pick<CoachContext, "symbol" | "timeframe" | "broker"> {
+  const { groupSymbols, groupTimeframes } = SymbolGroupStore.getState();
+  const { activeBroker } = BrokerStore.getState();
+  return {
+    symbol: groupSymbols.blue,
+    timeframe: groupTimeframes.blue,
+    ...(activeBroker && { broker: activeBroker.label }),
+  };
+}
+
+/** Each part for itself: one that can't be had is left out. */
+export async function buildCoachContext(appVersion: string): Promise<CoachContext> {
+  const market = shownMarket();
+  const { symbol, timeframe } = market;
+  const { activeBroker, connections } = BrokerStore.getState();
+  const connectionId = connectionOf(symbol);
+  const exchange = exchangeOf(connectionId, activeBroker, connections);
+  const [chart, atExchange] = await Promise.all([
+    chartContext(symbol, timeframe, connectionId),
+    exchange === null ? null : exchangeContext(exchange).catch(() => null),
+  ]);
+  const metaTrader = metaTraderContext(symbol, connectionId);
+  const account = atExchange?.account ?? metaTrader.account;
+  const positions = [...(atExchange?.positions ?? []), ...metaTrader.positions].slice(0, MAX_POSITIONS);
+  const drawings = drawingsOn(symbol);
+  return {
+    ...market,
+    ...chart,
+    ...(drawings.length > 0 && { drawings }),
+    ...(account && { account }),
+    ...(positions.length > 0 && { positions }),
+    ui: {
+      ...(activeBroker && { activeBroker: activeBroker.broker || activeBroker.label }),
+      ...(appVersion && { appVersion }),
+    },
+    connections: connections
+      .slice(0, MAX_CONNECTIONS)
+      .map(({ broker, platform, state, local }) => ({ broker, platform, state, local: local === true })),
+  };
+}
+
+/** Where the symbol is traded: its binding decides, else the active account if it has the symbol. */
+function connectionOf(symbol: string): string | null {
+  const { bindings, activeBroker, symbolNameSet } = BrokerStore.getState();
+  const bound = Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
+  if (bound) return bound.connectionId;
+  return activeBroker && symbolNameSet.has(symbol.toUpperCase()) ? activeBroker.id : null;
+}
+
+function exchangeOf(
+  connectionId: string | null,
+  activeBroker: Connection | null,
+  connections: readonly Connection[],
+): string | null {
+  const isExchange = ({ platform }: Connection) => platform === "crypto";
+  const active = activeBroker && isExchange(activeBroker) ? activeBroker : undefined;
+  const connected = connections.find((one) => isExchange(one) && one.state === "connected");
+  const ids = [connectionId, active?.id, connected?.id];
+  return ids.map((id) => (id ? exchangeOfConnection(id) : null)).find(Boolean) ?? null;
+}
+
+function drawingsOn(symbol: string): NonNullable<CoachContext["drawings"]> {
+  return DrawingsStore.getState()
+    .drawings.filter((drawing) => drawing.symbol.toUpperCase() === symbol.toUpperCase())
+    .map(({ type, points }) => ({
+      type,
+      points: points.map(({ time, price }) => ({ time: Math.round(time), price })),
+    }))
+    .filter(({ points }) =>
+      points.every(({ time, price }) => time >= FIRST_TIME && time <= LAST_TIME && price > 0 && Number.isFinite(price)),
+    )
+    .slice(0, MAX_DRAWINGS);
+}

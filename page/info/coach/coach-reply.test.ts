@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { t } from "../../texts";
+import { allowedCoachCommand, coachActionLabel } from "./coach-command";
+import { readCoachAnswer, readGradeCard } from "./coach-reply";
+import { selectScanSymbols } from "./market-scan";
+
+test.each([
+  ["trade.closeAll", null],
+  ["layout.reset.", null],
+  ["constructor", null],
+  ["panels.toggleNews", "panels.toggleNews"],
+  ["chart.open: btcusdt :h4", "chart.open:BTCUSDT:H4"],
+  ["chart.open:BTCUSD:M2", null],
+  ["chart.open:BTCUSD:H4:H4", null],
+  ["chart.open:B", null],
+  ["chart.open:A.BCDEFGHIJKLMNOPQRS", "chart.open:A.BCDEFGHIJKLMNOPQRS"],
+  ["favorites.add:BTCUSD:H4", null],
+  ["favorites.add:BTC USD", null],
+])("whether %s may be run", (command, allowed) => expect(allowedCoachCommand(command)).toBe(allowed));
+
+test("an offered step is told in words", () => {
+  const labels = ["chart.open:BTCUSD", "chart.open:BTCUSD:H4", "favorites.add:BTCUSD", "broker.manage"];
+  expect(labels.map((command) => coachActionLabel(t, command))).toEqual([
+    "Chart öffnen: BTCUSD",
+    "Chart öffnen: BTCUSD H4",
+    "In die Watchlist: BTCUSD",
+    "Verbindungen verwalten …",
+  ]);
+});
+
+const NO_OFFER = { options: [], actions: [] };
+
+test.each([
+  [
+    "both lines below the text",
+    "Ja.\n\nAktionen: trade.closeAll | broker.manage\r\nOptionen: scan_ALL | Warum?\n",
+    {
+      text: "Ja.",
+      options: [
+        { kind: "scan", scope: "all" },
+        { kind: "text", label: "Warum?" },
+      ],
+      actions: ["broker.manage"],
+    },
+  ],
+  ["one reply is no choice", "Ja.\nOPTIONEN: a |", { ...NO_OFFER, text: "Ja.\nOPTIONEN: a |" }],
+  ["five are none", "OPTIONEN: a|b|c|d|e", { ...NO_OFFER, text: "OPTIONEN: a|b|c|d|e" }],
+  ["forbidden commands alone", "Ja.\nAKTIONEN: auth.logout", { ...NO_OFFER, text: "Ja." }],
+  ["the words within the text", "AKTIONEN: broker.manage\nJa.", { ...NO_OFFER, text: "AKTIONEN: broker.manage\nJa." }],
+])("an answer with %s", (_, reply, answer) => expect(readCoachAnswer(reply)).toEqual(answer));
+
+test("offers have their bounds", () => {
+  const commands = "panels.toggleNews|panels.toggleAi|panels.toggleDom|panels.toggleCalendar";
+  expect(readCoachAnswer(`AKTIONEN:${commands}`).actions).toHaveLength(3);
+  expect(readCoachAnswer(`OPTIONEN: ${"x".repeat(250)} | b`).options[0]).toEqual({
+    kind: "text",
+    label: "x".repeat(200),
+  });
+});
+
+test.each([
+  [0, 1],
+  [7.5, 8],
+  [10.6, 10],
+  ["7", null],
+])("a grade of %s", (grade, shown) => {
+  const card = { grade, summary: "s", tips: ["1", 2, "3", "4", "5", "6", "7", "8"] };
+  const read = readGradeCard(`\`\`\`JSON\n${JSON.stringify(card)}\n\`\`\`\n`);
+  const tips = ["1", "3", "4", "5", "6", "7"];
+  expect(read).toEqual(shown && { grade: shown, summary: "s", strengths: [], weaknesses: [], tips });
+});
+
+test("a scan looks at favourites first, and at nothing twice", () => {
+  const sources = {
+    chartSymbol: "DAX40",
+    favorites: ["xauusd", " btcusd ", ""],
+    exchangeSymbols: ["BTCUSD", "ETHUSD"],
+  };
+  expect(selectScanSymbols("exchange", sources)).toEqual(["btcusd", "ETHUSD"]);
+  expect(selectScanSymbols("all", sources)).toEqual(["xauusd", "btcusd", "ETHUSD"]);
+  expect(selectScanSymbols("chart", sources)).toEqual(["DAX40"]);
+  const favorites = Array.from({ length: 20 }, (_, at) => `S${at}`);
+  expect(selectScanSymbols("favorites", { ...sources, favorites })).toHaveLength(15);
+});

@@ -1,0 +1,96 @@
+import { finiteOrNull, textOrNull } from "../../state/numbers";
+import { isRecord } from "../../state/storage/create-store";
+import { allowedCoachCommand } from "./coach-command";
+import type { ScanScope } from "./market-scan";
+
+export type CoachOption = { kind: "scan"; scope: ScanScope } | { kind: "text"; label: string };
+
+/** An answer in a chat, with what it offers to click on. */
+export interface CoachAnswer {
+  text: string;
+  options: readonly CoachOption[];
+  /** Commands that may be run, each in its one form. */
+  actions: readonly string[];
+}
+
+export interface GradeCard {
+  /** 1 to 10. */
+  grade: number;
+  summary: string;
+  strengths: readonly string[];
+  weaknesses: readonly string[];
+  tips: readonly string[];
+}
+
+const MIN_OPTIONS = 2;
+const MAX_OPTIONS = 4;
+const MAX_OPTION_LENGTH = 200;
+const MAX_ACTIONS = 3;
+const MAX_CARD_LINES = 6;
+
+const SCAN_OPTIONS: ReadonlyMap<string, ScanScope> = new Map([
+  ["scan_all", "all"],
+  ["scan_favorites", "favorites"],
+  ["scan_exchange", "exchange"],
+  ["scan_chart", "chart"],
+]);
+
+/** Below its text an answer may offer actions, and below these replies. */
+export function readCoachAnswer(reply: string): CoachAnswer {
+  const { text, options } = takeOptions(reply);
+  return { options, ...takeActions(text) };
+}
+
+/** A line with too few or too many replies is no offer but text. */
+export function takeOptions(reply: string): Pick<CoachAnswer, "text" | "options"> {
+  const line = lastLine(reply, "OPTIONEN:");
+  if (!line || line.items.length < MIN_OPTIONS || line.items.length > MAX_OPTIONS) return { text: reply, options: [] };
+  return { text: line.before, options: line.items.map(optionOf) };
+}
+
+/** The line goes even when nothing in it may be run: nobody should read commands. */
+export function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
+  const line = lastLine(reply, "AKTIONEN:");
+  if (!line) return { text: reply, actions: [] };
+  const allowed = line.items.map(allowedCoachCommand).filter((command) => command !== null);
+  return { text: line.before, actions: [...new Set(allowed)].slice(0, MAX_ACTIONS) };
+}
+
+/** Null for a review that is plain text. */
+export function readGradeCard(reply: string): GradeCard | null {
+  const json = reply.replace(/^\s*```(?:json)?\s*/i, "").replace(/\s*```\s*$/, "");
+  let card: unknown;
+  try {
+    card = JSON.parse(json);
+  } catch {
+    return null;
+  }
+  if (!isRecord(card)) return null;
+  const grade = finiteOrNull(card.grade);
+  const summary = textOrNull(card.summary);
+  if (grade === null || summary === null) return null;
+  const lines = (value: unknown) =>
+    Array.isArray(value) ? value.filter((line) => typeof line === "string").slice(0, MAX_CARD_LINES) : [];
+  return {
+    grade: Math.min(10, Math.max(1, Math.round(grade))),
+    summary,
+    strengths: lines(card.strengths),
+    weaknesses: lines(card.weaknesses),
+    tips: lines(card.tips),
+  };
+}
+
+function optionOf(item: string): CoachOption {
+  const scope = SCAN_OPTIONS.get(item.toLowerCase());
+  return scope ? { kind: "scan", scope } : { kind: "text", label: item.slice(0, MAX_OPTION_LENGTH) };
+}
+
+/** What stands behind a word at the start of the last line, parted at "|", and all the text before that line. */
+function lastLine(reply: string, word: string): { before: string; items: string[] } | null {
+  const text = reply.trimEnd();
+  const start = text.lastIndexOf("\n") + 1;
+  const line = text.slice(start).trim();
+  if (!line.toUpperCase().startsWith(word)) return null;
+  const items = line.slice(word.length).split("|");
+  return { before: text.slice(0, start).trimEnd(), items: items.map((item) => item.trim()).filter(Boolean) };
+}

@@ -1,0 +1,74 @@
+import { fetchCandles } from "../../feeds/rest/candles";
+import { fetchQuotesBatch } from "../../feeds/rest/quotes";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { CRYPTO_DEFAULT_PAIRS } from "../../state/accounts/symbols/crypto-catalogue";
+import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
+import { FavoritesStore } from "../../state/workspace/favorites-store";
+import { type CoachBar, coachBars, inTime } from "./chart-context";
+
+export type ScanScope = "all" | "favorites" | "exchange" | "chart";
+
+export interface ScanEntry {
+  symbol: string;
+  timeframe: typeof TIMEFRAME;
+  candles: readonly CoachBar[];
+  tick?: { bid: number; ask: number };
+}
+
+interface ScanSources {
+  chartSymbol: string;
+  favorites: readonly string[];
+  /** None without an exchange. */
+  exchangeSymbols: readonly string[];
+}
+
+const TIMEFRAME = "M15";
+const BARS = 120;
+const MAX_SYMBOLS = 15;
+
+const EXCHANGE_SYMBOLS = [
+  ...CRYPTO_DEFAULT_PAIRS,
+  ...SYMBOL_CATALOGUE.filter(({ category }) => category === "Krypto").map(({ name }) => name),
+];
+
+/** What a scan looks at, in this order; no symbol twice, however it is written. */
+export function selectScanSymbols(
+  scope: ScanScope,
+  { chartSymbol, favorites, exchangeSymbols }: ScanSources,
+): string[] {
+  const listed = new Set(exchangeSymbols.map((name) => name.toUpperCase()));
+  const candidates = {
+    chart: [chartSymbol],
+    favorites,
+    exchange: [...favorites.filter((name) => listed.has(name.trim().toUpperCase())), ...exchangeSymbols],
+    all: [...favorites, ...exchangeSymbols],
+  }[scope];
+  const chosen = new Map<string, string>();
+  for (const name of candidates.map((candidate) => candidate.trim()).filter(Boolean))
+    if (!chosen.has(name.toUpperCase())) chosen.set(name.toUpperCase(), name);
+  return [...chosen.values()].slice(0, MAX_SYMBOLS);
+}
+
+export function scanSymbols(scope: ScanScope, chartSymbol: string): string[] {
+  const { activeBroker, connections } = BrokerStore.getState();
+  const hasExchange =
+    activeBroker?.platform === "crypto" ||
+    connections.some(({ platform, state }) => platform === "crypto" && state === "connected");
+  const { symbols: favorites } = FavoritesStore.getState();
+  return selectScanSymbols(scope, { chartSymbol, favorites, exchangeSymbols: hasExchange ? EXCHANGE_SYMBOLS : [] });
+}
+
+/** The last day of each symbol; those that nobody has bars of are left out. */
+export async function collectScan(symbols: readonly string[]): Promise<ScanEntry[]> {
+  const [lists, quotes] = await Promise.all([
+    Promise.all(symbols.map((symbol) => inTime(fetchCandles(symbol, TIMEFRAME, BARS)))),
+    inTime(fetchQuotesBatch(symbols)),
+  ]);
+  return symbols.flatMap((symbol, at): ScanEntry[] => {
+    const candles = coachBars(lists[at] ?? [], BARS);
+    if (candles.length === 0) return [];
+    const { bid = 0, ask = 0, source } = quotes?.[at] ?? {};
+    const isReal = source !== undefined && source !== "sample" && source !== "none" && bid > 0 && Number.isFinite(ask);
+    return [{ symbol, timeframe: TIMEFRAME, candles, ...(isReal && { tick: { bid, ask } }) }];
+  });
+}

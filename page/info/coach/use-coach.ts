@@ -1,0 +1,174 @@
+import { useEffect, useRef, useState } from "react";
+import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { loadHistoryDeals } from "../../state/prices/broker-reads";
+import { askInSession } from "../../state/server/user-session";
+import { useAppVersion } from "../../state/use-host-value";
+import { type Lookup, t } from "../../texts";
+import { buildCoachContext, type CoachContext, shownMarket } from "./coach-context";
+import { coachDealRows, type ReviewStats, reviewStats } from "./coach-deals";
+import { type CoachAnswer, type CoachOption, type GradeCard, readCoachAnswer, readGradeCard } from "./coach-reply";
+import { askCoach, type CoachLine, type CoachReply, type CoachTurn, coachFailure, coachHistory } from "./coach-request";
+import { collectScan, type ScanScope, scanSymbols } from "./market-scan";
+
+export interface Review {
+  stats: ReviewStats;
+  /** Of the account; null when it isn't known. */
+  currency: string | null;
+  /** Null when the coach answered in plain text. */
+  card: GradeCard | null;
+  text: string;
+}
+
+interface CoachState {
+  /** One request at a time. */
+  busy: "review" | "chat" | null;
+  /** How many symbols a scan reads at this moment. */
+  collecting: number;
+  review: Review | null;
+  /** Keys of texts. */
+  failure: string | null;
+  warnings: readonly string[];
+  chat: readonly CoachLine[];
+  options: readonly CoachOption[];
+  actions: readonly string[];
+}
+
+const NOTHING: CoachState = {
+  busy: null,
+  collecting: 0,
+  review: null,
+  failure: null,
+  warnings: [],
+  chat: [],
+  options: [],
+  actions: [],
+};
+
+const REVIEW_DAYS = { analyze: 30, deep: 90 };
+const LOG_LINES = 60;
+
+const SCOPE_TEXTS: Record<ScanScope, string> = {
+  all: "coach.scanAll",
+  favorites: "coach.scanFavorites",
+  exchange: "coach.scanExchange",
+  chart: "coach.scanChart",
+};
+export const optionLabel = (t: Lookup, option: CoachOption): string =>
+  option.kind === "scan" ? t(SCOPE_TEXTS[option.scope]) : option.label;
+
+type Ask = ReturnType<typeof askInSession>;
+type Answer = CoachAnswer & Pick<CoachReply, "warnings">;
+
+export function useCoach() {
+  const [state, setState] = useState(NOTHING);
+  const change = (news: Partial<CoachState>) => setState((last) => ({ ...last, ...news }));
+  const appVersion = useAppVersion();
+  const lastQuestion = useRef("");
+  const isRunning = useRef(false);
+  // What is known of the accounts is only kept while somebody follows it.
+  useEffect(() => followAccounts(() => {}), []);
+
+  /** `work` never fails. Once its user has gone it stands still: his positions must not be sent in another's name. */
+  const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    change({ failure: null, warnings: [], ...begin });
+    const news = await work(askInSession());
+    isRunning.current = false;
+    change({ ...news, busy: null, collecting: 0 });
+  };
+
+  const startReview = (mode: keyof typeof REVIEW_DAYS) => {
+    const { activeBroker } = BrokerStore.getState();
+    if (!activeBroker) return;
+    const { id, label, local, platform } = activeBroker;
+    void run({ busy: "review" }, async (ask) => {
+      const history = await ask(() => loadHistoryDeals(id, REVIEW_DAYS[mode]));
+      const isReadHere = local && platform !== "crypto";
+      if (history.error !== null) return { failure: isReadHere ? "history.error" : "history.elsewhere" };
+      const deals = coachDealRows(history.deals);
+      if (deals.length === 0) return { failure: "coach.noDeals" };
+      try {
+        const context = { ...(await ask(() => buildCoachContext(appVersion))), broker: label, deals };
+        const { text, warnings } = await ask(() => askCoach({ mode, context }));
+        const card = mode === "analyze" ? readGradeCard(text) : null;
+        const currency = accountNewsNow().summaries.get(id)?.currency ?? null;
+        return { review: { stats: reviewStats(deals), currency, card, text }, warnings };
+      } catch (error) {
+        return { failure: coachFailure(error) };
+      }
+    });
+  };
+
+  /** Adds what the user says to the chat, and what the coach answers, be it that he can't. */
+  const talk = (line: string, answer: (ask: Ask, history: readonly CoachTurn[]) => Promise<Answer>) => {
+    const history = coachHistory(state.chat);
+    const asked: readonly CoachLine[] = [...state.chat, { role: "user", text: line }];
+    void run({ busy: "chat", chat: asked, options: [], actions: [] }, async (ask) => {
+      const say = (text: string) => [...asked, { role: "coach", text } as const];
+      try {
+        const { text, options, actions, warnings } = await answer(ask, history);
+        const hasOffer = options.length + actions.length > 0;
+        const said = text || (hasOffer ? "" : t("coach.errUnknown"));
+        return { chat: said ? say(said) : asked, options, actions, warnings };
+      } catch (error) {
+        return { chat: say(t(coachFailure(error))) };
+      }
+    });
+  };
+
+  /** Answers whether it was asked. */
+  const question = (text: string): boolean => {
+    const trimmed = text.trim();
+    if (trimmed === "" || isRunning.current) return false;
+    lastQuestion.current = trimmed;
+    talk(trimmed, async (ask, history) => {
+      const context = await ask(() => buildCoachContext(appVersion));
+      return answerOf(await ask(() => askCoach({ mode: "ask", question: trimmed, history, context })));
+    });
+    return true;
+  };
+
+  const checkHealth = () =>
+    talk(t("coach.diagButton"), async (ask, history) => {
+      const [logTail, seen] = await Promise.all([ask(readLog), ask(() => buildCoachContext(appVersion))]);
+      const context: CoachContext = { ...seen, diagnostics: { logTail } };
+      const request = { mode: "ask", question: t("coach.diagQuestion"), history, context } as const;
+      return answerOf(await ask(() => askCoach(request)));
+    });
+
+  /** Asks the last question again, about many markets. */
+  const scan = (scanScope: ScanScope, label: string) => {
+    const text = lastQuestion.current;
+    if (text === "") return;
+    talk(label, async (ask, history) => {
+      const market = shownMarket();
+      const symbols = scanSymbols(scanScope, market.symbol);
+      change({ collecting: symbols.length });
+      const found = await ask(() => collectScan(symbols));
+      change({ collecting: 0 });
+      if (found.length === 0) return { text: t("coach.scanEmpty"), options: [], actions: [], warnings: [] };
+      const context: CoachContext = { ...market, scanScope, scan: found };
+      return answerOf(await ask(() => askCoach({ mode: "analyze", question: text, history, context })));
+    });
+  };
+
+  return {
+    ...state,
+    startReview,
+    question,
+    checkHealth,
+    choose: (option: CoachOption) =>
+      option.kind === "scan" ? scan(option.scope, optionLabel(t, option)) : question(option.label),
+    forgetActions: () => change({ actions: [] }),
+  };
+}
+
+const answerOf = ({ text, warnings }: CoachReply): Answer => ({ ...readCoachAnswer(text), warnings });
+
+/** What the program has last written down of itself; the coach can do without. */
+async function readLog(): Promise<string[]> {
+  const lines = await window.terminal?.app.logsTail(LOG_LINES).catch(() => []);
+  return Array.isArray(lines) ? lines : [];
+}

@@ -1,0 +1,40 @@
+import type { ReactNode } from "react";
+import { useT } from "../../texts";
+import { formatDateTime, formatTimeOfDay } from "../../texts/times";
+import { ErrorState, LoadingState, Notice, PanelBody } from "../../ui";
+import styles from "./EventList.module.css";
+import type { EventFailure } from "./event-client";
+import type { EventLoad } from "./use-event-window";
+
+interface Props<W> {
+  load: EventLoad<W>;
+  /** The keys of what is said of each failure. */
+  failures: Record<Exclude<EventFailure["reason"], "aborted">, string>;
+  loadingText: string;
+  children(window: W): ReactNode;
+}
+
+/** The list, or why there is none. What is older than it should be says so, and when the next try comes. */
+export function EventPanelBody<W>({ load, failures, loadingText, children }: Props<W>) {
+  const t = useT();
+  const { window, receivedAt, failure, nextTryAt } = load;
+  if (!failure || failure.reason === "aborted")
+    return <PanelBody>{window ? children(window) : <LoadingState title={loadingText} />}</PanelBody>;
+  const text = t(failures[failure.reason]);
+  const next = nextTryAt === null ? undefined : t("news.nextTry", { time: formatTimeOfDay(nextTryAt) });
+  if (!window)
+    return (
+      <PanelBody>
+        <ErrorState title={text} detail={next} />
+      </PanelBody>
+    );
+  const age = `${t("newsFeed.retrieved")}: ${formatDateTime(receivedAt)}`;
+  return (
+    <PanelBody>
+      <div className={styles.failure}>
+        <Notice tone="warning">{[text, next, age].filter(Boolean).join(" · ")}</Notice>
+      </div>
+      <div className={styles.old}>{children(window)}</div>
+    </PanelBody>
+  );
+}

@@ -1,0 +1,52 @@
+import { type Check, type Checked, filledText, isText, listOf, nullOr, oneOf, recordOf } from "./checks";
+import type { EventFigures } from "./classification";
+
+const isSentence = filledText(2000);
+const isNameList = listOf(filledText(80), 50);
+
+const WRITTEN_AT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
+const isWrittenAt: Check<string> = (value): value is string =>
+  isText(value) && WRITTEN_AT.test(value) && !Number.isNaN(Date.parse(value));
+
+const isExplanation = recordOf({
+  version: oneOf(3),
+  titelEinfach: isSentence,
+  wasPassiert: isSentence,
+  wer: isSentence,
+  warumWichtig: isSentence,
+  tendenz: recordOf({ hoeher: isSentence, niedriger: isSentence }),
+  einordnung: nullOr(isSentence),
+  begriffe: listOf(recordOf({ begriff: filledText(120), erklaerung: isSentence }), 4),
+  istBasis: nullOr(isText),
+  erwartetBasis: nullOr(isText),
+  vorherBasis: nullOr(isText),
+  erzeugtUtc: isWrittenAt,
+  modell: nullOr(isSentence),
+});
+/** An event in plain words, written by an AI. */
+export type BeginnerExplanation = Checked<typeof isExplanation>;
+
+const isBlock = recordOf({
+  zahlen: recordOf({ erwartet: isSentence, vorher: isSentence, ist: isSentence }),
+  kontosymbole: isNameList,
+  quellenMaerkte: isNameList,
+  kontosymboleHinweis: isSentence,
+  quelleHinweis: isSentence,
+  artHinweis: isSentence,
+});
+export type BeginnerBlock = Checked<typeof isBlock> & { erklaerung: BeginnerExplanation | null };
+
+/** A block whose explanation fails stays without it. */
+export function validateBeginnerBlock(value: unknown, event: EventFigures): BeginnerBlock | null {
+  if (!isBlock(value)) return null;
+  const { erklaerung } = value as { erklaerung?: unknown };
+  return { ...value, erklaerung: validateBeginnerExplanation(erklaerung, event) };
+}
+
+/** Null when it breaks a rule or was written for other figures than the event now has. */
+function validateBeginnerExplanation(value: unknown, event: EventFigures): BeginnerExplanation | null {
+  if (!isExplanation(value) || (value.einordnung !== null && !event.ist)) return null;
+  const isOfTheseFigures =
+    value.istBasis === event.ist && value.erwartetBasis === event.erwartet && value.vorherBasis === event.vorher;
+  return isOfTheseFigures ? value : null;
+}

@@ -1,0 +1,73 @@
+import { isRecord } from "../../state/storage/create-store";
+
+/** Says whether a value from outside has a form. Checks are put together, and the record types are read off them. */
+export type Check<T> = (value: unknown) => value is T;
+export type Checked<C> = C extends Check<infer T> ? T : never;
+
+/** A key that is missing is not null: it fails. */
+export const recordOf =
+  <S extends Record<string, Check<unknown>>>(fields: S): Check<{ [K in keyof S]: Checked<S[K]> }> =>
+  (value): value is { [K in keyof S]: Checked<S[K]> } =>
+    isRecord(value) && Object.entries(fields).every(([name, check]) => check(value[name]));
+
+export const listOf =
+  <T>(check: Check<T>, most = Number.POSITIVE_INFINITY): Check<T[]> =>
+  (value): value is T[] =>
+    Array.isArray(value) && value.length <= most && value.every(check);
+
+export const oneOf =
+  <const T>(...values: readonly T[]): Check<T> =>
+  (value): value is T =>
+    values.some((known) => known === value);
+
+export const nullOr =
+  <T>(check: Check<T>): Check<T | null> =>
+  (value): value is T | null =>
+    value === null || check(value);
+
+export const optional =
+  <T>(check: Check<T>): Check<T | undefined> =>
+  (value): value is T | undefined =>
+    value === undefined || check(value);
+
+export const both =
+  <A, B>(first: Check<A>, second: Check<B>): Check<A & B> =>
+  (value): value is A & B =>
+    first(value) && second(value);
+
+export const isText: Check<string> = (value) => typeof value === "string";
+export const isBoolean: Check<boolean> = (value) => typeof value === "boolean";
+export const isFiniteNumber: Check<number> = (value): value is number => Number.isFinite(value);
+
+/** May be empty. */
+export const textUpTo =
+  (most: number): Check<string> =>
+  (value): value is string =>
+    isText(value) && value.length <= most;
+
+export const filledText =
+  (most = Number.POSITIVE_INFINITY): Check<string> =>
+  (value): value is string =>
+    isText(value) && value.length <= most && value.trim() !== "";
+
+export const wholeFrom =
+  (least: number): Check<number> =>
+  (value): value is number =>
+    Number.isSafeInteger(value) && (value as number) >= least;
+
+const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/;
+
+/**
+ * A real moment of UTC, to the millisecond. All have one form, so that their order as texts is that of their times: any
+ * other form, or a 30 February, fails.
+ */
+export const isInstant: Check<string> = (value): value is string => {
+  if (!isText(value) || !INSTANT.test(value)) return false;
+  const time = Date.parse(value);
+  return !Number.isNaN(time) && new Date(time).toISOString() === value;
+};
+export const isMaybeInstant = nullOr(isInstant);
+
+export function isUnique<T>(values: readonly T[]): boolean {
+  return new Set(values).size === values.length;
+}

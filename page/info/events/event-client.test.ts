@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { FROM, TO } from "../../../standins/server/calendar/sample-windows";
+import { installHost, later } from "../../state/test-host";
+
+const fetch = vi.fn();
+/** A page of its own for each test: the gates live as long as the page. */
+let client: typeof import("./event-client");
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.resetModules();
+  installHost({ api: { fetch } });
+  client = await import("./event-client");
+});
+afterEach(() => {
+  vi.useRealTimers();
+  fetch.mockReset();
+});
+
+const refused = (data: object) => ({ status: 429, ok: false, data });
+const window = { von: FROM, bis: TO };
+
+test.each([
+  [{ resetSeconds: 30 }, 60],
+  [{ resetSeconds: 120 }, 120],
+  [{ resetSeconds: -5 }, 60],
+  [{}, 60],
+])("a refusal with %j keeps everybody from asking for %d s", async (data, seconds) => {
+  fetch.mockResolvedValue(refused(data));
+  const retryAt = Date.now() + seconds * 1000;
+  const answer = { ok: false, reason: "rate_limited", retryAt };
+  expect(await client.fetchCalendarWindow(window)).toEqual(answer);
+  expect(await client.fetchNearDays()).toEqual(answer);
+  expect(fetch).toHaveBeenCalledTimes(1);
+  // The news have a pause of their own.
+  await client.fetchNewsWindow(1);
+  await vi.advanceTimersByTimeAsync(seconds * 1000);
+  await client.fetchCalendarWindow(window);
+  expect(fetch).toHaveBeenCalledTimes(3);
+});
+
+test("a refusal of the news counts also for whoever gave up waiting", async () => {
+  const answer = later<unknown>();
+  fetch.mockReturnValue(answer.promise);
+  const abort = new AbortController();
+  const asked = client.fetchNewsWindow(7, abort.signal);
+  abort.abort();
+  expect(await asked).toEqual({ ok: false, reason: "aborted" });
+  answer.settle(refused({ resetSeconds: 600 }));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await client.fetchNewsWindow(7)).toMatchObject({ reason: "rate_limited" });
+  expect(fetch).toHaveBeenCalledTimes(1);
+});
+
+test("silence is offline, and an explanation may take longer", async () => {
+  fetch.mockReturnValue(new Promise(() => {}));
+  const outcomes: string[] = [];
+  const note = (name: string) => (result: { ok: boolean }) => outcomes.push(`${name} ${JSON.stringify(result)}`);
+  void client.fetchCalendarWindow(window).then(note("calendar"));
+  void client.fetchNewsWindow(1).then(note("news"));
+  void client.fetchEventExplanation({ zeitUtc: FROM }).then(note("explanation"));
+  const offline = '{"ok":false,"reason":"offline"}';
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(outcomes).toEqual([`calendar ${offline}`, `news ${offline}`]);
+  await vi.advanceTimersByTimeAsync(85_000);
+  expect(outcomes[2]).toBe(`explanation ${offline}`);
+  expect(fetch.mock.calls[2]?.[0].url).toMatch(
+    /\?von=2026-09-15T23%3A59%3A59\.999Z&bis=2026-09-16T00%3A00%3A00\.001Z&schicht=kalender&limit=5000&vertrag=2\.3&erklaerung=1$/,
+  );
+});
+
+test("what can't be asked is not, and what is no calendar is none", async () => {
+  const invalid = { ok: false, reason: "invalid" };
+  for (const days of [0, 91]) {
+    expect(await client.fetchEventDays("2026-09-16", days)).toEqual(invalid);
+    expect(await client.fetchNewsWindow(days)).toEqual(invalid);
+  }
+  expect(fetch).not.toHaveBeenCalled();
+  fetch.mockResolvedValueOnce({ status: 200, ok: true, data: "<html>" }).mockResolvedValue({ status: 403, ok: false });
+  expect(await client.fetchCalendarWindow(window)).toEqual(invalid);
+  expect(await client.fetchCalendarWindow(window)).toEqual({ ok: false, reason: "auth" });
+});

@@ -1,0 +1,126 @@
+import { type ApiError, apiClient, soonOrFailed, statusOf, untilAborted } from "../../state/server/api-client";
+import { type CalendarEvent, type CalendarWindow, validateCalendarWindow } from "./calendar-window";
+import { isInstant } from "./checks";
+import type { Layer } from "./event-window";
+import { addDays, eventWindowFromDate, localDateString, newsWindowFromDays, type TimeWindow } from "./local-dates";
+import { type NewsWindow, validateNewsWindow } from "./news-window";
+
+export type EventFailure =
+  /** The caller gave up: nothing to tell. */
+  | { ok: false; reason: "aborted" }
+  /** The server, or this page before it asks, refuses until `retryAt` (ms). */
+  | { ok: false; reason: "rate_limited"; retryAt: number }
+  | { ok: false; reason: "auth" | "offline" | "invalid" };
+export type EventWindowResult<W> = { ok: true; window: W } | EventFailure;
+
+const EVENT_FETCH_TIMEOUT_MS = 15_000;
+/** An explanation may have to be written first. */
+const EXPLANATION_TIMEOUT_MS = 100_000;
+const NEWS_FETCH_LIMIT = 1500;
+const SHORTEST_PAUSE_S = 60;
+
+const ABORTED: EventFailure = { ok: false, reason: "aborted" };
+const INVALID: EventFailure = { ok: false, reason: "invalid" };
+
+// Until these moments the server wants to hear nothing: panels, banner and explanations share them.
+let calendarGateUntil = 0;
+let newsGateUntil = 0;
+
+export async function fetchCalendarWindow(
+  { von, bis }: TimeWindow,
+  signal?: AbortSignal,
+  withExplanation = false,
+): Promise<EventWindowResult<CalendarWindow>> {
+  if (signal?.aborted) return ABORTED;
+  if (Date.now() < calendarGateUntil) return rateLimited(calendarGateUntil);
+  const more = { limit: "5000", vertrag: "2.3", ...(withExplanation ? { erklaerung: "1" } : {}) };
+  const limitMs = withExplanation ? EXPLANATION_TIMEOUT_MS : EVENT_FETCH_TIMEOUT_MS;
+  try {
+    const answer = await soonOrFailed(apiClient.get(pathOf("kalender", { von, bis }, more), signal), limitMs);
+    if (signal?.aborted) return ABORTED;
+    const window = validateCalendarWindow(answer, von, bis);
+    return window ? { ok: true, window } : INVALID;
+  } catch (error) {
+    if (signal?.aborted) return ABORTED;
+    if (statusOf(error) === 429) calendarGateUntil = Date.now() + pauseOf(error);
+    return failureOf(error, calendarGateUntil);
+  }
+}
+
+/** The news of the last days. */
+export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promise<EventWindowResult<NewsWindow>> {
+  if (signal?.aborted) return ABORTED;
+  let asked: TimeWindow;
+  try {
+    asked = newsWindowFromDays(days);
+  } catch {
+    return INVALID;
+  }
+  if (Date.now() < newsGateUntil) return rateLimited(newsGateUntil);
+  const request = apiClient.get(pathOf("news", asked, { limit: String(NEWS_FETCH_LIMIT) }));
+  // Also when nobody waits any more.
+  const noted = request.catch((error) => {
+    noteNewsRateLimit(error);
+    throw error;
+  });
+  try {
+    const answer = await soonOrFailed(untilAborted(noted, signal), EVENT_FETCH_TIMEOUT_MS);
+    if (signal?.aborted) return ABORTED;
+    const window = validateNewsWindow(answer, asked.von, asked.bis);
+    if (!window || window.ereignisse.length > NEWS_FETCH_LIMIT) return INVALID;
+    // A full list may have been cut.
+    const incomplete = window.incomplete || window.ereignisse.length === NEWS_FETCH_LIMIT;
+    return { ok: true, window: { ...window, incomplete } };
+  } catch (error) {
+    return signal?.aborted ? ABORTED : failureOf(error, newsGateUntil);
+  }
+}
+
+/** Whole local days from a date on. */
+export async function fetchEventDays(
+  date: string,
+  days: number,
+  signal?: AbortSignal,
+): Promise<EventWindowResult<CalendarWindow>> {
+  try {
+    return await fetchCalendarWindow(eventWindowFromDate(date, days), signal);
+  } catch {
+    return INVALID;
+  }
+}
+
+/** Yesterday, today and tomorrow. */
+export const fetchNearDays = (signal?: AbortSignal) => fetchEventDays(addDays(localDateString(), -1), 3, signal);
+
+/** The moment of one event, with its explanation. */
+export async function fetchEventExplanation(
+  { zeitUtc }: Pick<CalendarEvent, "zeitUtc">,
+  signal?: AbortSignal,
+): Promise<EventWindowResult<CalendarWindow>> {
+  if (!isInstant(zeitUtc)) return INVALID;
+  const beside = (ms: number) => new Date(Date.parse(zeitUtc) + ms).toISOString();
+  return fetchCalendarWindow({ von: beside(-1), bis: beside(1) }, signal, true);
+}
+
+const pathOf = (schicht: Layer, { von, bis }: TimeWindow, more: Record<string, string>) =>
+  `/api/market/ereignisse?${new URLSearchParams({ von, bis, schicht, ...more })}`;
+
+/** Several answers may come out of order: the longest pause counts. */
+function noteNewsRateLimit(error: unknown): void {
+  if (statusOf(error) === 429)
+    newsGateUntil = Math.min(Number.MAX_SAFE_INTEGER, Math.max(newsGateUntil, Date.now() + pauseOf(error)));
+}
+
+function pauseOf(error: unknown): number {
+  const seconds = (error as ApiError).data?.resetSeconds;
+  const isUsable = typeof seconds === "number" && Number.isFinite(seconds) && seconds >= 0;
+  return Math.ceil(Math.max(SHORTEST_PAUSE_S, isUsable ? seconds : 0) * 1000);
+}
+
+function failureOf(error: unknown, gateUntil: number): EventFailure {
+  const status = statusOf(error);
+  if (status === 429) return rateLimited(gateUntil);
+  return { ok: false, reason: status === 401 || status === 403 ? "auth" : "offline" };
+}
+
+const rateLimited = (retryAt: number): EventFailure => ({ ok: false, reason: "rate_limited", retryAt });

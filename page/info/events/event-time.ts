@@ -1,0 +1,55 @@
+import { isInstant } from "./checks";
+
+interface EventTime {
+  utc: string;
+  local: string;
+  /** Such as "Europe/Zurich". */
+  zone: string;
+}
+
+const MINUTES: Intl.DateTimeFormatOptions = {
+  year: "numeric",
+  month: "2-digit",
+  day: "2-digit",
+  hour: "2-digit",
+  minute: "2-digit",
+  hourCycle: "h23",
+};
+
+/** Null unless the time of day is known for certain. */
+export function formatEventTime(
+  { zeitGenau, zeitUtc }: { zeitGenau: boolean; zeitUtc: string | null },
+  locale: string,
+  zone = systemZone(),
+): EventTime | null {
+  if (!zeitGenau || !isInstant(zeitUtc)) return null;
+  const time = Date.parse(zeitUtc);
+  return {
+    utc: `${formatIn(locale, "UTC", MINUTES).format(time)} UTC`,
+    local: formatIn(locale, zone, { ...MINUTES, timeZoneName: "shortOffset" }).format(time),
+    zone,
+  };
+}
+
+/** To the second: how old a figure is may matter. */
+export function formatTimeNote(stamp: string, locale: string, zone = systemZone()): string {
+  const style: Intl.DateTimeFormatOptions = { dateStyle: "short", timeStyle: "medium" };
+  const inZone = (name: string) => formatIn(locale, name, style).format(Date.parse(stamp));
+  return `${inZone("UTC")} UTC · ${inZone(zone)} (${zone})`;
+}
+
+/** Asked anew each time: a computer travels. */
+export const systemZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Kept, since making one takes longer than a hundred uses. */
+function formatIn(locale: string, timeZone: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = `${locale} ${timeZone} ${Object.keys(options)}`;
+  let format = formats.get(key);
+  if (!format) {
+    format = new Intl.DateTimeFormat(locale, { ...options, timeZone });
+    formats.set(key, format);
+  }
+  return format;
+}

@@ -1,0 +1,49 @@
+/** Calendar dates as "YYYY-MM-DD", in the computer's own time zone, and the windows of time that they mean. */
+
+export const DAY_MS = 86_400_000;
+/** The server answers no longer window. */
+export const MAX_DAYS = 90;
+
+export interface TimeWindow {
+  von: string;
+  bis: string;
+}
+
+export function localDateString(date = new Date()): string {
+  const two = (part: number) => String(part).padStart(2, "0");
+  return `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+export function isValidDateText(value: unknown): value is string {
+  if (typeof value !== "string" || !/^\d{4}-\d\d-\d\d$/.test(value)) return false;
+  const time = Date.parse(`${value}T00:00:00.000Z`);
+  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(value);
+}
+
+/** What is no date, or no whole number of days, comes back as it was. */
+export function addDays(date: string, days: number): string {
+  if (!isValidDateText(date) || !Number.isInteger(days)) return date;
+  const moved = new Date(Date.parse(date) + days * DAY_MS);
+  return Number.isNaN(moved.getTime()) ? date : moved.toISOString().slice(0, 10);
+}
+
+/** Whole local days, which a change of the clocks makes longer or shorter than 24 hours. */
+export function eventWindowFromDate(date: string, days: number): TimeWindow {
+  if (!/^\d{4}-\d\d-\d\d$/.test(date) || !isDayCount(days)) throw new Error("invalid_event_window");
+  if (!isValidDateText(date)) throw new Error("invalid_event_date");
+  return {
+    von: midnight(date).toISOString(),
+    bis: new Date(midnight(addDays(date, days)).getTime() - 1).toISOString(),
+  };
+}
+
+/** The last days up to this moment. */
+export function newsWindowFromDays(days: number, now = Date.now()): TimeWindow {
+  if (!isDayCount(days) || !Number.isFinite(now)) throw new Error("invalid_news_window");
+  return { von: new Date(now - days * DAY_MS).toISOString(), bis: new Date(now).toISOString() };
+}
+
+const isDayCount = (days: number) => Number.isInteger(days) && days >= 1 && days <= MAX_DAYS;
+
+/** Without a zone in the text, the time is a local one. */
+const midnight = (date: string) => new Date(`${date}T00:00:00`);

@@ -1,0 +1,58 @@
+import { fetchCandles } from "../../feeds/rest/candles";
+import { finiteOrNull, textOrNull } from "../../state/numbers";
+import { predictionsApi } from "../../state/server/user-and-market-routes";
+import { isRecord } from "../../state/storage/create-store";
+
+export interface Forecast {
+  expected: number;
+  lower: number;
+  upper: number;
+  lastClose: number;
+  /** In whole percent. */
+  confidence: number;
+  /** The name of the model. */
+  backend: string;
+  /** By the computer's clock, in ms. */
+  madeAt: number;
+}
+
+const BARS = 200;
+const MIN_BARS = 60;
+const HORIZON = 5;
+
+/** A forecast for the next bars, or the key of what is said in its place. */
+export async function askForecast(symbol: string, tf: string, signal: AbortSignal): Promise<Forecast | string> {
+  try {
+    const candles = await fetchCandles(symbol, tf, BARS, signal);
+    if (candles.length < MIN_BARS) return "ai.errNoData";
+    const bars = candles.map(({ open, high, low, close, volume }) => ({
+      o: open,
+      h: high,
+      l: low,
+      c: close,
+      v: volume ?? 0,
+    }));
+    const answer = await predictionsApi.forecast<unknown>({ symbol, tf, bars, horizon: HORIZON }, signal);
+    return readForecast(answer) ?? (isOffline(answer) ? "ai.errOffline" : "ai.errUnavailable");
+  } catch {
+    return "ai.errUnavailable";
+  }
+}
+
+const isOffline = (answer: unknown) => isRecord(answer) && answer.reason === "tavrin_brain_offline";
+
+/** A figure that is missing makes the others worthless. */
+function readForecast(answer: unknown): Forecast | null {
+  const { forecast } = isRecord(answer) ? answer : {};
+  if (!isRecord(forecast)) return null;
+  const [expected, lower, upper, lastClose, confidence] = [
+    forecast.expected,
+    forecast.lower,
+    forecast.upper,
+    forecast.lastClose,
+    forecast.confidence,
+  ].map(finiteOrNull);
+  if (expected == null || lower == null || upper == null || lastClose == null || confidence == null) return null;
+  const backend = textOrNull(forecast.backend) ?? "—";
+  return { expected, lower, upper, lastClose, confidence, backend, madeAt: Date.now() };
+}

@@ -1,0 +1,150 @@
+import type { Lookup } from "../../texts";
+import { Badge, Button, type Column, Cut, classes, formatPrice } from "../../ui";
+import styles from "./AiTraderPositions.module.css";
+import { formatAiPrice, formatSignedUsd, kiPnlAtPrice, kiUnrealizedPnl } from "./ki-positions";
+import type { KiPosition, KiTerminalStand } from "./ki-types";
+import { KiWarumStore } from "./ki-warum-store";
+
+/** What can be missed first in a narrow panel comes first. */
+export const SPARED = ["grund", "tp", "sl", "entry", "current", "menge"];
+
+const REASON_LENGTH = 60;
+/** An older price is no longer the current one. */
+const CURRENT_SECONDS = 30;
+
+interface ColumnOptions extends Pick<KiTerminalStand, "kurse" | "quellen"> {
+  t: Lookup;
+  onOpenChart: (symbol: string) => void;
+}
+
+export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOptions): Column<KiPosition>[] {
+  const priceOf = ({ symbol }: KiPosition) => {
+    const { kurs, alterSek } = kurse[symbol] ?? {};
+    return alterSek != null && alterSek <= CURRENT_SECONDS ? (kurs ?? null) : null;
+  };
+  const level = (id: "sl" | "tp", label: string): Column<KiPosition> => ({
+    id,
+    header: label,
+    align: "right",
+    width: 156,
+    cell: (position) => {
+      const result = kiPnlAtPrice(position, position[id]);
+      return (
+        <Cut>
+          <span data-tooltip={`${label} ${formatSignedUsd(result)}`}>
+            {formatAiPrice(position[id])}
+            {result !== null && <span className={styles.result}> ({formatSignedUsd(result)})</span>}
+          </span>
+        </Cut>
+      );
+    },
+  });
+  return [
+    {
+      id: "symbol",
+      header: t("positions.symbol"),
+      width: 134,
+      cell: ({ symbol, datenQuelle }) => (
+        <>
+          <Button
+            size="small"
+            variant="ghost"
+            className={styles.symbol}
+            title={t("watchlist.openChart")}
+            onClick={() => onOpenChart(symbol)}
+          >
+            {symbol}
+          </Button>
+          {datenQuelle && (
+            <Badge title="Unveränderliche Daten- und Fill-Quelle dieser KI-Position">
+              {datenQuelle === "terminal" ? "MT" : datenQuelle.toUpperCase()}
+            </Badge>
+          )}
+          <SourceMark t={t} reason={quellen[symbol]?.grund} />
+        </>
+      ),
+    },
+    {
+      id: "side",
+      header: t("positions.side"),
+      width: 48,
+      cell: ({ richtung }) => (
+        <span className={classes(styles.side, richtung === "long" ? styles.gain : styles.loss)}>
+          {richtung === "long" ? "Long" : "Short"}
+        </span>
+      ),
+    },
+    {
+      id: "menge",
+      header: t("positions.volume"),
+      align: "right",
+      width: 64,
+      cell: ({ menge }) => formatPrice(menge, 4),
+    },
+    {
+      id: "entry",
+      header: t("positions.entry"),
+      align: "right",
+      width: 78,
+      cell: ({ entryPreis }) => formatAiPrice(entryPreis),
+    },
+    {
+      id: "current",
+      header: t("positions.current"),
+      align: "right",
+      width: 78,
+      cell: (position) => formatAiPrice(priceOf(position)),
+    },
+    {
+      id: "profit",
+      header: t("positions.pl"),
+      align: "right",
+      width: 96,
+      cell: (position) => <AiProfit value={kiUnrealizedPnl(position, priceOf(position))} />,
+    },
+    level("sl", "SL"),
+    level("tp", "TP"),
+    {
+      id: "grund",
+      header: "",
+      width: 200,
+      cell: ({ begruendung }) => (
+        <span className={styles.reason} data-tooltip={begruendung ?? undefined}>
+          {shortened(begruendung ?? "")}
+        </span>
+      ),
+    },
+    {
+      id: "why",
+      header: "",
+      align: "right",
+      width: 70,
+      fixed: true,
+      cell: ({ id }) => (
+        <Button size="small" title={t("kiWarum.knopfHinweis")} onClick={() => KiWarumStore.getState().oeffne(id)}>
+          {t("kiWarum.knopf")}
+        </Button>
+      ),
+    },
+  ];
+}
+
+export function AiProfit({ value }: { value: number | null }) {
+  const colour = value === null ? styles.unknown : value >= 0 ? styles.gain : styles.loss;
+  return <b className={colour}>{formatSignedUsd(value)}</b>;
+}
+
+/** Why no new position may be opened in the symbol until this one has ended. */
+function SourceMark({ t, reason }: { t: Lookup; reason: string | undefined }) {
+  const key =
+    reason === "altquelle_offen" ? "kiLegacySource" : reason === "verbindung_abweichend" ? "kiLegacyConnection" : null;
+  return (
+    key && (
+      <Badge tone="warning" title={t(`positions.${key}Hint`)}>
+        {t(`positions.${key}`)}
+      </Badge>
+    )
+  );
+}
+
+const shortened = (text: string): string => (text.length > REASON_LENGTH ? `${text.slice(0, REASON_LENGTH)}…` : text);

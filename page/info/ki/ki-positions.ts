@@ -1,0 +1,35 @@
+import { profitLoss } from "../../trading/crypto/order-rules";
+import type { KiPosition } from "./ki-types";
+
+/** Also at a stop or target. Null while a part of it is unknown. */
+export function kiUnrealizedPnl(
+  { entryPreis, menge, richtung }: Pick<KiPosition, "entryPreis" | "menge" | "richtung">,
+  price: number | null | undefined,
+): number | null {
+  return profitLoss(price ?? 0, entryPreis ?? 0, menge ?? 0, richtung);
+}
+
+export const kiPnlAtPrice = kiUnrealizedPnl;
+
+export function formatSignedUsd(value: number | null | undefined): string {
+  if (value == null || !Number.isFinite(value)) return "—";
+  return `${value >= 0 ? "+" : "−"}${Math.abs(value).toFixed(2)} USD`;
+}
+
+export function formatAiPrice(value: number | null | undefined): string {
+  if (value == null || !Number.isFinite(value)) return "—";
+  const digits = value < 20 ? 4 : 2;
+  return value.toLocaleString("en-US", { minimumFractionDigits: digits, maximumFractionDigits: digits });
+}
+
+const BROKER_SUFFIX = /\.(P|PRO|FS|M|I|R|C|CASH)$/;
+
+/** Of a name in capitals. */
+export const withoutBrokerSuffix = (name: string): string => name.replace(BROKER_SUFFIX, "");
+
+/** Whether the second name is the first as some broker writes it. */
+export function symbolsMatch(symbol: string, brokerSymbol: string): boolean {
+  const name = symbol.toUpperCase();
+  const brokerName = brokerSymbol.toUpperCase();
+  return name === brokerName || name === withoutBrokerSuffix(brokerName);
+}

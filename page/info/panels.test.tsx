@@ -1,0 +1,94 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { calendarEvent, type Loose, NOON, newsItem, windowOf } from "../../standins/server/calendar/sample-windows";
+import { AuthStore } from "../state/server/auth-store";
+import { installHost, serverOf } from "../state/test-host";
+import { setLanguage } from "../texts";
+import { NewsCountdownBanner } from "./banner/NewsCountdownBanner";
+import { CalendarPanel } from "./calendar/CalendarPanel";
+import { NewsFeedPanel } from "./news/NewsFeedPanel";
+
+const MINUTE = 60_000;
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+let events: Loose[] = [];
+const server = serverOf({
+  "/api/market/ereignisse": ({ url }) => {
+    const query = new URL(url).searchParams;
+    const asked = { von: query.get("von"), bis: query.get("bis") };
+    return windowOf(query.get("schicht") as "news", events, asked);
+  },
+  "/api/market/reaktion": () => ({ reaktionen: [{ symbol: "XAUUSD", vor: 100, jetzt: 99, pct: -1 }, { symbol: 1 }] }),
+});
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOON });
+  localStorage.clear();
+  server.asked.length = 0;
+  installHost({ api: server });
+  setLanguage("en");
+  AuthStore.setState({ authenticated: true, loading: false, userId: "anna" });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("the calendar shows a page at a time, and begins anew with a filter", async () => {
+  events = Array.from({ length: 450 }, (_, at) => calendarEvent({ id: `${at}`, title: `Event ${at}` }));
+  render(<CalendarPanel />);
+  await pass(0);
+  const shown = () => screen.getAllByText(/^Event \d/).length;
+  const more = () => fireEvent.click(screen.getByRole("button", { name: "Show more events" }));
+  expect(shown()).toBe(200);
+  more();
+  more();
+  expect(shown()).toBe(450);
+  expect(screen.queryByRole("button", { name: "Show more events" })).toBeNull();
+  const filter = screen.getByRole("combobox", { name: "Filter impact" });
+  fireEvent.change(filter, { target: { value: "1" } });
+  expect(shown()).toBe(200);
+  fireEvent.change(filter, { target: { value: "3" } });
+  expect(screen.getByText("No events for this filter.")).toBeTruthy();
+});
+
+test("news without a publication time come last, on what room the others leave", async () => {
+  const items = (count: number, published?: null) =>
+    Array.from({ length: count }, (_, at) => newsItem(`${published} ${at}`, published));
+  events = [...items(150), ...items(80, null)];
+  render(<NewsFeedPanel />);
+  await pass(0);
+  const shown = () => [/^News undefined/, /^News null/].map((name) => screen.queryAllByText(name).length);
+  expect(shown()).toEqual([100, 0]);
+  const more = () => fireEvent.click(screen.getByRole("button", { name: "Show more events" }));
+  more();
+  expect(shown()).toEqual([150, 50]);
+  more();
+  expect(shown()).toEqual([150, 80]);
+});
+
+test("a countdown that was closed comes back with the next warning, and later tells what the market did", async () => {
+  events = [calendarEvent({ at: NOON + 20 * MINUTE, country: "US", markets: ["XAUUSD"] }, NOON)];
+  render(<NewsCountdownBanner />);
+  await pass(0);
+  expect(screen.getByRole("alert").textContent).toContain("US CPI m/m — in 20 min");
+  fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
+  expect(screen.queryByRole("alert")).toBeNull();
+  await pass(6 * MINUTE);
+  expect(screen.getByRole("alert").textContent).toContain("in 14 min");
+  events = [calendarEvent({ at: NOON + 20 * MINUTE, markets: ["XAUUSD"] }, NOON + 20 * MINUTE)];
+  await pass(15 * MINUTE);
+  expect(screen.getByRole("alert").textContent).toMatch(/0\.6% \(higher than expected\).*XAUUSD −1\.00 % down/);
+  await pass(30 * MINUTE);
+  expect(screen.queryByRole("alert")).toBeNull();
+  const asked = server.asked.filter((request) => request.includes("reaktion")).length;
+  await pass(MINUTE);
+  expect(server.asked.filter((request) => request.includes("reaktion"))).toHaveLength(asked);
+});
+
+test("nobody who is signed out is warned, and he reads it", async () => {
+  AuthStore.setState({ authenticated: false, userId: null });
+  render(<NewsCountdownBanner />);
+  await pass(MINUTE);
+  expect(screen.getByRole("status").textContent).toContain("Your sign-in has expired");
+  expect(server.asked).toEqual([]);
+});

@@ -1,0 +1,81 @@
+import { useT } from "../../../texts";
+import { Button, LoadingState, Notice, Section, TextField } from "../../../ui";
+import { FIELDS, textIn } from "./automation-settings";
+import { useAutomation } from "./use-automation";
+import styles from "./WhaleAutomation.module.css";
+import { WhaleBacktest } from "./WhaleBacktest";
+
+/** Whether and how the server trades along with large traders by itself. */
+export function WhaleAutomation() {
+  const t = useT();
+  const { settings, isOld, edits, saving, edit, save } = useAutomation();
+  if (!settings)
+    return isOld ? <Notice>{t("walAuto.nichtErreichbar")}</Notice> : <LoadingState title={t("app.loading")} />;
+  const { automatikAn, ausfuehrungBereit } = settings;
+  const state = { busy: saving.state === "saving", disabled: isOld };
+  return (
+    <Section
+      title={t("walAuto.titel")}
+      actions={
+        <Button
+          {...state}
+          size="small"
+          role="switch"
+          aria-checked={automatikAn}
+          className={automatikAn ? styles.on : undefined}
+          onClick={({ detail }) => detail < 2 && void save(!automatikAn)}
+        >
+          {t(automatikAn ? "walAuto.an" : "walAuto.aus")}
+        </Button>
+      }
+    >
+      <form
+        className={styles.form}
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save(automatikAn);
+        }}
+      >
+        {isOld && <Notice tone="warning">{t("walAuto.nichtErreichbar")}</Notice>}
+        {!ausfuehrungBereit && <Notice tone="warning">{t("walAuto.ausfuehrungFehlt")}</Notice>}
+        <div className={styles.fields}>
+          {FIELDS.map(([name, label]) => (
+            <TextField
+              key={name}
+              label={t(label)}
+              inputMode="decimal"
+              value={textIn(name, settings, edits)}
+              onChange={(text) => edit(name, text)}
+            />
+          ))}
+        </div>
+        <div className={styles.line}>
+          <Button type="submit" {...state}>
+            {t(saving.state === "saving" ? "walAuto.speichert" : "walAuto.speichern")}
+          </Button>
+          <span className={styles.note}>{t("walAuto.positionsHinweis")}</span>
+        </div>
+        <SaveNotice state={saving.state} />
+      </form>
+      <WhaleBacktest />
+    </Section>
+  );
+}
+
+const SAVE_TEXTS = {
+  saved: ["success", "walAuto.gespeichert"],
+  wrongInput: ["danger", "walAuto.eingabeFehler"],
+  refused: ["danger", "walAuto.speicherFehler"],
+  unclear: ["warning", "walAuto.unklar"],
+} as const;
+
+function SaveNotice({ state }: { state: string }) {
+  const t = useT();
+  if (!(state in SAVE_TEXTS)) return null;
+  const [tone, text] = SAVE_TEXTS[state as keyof typeof SAVE_TEXTS];
+  return (
+    <div role="status">
+      <Notice tone={tone}>{t(text)}</Notice>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { isRecord } from "../../../state/storage/create-store";
+import { plainNumber } from "../../../ui";
+
+/** The numbers that the user sets, in the order of the form, with the keys of their labels. */
+export const FIELDS = [
+  ["einsatzUsd", "walAuto.einsatz"],
+  ["hebel", "walAuto.hebel"],
+  ["maxTradesTag", "walAuto.maxTradesTag"],
+  ["halteMinuten", "walAuto.halteMinuten"],
+  ["schwelleUsd", "walAuto.schwelle"],
+  ["minTrades", "walAuto.minTrades"],
+] as const;
+
+export type FieldName = (typeof FIELDS)[number][0];
+
+/** What the server is asked to keep. */
+export type WantedSettings = Record<FieldName, number> & { automatikAn: boolean };
+
+export type AutomationSettings = WantedSettings & {
+  /** Whether the server trades by itself at all. */
+  ausfuehrungBereit: boolean;
+};
+
+/** What was typed and not saved yet. */
+export type Edits = Readonly<Partial<Record<FieldName, string>>>;
+
+export function readAutomation(answer: unknown): AutomationSettings {
+  const settings = isRecord(answer) ? answer : {};
+  const isWhole =
+    typeof settings.automatikAn === "boolean" && FIELDS.every(([name]) => Number.isFinite(settings[name]));
+  if (!isWhole) throw new Error("no whale automation");
+  return { ...(settings as AutomationSettings), ausfuehrungBereit: settings.ausfuehrungBereit === true };
+}
+
+export const textIn = (name: FieldName, settings: AutomationSettings, edits: Edits): string =>
+  edits[name] ?? plainNumber(settings[name]);
+
+/** All numbers of the form as it stands; null while one of them is none. */
+export function wantedBy(settings: AutomationSettings, edits: Edits, automatikAn: boolean): WantedSettings | null {
+  const numbers = FIELDS.map(([name]) => [name, parseDecimalInput(textIn(name, settings, edits))] as const);
+  if (numbers.some(([, number]) => number === null)) return null;
+  return { automatikAn, ...(Object.fromEntries(numbers) as Record<FieldName, number>) };
+}
+
+export const isKept = (wanted: WantedSettings, settings: AutomationSettings): boolean =>
+  settings.automatikAn === wanted.automatikAn && FIELDS.every(([name]) => settings[name] === wanted[name]);
+
+/** With comma or point, and nothing that could be read in two ways. */
+export function parseDecimalInput(text: string): number | null {
+  const typed = text.trim();
+  const number = /^[+-]?\d+(?:[.,]\d+)?$/.test(typed) ? Number(typed.replace(",", ".")) : Number.NaN;
+  return Number.isFinite(number) ? number : null;
+}

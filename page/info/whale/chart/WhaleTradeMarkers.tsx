@@ -1,0 +1,91 @@
+import { createSeriesMarkers, type ISeriesMarkersPluginApi, type Time } from "lightweight-charts";
+import { useEffect, useRef, useState } from "react";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { kitTime, quietly } from "../../../chart/kit";
+import { startPoll } from "../../../state/poll";
+import { steadyNow } from "../../../state/steady-clock";
+import { useT } from "../../../texts";
+import { Select } from "../../../ui";
+import { fetchWhaleFeed, type WhaleFeed } from "../whale-data";
+import styles from "./WhaleTradeMarkers.module.css";
+import { WHALE_CHART_MODES, WhaleChartStore } from "./whale-chart-mode";
+import { whaleCoinOf, whaleMarkers } from "./whale-markers";
+
+const POLL_MS = 60_000;
+const KNOWN_FOR_MS = 600_000;
+const MOST_FAILURES = 2;
+
+/** Where large traders bought and sold the chart's coin, and the choice of how much of it is shown. */
+export function WhaleTradeMarkers(chart: ChartOverlayProps) {
+  const coin = chart.crypto.connected ? whaleCoinOf(chart.symbol) : null;
+  return coin && <CoinMarkers key={coin} coin={coin} chart={chart} />;
+}
+
+function CoinMarkers({ coin, chart }: { coin: string; chart: ChartOverlayProps }) {
+  const t = useT();
+  const mode = WhaleChartStore((state) => state.mode);
+  const feed = useCoinFeed(coin, mode !== "aus");
+  const { seriesRef, barsRef, chartVersion, barsTick } = chart;
+
+  const layer = useRef<ISeriesMarkersPluginApi<Time> | null>(null);
+  // Another version is another series, which has no markers yet.
+  useEffect(
+    () => () => {
+      quietly(() => layer.current?.detach());
+      layer.current = null;
+    },
+    [chartVersion],
+  );
+  useEffect(() => {
+    const series = seriesRef.current;
+    const markers = feed ? whaleMarkers(feed, mode, barsRef.current) : [];
+    // Even an empty layer costs the kit a walk through all bars at each price.
+    if (!series || (markers.length === 0 && !layer.current)) return;
+    quietly(() => {
+      layer.current ??= createSeriesMarkers<Time>(series, []);
+      layer.current.setMarkers(markers.map(({ time, ...marker }) => ({ ...marker, time: kitTime(time) })));
+    });
+  }, [feed, mode, seriesRef, barsRef, chartVersion, barsTick]);
+
+  return (
+    <div className={styles.corner} data-chart-corner>
+      <Select
+        label={t("walChart.titel")}
+        hideLabel
+        title={t("walChart.titel")}
+        value={mode}
+        options={WHALE_CHART_MODES.map(([value, { text }]) => ({ value, label: t(text) }))}
+        onChange={(next) => WhaleChartStore.setState({ mode: next })}
+      />
+    </div>
+  );
+}
+
+/** What was heard last of each coin, for a chart that is opened again. */
+const heard = new Map<string, { feed: WhaleFeed; at: number }>();
+
+/** Null when the server has had nothing to say for a while. */
+function useCoinFeed(coin: string, isWanted: boolean): WhaleFeed | null {
+  const [feed, setFeed] = useState<WhaleFeed | null>(null);
+  useEffect(() => {
+    if (!isWanted) return;
+    const known = heard.get(coin);
+    if (known && steadyNow() - known.at < KNOWN_FOR_MS) setFeed(known.feed);
+    const poll = startPoll({
+      everyMs: POLL_MS,
+      ask: () => fetchWhaleFeed(coin),
+      take: (next) => {
+        heard.set(coin, { feed: next, at: steadyNow() });
+        setFeed(next);
+      },
+      failed: (_, failures) => {
+        if (failures <= MOST_FAILURES) return;
+        heard.delete(coin);
+        setFeed(null);
+      },
+      restsHidden: true,
+    });
+    return poll.end;
+  }, [coin, isWanted]);
+  return isWanted ? feed : null;
+}

@@ -1,0 +1,69 @@
+import { lastBarAt } from "../../../chart/last-bar-at";
+import type { Candle } from "../../../state/types";
+import type { WhaleCluster, WhaleFeed, WhaleTrade } from "../whale-data";
+import { leastUsdOf, type WhaleChartMode } from "./whale-chart-mode";
+
+export interface WhaleMarker {
+  /** In seconds. */
+  time: number;
+  position: "belowBar" | "aboveBar";
+  color: string;
+  shape: "circle" | "arrowUp" | "arrowDown";
+  size?: number;
+  text?: string;
+}
+
+const MOST_CLUSTERS = 10;
+const MOST_MARKERS = 60;
+const MILLION = 1_000_000;
+
+/** Clusters as circles and the largest single trades as arrows, ascending; what lies before the bars is left out. */
+export function whaleMarkers(
+  feed: WhaleFeed,
+  mode: WhaleChartMode,
+  bars: readonly Pick<Candle, "time">[],
+): WhaleMarker[] {
+  if (mode === "aus") return [];
+  const clusters = feed.ballungen.slice(0, MOST_CLUSTERS).map(clusterMarker).filter(hasTime);
+  const least = leastUsdOf(mode);
+  const wanted = least === null ? [] : feed.trades.filter(({ usd }) => usd >= least);
+  const trades = largest(wanted, MOST_MARKERS - clusters.length)
+    .map(tradeMarker)
+    .filter(hasTime);
+  return [...clusters, ...trades].filter(({ time }) => lastBarAt(bars, time) >= 0).sort((a, b) => a.time - b.time);
+}
+
+function clusterMarker({ seite, bis, usd, anzahl, adressen }: WhaleCluster): WhaleMarker {
+  const isBuy = seite === "kauf";
+  const isBig = usd >= 5 * MILLION || (adressen >= 3 && usd >= 2 * MILLION);
+  const isLarge = isBig || usd >= 2 * MILLION;
+  return {
+    time: secondsOf(bis),
+    position: isBuy ? "belowBar" : "aboveBar",
+    color: isBuy ? "#22c55e" : "#ef4444",
+    shape: "circle",
+    size: isBig ? 2 : isLarge ? 1.5 : 1,
+    ...(isLarge && { text: `${anzahl}× ${(usd / MILLION).toFixed(1)}M · ${adressen}A` }),
+  };
+}
+
+function tradeMarker({ zeit, seite, usd }: WhaleTrade): WhaleMarker {
+  const look =
+    seite === "kauf"
+      ? ({ position: "belowBar", color: "#16a34a", shape: "arrowUp" } as const)
+      : ({ position: "aboveBar", color: "#dc2626", shape: "arrowDown" } as const);
+  return { time: secondsOf(zeit), ...look, text: `${Math.round(usd / 1000)}k` };
+}
+
+const largest = (trades: readonly WhaleTrade[], count: number) =>
+  trades.length <= count ? trades : [...trades].sort((a, b) => b.usd - a.usd).slice(0, count);
+
+const secondsOf = (time: string) => Math.floor(Date.parse(time) / 1000);
+const hasTime = ({ time }: WhaleMarker) => Number.isFinite(time);
+
+/** Of a pair with USDT, or of one of the coins that MetaTrader accounts trade against the dollar. */
+export function whaleCoinOf(symbol: string): string | null {
+  const name = symbol.trim().toUpperCase();
+  const pair = /^([A-Z][A-Z0-9]{1,9})\/?USDT(?:_[UD]MCBL)?$/.exec(name);
+  return pair?.[1] ?? /^(BTC|ETH|SOL|XRP|DOGE|LTC)USD$/.exec(name)?.[1] ?? null;
+}

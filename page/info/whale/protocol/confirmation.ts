@@ -1,0 +1,55 @@
+import { isRecord } from "../../../state/storage/create-store";
+import { bytesToHex, utf8 } from "./bytes";
+import { assertWellFormed, CanonicalJsonError, canonicalJson } from "./canonical-json";
+import { hasExactly, INTENT_RULES, isIdText, isText, type WhaleIntent } from "./trade-intent";
+
+/** What the user signs to have one intent traded. */
+export interface ConfirmationPayload extends WhaleIntent {
+  aktionstyp: "confirmation";
+  /** The service takes each only once. */
+  nonce: string;
+  user_id: string;
+  geraet_id: string;
+  /** Afterwards the service refuses it. */
+  ablauf_ts: string;
+}
+
+const VALID_MS = 5 * 60_000;
+const EXPIRY = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d{1,9})?Z$/;
+
+/** In the order in which a fault is named. */
+const RULES = {
+  aktionstyp: (value: unknown) => value === "confirmation",
+  nonce: isText(16),
+  user_id: isIdText,
+  geraet_id: isIdText,
+  ablauf_ts: (value: unknown) => typeof value === "string" && EXPIRY.test(value),
+  ...INTENT_RULES,
+} satisfies Record<keyof ConfirmationPayload, (value: unknown) => boolean>;
+
+/** The text is shown, and its very bytes are signed and sent. */
+export interface Confirmation {
+  readonly payload: Readonly<ConfirmationPayload>;
+  readonly text: string;
+  readonly bytes: Uint8Array<ArrayBuffer>;
+}
+
+export function encodeConfirmation(payload: ConfirmationPayload): Confirmation {
+  validateConfirmationPayload(payload);
+  const text = canonicalJson(payload);
+  return { payload, text, bytes: utf8(text) };
+}
+
+export function validateConfirmationPayload(value: unknown): void {
+  if (!isRecord(value)) throw new CanonicalJsonError("Aktionspayload muss ein Objekt sein");
+  if (!hasExactly(value, RULES)) throw new CanonicalJsonError("fehlende oder unbekannte Aktionsfelder");
+  for (const [name, rule] of Object.entries(RULES)) {
+    const field = value[name];
+    if (typeof field === "string") assertWellFormed(field);
+    if (!rule(field)) throw new CanonicalJsonError(`ungueltiges Aktionsfeld: ${name}`);
+  }
+}
+
+export const newNonce = (): string => bytesToHex(crypto.getRandomValues(new Uint8Array(16)));
+
+export const expiryIn5Minutes = (now: number): string => new Date(now + VALID_MS).toISOString();

@@ -1,0 +1,70 @@
+import { anfaengerOf } from "./beginner";
+import { einordnungOf } from "./model";
+
+/** An economic event as it will turn out. */
+export interface PlannedEvent {
+  id: string;
+  title: string;
+  /** ms */
+  at: number;
+  country: string;
+  impact: "hoch" | "mittel" | "niedrig" | "unbekannt";
+  /** Figures with their unit, such as "0.3%". */
+  expected?: string;
+  previous?: string;
+  actual?: string;
+  /** How long after the event its figure comes. */
+  figureAfterMs?: number;
+  markets?: string[];
+  /** Lies over the record that is sent: for what a source gets wrong, or means badly. */
+  odd?: Record<string, unknown>;
+}
+
+export const CALENDAR_SOURCE = "Terminkalender";
+
+/** Which prices an event moves, by where it happens. */
+export const MARKETS: Record<string, string[]> = {
+  US: ["EURUSD", "XAUUSD", "NAS100", "US30", "BTCUSD"],
+  DE: ["EURUSD", "EURGBP", "DAX40"],
+  EU: ["EURUSD", "EURGBP", "DAX40"],
+  GB: ["GBPUSD", "EURGBP", "UK100"],
+  JP: ["USDJPY", "JP225"],
+  AU: ["AUDUSD", "AUDNZD"],
+};
+
+const numberOf = (figure: string | null) => (figure === null ? null : Number.parseFloat(figure));
+
+/** What the server tells of an event at this time. */
+export function recordOf(event: PlannedEvent, now: number, isExplained: boolean): Record<string, unknown> {
+  const { id, title, at, country, impact, figureAfterMs = 0 } = event;
+  const isOut = at + figureAfterMs <= now;
+  const figures = {
+    erwartet: event.expected ?? null,
+    vorher: event.previous ?? null,
+    ist: (isOut && event.actual) || null,
+  };
+  const markets = event.markets ?? MARKETS[country] ?? [];
+  return {
+    schicht: "kalender",
+    eventId: id,
+    zeitUtc: new Date(at).toISOString(),
+    zeitGenau: true,
+    titel: title,
+    land: country,
+    maerkte: markets,
+    wirkung: impact,
+    ...figures,
+    quelleUrl: null,
+    erwartetZahl: numberOf(figures.erwartet),
+    istZahl: numberOf(figures.ist),
+    istZustand: figures.ist ? "vorhanden" : at <= now ? "noch_nicht_verfuegbar" : "kuenftig",
+    quelle: CALENDAR_SOURCE,
+    quelleLizenz: null,
+    receivedAtUtc: new Date(at - 7 * 86_400_000).toISOString(),
+    verifizierung: "lizenzierte_agentur",
+    version: figures.ist ? 2 : 1,
+    anfaenger: anfaengerOf(title, figures, markets, isExplained),
+    ...(figures.erwartet ? { einordnung: einordnungOf(event, figures, markets) } : {}),
+    ...event.odd,
+  };
+}

@@ -1,0 +1,120 @@
+import type { PriceProcess } from "../market";
+import { bookAt } from "../market/book";
+import type { Listing } from "../market/listings";
+import { liquidationsBetween } from "../market/tape";
+import type { Clock } from "../types";
+import { type Call, type Routes, refuse, text } from "./routes";
+
+const MINUTE = 60_000;
+const STEPS: Readonly<Record<string, number>> = { "1m": MINUTE, "1h": 60 * MINUTE };
+/** Of the top of a book. */
+const BOOK_STEP = 5000;
+const BANDS_A_PAGE = 300;
+const BOOKS_A_PAGE = 500;
+const EVENTS_A_PAGE = 1000;
+const BAND_REACH = 0.12;
+/** The recorded markets, with the price step of their bands. */
+const BAND_SIZES = new Map([
+  ["BTCUSD", 20],
+  ["ETHUSD", 1],
+]);
+/** The part of the market's depth that stands at the exchange whose top is recorded. */
+const TOP_SHARE = 0.4;
+
+interface Frame {
+  ts: number;
+  mid: number;
+  b: [number, number][];
+  a: [number, number][];
+}
+
+/** What the server recorded of the exchanges' books and liquidations, in pages. */
+export function marketHistoryRoutes(market: PriceProcess, clock: Clock): Routes {
+  const known = new Map<string, Frame>();
+
+  /** The markets go by their exchange's names. */
+  const listingOf = ({ query }: Call, suffix: string) => {
+    const symbol = text(query.get("symbol"));
+    const listing = symbol.endsWith(suffix) ? market.listing(symbol) : undefined;
+    return listing && BAND_SIZES.has(listing.name) ? listing : undefined;
+  };
+  const rangeOf = ({ query }: Call): [from: number, to: number] => {
+    const [from, to] = [Number(query.get("from")), Number(query.get("to"))];
+    return [Math.max(from, clock.now() - 90 * 1440 * MINUTE), Math.min(to, clock.now())];
+  };
+
+  function framesOf(call: Call, step: number, most: number, make: (ts: number) => Frame) {
+    const [from, to] = rangeOf(call);
+    const first = Math.ceil(from / step) * step;
+    const count = Math.max(0, Math.floor((to - first) / step) + 1);
+    const frames = Array.from({ length: Math.min(most, count) }, (_, index) => make(first + index * step));
+    return { frames, truncated: count > most };
+  }
+
+  function bandsAt(listing: Listing, ts: number): Frame {
+    const key = `${listing.name} ${ts}`;
+    const frame = known.get(key) ?? bandsOf(market, listing, ts);
+    if (known.size > 10_000) known.clear();
+    known.set(key, frame);
+    return frame;
+  }
+
+  return {
+    // The futures of all exchanges together, of which this market has one.
+    "GET /api/market/live/gesamtbuch": ({ query }) => {
+      const listing = market.listing(text(query.get("symbol")));
+      if (!listing || !BAND_SIZES.has(listing.name)) return refuse(404, "not_found");
+      const { bids, asks } = bookAt(market, listing.name, clock.now(), 1000);
+      return { body: { ok: true, ts: clock.now(), mid: midOf(bids, asks), b: [...bids], a: [...asks] } };
+    },
+    "GET /api/market/history/orderbook-bands": (call) => {
+      const step = STEPS[text(call.query.get("resolution"))];
+      const listing = listingOf(call, "USDT");
+      if (!step || !listing) return refuse(400, "invalid_symbol");
+      const page = framesOf(call, step, BANDS_A_PAGE, (ts) => bandsAt(listing, ts));
+      return { body: { ok: true, bucketSize: BAND_SIZES.get(listing.name), ...page } };
+    },
+    "GET /api/market/history/orderbook": (call) => {
+      const listing = listingOf(call, "USD");
+      if (!listing || text(call.query.get("source")) !== "bitget") return refuse(400, "invalid_params");
+      const page = framesOf(call, BOOK_STEP, BOOKS_A_PAGE, (ts) => {
+        const { bids, asks } = bookAt(market, listing.name, ts, 50, TOP_SHARE);
+        return { ts, mid: midOf(bids, asks), b: [...bids], a: [...asks] };
+      });
+      return { body: { ok: true, ...page } };
+    },
+    "GET /api/market/history/liquidations": (call) => {
+      const listing = market.listing(text(call.query.get("symbol")));
+      const [from, to] = rangeOf(call);
+      const all = listing ? liquidationsBetween(market, listing.name, from, to) : [];
+      const events = all.slice(0, EVENTS_A_PAGE).map(({ side, price, size, time }) => ({
+        instId: `${listing?.assets[0]}-USDT-SWAP`,
+        ts: time,
+        price,
+        side,
+        notionalUsdt: size * price,
+      }));
+      return { body: { ok: true, events, truncated: all.length > EVENTS_A_PAGE } };
+    },
+  };
+}
+
+/** The whole book, summed in bands around the price. */
+function bandsOf(market: PriceProcess, listing: Listing, ts: number): Frame {
+  const { bids, asks } = bookAt(market, listing.name, ts);
+  const mid = midOf(bids, asks);
+  const size = BAND_SIZES.get(listing.name) ?? 1;
+  const bands = (levels: Map<number, number>) => {
+    const sums = new Map<number, number>();
+    for (const [price, quantity] of levels) {
+      if (Math.abs(price - mid) > BAND_REACH * mid) continue;
+      const band = Math.floor(price / size + 1e-9) * size;
+      sums.set(band, (sums.get(band) ?? 0) + quantity);
+    }
+    return [...sums].sort(([one], [other]) => one - other);
+  };
+  return { ts, mid, b: bands(bids), a: bands(asks) };
+}
+
+const midOf = (bids: Map<number, number>, asks: Map<number, number>) =>
+  ((bids.keys().next().value ?? 0) + (asks.keys().next().value ?? 0)) / 2;
