@@ -7,6 +7,7 @@ import type { Row } from "./row";
 const BARS = 50_000;
 const DRAWINGS = 200;
 const MOVES = 300;
+const ROUNDS = 3;
 const PANEL = { id: "chart-1", component: "chart", title: "Chart", x: 0, y: 0, width: 1400, height: 780, z: 1 };
 
 /** Without drawings the same movement of the pointer drags the chart, which paints it anew as well. */
@@ -20,7 +21,13 @@ export const row: Row = {
       args: ["--allow-file-access-from-files"],
     });
     try {
-      return { value: await workPerFrame(browser, drawings()), baseline: await workPerFrame(browser, []) };
+      // In turns, and the quickest of each counts: whatever else the machine does would hide the small difference.
+      const [value, baseline]: [number[], number[]] = [[], []];
+      for (let round = 0; round < ROUNDS; round++) {
+        value.push(await workPerFrame(browser, drawings()));
+        baseline.push(await workPerFrame(browser, []));
+      }
+      return { value: Math.min(...value), baseline: Math.min(...baseline) };
     } finally {
       await browser.close();
     }

@@ -16,7 +16,7 @@ const rowOf = (name: string, few: number, many: number, scroll: (count: number) 
 
 export const row = [
   rowOf("Time between frames while 5,000 calendar events scroll", 200, 5000, (count) =>
-    scrollPanel("tools.calendar", "Kalender", "90 Tage", count, ({ world }) => {
+    scrollPanel("tools.calendar", "Kalender", count, ({ world }) => {
       for (let at = 0; at < count; at++)
         world.server.calendar.plan({
           title: `Termin ${at}`,
@@ -26,7 +26,7 @@ export const row = [
     }),
   ),
   rowOf("Time between frames while 1,500 news scroll", 100, 1500, (count) =>
-    scrollPanel("tools.news", "News", "Letzte 90 Tage", count, ({ world }) => {
+    scrollPanel("tools.news", "News", count, ({ world }) => {
       for (let at = 0; at < count; at++) {
         const published = new Date(world.clock.now() - HOUR - (at / count) * SPAN_MS).toISOString();
         world.server.calendar.news.push({
@@ -55,7 +55,6 @@ export const row = [
 async function scrollPanel(
   command: string,
   name: string,
-  period: string,
   count: number,
   fill: (terminal: Terminal) => void,
 ): Promise<number> {
@@ -66,7 +65,8 @@ async function scrollPanel(
     await terminal.usable();
     await terminal.shell.clickMenu(command);
     const panel = terminal.page.getByRole("tabpanel", { name });
-    await panel.getByRole("radio", { name: period, exact: true }).click();
+    if (name === "News") await panel.getByRole("combobox").selectOption("Letzte 90 Tage");
+    else await panel.getByRole("radio", { name: "90 Tage" }).click();
     const entries = panel.locator("section li");
     const more = panel.getByRole("button", { name: "Weitere Termine anzeigen" });
     await entries.first().waitFor();

@@ -42,7 +42,7 @@ async function shareOfCore(page: Page): Promise<number> {
   await cdp.send("Performance.enable");
   const work = async () => {
     const { metrics } = await cdp.send("Performance.getMetrics");
-    return metrics.find(({ name }) => name === "TaskDuration")?.value ?? 0;
+    return metrics.find(({ name }) => name === "ThreadTime")?.value ?? 0;
   };
   const before = await work();
   await page.waitForTimeout(SECONDS * 1000);

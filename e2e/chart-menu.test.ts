@@ -86,7 +86,7 @@ test.each([
   },
 );
 
-test("each order of the menu begins at the price that was clicked, and the settings open", async () => {
+test("each order of the menu begins at the price that was clicked", async () => {
   const { page, pill, world } = await openExchangeDesk(["bitget"]);
   world.market.halt("BTCUSD", true);
   await page
@@ -99,14 +99,54 @@ test("each order of the menu begins at the price that was clicked, and the setti
     [/^Position hier schliessen/, "Schliessen"],
   ] as const) {
     const price = Number(/[\d.]+/.exec(await choose(page, "BTCUSD", 0.4, item))?.[0]);
-    await pill("futures-draft")
-      .filter({ hasText: price.toLocaleString("en-US") })
-      .filter({ hasText: words })
-      .waitFor();
+    const draft = pill("futures-draft").filter({ hasText: words });
+    // The exchange takes no cents.
+    const distance = async () =>
+      Math.abs(Number(/[\d,]+\.?\d*/.exec(await draft.innerText())?.[0].replaceAll(",", "")) - price);
+    await expect.poll(distance).toBeLessThan(0.06);
   }
-  await choose(page, "BTCUSD", 0.4, /^Chart-Einstellungen/);
-  await page.getByRole("dialog").getByText("Docht steigend").waitFor();
 });
+
+test("the settings of the menu show on the chart at once, go with a cancel and stay when applied", async () => {
+  const terminal = await launch();
+  const dialog = () => terminal.page.getByRole("dialog", { name: "Chart-Einstellungen" });
+  const open = () => choose(terminal.page, "XAUUSD", 0.4, /^Chart-Einstellungen/);
+  const isCyan = () => terminal.page.locator('[data-tagebuch-symbol="XAUUSD"]').first().evaluate(hasCyanCandles);
+  await open();
+  await dialog().getByLabel("Kerze steigend").fill("#00ffff");
+  await expect.poll(isCyan).toBe(true);
+  await terminal.page.keyboard.press("Escape");
+  await expect.poll(isCyan).toBe(false);
+
+  await open();
+  await dialog().getByLabel("Kerze steigend").fill("#00ffff");
+  const titleBox = () => dialog().getByText("Chart-Einstellungen").boundingBox();
+  const before = await titleBox();
+  if (!before) throw new Error("The dialog isn't on the screen");
+  await terminal.page.mouse.move(before.x + 5, before.y + 5);
+  await terminal.page.mouse.down();
+  await terminal.page.mouse.move(before.x - 145, before.y + 5, { steps: 5 });
+  await terminal.page.mouse.up();
+  await dialog().getByRole("button", { name: "Übernehmen" }).click();
+  await dialog().waitFor({ state: "detached" });
+
+  await terminal.restart();
+  await expect.poll(isCyan).toBe(true);
+  await open();
+  expect((await titleBox())?.x).toBeCloseTo(before.x - 150, -1);
+  await dialog().getByRole("button", { name: "Zurücksetzen" }).click();
+  await dialog().getByRole("button", { name: "Übernehmen" }).click();
+  await expect.poll(isCyan).toBe(false);
+});
+
+/** On the first canvas of the chart's pane, where the kit draws the candles. */
+function hasCyanCandles(chart: Element): boolean {
+  const canvas = chart.querySelector("canvas");
+  const data = canvas?.getContext("2d")?.getImageData(0, 0, canvas.width, canvas.height).data ?? [];
+  for (let at = 0; at < data.length; at += 4)
+    if (data[at] === 0 && data[at + 1] === 255 && data[at + 2] === 255) return true;
+  return false;
+}
 
 test("a coin of a thousandth of a cent gets an alert where the pointer is", async () => {
   const storage = { ...settings({}), [GROUPS]: { state: { groupSymbols: { blue: "PEPEUSD" } }, version: 0 } };

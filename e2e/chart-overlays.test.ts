@@ -12,8 +12,9 @@ test("a chart shows what the server finds in the market, and says what it can't 
   const toggle = (name: string) => page.getByRole("button", { name, exact: true }).click();
   await page.getByText("Kurse werden aktualisiert").first().waitFor();
 
-  // The list of patterns comes and goes, and the menu brings it back.
+  // The list of patterns begins folded, goes, and comes back by the menu.
   const patterns = page.getByRole("region", { name: /^Formationen \(\d+\)/ });
+  await page.getByRole("button", { name: /^Formationen \(\d+\)/ }).click();
   await patterns.getByRole("checkbox").first().check();
   await expect.poll(() => page.getByRole("combobox", { name: /Chartformationen/ }).innerText()).toContain("M5: ");
   await patterns.getByRole("button", { name: /^Feld ausblenden/ }).click();

@@ -73,3 +73,29 @@ test("close all: an account that dies after the question is named, and every oth
   world.accounts.setState(REMOTE.id, "connected");
   expect(world.accounts.positions(REMOTE.id)).toHaveLength(2);
 });
+
+test(
+  "a page loaded anew while all are closed tells of them together, and closes none again",
+  async () => {
+    const terminal = await launch();
+    const { page, world, shell } = terminal;
+    await terminal.usable();
+    const closed = () => world.accounts.deals(REMOTE.id, 1).filter(({ entry }) => entry === 1).length;
+    const before = closed();
+    const askAndClose = async () => {
+      await shell.clickMenu("trade.closeAll");
+      await page.getByRole("button", { name: "Ja, alle schliessen" }).click();
+    };
+    world.server.relay.delayMs = 30_000;
+    await askAndClose();
+    await page.getByText("Schliesse 2 Position(en)").waitFor();
+    await page.reload();
+    const result = page.getByRole("alert").filter({ hasText: "0/2 geschlossen" });
+    await result.getByText(/Unklar: XAUUSD, EURUSD · .*Büro-PC: Status unbekannt/).waitFor();
+    await askAndClose();
+    await result.getByText(/Unklar: .*läuft vielleicht noch/).waitFor();
+    await page.getByText("2 Position(en) geschlossen").waitFor({ timeout: 60_000 });
+    expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
+  },
+  BUSY,
+);

@@ -158,3 +158,23 @@ test("a note about a position is there again, and the AI trader tells why it hol
   await ai.getByRole("button", { name: "BTCUSD" }).click();
   await page.getByRole("tabpanel", { name: "Chart — BTCUSD" }).waitFor();
 });
+
+test("a narrow list still says what each position brings, and keeps its other buttons in reach", async () => {
+  const terminal = await launch({ connected: 1, exchanges: ["bitget"] });
+  const { page, shell, world } = terminal;
+  await terminal.usable();
+  const long = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true };
+  world.server.crypto.account("bitget").order({ ...long, action: "open", orderType: "market", size: "0.02" }, "open");
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.togglePositions");
+  const list = page.getByRole("region", { name: "Positionen" });
+  await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { width: "300px", height: "400px" }));
+  const gold = list.getByRole("row", { name: /XAUUSD BUY/ });
+  const coin = list.getByRole("row", { name: /BTCUSDT/ });
+  for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+-]\d+\.\d\d/);
+  await gold.getByRole("button", { name: "Aktionen" }).click();
+  await page
+    .getByRole("dialog", { name: /XAUUSD · BUY/ })
+    .getByRole("button", { name: "BE", exact: true })
+    .waitFor();
+});

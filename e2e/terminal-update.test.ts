@@ -23,6 +23,12 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   const heard = () => page.evaluate(() => (window as unknown as { heard: object }).heard);
   const check = () => page.evaluate(() => window.terminal?.updater.check());
   const install = () => page.evaluate(() => window.terminal?.updater.install());
+  await terminal.usable();
+  // Just wide enough for their words, which they must not lose to what comes beside them.
+  await page.setViewportSize({ width: 1250, height: 700 });
+  const orderButtons = () =>
+    Promise.all(["Quick Buy", "Quick Sell"].map((name) => page.getByRole("button", { name }).boundingBox()));
+  const places = await orderButtons();
 
   const forgeries = [
     ["terminal-manifest", "manifest_signature_invalid"],
@@ -51,9 +57,12 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   writeFileSync(program, "old program");
   await check();
   await expect.poll(heard).toMatchObject({ state: "ready", version: "2.0.0" });
-  const banner = page.getByRole("region", { name: "Update v2.0.0 bereit" });
+  const title = "Update v2.0.0 bereit";
+  await page.getByRole("button", { name: title }).click();
+  expect(await orderButtons()).toEqual(places);
+  const details = page.getByRole("dialog", { name: title });
   // The program may have ended before the browser can tell that the button was pressed.
-  const press = banner.getByRole("button", { name: "Jetzt neu starten" }).click({ noWaitAfter: true });
+  const press = details.getByRole("button", { name: "Jetzt neu starten" }).click({ noWaitAfter: true });
   await Promise.all([press.catch(() => {}), terminal.ended()]);
   expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0"));
   await expect.poll(() => world.bridges.programs.length).toBe(0);

@@ -36,7 +36,7 @@ test("a computer is set up, and the trade that was shown is signed and done once
   });
   await lookAgain();
   const alert = panel.getByRole("article", { name: "Wal-Einstieg — ETHUSDT" });
-  await expect.poll(() => alert.textContent()).toMatch(/ECHTGELD.*10\.50 USDT.*1\.50 %.*3\.00 %/);
+  await expect.poll(() => alert.textContent()).toMatch(/ECHTGELD.*10\.50 USDT.*1\.50 %.*3\.00 %.*böse\\u202e/);
   await alert.getByRole("button", { name: "Bestätigen" }).click();
   const shown = (await panel.locator("pre").textContent()) ?? "";
   expect(shown).toContain("\\u202e");
@@ -53,7 +53,9 @@ test("a computer is set up, and the trade that was shown is signed and done once
   world.whale.forgetDevices();
   await terminal.page.evaluate(() => dispatchEvent(new Event("online")));
   await again.getByText(/lehnt dieses Gerät ab/).waitFor();
-  await again.getByLabel("Einmal-Code").waitFor();
+  await again.getByLabel("Einmal-Code").fill(DEMO_CODE);
+  await again.getByRole("button", { name: "Gerät anmelden" }).click();
+  await again.getByText("Verbunden").waitFor();
 });
 
 test("a confirmation without an answer is neither failed nor done twice", async () => {

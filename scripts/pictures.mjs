@@ -1,4 +1,4 @@
-// `node scripts/pictures.mjs FOLDER [WORD…]`: pictures of every layout and dialog in all sizes, looks and languages.
+// `node scripts/pictures.mjs FOLDER [WORD…]`: pictures of every layout, dialog and menu in all sizes, looks and languages.
 // Words choose among them by their names: `connect 1024x600 light`.
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
@@ -31,9 +31,18 @@ const LAYOUTS = {
   account: "panels.toggleAccount",
   calendar: "panels.toggleCalendar",
   news: "panels.toggleNews",
+  whale: "panels.toggleWhale",
   coach: "panels.toggleCoach",
   forecast: "panels.toggleAi",
   journal: "panels.toggleTagebuch",
+  heatmap: "panels.toggleLiquidityHeatmap",
+  ladder: "panels.toggleDom",
+  liquidations: "panels.toggleLiquidationHeatmap",
+  weather: "panels.toggleMarketWeather",
+  footprint: "panels.toggleFootprint",
+  profile: "panels.toggleProfil",
+  zones: "panels.toggleVolumeProfile",
+  compass: "panels.toggleMarktkompass",
 };
 const DIALOGS = {
   settings: "settings.open",
@@ -47,6 +56,19 @@ const DIALOGS = {
   selftest: "help.selftest",
   tour: "help.tour",
 };
+/** @typedef {import("playwright-core").Page} Page */
+/** @type {Record<string, (page: Page) => Promise<void>>} What a right click on the beginner's layout opens. */
+const MENUS = {
+  chartmenu: (page) => rightClick(page.locator("[data-tagebuch-symbol]")),
+  rowmenu: async (page) => {
+    await page.getByRole("tab", { name: "Watchlist" }).click();
+    await rightClick(page.locator("tr[data-index] [data-symbol]").nth(1));
+  },
+  chartlook: async (page) => {
+    await rightClick(page.locator("[data-tagebuch-symbol]"));
+    await page.getByRole("menuitem").last().click();
+  },
+};
 
 const [target, ...words] = process.argv.slice(2);
 if (!target) throw new Error("Where shall the pictures go?");
@@ -55,7 +77,7 @@ mkdirSync(folder, { recursive: true });
 const isWanted = (/** @type {string} */ name) => {
   const parts = name.split("-");
   const kinds = [
-    Object.keys({ ...LAYOUTS, ...DIALOGS }),
+    Object.keys({ ...LAYOUTS, ...DIALOGS, ...MENUS }),
     SIZES.map((size) => size.join("x")),
     THEMES,
     TEXT_SIZES,
@@ -98,13 +120,14 @@ async function takePictures(language) {
       .click();
     await page.waitForTimeout(6000);
     let layout = "";
-    for (const { name, command, isDialog, width, height, theme, text } of names) {
+    for (const { name, command, open, isDialog, width, height, theme, text } of names) {
       await page.setViewportSize({ width, height });
       await shell.clickMenu(`theme.${theme}`);
       await shell.clickMenu(`density.${text}`);
       if (isDialog || layout !== `${command} ${width}`) {
         await shell.clickMenu(command);
         await page.waitForTimeout(isDialog ? 700 : 1500);
+        await open?.(page);
       }
       layout = isDialog ? layout : `${command} ${width}`;
       // The pointer rests where nothing answers to it.
@@ -122,7 +145,19 @@ async function takePictures(language) {
   }
 }
 
-/** @param {import("playwright-core").Page} page */
+/** @param {import("playwright-core").Locator} place */
+async function rightClick(place) {
+  const page = place.page();
+  // A chart has no menu before it has prices.
+  for (let tries = 0; tries < 20 && !(await page.getByRole("menu").isVisible()); tries++) {
+    const box = await place.first().boundingBox();
+    // Left of the newest candles, where no button lies on them.
+    if (box) await page.mouse.click(box.x + box.width * 0.4, box.y + box.height * 0.3, { button: "right" });
+    await page.waitForTimeout(300);
+  }
+}
+
+/** @param {Page} page */
 async function closeDialog(page) {
   await page.keyboard.press("Escape");
   // Some take no Escape: their first button is the cross.
@@ -138,15 +173,16 @@ async function closeDialog(page) {
 /** @param {string} language */
 function allNames(language) {
   const views = [
-    ...Object.entries(LAYOUTS).map(([view, command]) => ({ view, command, isDialog: false })),
-    ...Object.entries(DIALOGS).map(([view, command]) => ({ view, command, isDialog: true })),
+    ...Object.entries(LAYOUTS).map(([view, command]) => ({ view, command, open: undefined, isDialog: false })),
+    ...Object.entries(DIALOGS).map(([view, command]) => ({ view, command, open: undefined, isDialog: true })),
+    ...Object.entries(MENUS).map(([view, open]) => ({ view, command: LAYOUTS.beginner ?? "", open, isDialog: true })),
   ];
-  return views.flatMap(({ view, command, isDialog }) =>
+  return views.flatMap(({ view, command, open, isDialog }) =>
     SIZES.flatMap(([width = 0, height = 0]) =>
       TEXT_SIZES.flatMap((text) =>
         THEMES.map((theme) => {
           const name = [view, `${width}x${height}`, text, theme, language].join("-");
-          return { name, command, isDialog, width, height, theme, text };
+          return { name, command, open, isDialog, width, height, theme, text };
         }),
       ),
     ),

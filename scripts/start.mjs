@@ -37,6 +37,7 @@ async function main(args) {
   const folder = isFree ? HOME : mkdtempSync(join(tmpdir(), "kestrova-"));
   const world = await startWorld(join(folder, "world"));
   planRelease(world);
+  world.whale.propose();
   const env = { BRANTEL_USERDATA: join(folder, "terminal"), ...process.env, ...world.env };
   try {
     if (picture) {

@@ -1,6 +1,7 @@
 import { memo, useEffect } from "react";
 import { ChartOverlaysContext } from "../chart/overlays";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
+import { failedLine, SafetyNet } from "../controls/SafetyNet";
 import { PositionSectionsContext } from "../positions/open/sections";
 import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
 import { isSignedIn } from "../state/price-freshness/status-bar-rules";
@@ -22,6 +23,7 @@ import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
+import { UpdateBanner } from "./update-banner/UpdateBanner";
 import { Workspace } from "./workspace/Workspace";
 
 /** The root of the page: the terminal, the sign-in, or the wait for the host's word on which of the two. */
@@ -51,6 +53,9 @@ const Terminal = memo(function Terminal() {
     <ChartOverlaysContext value={CHART_OVERLAYS}>
       <Residents />
       <ChartToolbar onCommand={handleMenuCommand}>
+        <SafetyNet fallback={failedLine}>
+          <UpdateBanner ort="leiste" />
+        </SafetyNet>
         <EventCountdown ort="leiste" />
       </ChartToolbar>
       <main className={styles.workspace}>
@@ -75,7 +80,9 @@ function SignedOut() {
   );
   return (
     <>
-      <Residents signedOut />
+      <SafetyNet fallback={failedLine}>
+        <UpdateBanner />
+      </SafetyNet>
       <EventCountdown ort="streifen" />
       {DIALOGS.filter((row) => row.signedOut).map((row) => (
         <ShellDialog key={row.id} {...row} />

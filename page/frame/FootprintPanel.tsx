@@ -7,17 +7,13 @@ import styles from "./FootprintPanel.module.css";
 import type { PanelProps } from "./panels";
 
 /** A chart that always begins with its footprint, and says how to read it. */
-export function FootprintPanel({ panelId, symbol = "BTCUSD", timeframe, setTitle }: PanelProps) {
+export function FootprintPanel({ panelId, symbol = "BTCUSD", timeframe }: PanelProps) {
   useEffect(() => FootprintStore.getState().setEnabled(panelId, true), [panelId]);
   return (
     <Panel className={styles.panel}>
       <div className={styles.chart}>
-        <ChartPanel
-          panelId={panelId}
-          symbol={symbol}
-          {...(timeframe ? { timeframe } : {})}
-          {...(setTitle ? { setTitle } : {})}
-        />
+        {/* It keeps its own title: a chart would name the tab after itself. */}
+        <ChartPanel panelId={panelId} symbol={symbol} {...(timeframe ? { timeframe } : {})} />
       </div>
       <OrderFlowExplainer panelKind="footprint" />
     </Panel>

@@ -4,12 +4,9 @@ import { CloseAllPositionsDialog } from "../positions/close-all/CloseAllPosition
 import { MakerToastStack } from "../trading/maker/MakerToastStack";
 import { BrokerContextController } from "./BrokerContextController";
 import { AiReasons, PositionNote } from "./record-dialogs";
-import { UpdateBanner } from "./update-banner/UpdateBanner";
 
 interface ResidentRow {
   id: string;
-  /** Also there before the sign-in. */
-  signedOut?: boolean;
   Resident: ComponentType;
 }
 
@@ -18,7 +15,6 @@ interface ResidentRow {
  * They show nothing, or themselves when they have something to say.
  */
 const RESIDENTS: readonly ResidentRow[] = [
-  { id: "update", signedOut: true, Resident: UpdateBanner },
   { id: "broker-context", Resident: BrokerContextController },
   { id: "maker-runs", Resident: MakerToastStack },
   { id: "close-all", Resident: CloseAllPositionsDialog },
@@ -26,11 +22,9 @@ const RESIDENTS: readonly ResidentRow[] = [
   { id: "position-note", Resident: PositionNote },
 ];
 
-/** With `signedOut` only those that are there before the sign-in too. */
-export function Residents({ signedOut = false }: { signedOut?: boolean }) {
-  return RESIDENTS.filter((row) => row.signedOut || !signedOut).map(({ id, Resident }) => (
+export const Residents = () =>
+  RESIDENTS.map(({ id, Resident }) => (
     <SafetyNet key={id} fallback={failedLine}>
       <Resident />
     </SafetyNet>
   ));
-}

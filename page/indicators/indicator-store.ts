@@ -50,7 +50,7 @@ export const IndicatorStore = createPersistedStore<IndicatorState>(
     merge: (stored, initial) => ({
       ...initial,
       byPanel: repairEntries(stored, "byPanel", (list) =>
-        Array.isArray(list) ? list.filter(isValidIndicatorInstance) : undefined,
+        Array.isArray(list) ? list.filter(isValidIndicatorInstance).map(withinRange) : undefined,
       ),
     }),
   },
@@ -107,6 +107,17 @@ function createIndicatorInstance({ id, params, slots }: IndicatorDefinition): In
     colors: Object.fromEntries(slots.map((slot) => [slot.key, slot.defaultColor])),
     widths: Object.fromEntries(slots.map((slot) => [slot.key, slot.defaultWidth])),
   };
+}
+
+/** A damaged period of millions would keep its chart computing at each start. */
+function withinRange(instance: IndicatorInstance): IndicatorInstance {
+  const params = { ...instance.params };
+  for (const param of findIndicatorDef(instance.defId)?.params ?? []) {
+    const value = params[param.key];
+    if (param.type === "number" && typeof value === "number")
+      params[param.key] = Math.min(Math.max(value, param.min), param.max);
+  }
+  return { ...instance, params };
 }
 
 function isValidIndicatorInstance(value: unknown): value is IndicatorInstance {

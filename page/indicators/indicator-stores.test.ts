@@ -77,6 +77,18 @@ describe("indicators on charts", () => {
       expect(load(IndicatorStore, { byPanel: stored }, version).byPanel).toEqual({ a: [rsi] });
   });
 
+  test("a stored number that would take a chart minutes is brought into the indicator's range", () => {
+    const ichimoku = {
+      id: "i",
+      defId: "ichimoku",
+      params: { displacement: 1e9, kijunPeriod: -1 },
+      colors: {},
+      widths: {},
+    };
+    const [loaded] = load(IndicatorStore, { byPanel: { a: [ichimoku] } }).get("a");
+    expect(loaded?.params).toEqual({ displacement: 200, kijunPeriod: 2 });
+  });
+
   test("each is independent, and other panels hear nothing of its changes", () => {
     const [one, two] = [store().add("a", "sma") ?? "", store().add("a", "sma") ?? ""];
     store().add("b", "obv");

@@ -51,6 +51,17 @@ test("the calendar shows a page at a time, and begins anew with a filter", async
   expect(screen.getByText("No events for this filter.")).toBeTruthy();
 });
 
+test("a calendar that begins today goes on to the next day at midnight, however many days it shows", async () => {
+  events = [];
+  render(<CalendarPanel />);
+  await pass(0);
+  fireEvent.click(screen.getByRole("radio", { name: "14 days" }));
+  await pass(250);
+  screen.getByText("2026-09-16 – 2026-09-29");
+  await pass(24 * 60 * MINUTE);
+  screen.getByText("2026-09-17 – 2026-09-30");
+});
+
 test("news without a publication time come last, on what room the others leave", async () => {
   const items = (count: number, published?: null) =>
     Array.from({ length: count }, (_, at) => newsItem(`${published} ${at}`, published));
@@ -89,6 +100,6 @@ test("nobody who is signed out is warned, and he reads it", async () => {
   AuthStore.setState({ authenticated: false, userId: null });
   render(<NewsCountdownBanner />);
   await pass(MINUTE);
-  expect(screen.getByRole("status").textContent).toContain("Your sign-in has expired");
+  expect(screen.getByRole("status").textContent).toContain("You are not signed in");
   expect(server.asked).toEqual([]);
 });

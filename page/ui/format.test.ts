@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatAge, formatLots, formatMoney, formatPercent, formatPrice, formatProfit } from "./format";
+import { formatAge, formatGrouped, formatLots, formatMoney, formatPercent, formatPrice, formatProfit } from "./format";
 
 test.each([
   [formatMoney(1234567.891), "1'234'567.89"],
@@ -11,6 +11,8 @@ test.each([
   [formatProfit(1250), "+1'250.00"],
   [formatProfit(-80.5), "−80.50"],
   [formatProfit(-0.001), "+0.00"],
+  [formatGrouped(-95400.1, 2), "-95,400.10"],
+  [formatGrouped(-0.001, 2), "0.00"],
   [formatLots(0.1), "0.10"],
   [formatLots(0.1 + 0.2), "0.30"],
   [formatLots(0.005), "0.005"],

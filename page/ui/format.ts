@@ -42,7 +42,9 @@ export function formatGrouped(value: Maybe, decimals: number, most = decimals): 
   const key = `${decimals} ${most}`;
   let format = grouped.get(key);
   if (!format) {
-    format = new Intl.NumberFormat("en-US", { minimumFractionDigits: decimals, maximumFractionDigits: most });
+    const digits = { minimumFractionDigits: decimals, maximumFractionDigits: most };
+    // No minus before a zero: after the plus of a profit it would read "+-0.00".
+    format = new Intl.NumberFormat("en-US", { ...digits, signDisplay: "negative" });
     grouped.set(key, format);
   }
   return format.format(value);
@@ -64,6 +66,9 @@ export function formatAge(ms: Maybe): string {
   const [size, unit] = UNITS.find(([size]) => ms >= size) ?? ([1000, "s"] as const);
   return `${Math.max(0, Math.floor(ms / size))} ${unit}`;
 }
+
+/** The local time of day in every language alike, such as 16:04:09. */
+export const formatClockTime = (ms: number): string => new Date(ms).toLocaleTimeString("de-DE");
 
 const DOLLAR_UNITS = [
   [1e9, "B"],

@@ -30,6 +30,7 @@ export { FittingTable, type FittingTableProps } from "./FittingTable";
 export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./fitting-columns";
 export {
   formatAge,
+  formatClockTime,
   formatGrouped,
   formatLots,
   formatMoney,

@@ -84,6 +84,7 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
 
   function followBook(listing: Listing, unit: number, arg: Channel, socket: Feeds): () => void {
     let book: Book | undefined;
+    let seqId = -1;
     const texts = (levels: Map<number, number>) =>
       Array.from(levels, ([price, size]) => [
         priceText(listing, price),
@@ -98,7 +99,10 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
       const action = book ? "update" : "snapshot";
       book = next;
       if (bids.size + asks.size === 0) return;
-      socket.send({ arg, action, data: [{ bids: texts(bids), asks: texts(asks), ts: String(clock.now()) }] });
+      const [prevSeqId, ts] = [seqId, String(clock.now())];
+      // The numbers rise, though not one by one.
+      seqId += 3;
+      socket.send({ arg, action, data: [{ bids: texts(bids), asks: texts(asks), ts, seqId, prevSeqId }] });
     };
     push();
     return clock.every(100, push);

@@ -65,14 +65,14 @@ function tradesOf(market: PriceProcess, coin: string, from: number, to: number):
   const noise = new Noise(hashText(`${coin} whales`, market.seed));
   const trades: Trade[] = [];
   for (let at = Math.ceil(from / (7 * MINUTE)) * 7 * MINUTE; at <= to; at += 7 * MINUTE) {
-    if (noise.at(92, at / MINUTE).uniform() > 0.3) continue;
+    if (noise.at(92, at / MINUTE).uniform() > 0.12) continue;
     trades.push({
       at,
       coin,
       seite: noise.uniform() < 0.5 ? "kauf" : "verkauf",
       adresse: walletOf(Math.floor(noise.uniform() * 12)),
       preis: market.quote(`${coin}USD`, at)?.last ?? 0,
-      usd: Math.round(10 ** (5.3 + 1.6 * noise.uniform())),
+      usd: Math.round(10 ** (5.2 + 1.6 * noise.uniform())),
     });
   }
   return trades;

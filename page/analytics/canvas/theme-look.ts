@@ -1,5 +1,6 @@
 /** What a canvas takes from the page, since no style reaches into it. */
 export interface ThemeLook {
+  isLight: boolean;
   up: string;
   down: string;
   text: string;
@@ -18,6 +19,7 @@ export function themeLook(element: Element): ThemeLook {
   const colour = (name: string) => style.getPropertyValue(name).trim();
   const root = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
   return {
+    isLight: style.colorScheme === "light",
     up: colour("--c-up"),
     down: colour("--c-down"),
     text: colour("--c-text-primary"),

@@ -35,12 +35,12 @@ export function MarktkompassPanel({ panelId = "marktkompass" }: { panelId?: stri
         detail={time ? t("marktkompass.stand", { zeit: formatTimeOfDay(time) }) : state}
         actions={<LinkGroupDot panelId={panelId} />}
       />
-      {refused && <Notice tone="warning">{refusalText(t, refused, coin)}</Notice>}
+      {refused && compass && <Notice tone="warning">{refusalText(t, refused, coin)}</Notice>}
       <PanelBody>
         {compass ? (
           <Facts compass={compass} />
         ) : refused ? (
-          <EmptyState icon={<CompassIcon />} title={state} />
+          <EmptyState icon={<CompassIcon />} title={refusalText(t, refused, coin)} />
         ) : (
           <LoadingState title={state} />
         )}

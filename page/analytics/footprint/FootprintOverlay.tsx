@@ -56,16 +56,18 @@ function inkOn(background: string): string {
   return 0.3 * red + 0.6 * green + 0.1 * blue > 128 ? "#10151d" : "#ebf0f5";
 }
 
-/** Another record whenever there is something new to see. */
+/** Another record when there is something new to see and the chart isn't being redrawn anyway, as it is with each price. */
 function useFootprints({ symbol, timeframe, barsRef, containerRef }: ChartOverlayProps, source: TradeSource | null) {
   const [news, setNews] = useState<{ footprints: Footprints } | null>(null);
   useEffect(() => {
     if (!source) return;
     const footprints = new Footprints(() => barsRef.current);
+    setNews({ footprints });
     const stop = followTrades(symbol, source, footprints);
     const timer = setInterval(() => {
-      const isShown = !document.hidden && containerRef.current?.isConnected;
-      if (isShown && footprints.publish()) setNews({ footprints });
+      if (document.hidden || !containerRef.current?.isConnected) return;
+      if (footprints.isAwaited) setNews({ footprints });
+      footprints.publish();
     }, REFRESH_MS);
     return () => {
       stop();

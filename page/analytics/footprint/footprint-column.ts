@@ -1,4 +1,4 @@
-import type { Pane } from "../../indicators/overlays/series-layer";
+import type { CandleSeries } from "../../chart/kit";
 import type { Candle } from "../../state/types";
 import type { OrderflowUnit } from "../source/orderflow-store";
 import { formatCompact, formatFootprintValue } from "../source/volume-format";
@@ -13,8 +13,14 @@ export interface FootprintColours {
   bear: string;
 }
 
+export type Canvas2D = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
 /** Where and how one candle's footprint is painted. */
 export interface Column {
+  context: Canvas2D;
+  series: CandleSeries;
+  /** Of the pane. */
+  height: number;
   /** Its middle. */
   x: number;
   width: number;
@@ -28,6 +34,8 @@ export interface Column {
 
 /** Between two halves and between two rows. */
 const GAP = 1;
+/** Beside a number, on both sides together. */
+const PADDING = 3;
 const ROOMY_HALF = 32;
 export const NUMBERS_FROM_HEIGHT = 11;
 
@@ -42,17 +50,17 @@ const SMALL_FONTS = { normal: `9px ${FAMILY}`, bold: `bold 9px ${FAMILY}` };
 const opacity = (share: number) => 0.1 + 0.32 * share;
 
 /** A candle of which no trades are known has a dash in its middle, where others have numbers. */
-export function paintEmptyMark({ context, series }: Pane, { x, width }: Column, { low, high }: Candle): void {
+export function paintEmptyMark({ context, series, x, width }: Column, { low, high }: Candle): void {
   const middle = series.priceToCoordinate((low + high) / 2);
   if (middle !== null) write(context, "–", x, middle, width, NEUTRAL, FONTS.normal);
 }
 
-export function paintFootprint(pane: Pane, column: Column, bar: Candle, footprint: FootprintAnalysis): void {
-  const { context, series, height } = pane;
-  const { x, width, hasNumbers } = column;
-  if (hasNumbers) paintSlimCandle(pane, column, bar);
+export function paintFootprint(column: Column, bar: Candle, footprint: FootprintAnalysis): void {
+  const { context, series, height, x, width, hasNumbers } = column;
+  if (hasNumbers) paintSlimCandle(column, bar);
   const { buckets, totalDelta } = footprint;
   const paintBucket = hasNumbers ? paintSides : paintDelta;
+  context.letterSpacing = hasNumbers ? spacingIn(column) : "0px";
   let end = Number.NEGATIVE_INFINITY;
   for (let at = 0; at < buckets.length; at++) {
     const { priceLow, priceHigh } = buckets[at] as FootprintBucket;
@@ -61,18 +69,18 @@ export function paintFootprint(pane: Pane, column: Column, bar: Candle, footprin
     const top = snap(Math.min(one, other), column);
     const bottom = snap(Math.max(one, other), column);
     if (bottom - top < 2 || bottom < 0 || top > height) continue;
-    paintBucket(context, column, footprint, at, top, bottom - top - GAP);
+    paintBucket(column, footprint, at, top, bottom - top - GAP);
     end = Math.max(end, bottom);
   }
+  context.letterSpacing = "0px";
   if (!hasNumbers || end < 0 || end + 12 >= height) return;
   const text = `Δ${totalDelta > 0 ? "+" : ""}${formatCompact(totalDelta)}`;
   write(context, text, x, end + 7, width, colourOf(totalDelta), SMALL_FONTS.bold);
 }
 
-type Context = CanvasRenderingContext2D;
-
 /** Numbers can't be read on a candle's body: the candle stands beside them. */
-function paintSlimCandle({ context, series }: Pane, column: Column, { open, high, low, close }: Candle): void {
+function paintSlimCandle(column: Column, { open, high, low, close }: Candle): void {
+  const { context, series } = column;
   const [top, bottom] = [series.priceToCoordinate(high), series.priceToCoordinate(low)];
   const [from, to] = [series.priceToCoordinate(open), series.priceToCoordinate(close)];
   if (top === null || bottom === null || from === null || to === null) return;
@@ -84,19 +92,24 @@ function paintSlimCandle({ context, series }: Pane, column: Column, { open, high
   fill(context, colour, 1, left - 4, Math.min(from, to), 3, Math.max(1, Math.abs(from - to)));
 }
 
+const halfOf = (column: Column) => snap((column.width - GAP) / 2, column);
+const fontsIn = (half: number) => (half >= ROOMY_HALF ? FONTS : SMALL_FONTS);
+
+/** Numbers of four characters just fit, and shorter ones stand as close: squeezed one by one they'd all look different. */
+function spacingIn(column: Column): string {
+  const half = halfOf(column);
+  column.context.font = fontsIn(half).normal;
+  const room = half - PADDING - column.context.measureText("000k").width;
+  return `${Math.min(0, room / 4)}px`;
+}
+
 /** What sellers gave on the left, what buyers took on the right. */
-function paintSides(
-  context: Context,
-  column: Column,
-  footprint: FootprintAnalysis,
-  at: number,
-  top: number,
-  height: number,
-) {
+function paintSides(column: Column, footprint: FootprintAnalysis, at: number, top: number, height: number) {
+  const { context } = column;
   const { buckets, maxSideVol, bidImb, askImb, pocIdx } = footprint;
   const { bidVol, askVol, priceMid } = buckets[at] as FootprintBucket;
   const left = snap(column.x - column.width / 2, column);
-  const half = snap((column.width - GAP) / 2, column);
+  const half = halfOf(column);
   const right = left + half + GAP;
   fill(context, SELL, opacity(askVol / maxSideVol), left, top, half, height);
   fill(context, BUY, opacity(bidVol / maxSideVol), right, top, half, height);
@@ -106,25 +119,19 @@ function paintSides(
   if (height + GAP < NUMBERS_FROM_HEIGHT) return;
   const { unit, colours } = column;
   const y = top + height / 2;
-  const most = half - 3;
+  const most = half - PADDING;
   const isRoomy = half >= ROOMY_HALF;
   // The sign of the unit is the first that can be missed.
   const from = unit === "usd" && !isRoomy ? 1 : 0;
   const sells = formatFootprintValue(askVol, priceMid, unit).slice(from);
   const buys = formatFootprintValue(bidVol, priceMid, unit).slice(from);
-  const { normal, bold } = isRoomy ? FONTS : SMALL_FONTS;
+  const { normal, bold } = fontsIn(half);
   write(context, sells, left + half / 2, y, most, colours.ink, askImb[at] ? bold : normal);
   write(context, buys, right + half / 2, y, most, colours.ink, bidImb[at] ? bold : normal);
 }
 
-function paintDelta(
-  context: Context,
-  column: Column,
-  footprint: FootprintAnalysis,
-  at: number,
-  top: number,
-  height: number,
-) {
+function paintDelta(column: Column, footprint: FootprintAnalysis, at: number, top: number, height: number) {
+  const { context } = column;
   const { buckets, maxAbsDelta, pocIdx } = footprint;
   const { delta } = buckets[at] as FootprintBucket;
   const left = snap(column.x - column.width / 2, column);
@@ -137,14 +144,14 @@ const colourOf = (delta: number) => (delta > 0 ? BUY : delta < 0 ? SELL : NEUTRA
 
 const snap = (place: number, { pixel }: Column) => Math.round(place / pixel) * pixel;
 
-function fill(context: Context, colour: string, alpha: number, x: number, y: number, width: number, height: number) {
+function fill(context: Canvas2D, colour: string, alpha: number, x: number, y: number, width: number, height: number) {
   context.globalAlpha = alpha;
   context.fillStyle = colour;
   context.fillRect(x, y, width, height);
   context.globalAlpha = 1;
 }
 
-function frame(context: Context, colour: string, alpha: number, x: number, y: number, width: number, height: number) {
+function frame(context: Canvas2D, colour: string, alpha: number, x: number, y: number, width: number, height: number) {
   context.globalAlpha = alpha;
   context.strokeStyle = colour;
   context.lineWidth = 1;
@@ -152,7 +159,7 @@ function frame(context: Context, colour: string, alpha: number, x: number, y: nu
   context.globalAlpha = 1;
 }
 
-function write(context: Context, text: string, x: number, y: number, most: number, colour: string, font: string) {
+function write(context: Canvas2D, text: string, x: number, y: number, most: number, colour: string, font: string) {
   context.font = font;
   context.textAlign = "center";
   context.textBaseline = "middle";

@@ -2,8 +2,11 @@ import { kitTime } from "../../chart/kit";
 import type { BarRange } from "../../chart/price-chart/visible-bars";
 import { type Pane, SeriesLayer } from "../../indicators/overlays/series-layer";
 import type { Candle } from "../../state/types";
+import { KeptPicture } from "../canvas/kept-picture";
 import type { OrderflowUnit } from "../source/orderflow-store";
+import type { FootprintAnalysis } from "./footprint-candle";
 import {
+  type Canvas2D,
   type Column,
   type FootprintColours,
   NUMBERS_FROM_HEIGHT,
@@ -33,36 +36,68 @@ const LEAST_HEIGHT = 3;
 const MAX_BUCKETS = 600;
 
 /** Over the candles. */
-export const createFootprintLayer = () => new SeriesLayer<ShownFootprints>({ zOrder: "normal", paint });
+export function createFootprintLayer() {
+  const settled = new KeptPicture();
+  return new SeriesLayer<ShownFootprints>({ zOrder: "normal", paint: (pane, shown) => paint(pane, shown, settled) });
+}
 
 /** Bars narrower than the first are widened to the second, so that the numbers can be read. */
 export const LEAST_SPACING = Math.ceil(NUMBERS_FROM_WIDTH / COLUMN_SHARE);
 export const GOOD_SPACING = Math.round(46 / COLUMN_SHARE);
 
-function paint(pane: Pane, { footprints, settings, unit, bars, visibleBars, colours }: ShownFootprints): void {
-  const view = visibleBars();
-  if (!view || footprints.isEmpty) return;
-  const { chart, series, context } = pane;
-  const scale = chart.timeScale();
-  const width = Math.min(WIDEST_COLUMN, Math.max(2, scale.options().barSpacing * COLUMN_SHARE));
+interface Place {
+  x: number;
+  bar: Candle;
+  footprint: FootprintAnalysis | null;
+}
+
+/** Only the newest candle changes with the price; the others are kept as they were painted. */
+function paint(pane: Pane, shown: ShownFootprints, settled: KeptPicture): void {
+  const { footprints, settings, unit, bars, colours } = shown;
+  footprints.isAwaited = false;
+  if (footprints.isEmpty) return;
+  const { chart, series, context, width: paneWidth, height } = pane;
+  const width = Math.min(WIDEST_COLUMN, Math.max(2, chart.timeScale().options().barSpacing * COLUMN_SHARE));
   const hasNumbers = settings.showNumbers && width >= NUMBERS_FROM_WIDTH;
-  const leastRow = hasNumbers ? NUMBERS_FROM_HEIGHT : LEAST_HEIGHT;
-  const column: Column = { x: 0, width, hasNumbers, unit, colours, pixel: 1 / context.getTransform().a };
+  const pixel = 1 / context.getTransform().a;
+  const places = placesOf(pane, shown, hasNumbers ? NUMBERS_FROM_HEIGHT : LEAST_HEIGHT);
+  const paintOn = (target: Canvas2D, { x, bar, footprint }: Place) => {
+    const column: Column = { context: target, series, height, x, width, hasNumbers, unit, colours, pixel };
+    if (footprint) paintFootprint(column, bar, footprint);
+    else if (hasNumbers) paintEmptyMark(column, bar);
+  };
+
+  const newest = places.at(-1)?.bar === bars.current.at(-1) ? places.pop() : undefined;
+  const first = places[0];
+  if (first) {
+    const scale = [series.priceToCoordinate(first.bar.low), series.priceToCoordinate(first.bar.low * 1.01)];
+    const made = [...scale, width, hasNumbers, unit, colours, ...places.flatMap((place) => Object.values(place))];
+    settled.paint(context, paneWidth, height, made, (sheet) => {
+      for (const place of places) paintOn(sheet, place);
+    });
+  }
+  if (newest) paintOn(context, newest);
+}
+
+function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: number): Place[] {
+  const { footprints, settings, bars, visibleBars } = shown;
+  const places: Place[] = [];
+  const view = visibleBars();
+  if (!view) return places;
   let room = MAX_BUCKETS;
   for (let at = view.from; at <= view.to; at++) {
     const bar = bars.current[at] as Candle;
-    const x = scale.timeToCoordinate(kitTime(bar.time));
+    const x = chart.timeScale().timeToCoordinate(kitTime(bar.time));
     const top = series.priceToCoordinate(bar.high);
     const bottom = series.priceToCoordinate(bar.low);
     if (x === null || top === null || bottom === null) continue;
-    const bucketsPerCandle = fittingBuckets(settings.bucketsPerCandle, Math.abs(bottom - top) / leastRow);
-    const footprint = footprints.of(bar, bucketsPerCandle, settings.imbalanceRatio);
+    const buckets = fittingBuckets(settings.bucketsPerCandle, Math.abs(bottom - top) / leastRow);
+    const footprint = footprints.of(bar, buckets, settings.imbalanceRatio);
     room -= footprint?.buckets.length ?? 0;
-    if (room < 0) return;
-    column.x = x;
-    if (footprint) paintFootprint(pane, column, bar, footprint);
-    else if (hasNumbers) paintEmptyMark(pane, column, bar);
+    if (room < 0) break;
+    places.push({ x, bar, footprint });
   }
+  return places;
 }
 
 /** As many as have room for their rows, and so that each wider band is several whole ones of those wanted. */

@@ -59,9 +59,8 @@ test("each trade counts once, whoever tells of it, and is seen when it is publis
   expect(volumeOf(footprints, bar)).toBe(2);
   footprints.add(trade(104, 3, { side: "sell" }));
   expect(volumeOf(footprints, bar)).toBe(2);
-  expect(footprints.publish()).toBe(true);
+  footprints.publish();
   expect(volumeOf(footprints, bar)).toBe(5);
-  expect(footprints.publish()).toBe(false);
 });
 
 test("a million trades of a day take little room, and none is lost", () => {

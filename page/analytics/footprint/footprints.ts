@@ -23,6 +23,8 @@ export class Footprints {
   private readonly _ids = new RecentKeys();
   private readonly _keys = new RecentKeys();
   private _hasNews = false;
+  /** Published, and not painted yet. */
+  isAwaited = false;
 
   constructor(private readonly _chartBars: () => readonly Candle[]) {}
 
@@ -48,12 +50,12 @@ export class Footprints {
     for (const trade of trades) if (trade.ts >= from) this.add(trade);
   }
 
-  /** Lets the trades since the last call be seen: numbers that change with each trade can't be read. False without any. */
-  publish(): boolean {
-    const hadNews = this._hasNews;
+  /** Lets the trades since the last call be seen: numbers that change with each trade can't be read. */
+  publish(): void {
+    if (!this._hasNews) return;
     this._hasNews = false;
-    if (hadNews) for (const bar of this._bars.values()) bar.isStale = bar.made?.trades !== bar.volume.trades;
-    return hadNews;
+    this.isAwaited = true;
+    for (const bar of this._bars.values()) bar.isStale = bar.made?.trades !== bar.volume.trades;
   }
 
   get isEmpty(): boolean {

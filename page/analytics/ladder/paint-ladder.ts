@@ -27,7 +27,8 @@ const TOTAL_PX = 2;
 const TEXT_GAP = 8;
 const LEAST_BAR = 0.0075;
 const FLASH_MS = 300;
-const FLASH_OPACITY = 0.22;
+/** Dark on light is seen more. */
+const FLASH_OPACITY = { dark: 0.22, light: 0.1 };
 /** Font size by the height of a row, both at normal text size. */
 const FONT_PX: Readonly<Record<number, number>> = { 16: 10, 20: 11, 26: 13 };
 
@@ -91,7 +92,7 @@ export function paintLadder(
     if (flash > 0) {
       isFlashing = true;
       context.fillStyle = look.text;
-      context.globalAlpha = FLASH_OPACITY * flash;
+      context.globalAlpha = FLASH_OPACITY[look.isLight ? "light" : "dark"] * flash;
       context.fillRect(isAsk ? width - cell : 0, y, cell, rowHeight - 1);
     }
 

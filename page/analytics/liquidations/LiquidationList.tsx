@@ -18,10 +18,11 @@ interface Props {
   symbol: string;
   own: readonly LiquidationPoint[];
   market: readonly BufferedLiquidation[];
+  isLive: boolean;
 }
 
 /** At which prices the symbol's positions were liquidated, and the newest liquidations of the whole market. */
-export function LiquidationList({ symbol, own, market }: Props) {
+export function LiquidationList({ symbol, own, market, isLive }: Props) {
   const t = useT();
   const columns = useMemo(() => columnsIn(t), [t]);
   const rows = useMemo(() => market.slice(-SHOWN_EVENTS).reverse(), [market]);
@@ -35,7 +36,7 @@ export function LiquidationList({ symbol, own, market }: Props) {
           <LegendSwatch side="long" label={t("liq.long")} />
           <LegendSwatch side="short" label={t("liq.short")} />
         </div>
-        <Histogram symbol={symbol} own={own} />
+        <Histogram symbol={symbol} own={own} isLive={isLive} />
       </section>
       <section className={styles.lower}>
         <FittingTable
@@ -45,7 +46,7 @@ export function LiquidationList({ symbol, own, market }: Props) {
           rows={rows}
           rowKey={({ id }) => String(id)}
           rowClass={({ notionalUsdt }) => ((notionalUsdt ?? 0) >= BIG_LIQUIDATION_USDT ? styles.large : undefined)}
-          empty={<EmptyState title={t("liq.waiting")} />}
+          empty={<EmptyState title={t(isLive ? "liq.waiting" : "chart.streamDead")} />}
         />
       </section>
       <footer className={styles.summary}>{t("liq.bufferOnly")}</footer>
@@ -59,12 +60,12 @@ const LegendSwatch = ({ side, label }: { side: LiquidationPoint["side"]; label: 
   </span>
 );
 
-function Histogram({ symbol, own }: Pick<Props, "symbol" | "own">) {
+function Histogram({ symbol, own, isLive }: Omit<Props, "market">) {
   const t = useT();
   const histogram = useMemo(() => liquidationHistogram(own), [own]);
   if (!hasLiquidationFeed(symbol))
     return <EmptyState icon={<CircleSlash />} title={t("liq.notAvailable", { symbol })} />;
-  if (!histogram) return <EmptyState title={t("liq.waitingSymbol", { symbol })} />;
+  if (!histogram) return <EmptyState title={isLive ? t("liq.waitingSymbol", { symbol }) : t("chart.streamDead")} />;
   return (
     <div className={styles.histogram}>
       {histogram.buckets.toReversed().map((bucket) => (

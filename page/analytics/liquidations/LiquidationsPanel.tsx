@@ -35,8 +35,11 @@ const VIEW_TEXTS: Readonly<Record<View, string>> = {
 const VIEW_KEY = "terminal.liq.view";
 const storedView = (): View => VIEWS.find((view) => view === readText(VIEW_KEY)) ?? "zonen";
 
+const NONE: readonly LiquidationPoint[] = [];
+
 /** From here on all tools stand side by side. */
 const ALL_TOOLS_WIDTH = 620;
+const ZONE_TOOLS_WIDTH = 420;
 
 /** Positions that were closed by force, and where the next ones would be. */
 export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
@@ -108,6 +111,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
           panelId={panelId}
           coin={requestCoinOf(symbol)}
           palette={palette}
+          isNarrow={room.width < ZONE_TOOLS_WIDTH}
         />
       )}
       {shown === "heatmap" && (
@@ -115,34 +119,34 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
           key={symbol}
           panelId={panelId}
           symbol={symbol}
-          events={events}
+          events={events ?? NONE}
           palette={palette}
           apiRef={heatmap}
           onMetaChange={setHeatmapView}
         />
       )}
-      {shown === "list" && <LiquidationList symbol={symbol} own={events} market={market} />}
+      {shown === "list" && <LiquidationList symbol={symbol} own={events ?? NONE} market={market} isLive={isLive} />}
       <OrderFlowExplainer panelKind="liquidation" insights={insights} />
     </Panel>
   );
 }
 
-function LastHour({ events }: { events: readonly LiquidationPoint[] }) {
+function LastHour({ events }: { events: readonly LiquidationPoint[] | null }) {
   const t = useT();
-  const { longs1h, shorts1h } = summarizeRecentLiquidations(events, Date.now());
+  const sums = events && summarizeRecentLiquidations(events, Date.now());
   return (
     <div className={styles.cards}>
-      <LiquidationStatCard side="long" label={t("liq.longsHour")} value={longs1h} />
-      <LiquidationStatCard side="short" label={t("liq.shortsHour")} value={shorts1h} />
+      <LiquidationStatCard side="long" label={t("liq.longsHour")} value={sums?.longs1h} />
+      <LiquidationStatCard side="short" label={t("liq.shortsHour")} value={sums?.shorts1h} />
     </div>
   );
 }
 
-const LiquidationStatCard = (props: { side: LiquidationPoint["side"]; label: string; value: number }) => (
+const LiquidationStatCard = (props: { side: LiquidationPoint["side"]; label: string; value: number | undefined }) => (
   <div className={styles.card} data-side={props.side}>
     {props.label}
-    <b>{formatCompactAmount(props.value)}</b>
-    USDT
+    <b>{props.value === undefined ? "—" : formatCompactAmount(props.value)}</b>
+    <span>USDT</span>
   </div>
 );
 

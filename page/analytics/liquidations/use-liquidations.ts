@@ -3,20 +3,27 @@ import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stre
 import {
   hasLiquidationFeed,
   type LiquidationPoint,
+  liquidationKey,
   liquidationMatchesSymbol,
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
-import { loadRecentLiquidations } from "../../feeds/zones/zones-snapshot";
-import { keepAsking } from "../../state/poll";
+import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
 import { type BufferedLiquidation, KEPT_MS, LiquidationBuffer } from "./liquidation-buffer";
 
 const PUBLISH_MS = 1000;
 
+interface Recorded {
+  symbol: string;
+  points: readonly LiquidationPoint[];
+  /** The server's last answer is still the newest word. */
+  isCurrent: boolean;
+}
+
 export interface Liquidations {
   /** Of the whole market, since the panel stands there. */
   market: readonly BufferedLiquidation[];
-  /** Of the symbol, oldest first; those of before from the server. */
-  own: readonly LiquidationPoint[];
+  /** Of the symbol, oldest first; those of before from the server. Null while nobody tells of them. */
+  own: readonly LiquidationPoint[] | null;
   /** False while the line is broken: what happens now is not known. */
   isLive: boolean;
 }
@@ -26,7 +33,7 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   const [buffer] = useState(() => new LiquidationBuffer());
   const [market, setMarket] = useState<readonly BufferedLiquidation[]>([]);
   const [isLive, setLive] = useState(true);
-  const [before, setBefore] = useState<{ symbol: string; points: readonly LiquidationPoint[] } | null>(null);
+  const [recorded, setRecorded] = useState<Recorded | null>(null);
 
   useEffect(() => {
     const ending = new AbortController();
@@ -49,28 +56,26 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
     return () => clearInterval(timer);
   }, [buffer, isInSight]);
 
-  useEffect(() => {
-    if (!hasLiquidationFeed(symbol)) return;
-    const ending = new AbortController();
-    const giveUp = keepAsking(
-      () => loadRecentLiquidations(symbol, ending.signal),
-      (points) => setBefore({ symbol, points }),
-    );
-    return () => {
-      giveUp();
-      ending.abort();
-    };
-  }, [symbol]);
+  useEffect(
+    () =>
+      hasLiquidationFeed(symbol)
+        ? followRecentLiquidations(
+            symbol,
+            (points) => setRecorded({ symbol, points, isCurrent: true }),
+            () => setRecorded((last) => last && { ...last, isCurrent: false }),
+          )
+        : undefined,
+    [symbol],
+  );
 
   const own = useMemo(() => {
     const live = market.filter((event) => liquidationMatchesSymbol(event, symbol));
-    const known = new Set(live.map(keyOf));
+    const before = recorded?.symbol === symbol ? recorded : null;
+    if (isLive ? !before && live.length === 0 : !before?.isCurrent) return null;
+    const known = new Set(live.map(liquidationKey));
     const oldest = Date.now() - KEPT_MS;
-    const points = before?.symbol === symbol ? before.points : [];
-    return [...points.filter((point) => point.ts >= oldest && !known.has(keyOf(point))), ...live];
-  }, [before, market, symbol]);
+    const others = before?.points.filter((point) => point.ts >= oldest && !known.has(liquidationKey(point))) ?? [];
+    return [...others, ...live].sort((first, second) => first.ts - second.ts);
+  }, [recorded, market, symbol, isLive]);
   return { market, own, isLive };
 }
-
-/** The server heard the newest ones too. */
-const keyOf = ({ ts, price, side }: LiquidationPoint) => `${ts}:${price}:${side}`;

@@ -25,8 +25,8 @@ export class ChartView {
   /** Set, but not drawn yet: until then the kit tells the range before it. */
   private _next: Range | null = null;
   private _width = 0;
-  /** So many bars still wait for their first look. */
-  private _unfitted = 0;
+  /** The first look waits for a width. */
+  private _isUnfitted = false;
 
   constructor(
     private readonly _chart: ChartApi,
@@ -50,12 +50,12 @@ export class ChartView {
   /** The first look at so many bars. */
   fit(barCount: number): void {
     const scale = this._chart.timeScale();
-    this._width = scale.width();
+    // Behind another tab a chart has no width, and it comes back with the one that it had.
+    this._width = scale.width() || this._width;
     const range = initialVisibleRange(barCount, this._width);
     if (range) this.moveTo(range);
     else if (barCount > 0) quietly(() => scale.fitContent());
-    // A chart that is built behind another tab has no width yet.
-    this._unfitted = range ? 0 : barCount;
+    this._isUnfitted = !range;
   }
 
   /**
@@ -83,8 +83,9 @@ export class ChartView {
     const [before, width] = [this._width, scale.width()];
     if (width <= 0 || width === before) return;
     this._width = width;
-    if (this._unfitted > 1) {
-      this.fit(this._unfitted);
+    // There may be other bars by now than when the look was asked for.
+    if (this._isUnfitted && newest > 0) {
+      this.fit(newest + 1);
       return;
     }
     const { range } = this;

@@ -115,3 +115,28 @@ test("the axis names the newest price, also to somebody who looks back", () => {
   chart.writeNewest([...bars, barAt(60, 101.25)]);
   expect(labels()).toEqual([101.25]);
 });
+
+test.each([
+  ["was seen before", 1000],
+  ["was never seen", 0],
+])("a chart that %s and is loaded behind another tab comes back with its newest bars", async (_, width) => {
+  chartOf("candles", []);
+  chart.kit.applyOptions({ autoSize: false });
+  const resize = async (to: number) => {
+    chart.kit.resize(to, to / 2, true);
+    await new Promise(requestAnimationFrame);
+  };
+  await resize(width);
+  await resize(0);
+  const bars = barsOf(5000, 5500);
+  chart.setSeriesData(bars, 0);
+  chart.fitView(bars);
+  await new Promise(requestAnimationFrame);
+  // Only who looks at the oldest bars has more of them loaded.
+  expect(chart.view.range?.from ?? 100).toBeGreaterThan(50);
+  chart.setSeriesData(barsOf(4000, 5520), 0);
+  await resize(1000);
+  const { from = 0, to = 0 } = chart.view.range ?? {};
+  expect(from).toBeGreaterThan(1200);
+  expect(to).toBeGreaterThan(1519);
+});

@@ -1,4 +1,12 @@
-import { ArrowRightToLine, CircleDot, Magnet, PanelRightDashed, SlidersHorizontal, TriangleAlert } from "lucide-react";
+import {
+  ArrowRightToLine,
+  CircleDot,
+  Magnet,
+  PanelRightDashed,
+  SlidersHorizontal,
+  Sparkles,
+  TriangleAlert,
+} from "lucide-react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { PanelHelpButton } from "../../controls/PanelHelpButton";
 import { SymbolPicker } from "../../controls/SymbolPicker";
@@ -6,8 +14,9 @@ import { nameOfAccount } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker } from "../../state/accounts/broker-store";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import { useTradeTarget } from "../../state/trade-route/trade-target";
+import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
-import { Badge, Cut, IconButton, Popover, Select } from "../../ui";
+import { Badge, Button, Cut, IconButton, Popover, Select } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { CHART_SYMBOL_CHOICES } from "../source-labels";
@@ -84,17 +93,27 @@ function Controls({ chart }: Props) {
         <ChartMarketSelect override={market.override} resolution={market.resolution} onChange={market.setOverride} />
       )}
       <ChartSlots place="headerSource" chart={overlay} />
-      <Select
-        hideLabel
-        label={t("chart.kind")}
-        title={t("chart.kind")}
-        value={chartKind}
-        onChange={(kind) => ChartPrefsStore.getState().setKind(panelId, kind)}
-        options={CHART_KINDS.map((kind) => ({ value: kind, label: t(`chart.kind_${kind}`) }))}
-      />
-      {chartKind === "heikin-ashi" && <HaOverlayControls panelId={panelId} overlay={chart.haOverlay} />}
-      <Toggles chart={chart} />
-      <ChartSlots place="headerSwitches" chart={overlay} />
+      <div className={styles.drawn}>
+        <Select
+          hideLabel
+          label={t("chart.kind")}
+          title={t("chart.kind")}
+          value={chartKind}
+          onChange={(kind) => ChartPrefsStore.getState().setKind(panelId, kind)}
+          options={CHART_KINDS.map((kind) => ({ value: kind, label: t(`chart.kind_${kind}`) }))}
+        />
+        {chartKind === "heikin-ashi" && <HaOverlayControls panelId={panelId} overlay={chart.haOverlay} />}
+        <Toggles chart={chart} />
+        <ChartSlots place="headerSwitches" chart={overlay} />
+        <Button
+          variant="ghost"
+          icon={<Sparkles />}
+          title={t("explain.askAiTitle")}
+          onClick={() => sendEvent("brantel:open-panel", { id: "coach" })}
+        >
+          {t("explain.askAi")}
+        </Button>
+      </div>
     </>
   );
 }

@@ -3,10 +3,10 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { clockStampOf } from "../../state/steady-clock";
 import { FavoritesStore } from "../../state/workspace/favorites-store";
 import type { Lookup } from "../../texts";
-import { Badge, type Column, Cut, classes, formatGrouped, formatProfit, IconButton } from "../../ui";
+import { Badge, type Column, Cut, classes, formatClockTime, formatGrouped, formatProfit, IconButton } from "../../ui";
 import { AiMark, ScannerMark } from "./AiMarks";
 import type { FigureBook } from "./figure-book";
-import { dayChange, isLive, type QuoteSource, type RowFigures, watchlistDigits } from "./row-figures";
+import { dayChange, isLive, type QuoteSource, watchlistDigits } from "./row-figures";
 import styles from "./Watchlist.module.css";
 import type { WatchRow } from "./watch-rows";
 
@@ -127,14 +127,15 @@ function Price({ t, symbol, side, book }: CellProps & { side: "bid" | "ask" }) {
   const text = formatGrouped(figures[side], watchlistDigits(symbol, figures.bid));
   if (!figures.isOld) return text;
   return (
-    <span className={styles.old} data-tooltip={t("watchlist.staleHint", { time: clockTime(figures) })}>
+    <span
+      className={styles.old}
+      data-tooltip={t("watchlist.staleHint", { time: formatClockTime(clockStampOf(figures.at)) })}
+    >
       {text}
       {side === "bid" && <Hourglass />}
     </span>
   );
 }
-
-const clockTime = ({ at }: RowFigures) => new Date(clockStampOf(at)).toLocaleTimeString("de-DE");
 
 function Change({ symbol, book }: Omit<CellProps, "t">) {
   const figures = book.useFigures(symbol);

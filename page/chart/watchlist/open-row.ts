@@ -3,14 +3,18 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import type { LinkGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { bindingOf } from "./row-account";
 import type { WatchRow } from "./watch-rows";
 
 /** Brings the row's symbol to all panels of a group, with the account that trades it. */
 export function openRow({ symbol, account }: WatchRow, group: LinkGroup): void {
   if (group === "none") return;
-  const name = account?.name ?? symbol;
-  const { connections, setBinding } = BrokerStore.getState();
-  const connection = connections.find(({ id }) => id === account?.connectionId);
+  const { connections, bindings, setBinding } = BrokerStore.getState();
+  const boundId = bindingOf(symbol, bindings)?.connectionId;
+  // While the account that trades the symbol is away, the panels ask before another one does.
+  const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
+  const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
+  const name = (connection && account?.name) ?? symbol;
   // The panels look up the account's name, the list its own. Both first: else they would ask another account for a moment.
   if (connection) for (const bound of new Set([name, symbol])) setBinding(bound, bindingForConnection(connection));
   SymbolGroupStore.getState().setGroupSymbol(group, name);

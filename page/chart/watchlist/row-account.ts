@@ -20,9 +20,13 @@ export interface KnownAccounts {
 
 export const isExchange = ({ platform }: Pick<SymbolBinding, "platform">): boolean => platform === "crypto";
 
-/** A MetaTrader account wins over an exchange, as on the charts. */
+/** A MetaTrader account wins over an exchange, as on the charts, unless the user trades the symbol there. */
 export function accountOfRow(symbol: string, known: KnownAccounts): RowAccount | null {
-  return mtAccountOf(symbol, known) ?? exchangeOf(symbol, known);
+  const exchanges = known.connections.filter((one) => isExchange(one) && one.state === "connected");
+  const boundId = bindingOf(symbol, known.bindings)?.connectionId;
+  const bound = exchanges.find(({ id }) => id === boundId);
+  if (bound) return atExchange(bound, symbol);
+  return mtAccountOf(symbol, known) ?? exchangeOf(symbol, known, exchanges);
 }
 
 function mtAccountOf(symbol: string, { active, bindings, lists }: KnownAccounts): RowAccount | null {
@@ -40,17 +44,23 @@ function mtAccountOf(symbol: string, { active, bindings, lists }: KnownAccounts)
   return match && !isExchange(match) ? rowAccount(match, match.brokerSymbol) : null;
 }
 
-function exchangeOf(symbol: string, { connections, active, activeNames, bindings }: KnownAccounts): RowAccount | null {
-  const exchanges = connections.filter((connection) => isExchange(connection) && connection.state === "connected");
-  const binding = bindingOf(symbol, bindings);
+function exchangeOf(
+  symbol: string,
+  { active, activeNames, bindings }: KnownAccounts,
+  exchanges: readonly Connection[],
+): RowAccount | null {
   const found =
-    exchanges.find(({ id }) => id === binding?.connectionId) ??
     exchanges.find(({ id }) => id === active?.id && activeNames.has(symbol.toUpperCase())) ??
-    (binding ? undefined : exchanges.find((exchange) => isTradeableOn(exchange, symbol, {}) === "ja"));
-  return found ? rowAccount({ connectionId: found.id, broker: found.broker, platform: found.platform }, symbol) : null;
+    (bindingOf(symbol, bindings)
+      ? undefined
+      : exchanges.find((exchange) => isTradeableOn(exchange, symbol, {}) === "ja"));
+  return found ? atExchange(found, symbol) : null;
 }
 
-const bindingOf = (symbol: string, bindings: KnownAccounts["bindings"]): SymbolBinding | undefined =>
+const atExchange = ({ id, broker, platform }: Connection, symbol: string): RowAccount =>
+  rowAccount({ connectionId: id, broker, platform }, symbol);
+
+export const bindingOf = (symbol: string, bindings: KnownAccounts["bindings"]): SymbolBinding | undefined =>
   Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
 
 const rowAccount = ({ connectionId, broker, platform }: SymbolBinding, name: string): RowAccount => ({

@@ -52,6 +52,8 @@ test("the account that prices a row", () => {
   // Its own account doesn't list it, and no other one's price may stand in.
   expect(of("USDJPY")).toBeNull();
   expect(of("BTCUSD")).toBe("b BTCUSD");
+  const onExchange = { BTCUSD: boundTo("crypto-bitget", "crypto") };
+  expect(of("BTCUSD", { bindings: onExchange })).toBe("crypto-bitget BTCUSD");
   expect(of("TONUSD")).toBe("crypto-bitget TONUSD");
   expect(of("ETHUSD")).toBeNull();
   expect(of("TONUSD", { connections: [a, b, { ...exchange, state: "unavailable" }] })).toBeNull();
@@ -102,6 +104,16 @@ test("a click binds the account's name and the row's own before the panels hear 
   stop();
   expect(boundThen.mock.calls).toEqual([["GBPUSD.m", "a"]]);
   expect(Object.keys(BrokerStore.getState().bindings).sort()).toEqual(["GBPUSD", "GBPUSD.m"]);
+});
+
+test("a click never takes a symbol away from the account that trades it, though that one is away", () => {
+  const bindings = { BTCUSD: boundTo("crypto-bitget", "crypto") };
+  BrokerStore.setState({ connections: [connection("a")], bindings });
+  openRow(
+    { symbol: "BTCUSD", account: { ...boundTo("a"), name: "BTCUSD.m" }, isAiOnly: false, isWatchedByAi: false },
+    "red",
+  );
+  expect([BrokerStore.getState().bindings, SymbolGroupStore.getState().groupSymbols.red]).toEqual([bindings, "BTCUSD"]);
 });
 
 test("what the AI trader holds of a symbol", () => {

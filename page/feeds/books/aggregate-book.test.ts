@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { isFreshBook } from "./aggregate-book";
-import { bookBucketSize, bucketBook, floorToBucket, mergeBooks } from "./book-buckets";
+import { bookBucketSize, bucketBook, floorToBucket } from "./book-buckets";
 
 test.each([
   [95_400, 50],
@@ -25,7 +25,7 @@ test("a price that is a multiple of its bucket opens it, whatever the bucket", (
   expect(floorToBucket(95_437, 0)).toBe(95_437);
 });
 
-test("a book is summed in its buckets within reach of the mid, and with another book", () => {
+test("a book is summed in its buckets within reach of the mid", () => {
   const bids = new Map([
     [88, 1],
     [87.9, 9],
@@ -41,8 +41,6 @@ test("a book is summed in its buckets within reach of the mid, and with another 
     ],
     a: [[112, 4]],
   });
-  const both = mergeBooks({ bids, asks }, { bids: new Map([[88, 5]]), asks: new Map([[-1, 2]]) });
-  expect([both.bids.get(88), both.bids.has(98), [...both.asks]]).toEqual([6, false, [[112, 4]]]);
 });
 
 test.each([

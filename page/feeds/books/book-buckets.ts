@@ -19,12 +19,14 @@ export function bookBucketSize(price: number): number {
 /** The largest multiple of the bucket that is not above the price; equal buckets are equal numbers. */
 export function floorToBucket(price: number, bucket: number): number {
   if (!(bucket > 0)) return price;
-  // 0.3 is three buckets of 0.1, though their quotient is a hair below 3.
-  const count = Math.floor(price / bucket + 1e-9);
+  const count = bucketIndex(price, bucket);
   const perUnit = Math.round(1 / bucket);
   // Divided by a whole number the result is exact to the last digit, where a product would not be.
   return Math.abs(perUnit * bucket - 1) < 1e-9 ? count / perUnit : count * bucket;
 }
+
+/** How many buckets lie below a price. 0.3 is three buckets of 0.1, though their quotient is a hair below 3. */
+export const bucketIndex = (price: number, bucket: number): number => Math.floor(price / bucket + 1e-9);
 
 /** The quantities of each bucket within `pct` % of the mid, by rising price. */
 export function bucketBook(
@@ -44,16 +46,6 @@ export function bucketBook(
     return [...sums].sort(([first], [second]) => first - second);
   };
   return { b: sumsOf(bids), a: sumsOf(asks) };
-}
-
-/** A new book with the quantities of both. */
-export function mergeBooks(first?: BookMaps | null, second?: BookMaps | null): BookMaps {
-  const [bids, asks] = [new Map<number, number>(), new Map<number, number>()];
-  for (const book of [first, second]) {
-    addLevels(bids, book?.bids ?? []);
-    addLevels(asks, book?.asks ?? []);
-  }
-  return { bids, asks };
 }
 
 /** Adds what is a price and a quantity above 0 to the quantities that stand there already. */

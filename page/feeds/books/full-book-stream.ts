@@ -79,7 +79,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   protected override watchdog(): void {
     if (!this.hasFallenSilent()) return;
     this.heard();
-    this.closeSocket();
+    this.renewLine();
   }
 
   protected override reconnectDelay(attempts: number): number {

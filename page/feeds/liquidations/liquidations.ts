@@ -38,6 +38,10 @@ export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(sym
 export const liquidationMatchesSymbol = ({ instId }: LiquidationEvent, symbol: string): boolean =>
   instId === okxSwapInstId(symbol);
 
+/** The same for a liquidation that was heard live and one that the server recorded, whose last decimals differ. */
+export const liquidationKey = ({ ts, price, side, notionalUsdt }: LiquidationPoint): string =>
+  `${ts}:${price}:${side}:${notionalUsdt?.toPrecision(3)}`;
+
 /** What the server recorded of one swap, oldest first. */
 export function parseLiquidationHistory(answer: unknown, instId: string | null): LiquidationPoint[] {
   const events = isRecord(answer) && Array.isArray(answer.events) && instId ? answer.events : [];

@@ -44,8 +44,8 @@ abstract class BookStream extends SocketStream<BookSnapshot> {
 abstract class IncrementalBookStream extends BookStream {
   private readonly _bids: PriceMap = new Map();
   private readonly _asks: PriceMap = new Map();
-  /** A push had to be dropped: what follows it on this socket would make a book of a few changed levels. */
-  private _lacksPush = false;
+  /** Every push since the line opened is in it. Else it would be a book of a few changed levels, or keep orders that left. */
+  private _isWhole = false;
 
   constructor(
     symbol: string,
@@ -64,21 +64,27 @@ abstract class IncrementalBookStream extends BookStream {
     return {};
   }
 
+  /** False when the exchange says that another push came between this one and the last. */
+  protected isNext(_entry: Record<string, unknown>): boolean {
+    return true;
+  }
+
   protected override handleMessage(message: unknown): void {
     const push = channelData(message, this._channel);
     if (!push?.data[0]) return;
     const unit = this.unit();
     if (unit === null) {
-      this._lacksPush = true;
+      this._isWhole = false;
       return;
     }
-    const isUpdate = push.action === "update";
-    if (isUpdate && this._lacksPush) {
-      this.closeSocket();
-      return;
-    }
-    this._lacksPush = false;
     const entry = push.data[0] as Record<string, unknown>;
+    const isUpdate = push.action === "update";
+    const isNext = this.isNext(entry);
+    if (isUpdate && !(this._isWhole && isNext)) {
+      this.renewLine();
+      return;
+    }
+    this._isWhole = true;
     this.heard();
     if (!isUpdate) this._clear();
     applyBookLevels(this._bids, entry.bids, unit);
@@ -87,7 +93,7 @@ abstract class IncrementalBookStream extends BookStream {
     const asks = levelsOf(this._asks).sort(cheapestFirst);
     if (bids[0] && asks[0] && bids[0].price >= asks[0].price) {
       // No market trades like that: a change was lost, and only a new socket brings the whole book again.
-      this.closeSocket();
+      this.renewLine();
       return;
     }
     const ts = numberOf(entry.ts);
@@ -102,7 +108,7 @@ abstract class IncrementalBookStream extends BookStream {
 
   protected override opened(): void {
     super.opened();
-    this._lacksPush = false;
+    this._isWhole = false;
   }
 
   protected override teardown(isEnd: boolean): void {
@@ -142,6 +148,7 @@ export class BitgetFuturesBookStream extends BitgetBookStream {
 
 export class OkxBookStream extends IncrementalBookStream {
   private readonly _instId: string;
+  private _lastId: unknown;
 
   constructor(symbol: string, market: CryptoMarket) {
     const instId = okxInstId(symbol, market);
@@ -151,6 +158,12 @@ export class OkxBookStream extends IncrementalBookStream {
 
   protected override unit(): number | null {
     return contractSizeOf(this._instId);
+  }
+
+  protected override isNext({ seqId, prevSeqId }: Record<string, unknown>): boolean {
+    const isNext = prevSeqId === undefined || prevSeqId === this._lastId;
+    this._lastId = seqId;
+    return isNext;
   }
 }
 

@@ -95,13 +95,7 @@ export abstract class SocketStream<T> {
       line = this.open(this._wire.address, {
         opened: () => isMine() && this._opened(line),
         received: (data) => isMine() && this._received(data),
-        closed: () => {
-          if (!isMine()) return;
-          this._line = undefined;
-          clearInterval(this._pingTimer);
-          this.closed();
-          this._scheduleReconnect();
-        },
+        closed: () => isMine() && this.renewLine(),
       });
     } catch {
       this._scheduleReconnect();
@@ -145,22 +139,29 @@ export abstract class SocketStream<T> {
     this.reportClose();
   }
 
-  /** Unless it is the end, the closing of the socket opens a new one. */
+  /** Unless it is the end, a new line follows. */
   protected teardown(isEnd: boolean): void {
     clearInterval(this._pingTimer);
     clearInterval(this._watchdogTimer);
     this._watchdogTimer = undefined;
-    const line = this._line;
-    if (isEnd) {
-      clearTimeout(this._reconnectTimer);
-      this._line = undefined;
+    if (!isEnd) {
+      this.renewLine();
+      return;
     }
-    line?.close();
+    clearTimeout(this._reconnectTimer);
+    this._line?.close();
+    this._line = undefined;
   }
 
-  /** Its close opens a new one. */
-  protected closeSocket(): void {
-    this._line?.close();
+  /** Leaves the line for a new one, without waiting for its end: a dead one takes a minute to notice that it is closed. */
+  protected renewLine(): void {
+    const line = this._line;
+    if (!line) return;
+    this._line = undefined;
+    clearInterval(this._pingTimer);
+    line.close();
+    this.closed();
+    this._scheduleReconnect();
   }
 
   protected reportClose(): void {

@@ -49,6 +49,15 @@ describe("trade and book streams", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
+  test("a dead line is left at once, though it takes a minute to notice that it was closed", async () => {
+    const stop = await subscribeTrades("BTCUSD", () => {});
+    FakeSocket.last.open();
+    FakeSocket.last.close = () => {};
+    await pass(49_000);
+    expect(FakeSocket.all).toHaveLength(2);
+    stop();
+  });
+
   test("a subscription outlives a loss of the network, and ends with its signal", async () => {
     const ending = new AbortController();
     const books = vi.fn();
@@ -102,6 +111,33 @@ describe("trade and book streams", () => {
     FakeSocket.last.open();
     push("snapshot", [["11", "1"]], [["12", "1"]]);
     expect(books.mock.lastCall?.[0]).toMatchObject({ bids: [{ price: 11 }], asks: [{ price: 12 }] });
+    stop();
+  });
+
+  test("a book that lacks a change by the exchange's own count is fetched anew, though it looks sound", async () => {
+    const books = vi.fn();
+    const stop = await subscribeOrderBook("BTCUSD", "50", books, undefined, "okx", "spot");
+    const push = (action: string, prevSeqId: number, seqId: number) => {
+      const data = [{ bids: [["9", String(seqId)]], asks: [["10", "1"]], prevSeqId, seqId }];
+      FakeSocket.last.push({ arg: { channel: "books" }, action, data });
+    };
+    FakeSocket.last.open();
+    push("snapshot", -1, 5);
+    push("update", 5, 9);
+    push("update", 11, 12);
+    await pass(1000);
+    expect(books.mock.calls.map(([book]) => book.bids[0].volume)).toEqual([5, 9]);
+    expect(FakeSocket.all).toHaveLength(2);
+    // The old line's count doesn't hold for the new one.
+    FakeSocket.last.open();
+    push("update", 12, 13);
+    push("snapshot", -1, 20);
+    expect(books).toHaveBeenCalledTimes(2);
+    await pass(1000);
+    FakeSocket.last.open();
+    push("snapshot", -1, 20);
+    push("update", 20, 21);
+    expect(books).toHaveBeenCalledTimes(4);
     stop();
   });
 

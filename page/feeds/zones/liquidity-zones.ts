@@ -1,4 +1,4 @@
-import { type BookMaps, floorToBucket } from "../books/book-buckets";
+import { type BookMaps, bucketIndex, floorToBucket } from "../books/book-buckets";
 import type { LiquidationPoint } from "../liquidations/liquidations";
 import { isPositive } from "../numbers";
 import { type BucketSums, zonesFromBuckets } from "./zones-from-buckets";
@@ -35,9 +35,8 @@ export function detectBookZones(
   if (!(bucket > 0) || mid === null || !isPositive(mid)) return [];
   const reach = (mid * pct) / 100;
   const zonesOf = (levels: "bids" | "asks", side: ZoneSide) => {
-    const sums: BucketSums = new Map();
-    for (const book of books) addNotional(sums, book[levels], bucket, mid - reach, mid + reach);
-    return zonesFromBuckets(sums, bucket, side, "book");
+    const sides = books.map((book) => book[levels]);
+    return zonesFromBuckets(notionalPerBucket(sides, bucket, mid - reach, mid + reach), bucket, side, "book");
   };
   return [...zonesOf("bids", "bid"), ...zonesOf("asks", "ask")];
 }
@@ -60,16 +59,25 @@ export function detectLiquidationZones(
   ];
 }
 
-function addNotional(
-  sums: BucketSums,
-  levels: ReadonlyMap<number, number>,
+/** Charts do this every second with tens of thousands of levels, which fall into some hundred buckets. */
+function notionalPerBucket(
+  sides: readonly ReadonlyMap<number, number>[],
   bucket: number,
   low: number,
   high: number,
-): void {
-  for (const [price, quantity] of levels)
-    if (price >= low && price <= high && isPositive(quantity))
-      addTo(sums, floorToBucket(price, bucket), price * quantity);
+): BucketSums {
+  const first = bucketIndex(low, bucket);
+  const usd = new Float64Array(bucketIndex(high, bucket) - first + 1);
+  for (const levels of sides)
+    for (const [price, quantity] of levels) {
+      if (price < low || price > high || !(quantity > 0)) continue;
+      const index = bucketIndex(price, bucket) - first;
+      usd[index] = (usd[index] as number) + price * quantity;
+    }
+  const sums: BucketSums = new Map();
+  for (const [index, sum] of usd.entries())
+    if (sum > 0) sums.set(floorToBucket((first + index + 0.5) * bucket, bucket), sum);
+  return sums;
 }
 
 const addTo = (sums: BucketSums, start: number, usd: number) => void sums.set(start, (sums.get(start) ?? 0) + usd);

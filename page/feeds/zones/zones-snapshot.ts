@@ -1,18 +1,13 @@
-import { marketHistoryApi } from "../../state/server/user-and-market-routes";
 import { steadyNow } from "../../state/steady-clock";
 import { type BookMaps, bookBucketSize } from "../books/book-buckets";
 import { type DepthLevel, parseDepthSnapshot } from "../books/depth-records";
 import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL } from "../endpoints";
-import { type LiquidationPoint, okxSwapInstId, parseLiquidationHistory } from "../liquidations/liquidations";
+import type { LiquidationPoint } from "../liquidations/liquidations";
+import { loadRecentLiquidations } from "../liquidations/recent-liquidations";
 import { isPositive } from "../numbers";
 import { fetchWithTimeout } from "../rest/fetch-with-timeout";
-import {
-  detectBookZones,
-  detectLiquidationZones,
-  LIQUIDATION_ZONE_WINDOW_MS,
-  type LiquidityZone,
-} from "./liquidity-zones";
+import { detectBookZones, detectLiquidationZones, type LiquidityZone } from "./liquidity-zones";
 
 /** One of the strongest zones of a symbol, for whoever can't look at a chart. */
 export type ZonesSnapshotEntry = Pick<LiquidityZone, "price" | "side" | "notionalUsd" | "kind">;
@@ -22,7 +17,6 @@ const ZONES_SNAPSHOT_REUSE_MS = 120_000;
 const ZONES_SNAPSHOT_MAX_AGE_MS = 180_000;
 const DEPTH_TIMEOUT_MS = 10_000;
 const DEPTH_LEVELS = 5000;
-const MOST_PAGES = 8;
 
 const snapshots = new Map<string, { at: number; zones: readonly ZonesSnapshotEntry[] }>();
 
@@ -54,24 +48,6 @@ export async function loadZonesSnapshot(
     ...detectLiquidationZones(events, bucket, Date.now()),
   ]);
   return snapshotWithin(symbol, ZONES_SNAPSHOT_MAX_AGE_MS);
-}
-
-/** What the server recorded of a symbol's swap in the last hours, oldest first. Rejects where it can't be had. */
-export async function loadRecentLiquidations(symbol: string, signal?: AbortSignal): Promise<LiquidationPoint[]> {
-  const instId = okxSwapInstId(symbol);
-  const points: LiquidationPoint[] = [];
-  if (!instId) return points;
-  const now = Date.now();
-  let from = now - LIQUIDATION_ZONE_WINDOW_MS;
-  for (let page = 0; page < MOST_PAGES; page++) {
-    const answer = await marketHistoryApi.liquidations(symbol, from, now, signal);
-    const read = parseLiquidationHistory(answer, instId);
-    points.push(...read);
-    const last = read.at(-1);
-    if (answer.truncated !== true || !last) break;
-    from = last.ts + 1;
-  }
-  return points;
 }
 
 /** Stands in for the price where no book tells it. */

@@ -54,3 +54,13 @@ test("the first answer is dropped when the host has told newer things, and one p
   fireEvent.click(restart);
   expect(install).toHaveBeenCalledTimes(2);
 });
+
+test("in the toolbar it is one button, which opens the rest", async () => {
+  cleanup();
+  render(<UpdateBanner ort="leiste" />);
+  await tell({ state: "available", version: "2.0.0" });
+  expect(screen.queryByRole("button", { name: "Später" })).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: "Update v2.0.0 verfügbar" }));
+  fireEvent.click(screen.getByRole("button", { name: "Später" }));
+  expect(screen.queryAllByRole("button")).toEqual([]);
+});

@@ -2,12 +2,20 @@ import { CircleArrowUp, Download, RotateCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { TerminalUpdateStatus } from "../../../src/page-api/types";
 import { useT } from "../../texts";
-import { Button, Cut, Dot, Progress } from "../../ui";
+import { Button, Cut, classes, Dot, Popover, Progress } from "../../ui";
 import { loadDismissedUpdateVersions, saveDismissedUpdateVersions } from "./dismissed-versions";
 import styles from "./UpdateBanner.module.css";
 
+interface Props {
+  /**
+   * "streifen" is a strip across the window. "leiste" is one line in the toolbar with a pop-up, for where people trade:
+   * a strip that comes or goes would move the order buttons under the pointer.
+   */
+  ort?: "streifen" | "leiste";
+}
+
 /** What the host's own updates have come to, as far as the user can do something about it. */
-export function UpdateBanner() {
+export function UpdateBanner({ ort = "streifen" }: Props) {
   const t = useT();
   const status = useUpdateStatus();
   const [dismissed, setDismissed] = useState(loadDismissedUpdateVersions);
@@ -18,11 +26,12 @@ export function UpdateBanner() {
     setBusy(false);
   };
   const version = status?.version ?? "";
+  const Form = ort === "leiste" ? ToolbarForm : StripForm;
 
   if (status?.state === "error")
     return (
-      <div className={styles.error} role="status">
-        <Dot tone="danger" /> {t("updateBanner.error")}
+      <div className={classes(styles.error, ort === "streifen" && styles.wide)} role="status">
+        <Dot tone="danger" /> <Cut>{t("updateBanner.error")}</Cut>
       </div>
     );
   if (status?.state === "available" && !dismissed.has(version)) {
@@ -33,44 +42,65 @@ export function UpdateBanner() {
       saveDismissedUpdateVersions(versions);
     };
     return (
-      <Bar title={t("updateBanner.available", { version })} text={t("updateBanner.availableBody")}>
+      <Form title={t("updateBanner.available", { version })} text={t("updateBanner.availableBody")}>
         <Button variant="primary" icon={<Download />} busy={isBusy} onClick={() => run(download)}>
           {t("updateBanner.downloadButton")}
         </Button>
         <Button onClick={dismiss}>{t("updateBanner.dismiss")}</Button>
-      </Bar>
+      </Form>
     );
   }
   if (status?.state === "downloading") {
     const percent = Math.min(100, Math.max(0, Number.isFinite(status.percent) ? Number(status.percent) : 0));
     const text = t("updateBanner.downloadingProgress", { percent: Math.round(percent) });
     return (
-      <Bar title={t("updateBanner.downloading", { version })} text={text}>
+      <Form title={t("updateBanner.downloading", { version })} text={text}>
         <span className={styles.progress}>
           <Progress label={text} value={percent / 100} />
         </span>
         <span className={styles.percent}>{Math.round(percent)}%</span>
-      </Bar>
+      </Form>
     );
   }
   if (status?.state === "ready")
     return (
-      <Bar title={t("updateBanner.ready", { version })} text={t("updateBanner.readyBody")}>
+      <Form title={t("updateBanner.ready", { version })} text={t("updateBanner.readyBody")}>
         <Button variant="primary" icon={<RotateCw />} busy={isBusy} onClick={() => run(install)}>
           {t("updateBanner.restartButton")}
         </Button>
-      </Bar>
+      </Form>
     );
   return null;
 }
 
-const Bar = ({ title, text, children }: { title: string; text: string; children: ReactNode }) => (
-  <section className={styles.bar} aria-label={title}>
+interface FormProps {
+  title: string;
+  text: string;
+  children: ReactNode;
+}
+
+const StripForm = ({ title, text, children }: FormProps) => (
+  <section className={styles.strip} aria-label={title}>
     <CircleArrowUp className={styles.icon} />
     <strong className={styles.title}>{title}</strong>
     <Cut className={styles.text}>{text}</Cut>
     {children}
   </section>
+);
+
+const ToolbarForm = ({ title, text, children }: FormProps) => (
+  <Popover
+    label={title}
+    trigger={
+      <Button className={styles.line} icon={<CircleArrowUp className={styles.icon} />} title={title}>
+        <span className={styles.lineTitle}>{title}</span>
+      </Button>
+    }
+  >
+    <strong>{title}</strong>
+    <p className={styles.details}>{text}</p>
+    <div className={styles.actions}>{children}</div>
+  </Popover>
 );
 
 function useUpdateStatus(): TerminalUpdateStatus | null {

@@ -1,4 +1,10 @@
-import { type DockviewApi, DockviewReact, type DockviewReadyEvent, type IDockviewPanelProps } from "dockview-react";
+import {
+  type DockviewApi,
+  type DockviewMessages,
+  DockviewReact,
+  type DockviewReadyEvent,
+  type IDockviewPanelProps,
+} from "dockview-react";
 import "dockview-react/dist/styles/dockview.css";
 import { PanelsTopLeft } from "lucide-react";
 import { type FunctionComponent, useCallback, useLayoutEffect, useRef } from "react";
@@ -6,7 +12,7 @@ import { isRecord } from "../../state/storage/create-store";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
-import { useT } from "../../texts";
+import { t as text, useT } from "../../texts";
 import { EmptyState } from "../../ui";
 import { isPanelId } from "../panel-ids";
 import styles from "./DockWorkspace.module.css";
@@ -33,6 +39,16 @@ function DockPanel({ api, params }: IDockviewPanelProps) {
 /** The kit fails on a content that it finds no component for, such as that of a newer version's layout. */
 const COMPONENTS: Record<string, FunctionComponent<IDockviewPanelProps>> = new Proxy({}, { get: () => DockPanel });
 
+const say = (key: string) => (name: string) => text(`mode.${key}`, { name });
+/** What the kit tells a screen reader. */
+const MESSAGES: Partial<DockviewMessages> = {
+  panelOpened: say("panelOpened"),
+  panelClosed: say("panelClosed"),
+  groupFloated: say("panelFloated"),
+  groupDocked: say("panelDocked"),
+  closeTab: say("closePanel"),
+};
+
 function NoPanels() {
   const t = useT();
   return <EmptyState icon={<PanelsTopLeft />} title={t("mode.noPanels")} />;
@@ -49,14 +65,21 @@ export function DockWorkspace() {
     restore(api);
     const endFitting = place.current ? keepDockFitting(api, place.current) : undefined;
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
+    const front = api.onDidActivePanelChange(() => requestAnimationFrame(showFrontTab));
     const unpublish = publishLayout({ mode: "dock", read: () => api.toJSON() });
     withdraw.current = () => {
       unpublish();
       endFitting?.();
       changes.dispose();
+      front.dispose();
       dock.current = null;
     };
   };
+  /** The kit looks for it before its title is drawn, and then leaves it outside a narrow bar. */
+  const showFrontTab = () =>
+    place.current
+      ?.querySelector(".dv-active-group .dv-active-tab")
+      ?.scrollIntoView({ block: "nearest", inline: "nearest" });
   // The layout effect ends before the kit disposes itself, so the last arrangement can still be read.
   useLayoutEffect(() => () => withdraw.current(), []);
 
@@ -78,6 +101,7 @@ export function DockWorkspace() {
     <div ref={place} className={styles.dock}>
       <DockviewReact
         theme={THEME}
+        messages={MESSAGES}
         components={COMPONENTS}
         watermarkComponent={NoPanels}
         floatingGroupBounds="boundedWithinViewport"

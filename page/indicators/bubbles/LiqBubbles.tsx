@@ -4,6 +4,7 @@ import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
+import { ClockNotice } from "../overlays/LateNotice";
 import { useLiqBlasenSettings } from "../overlays/liq-blasen-store";
 import { useSeriesLayer } from "../overlays/series-layer";
 import { useServerData } from "../overlays/use-server-data";
@@ -41,7 +42,8 @@ export function LiqBubbles(chart: ChartOverlayProps) {
 
   if (answer.state === "failed") return <ChartNotice tone="neutral">{t("liqBlasen.unavailable")}</ChartNotice>;
   if (raw?.length === 0) return <ChartNotice tone="neutral">{t("liqBlasen.empty", { coin })}</ChartNotice>;
-  if (raw && barsAhead !== null && bubbles.length === 0 && minUsd > 0)
+  if (raw && barsAhead === null) return <ClockNotice overlay={t("liqBlasen.toggleLabel")} />;
+  if (raw && bubbles.length === 0 && minUsd > 0)
     return <ChartNotice tone="neutral">{t("liqBlasen.filtered")}</ChartNotice>;
   return null;
 }

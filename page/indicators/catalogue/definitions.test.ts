@@ -115,6 +115,16 @@ describe("pivot points", () => {
   });
 });
 
+test("money flows with the price also where the price is negative", () => {
+  const bars = barsOf([
+    [-30, -30, -30, 1],
+    [-20, -20, -20, 1],
+    [-60, -60, -60, 1],
+  ]);
+  // 20 flowed with the rise, 60 with the fall.
+  expect(shown("mfi", { period: 2 }, bars).mfi).toEqual([null, null, 25]);
+});
+
 test("a new period is marked where its line is off, too", () => {
   const bars = barsOf(rising(6), 43_200);
   const { slots } = runIndicator({ defId: "eroeffnung", params: { zeige_tag: false, zeige_woche: true } }, bars);

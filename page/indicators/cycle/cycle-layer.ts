@@ -73,13 +73,11 @@ function paintChannel(pane: Pane, channel: CycleChannel, bars: readonly { time: 
 function channelEdges({ chart, series }: Pane, channel: CycleChannel, bars: readonly { time: number }[]): Edges[] {
   const scale = chart.timeScale();
   const edges: Edges[] = [];
-  let lastX = Number.NEGATIVE_INFINITY;
-  for (const { time } of inView(chart, bars, 1)) {
+  const step = Math.max(1, Math.ceil(MIN_STEP / scale.options().barSpacing));
+  for (const { time } of inView(chart, bars, step).filter((_, at) => at % step === 0)) {
     const x = scale.timeToCoordinate(kitTime(time));
-    if (x === null || x < lastX + MIN_STEP) continue;
     const prices = cycleChannelAt(channel, time);
-    if (!prices) continue;
-    lastX = x;
+    if (x === null || !prices) continue;
     edges.push({
       x,
       unten: series.priceToCoordinate(prices.unten),

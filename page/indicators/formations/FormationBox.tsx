@@ -10,7 +10,7 @@ import { FORMATION_TIMEFRAMES, type FormationModel } from "./formation-types";
 interface Props {
   model: FormationModel;
   /** See `useBarsAhead`. */
-  barsAhead: number;
+  barsAhead: number | null;
   selection: FormationSelection;
   onSelect: (selection: FormationSelection) => void;
 }

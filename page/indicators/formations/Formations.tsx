@@ -20,7 +20,7 @@ export function Formations(chart: ChartOverlayProps) {
   const showsBroken = SettingsStore((state) => state.brokenChannelsVisible);
   return (
     <div className={styles.corner}>
-      <FormationBox model={model} barsAhead={useBarsAhead(chart) ?? 0} selection={selection} onSelect={setSelection} />
+      <FormationBox model={model} barsAhead={useBarsAhead(chart)} selection={selection} onSelect={setSelection} />
       <div className={styles.strip}>
         <Select
           hideLabel
@@ -31,7 +31,9 @@ export function Formations(chart: ChartOverlayProps) {
           options={selectionOptions(selection, model.entries, t)}
         />
         <Checkbox
+          className={styles.broken ?? ""}
           label={t("formationen.brokenSwitch")}
+          title={t("formationen.brokenSwitch")}
           checked={showsBroken}
           onChange={SettingsStore.getState().setBrokenChannelsVisible}
         />

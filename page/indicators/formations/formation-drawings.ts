@@ -110,13 +110,23 @@ const drawingOf = ({ id, punkte, color, isSolid, isOver }: ShownLine): Drawing =
   opacity: isOver ? 0.6 : 0.85,
 });
 
+/** The height of a text. */
+const LINE = 15;
+/** Of the chart's width, for one text. */
+const MOST_SHARE = 0.45;
+
 const textPainter =
   (text: string, halo: string): DrawShape =>
-  (canvas, [point], { drawing }) => {
-    if (!point) return;
+  (canvas, [point], { drawing }, size) => {
+    if (!point || point.x > size.width || point.y < 0) return;
     canvas.font = "bold 12px sans-serif";
+    const { width } = canvas.measureText(text);
+    // A small chart needs the room for its candles.
+    if (width > size.width * MOST_SHARE) return;
     canvas.textAlign = "left";
     canvas.textBaseline = "bottom";
     canvas.fillStyle = drawing.color;
-    writeWithHalo(canvas, text, point.x + 6, point.y - 5, halo);
+    // At an edge of the chart it moves inwards: half a text says nothing.
+    const left = Math.min(point.x + 6, size.width - width - 6);
+    writeWithHalo(canvas, text, left, Math.max(point.y - 5, LINE), halo);
   };

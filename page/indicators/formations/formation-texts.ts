@@ -21,15 +21,25 @@ export function formationName({ typ, reife, vermerk }: FormationEntry, t: Lookup
   return `${formationTypeName(typ, t)} (${t(MATURITY[reife])}${note})`;
 }
 
-/** Patterns in an account's bars have its times: `barsAhead` is by how many seconds they run ahead of UTC. */
-const utcMinute = (seconds: number) => `${new Date(seconds * 1000).toISOString().slice(0, 16).replace("T", " ")} UTC`;
+/**
+ * Patterns in an account's bars have its times: `barsAhead` is by how many seconds they run ahead of UTC. While nobody
+ * knows it, no time is told.
+ */
+function utcMinute(seconds: number, barsAhead: number | null): string {
+  if (barsAhead === null) return "";
+  return ` ${new Date((seconds - barsAhead) * 1000).toISOString().slice(0, 16).replace("T", " ")} UTC`;
+}
 
-export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: number, t: Lookup): string =>
-  `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]} ${utcMinute(bruch.time - barsAhead)}`;
+export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: number | null, t: Lookup): string =>
+  `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]}${utcMinute(bruch.time, barsAhead)}`;
 
 /** The letter of a swing point, or what is known of a break; undefined for a line. */
-export function lineText({ label, broken, labelTfs }: FormationLine, barsAhead: number, t: Lookup): string | undefined {
+export function lineText(
+  { label, broken, labelTfs }: FormationLine,
+  barsAhead: number | null,
+  t: Lookup,
+): string | undefined {
   if (!broken || !labelTfs) return label;
   const where = labelTfs.length > 1 ? `${labelTfs.length} TF` : labelTfs[0];
-  return `${where} ${ARROWS[broken.richtung]} ${t("formationen.brokenLabel")} ${utcMinute(broken.time - barsAhead)}`;
+  return `${where} ${ARROWS[broken.richtung]} ${t("formationen.brokenLabel")}${utcMinute(broken.time, barsAhead)}`;
 }

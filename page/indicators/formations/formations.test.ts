@@ -96,6 +96,8 @@ test("reads 32 broken channels at most, and writes one text for a break that two
   expect(lines).toHaveLength(5);
   const texts = lines.flatMap((line) => lineText(line, 60, t) ?? []);
   expect(texts).toEqual([`2 TF ↑ ${t("formationen.brokenLabel")} 1970-01-01 00:04 UTC`]);
+  // No time is better than one that may be hours off.
+  expect(lines.flatMap((line) => lineText(line, null, t) ?? [])).toEqual([`2 TF ↑ ${t("formationen.brokenLabel")}`]);
   expect(lines.find(({ label }) => label)?.punkte).toEqual([{ time: 300, price: 40 }]);
 });
 

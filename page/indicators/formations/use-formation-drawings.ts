@@ -20,7 +20,7 @@ const POSSIBLE_ALPHA = 0.55;
 export function useFormationDrawings(chart: ChartOverlayProps, model: FormationModel, selection: FormationSelection) {
   const t = useT();
   const { chartRef, seriesRef, barsRef, onFrame, chartVersion, barsTick } = chart;
-  const barsAhead = useBarsAhead(chart) ?? 0;
+  const barsAhead = useBarsAhead(chart);
   const { background } = chart.look.design;
   const colour = SettingsStore((state) => state.formationsFarbe);
   const showsBroken = SettingsStore((state) => state.brokenChannelsVisible);

@@ -1,5 +1,6 @@
 import type { IndicatorContext } from "../../chart/contract";
 import { type ChartApi, quietly } from "../../chart/kit";
+import type { Candle } from "../../state/types";
 import type { IndicatorDefinition, IndicatorFill } from "../catalogue";
 import { type IndicatorRun, runIndicator } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
@@ -7,7 +8,7 @@ import type { FollowedBars } from "./followed-bars";
 import { type Near, nearestTo } from "./hover/nearest";
 import { paintFill } from "./painting/fills";
 import { Layer } from "./painting/layer";
-import { levelLabels, paintLevels } from "./painting/levels";
+import { type AxisLevel, axisLevels, levelLabels, paintLevels, readableLevels } from "./painting/levels";
 import { paintColumns, paintDots, paintLine, valueAt } from "./painting/lines";
 import {
   type BarPlaces,
@@ -36,30 +37,40 @@ export class DrawnIndicator {
   private _slots: readonly DrawnSlot[] = [];
   private _inView: { slots: readonly DrawnSlot[]; first: number; last: number } | null = null;
   private _labels: readonly RunLabels[] = [];
+  /** What the values above belong to. */
+  private _list: readonly Candle[] = [];
   private _context: IndicatorContext | null = null;
   private _moves = -1;
   private _host: HostSeries | null = null;
   private readonly _layer: Layer;
+  private readonly _levels: readonly AxisLevel[];
 
   constructor(
     private readonly _chart: ChartApi,
     private readonly _bars: FollowedBars,
     readonly definition: IndicatorDefinition,
     private _instance: IndicatorInstance,
+    /** All that share its pane, itself among them. */
+    private readonly _paneMates: () => readonly DrawnIndicator[],
   ) {
     const inView = (paint: (context: Context, view: PaneView) => void) => (context: Context, size: Size) => {
       const view = this._viewOf(size);
       if (view) paint(context, view);
     };
-    const { thresholds = [] } = definition;
     const paints = {
       ...(definition.fuellungen && { bottom: inView((context, view) => this._paintFills(context, view)) }),
       normal: inView((context, view) => this._paintSlots(context, view)),
       ...(definition.beschriftet && { top: inView((context, view) => this._paintLabels(context, view)) }),
     };
+    this._levels = axisLevels(definition.thresholds, this);
     this._layer = new Layer(
       paints,
-      levelLabels(_chart, () => this._host, thresholds),
+      levelLabels(
+        _chart,
+        () => this._host,
+        () => this._writtenLevels(),
+        this._levels,
+      ),
     );
   }
 
@@ -70,7 +81,7 @@ export class DrawnIndicator {
   /** Of its first line, at the newest bar. */
   get newestValue(): number {
     this._catchUp();
-    return this._slots[0]?.output.value(this._bars.list.length - 1) ?? Number.NaN;
+    return this._slots[0]?.output.value(this._list.length - 1) ?? Number.NaN;
   }
 
   readonly textOf = (value: number): string => this._host?.priceFormatter().format(value) ?? String(value);
@@ -87,12 +98,13 @@ export class DrawnIndicator {
     this._host = null;
   }
 
-  /** With `goesOn` only the end of the bars has changed. */
-  show(instance: IndicatorInstance, context: IndicatorContext | null, goesOn: boolean): void {
+  /** Until it is called again, what it has stays drawn over the bars that it belongs to. */
+  show(instance: IndicatorInstance, context: IndicatorContext | null): void {
     const { list } = this._bars;
-    const run = goesOn && haveSameParams(this._instance, instance) ? this._run : null;
+    const run = list === this._list && haveSameParams(this._instance, instance) ? this._run : null;
     if (run && (context === this._context || !run.readsContext)) run.follow(list);
     else this._run = runIndicator(instance, list, context);
+    this._list = list;
     this._instance = instance;
     this._context = context;
     this._readSlots();
@@ -108,8 +120,14 @@ export class DrawnIndicator {
     const { festerBereich, ohneSkala } = this.definition;
     if (festerBereich) return { minValue: festerBereich.min, maxValue: festerBereich.max };
     this._catchUp();
-    const places = ohneSkala ? null : placesOf(this._chart, this._bars.list);
+    const places = ohneSkala ? null : placesOf(this._chart, this._list);
     return places && valuesInView(this._slotsIn(places), places);
+  }
+
+  /** The axis's own figures make room for the levels. */
+  hidesFigure(value: number): boolean {
+    const distance = (to: number) => Math.abs(this._y(to) - this._y(value));
+    return this._writtenLevels().some((level) => distance(level.value) < this._textHeight);
   }
 
   nearestTo(x: number, y: number, size: Size): Near | null {
@@ -123,16 +141,16 @@ export class DrawnIndicator {
    */
   private _catchUp(): void {
     const moves = this._bars.moves();
-    if (moves === this._moves) return;
+    if (moves === this._moves || this._list !== this._bars.list) return;
     this._moves = moves;
     // Thrown on, it would stop the whole chart.
-    quietly(() => this._run?.follow(this._bars.list));
+    quietly(() => this._run?.follow(this._list));
     this._readSlots();
   }
 
   private _viewOf(size: Size): PaneView | null {
     this._catchUp();
-    return this._host && paneViewOf(this._chart, this._host, this._bars.list, size);
+    return this._host && paneViewOf(this._chart, this._host, this._list, size);
   }
 
   private _slotsIn(places: BarPlaces): readonly DrawnSlot[] {
@@ -156,7 +174,22 @@ export class DrawnIndicator {
     const keys = beschriftet === true ? undefined : beschriftet.slots;
     return this._slots
       .filter(({ slot }) => keys?.includes(slot.key) ?? true)
-      .map(({ slot, output, colour }) => ({ slot, output, colour, runs: lineRuns(output, this._bars.list.length) }));
+      .map(({ slot, output, colour }) => ({ slot, output, colour, runs: lineRuns(output, this._list.length) }));
+  }
+
+  private _y(value: number): number {
+    return this._host?.priceToCoordinate(value) ?? Number.NaN;
+  }
+
+  /** On the axis, with some air around. */
+  private get _textHeight(): number {
+    return this._chart.options().layout.fontSize * 1.3;
+  }
+
+  private _writtenLevels(): readonly AxisLevel[] {
+    const levels = this._paneMates().flatMap((mate) => mate._levels);
+    const size = { height: this._host?.getPane().getHeight() ?? 0, textHeight: this._textHeight };
+    return levels.length > 0 ? readableLevels(levels, (value) => this._y(value), size) : levels;
   }
 
   private _paintSlots(context: Context, view: PaneView): void {

@@ -94,3 +94,24 @@ test("one indicator that fails leaves the others drawn", async () => {
   expect(atr?.getSeries()[0]?.priceScale().getVisibleRange()?.to).toBeGreaterThan(1);
   expect(error).toHaveBeenCalledOnce();
 });
+
+test("a long history is gone through in pieces, and what was drawn stays meanwhile", async () => {
+  const instances = [make("atr"), make("obv"), make("momentum")];
+  const hits = () =>
+    [1, 2, 3].map((pane) => Array.from({ length: 150 }, (_, y) => manager.hitAt(pane, 300, y)?.wert).find(Boolean));
+  let now = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => {
+    now += 20;
+    return now;
+  });
+  manager.sync(instances, bars.slice(50));
+  expect(chart.kit.panes()).toHaveLength(4);
+  await frame();
+  const before = hits();
+  expect(before).toEqual([expect.any(String), expect.any(String), expect.any(String)]);
+  // Older bars came in front: the total volume of all bars is another one, once it has been counted.
+  manager.sync(instances, bars);
+  expect(hits()).toEqual(before);
+  await frame();
+  expect(hits()[1]).not.toBe(before[1]);
+});

@@ -17,12 +17,16 @@ interface Entry {
   isShared: boolean;
 }
 
+/** The page answers again after so long, however many indicators have a long history to go through. */
+const MAX_MS_AT_ONCE = 30;
+
 /** Keeps the indicators of one chart drawn. */
 export class IndicatorManager implements ChartIndicators {
   /** In the order in which they came. */
   private readonly _entries = new Map<string, Entry>();
   private readonly _bars = new FollowedBars();
   private _context: IndicatorContext | null = null;
+  private _rest: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private readonly _chart: ChartApi,
@@ -34,20 +38,14 @@ export class IndicatorManager implements ChartIndicators {
   }
 
   sync(instances: readonly IndicatorInstance[], bars: readonly Candle[]): void {
-    const goesOn = this._bars.follow(bars);
+    this._bars.follow(bars);
     for (const [id, entry] of this._entries) {
       const instance = instances.find((wanted) => wanted.id === id);
       if (!instance || (entry.anchor && sharesPane(instance) !== entry.isShared)) this._remove(id, entry);
     }
-    for (const instance of instances) {
-      try {
-        const entry = this._entries.get(instance.id) ?? this._add(instance);
-        entry?.drawn.show(instance, this._context, goesOn);
-      } catch (error) {
-        console.error("[indicators] sync failed", instance.defId, error);
-      }
-    }
-    this._redraw();
+    // All panes at once: each one moves the others.
+    for (const instance of instances) if (!this._entries.has(instance.id)) attempt(instance, () => this._add(instance));
+    this._show(instances);
   }
 
   hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null {
@@ -63,27 +61,44 @@ export class IndicatorManager implements ChartIndicators {
   }
 
   leave(): void {
+    clearTimeout(this._rest);
     for (const [id, { anchor }] of this._entries) if (anchor) rememberShare(this._chart, id, paneOf(anchor));
   }
 
   dispose(): void {
+    clearTimeout(this._rest);
     for (const [id, entry] of this._entries) this._remove(id, entry);
   }
 
-  private _add(instance: IndicatorInstance): Entry | undefined {
+  private _show(instances: readonly IndicatorInstance[]): void {
+    clearTimeout(this._rest);
+    const start = performance.now();
+    let done = 0;
+    while (done < instances.length && performance.now() - start < MAX_MS_AT_ONCE) {
+      const instance = instances[done++] as IndicatorInstance;
+      attempt(instance, () => this._entries.get(instance.id)?.drawn.show(instance, this._context));
+    }
+    if (done < instances.length) this._rest = setTimeout(() => this._show(instances.slice(done)));
+    this._redraw();
+  }
+
+  private _add(instance: IndicatorInstance): void {
     const definition = findIndicatorDef(instance.defId);
-    if (!definition) return undefined;
-    const drawn = new DrawnIndicator(this._chart, this._bars, definition, instance);
+    if (!definition) return;
     const isShared = sharesPane(instance);
+    const mates = () => (isShared ? this._sharing().map((entry) => entry.drawn) : [drawn]);
+    const drawn: DrawnIndicator = new DrawnIndicator(this._chart, this._bars, definition, instance, mates);
     const anchor = definition.target === "subpane" ? this._addAnchor(drawn, isShared) : null;
     drawn.attach(anchor?.series ?? this._candles);
-    const entry = { drawn, anchor, isShared };
-    this._entries.set(instance.id, entry);
-    return entry;
+    this._entries.set(instance.id, { drawn, anchor, isShared });
+  }
+
+  private _sharing(): Entry[] {
+    return [...this._entries.values()].filter(({ anchor, isShared }) => anchor && isShared);
   }
 
   private _addAnchor(drawn: DrawnIndicator, isShared: boolean): PaneAnchor {
-    const sharing = isShared && [...this._entries.values()].find((entry) => entry.anchor && entry.isShared);
+    const [sharing] = isShared ? this._sharing() : [];
     if (sharing) return new PaneAnchor(this._chart, paneOf(sharing.anchor), drawn);
     const anchor = new PaneAnchor(this._chart, this._chart.panes().length, drawn);
     makeRoomForPane(this._chart, drawn.instance.id);
@@ -102,6 +117,15 @@ export class IndicatorManager implements ChartIndicators {
     const newest = this._bars.list.at(-1);
     for (const { anchor } of this._entries.values()) quietly(() => anchor?.moveTo(newest));
     this._entries.values().next().value?.drawn.redraw();
+  }
+}
+
+/** One that fails leaves the others drawn. */
+function attempt({ defId }: IndicatorInstance, step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.error("[indicators] sync failed", defId, error);
   }
 }
 

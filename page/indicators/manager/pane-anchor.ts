@@ -12,6 +12,8 @@ interface Shown {
   /** Of the values in view; null for none. */
   readonly range: ValueRange | null;
   readonly newestValue: number;
+  /** Something else is written there. */
+  hidesFigure(value: number): boolean;
 }
 
 /** An invisible series, which gives a pane its price scale. The kit converts values only by one with a point in view. */
@@ -35,7 +37,13 @@ export class PaneAnchor {
         this._range = _shown.range;
         return this._range && { priceRange: this._range };
       },
-      priceFormat: { type: "custom", minMove: 1e-8, formatter: (value: number) => valueText(value, this._span()) },
+      priceFormat: {
+        type: "custom",
+        minMove: 1e-8,
+        formatter: (value: number) => this._textOf(value),
+        tickmarksFormatter: (values: readonly number[]) =>
+          values.map((value) => (_shown.hidesFigure(value) ? "" : this._textOf(value))),
+      },
     } as const;
     this.series = chart.addSeries(LineSeries, options, paneIndex);
     this.series.priceScale().applyOptions({ scaleMargins: { top: 0.06, bottom: 0.06 }, tickMarkDensity: 1.6 });
@@ -56,7 +64,7 @@ export class PaneAnchor {
     this._lastTime = time;
   }
 
-  private _span(): number {
-    return this._range ? this._range.maxValue - this._range.minValue : 0;
+  private _textOf(value: number): string {
+    return valueText(value, this._range ? this._range.maxValue - this._range.minValue : 0);
   }
 }

@@ -5,6 +5,7 @@ import { FollowedBars } from "./followed-bars";
 import { describeIndicatorHit } from "./hover/hit-texts";
 import { nearestTo } from "./hover/nearest";
 import { crossingOf } from "./painting/fills";
+import { axisLevels, readableLevels } from "./painting/levels";
 import type { PaneView } from "./painting/pane-view";
 import { freeBox, lineRuns } from "./painting/run-labels";
 import { squeezedShares } from "./pane-shares";
@@ -64,8 +65,24 @@ test("a line is cut into runs at gaps and at new periods, also where it is drawn
 
 test("a label moves up from another one that it would cover", () => {
   const placed = [{ x: 0, y: 50, width: 60 }];
-  expect(freeBox({ x: 30, y: 45, width: 60 }, placed).y).toBe(32);
-  expect(freeBox({ x: 70, y: 45, width: 60 }, placed).y).toBe(45);
+  expect(freeBox({ x: 30, y: 45, width: 60 }, placed)?.y).toBe(32);
+  expect(freeBox({ x: 70, y: 45, width: 60 }, placed)?.y).toBe(45);
+  const crowded = [50, 38, 26, 14, 2].map((y) => ({ x: 0, y, width: 60 }));
+  expect(freeBox({ x: 30, y: 45, width: 60 }, crowded)).toBeNull();
+});
+
+test("a pane writes its outer levels first, and only what can be read", () => {
+  const [one, other] = [{}, {}];
+  const levels = (defId: string, of: object) => axisLevels(definitionOf(defId).thresholds, of);
+  const written = (height: number) =>
+    readableLevels([...levels("rsi", one), ...levels("stochastic", other)], (value) => height * (1 - value / 100), {
+      height,
+      textHeight: 14,
+    }).map(({ value }) => value);
+  expect(written(200)).toEqual([70, 30, 50, 80, 20]);
+  expect(written(100)).toEqual([70, 30, 50]);
+  expect(written(60)).toEqual([70, 30]);
+  expect(written(20)).toEqual([70]);
 });
 
 test("a fill changes its colour exactly where its edges cross", () => {

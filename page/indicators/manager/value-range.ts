@@ -9,16 +9,17 @@ export interface ValueRange {
 
 /** From the lowest to the highest value in view; null when there is none. */
 export function valuesInView(slots: readonly DrawnSlot[], places: BarPlaces): ValueRange | null {
-  let [minValue, maxValue] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
+  let minValue = Number.POSITIVE_INFINITY;
+  let maxValue = Number.NEGATIVE_INFINITY;
   for (const { output, kind } of slots) {
     for (let place = places.first; place <= places.last; place++) {
       const value = valueAt(output, place);
-      if (!Number.isFinite(value)) continue;
       if (value < minValue) minValue = value;
       if (value > maxValue) maxValue = value;
-      // Columns stand on zero.
-      if (kind === "columns") [minValue, maxValue] = [Math.min(minValue, 0), Math.max(maxValue, 0)];
     }
+    // Columns stand on zero.
+    if (kind === "columns") minValue = Math.min(minValue, 0);
+    if (kind === "columns") maxValue = Math.max(maxValue, 0);
   }
-  return minValue <= maxValue ? { minValue, maxValue } : null;
+  return Number.isFinite(maxValue - minValue) ? { minValue, maxValue } : null;
 }

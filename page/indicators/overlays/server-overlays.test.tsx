@@ -4,16 +4,19 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { TEST_STYLE } from "../../chart/price-chart/test-kit";
 import { ChartNoticeContext } from "../../controls/chart-notice-context";
+import { tellAccountClock } from "../../state/accounts/account-clock";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { t } from "../../texts";
 import { LiqBubbles } from "../bubbles/LiqBubbles";
 import { BitcoinCycle } from "../cycle/BitcoinCycle";
 import { LargePositions } from "../positions/LargePositions";
+import { PressureCandles } from "../pressure/PressureCandles";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 const BUBBLES = "/api/public/daten/liquidationen-blasen";
@@ -21,13 +24,21 @@ const CYCLE = "/api/public/daten/zyklus";
 const POSITIONS = "/api/market/positionen";
 const bubble = { t: 5000, p: 10, usd: 10, seite: "long" };
 
-async function show(Overlay: ComponentType<ChartOverlayProps>, path: string, answer: () => unknown, symbol = "BTCUSD") {
+async function show(
+  Overlay: ComponentType<ChartOverlayProps>,
+  path: string,
+  answer: () => unknown,
+  symbol = "BTCUSD",
+  account?: string,
+) {
   const server = serverOf({ [path]: answer });
   installHost({ api: { fetch: server.fetch } });
   const chart = {
     panelId: "p",
     symbol,
     timeframe: "M1",
+    chartKind: "candles",
+    brokerBinding: account && { connectionId: account },
     look: TEST_STYLE,
     seriesRef: { current: null },
     barsRef: { current: [{ time: 60 }] },
@@ -94,4 +105,17 @@ test("a failure is told until the next minute's answer, which asks for the whole
 test("the cycle is Bitcoin's alone", async () => {
   await show(BitcoinCycle, CYCLE, refused, "ETHUSD");
   expect(notice()).toBe(t("zyklus.nurBtc"));
+});
+
+test.each([
+  ["bubbles", LiqBubbles, "liqBlasen.toggleLabel"],
+  ["pressure candles", PressureCandles, "druckKerzen.toggleLabel"],
+])("%s that nobody can place yet say what they wait for", async (account, Overlay, name) => {
+  vi.stubGlobal("fetch", () => later().promise);
+  await show(Overlay, BUBBLES, () => ({ ok: true, daten: { blasen: [bubble] } }), "ETHUSD", account);
+  expect(notice()).toBeNull();
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(notice()).toBe(t("chart.clockUnknown", { overlay: t(name) }));
+  act(() => tellAccountClock(account, 7200));
+  expect(notice()).toBeNull();
 });

@@ -3,10 +3,11 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { useT } from "../../texts";
+import { ClockNotice, LateNotice } from "../overlays/LateNotice";
 import { useSeriesLayer } from "../overlays/series-layer";
 import { classifyPressureBars, type Pressure } from "./pressure-bars";
 import { createPressureLayer, type ShownPressure } from "./pressure-layer";
-import { getTakerBuyData } from "./taker-buy-data";
+import { getTakerBuyData, type TakerMap } from "./taker-buy-data";
 
 const LOOK_EVERY_MS = 5000;
 /** While the first load runs. */
@@ -32,11 +33,14 @@ export function PressureCandles(chart: ChartOverlayProps) {
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const since = performance.now();
+    let read: TakerMap | null = null;
     const look = () => {
       const bars = barsRef.current;
       if (!isCandleChart || bars.length === 0 || barsAhead === null) return setFound(null);
       const taker = getTakerBuyData(symbol, timeframe, bars, barsAhead);
-      setFound(taker ? { marks: classifyPressureBars(bars, taker), hasData: true } : NONE);
+      if (!taker) setFound(NONE);
+      else if (taker !== read) setFound({ marks: classifyPressureBars(bars, taker), hasData: true });
+      read = taker;
       const isFirstLoad = !taker && performance.now() - since < PATIENCE_MS;
       timer = setTimeout(look, isFirstLoad ? WAIT_MS : LOOK_EVERY_MS);
     };
@@ -51,18 +55,12 @@ export function PressureCandles(chart: ChartOverlayProps) {
   );
   useSeriesLayer(chart, createPressureLayer, shown);
 
-  const isLate = useIsLate(`${symbol} ${timeframe}`);
   if (!isCandleChart) return <ChartNotice tone="neutral">{t("druckKerzen.nurKerzen")}</ChartNotice>;
-  if (found?.hasData === false && isLate)
-    return <ChartNotice tone="neutral">{t("druckKerzen.keineDaten")}</ChartNotice>;
-  return null;
-}
-
-function useIsLate(what: string): boolean {
-  const [late, setLate] = useState("");
-  useEffect(() => {
-    const timer = setTimeout(() => setLate(what), PATIENCE_MS);
-    return () => clearTimeout(timer);
-  }, [what]);
-  return late === what;
+  if (barsAhead === null) return <ClockNotice overlay={t("druckKerzen.toggleLabel")} />;
+  if (found?.hasData !== false) return null;
+  return (
+    <LateNotice key={`${symbol} ${timeframe}`} afterMs={PATIENCE_MS}>
+      {t("druckKerzen.keineDaten")}
+    </LateNotice>
+  );
 }

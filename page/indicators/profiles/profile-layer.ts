@@ -128,8 +128,15 @@ function paintLine(
   writeWithHalo(context, text, label.x, name === "VAL" ? y + 2 : y - 2, colours.background);
 }
 
+// Each frame writes the levels, and to make a format takes longer than to paint all the bars.
+const swiss = (options: Intl.NumberFormatOptions) => new Intl.NumberFormat("de-CH", options);
+const TINY = swiss({ maximumSignificantDigits: 3 });
+const LOW = swiss({ maximumFractionDigits: 3 });
+const MIDDLE = swiss({ maximumFractionDigits: 2 });
+const HIGH = swiss({ maximumFractionDigits: 0 });
+
 /** In the Swiss form. Three decimals would make a zero of the price of a small coin. */
 export function formatLevel(price: number): string {
-  if (price < 0.1) return price.toLocaleString("de-CH", { maximumSignificantDigits: 3 });
-  return price.toLocaleString("de-CH", { maximumFractionDigits: price < 10 ? 3 : price < 1000 ? 2 : 0 });
+  const format = price < 0.1 ? TINY : price < 10 ? LOW : price < 1000 ? MIDDLE : HIGH;
+  return format.format(price);
 }

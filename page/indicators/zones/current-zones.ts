@@ -57,7 +57,8 @@ export function currentZones(
 
   const top = selectTopZones(all, settings.minNotionalUsd, settings.maxZones);
   const sizes = top.filter(({ kind }) => kind === "book").map(({ notionalUsd }) => notionalUsd);
-  const least = sizes.length > 0 ? Math.min(...sizes) : 0;
+  // The only wall that was large enough may be the one that went.
+  const least = sizes.length > 0 ? Math.min(...sizes) : (settings.minNotionalUsd ?? 0);
   const walls =
     mid === null ? [] : tracker.update(`${spot && "spot"} ${freshFutures && "futures"}`, all, mid, steady, least);
   const strong = strongestZones(top, mid, settings.staerkste);

@@ -3,13 +3,14 @@ import { subscribeFullBook } from "../../feeds/books/full-book";
 import { historySymbolCandidates } from "../../feeds/catalogue";
 import {
   type LiquidationPoint,
+  liquidationKey,
   liquidationMatchesSymbol,
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
+import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
 import { LIQUIDATION_ZONE_WINDOW_MS } from "../../feeds/zones/liquidity-zones";
 import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
-import { loadRecentLiquidations } from "../../feeds/zones/zones-snapshot";
-import { keepAsking, startPoll } from "../../state/poll";
+import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
 import { marketHistoryApi } from "../../state/server/user-and-market-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
@@ -85,26 +86,29 @@ export const followLiquidations: Follow = (symbol, sources) => {
   const ending = new AbortController();
   void subscribeLiquidations((event) => {
     const { ts, price, side, notionalUsdt } = event;
-    if (liquidationMatchesSymbol(event, symbol)) keep(sources, [{ ts, price, side, notionalUsdt }]);
+    if (liquidationMatchesSymbol(event, symbol)) keepLiquidations(sources, [{ ts, price, side, notionalUsdt }]);
   }, ending.signal);
-  const giveUp = keepAsking(
-    () => loadRecentLiquidations(symbol, ending.signal),
-    (points) => {
-      const live = [...sources.liquidations.values()];
-      sources.liquidations = new Map();
-      keep(sources, [...points, ...live]);
-    },
-  );
+  const endRecorded = followRecentLiquidations(symbol, (points) => {
+    const known = [...sources.liquidations.values(), ...points];
+    sources.liquidations = new Map();
+    keepLiquidations(
+      sources,
+      known.sort((first, second) => first.ts - second.ts),
+    );
+  });
   return () => {
-    giveUp();
+    endRecorded();
     ending.abort();
     sources.liquidations = new Map();
   };
 };
 
 /** Oldest first, so that what is too old or too many can be taken off the front. */
-function keep({ liquidations }: ZoneSources, points: readonly LiquidationPoint[]): void {
-  for (const point of points) liquidations.set(`${point.ts}:${point.price}:${point.notionalUsdt}`, point);
+export function keepLiquidations(
+  { liquidations }: Pick<ZoneSources, "liquidations">,
+  points: readonly LiquidationPoint[],
+): void {
+  for (const point of points) liquidations.set(liquidationKey(point), point);
   const since = Date.now() - LIQUIDATION_ZONE_WINDOW_MS;
   for (const [key, { ts }] of liquidations) {
     if (ts >= since && liquidations.size <= ZONES_MAX_LIQUIDATIONS) break;

@@ -5,6 +5,7 @@ import { ZONES_DEFAULTS } from "../overlays/zones-store";
 import { currentZones, type ShownZone, type ZoneSources } from "./current-zones";
 import { wallText } from "./use-wall-messages";
 import { standText, trendText, zoneLabels } from "./zone-label";
+import { keepLiquidations } from "./zone-sources";
 import { freePlace } from "./zones-layer";
 
 const NOW = 1e12;
@@ -34,6 +35,14 @@ test("a coin without a book has zones of its liquidations", () => {
   const liquidations = new Map([["a", { ts: NOW, price: 150, side: "long" as const, notionalUsdt: 5 }]]);
   const { shown, isWaiting } = zonesOf({ liquidations });
   expect([shown.map(({ side, isStrong }) => [side, isStrong]), isWaiting]).toEqual([[["liq_long", true]], false]);
+});
+
+test("a liquidation heard live and recorded by the server counts once, and none for longer than six hours", () => {
+  const now = Date.now();
+  const at = (ts: number, notionalUsdt: number) => ({ ts, price: 60_000, side: "long" as const, notionalUsdt });
+  const kept = sources();
+  keepLiquidations(kept, [at(now - 6 * 3_600_000 - 1, 5), at(now, 1800), at(now, 1800.0000001), at(now, 900)]);
+  expect([...kept.liquidations.values()].map(({ notionalUsdt }) => Math.round(notionalUsdt ?? 0))).toEqual([1800, 900]);
 });
 
 test("a futures book that comes or goes is no wall that was pulled", () => {

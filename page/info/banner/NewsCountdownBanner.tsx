@@ -81,10 +81,10 @@ function CompactLine({ countdown, children }: { countdown: Countdown; children: 
   return (
     <div className={styles.line} data-status={countdown.status}>
       <Zap className={styles.bolt} />
-      <Cut>
+      <Cut className={styles.name}>
         <bdi>{title}</bdi>
       </Cut>{" "}
-      <span className={styles.rest}>{rest}</span>
+      <Cut className={styles.rest}>{rest}</Cut>
       {children}
     </div>
   );
@@ -94,9 +94,11 @@ function CompactLine({ countdown, children }: { countdown: Countdown; children: 
 function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: number; isLine: boolean }) {
   const t = useT();
   const { failure, nextTryAt, reload } = load;
+  const isSignedIn = AuthStore((state) => state.authenticated);
   const needsSignIn = failure?.reason === "auth";
+  const signInHint = isSignedIn ? "news.blindHintAuth" : "news.blindHintSignedOut";
   const hint = [
-    t(needsSignIn ? "news.blindHintAuth" : "news.blindHintOffline"),
+    t(needsSignIn ? signInHint : "news.blindHintOffline"),
     failure?.reason === "rate_limited" && `${t("calendar.rateLimited")}.`,
     nextTryAt !== null && `${t("news.nextTry", { time: formatTimeOfDay(nextTryAt) })}.`,
   ]

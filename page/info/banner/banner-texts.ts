@@ -14,10 +14,16 @@ export function headlineOf(
     const surprise = surpriseOf(focus);
     const comparison = surprise ? ` (${t(surprise)})` : "";
     if (focus.actualStr) return { title: `${title}:`, rest: focus.actualStr + comparison };
-    return { title, rest: `— ${t(focus.released ? "news.justReleased" : "calendar.actualMissing")}${comparison}` };
+    return {
+      title: `${title} —`,
+      rest: `${t(focus.released ? "news.justReleased" : "calendar.actualMissing")}${comparison}`,
+    };
   }
   const minutes = Math.max(1, Math.floor(secondsToEvent / 60));
-  return { title, rest: `— ${t(status === "imminent" ? "news.imminentIn" : "news.minutesLeft", { minutes })}` };
+  return {
+    title: `${title} —`,
+    rest: t(status === "imminent" ? "news.imminentIn" : "news.minutesLeft", { minutes }),
+  };
 }
 
 function surpriseOf({ actual, forecast }: BannerEvent): string | null {

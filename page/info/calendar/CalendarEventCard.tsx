@@ -1,11 +1,10 @@
 import { memo } from "react";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
 import { Badge, Disclosure } from "../../ui";
 import { ActualValueProvenance } from "../events/ActualValueProvenance";
 import type { CalendarEvent } from "../events/calendar-window";
 import list from "../events/EventList.module.css";
-import { ImpactText, LabelLine } from "../events/EventParts";
-import { formatEventTime } from "../events/event-time";
+import { ImpactText, LabelLine, UtcLocalStamp } from "../events/EventParts";
 import styles from "./Calendar.module.css";
 import { CalendarBeginnerExplanation } from "./CalendarBeginnerExplanation";
 
@@ -24,7 +23,6 @@ const NONE = "—";
 export const CalendarEventCard = memo(function CalendarEventCard(props: Props) {
   const { event, impactConfirmed, minutesLeft, zone } = props;
   const t = useT();
-  const time = formatEventTime(event, currentLanguage(), zone);
   const { titel, quelle, land, ist, erwartet, vorher, quelleUrl, quelleLizenz, einordnung } = event;
   return (
     <li className={list.item}>
@@ -39,9 +37,9 @@ export const CalendarEventCard = memo(function CalendarEventCard(props: Props) {
       </div>
       <div className={list.small}>
         <ImpactText event={event} isConfirmed={impactConfirmed} />
-        {time ? (
+        {event.zeitGenau ? (
           <span>
-            <time dateTime={event.zeitUtc ?? undefined}>{time.utc}</time> {time.local} · {time.zone}
+            <UtcLocalStamp stamp={event.zeitUtc} zone={zone} />
           </span>
         ) : (
           <span className={list.doubtful}>{t("calendar.timeUnknown")}</span>

@@ -39,8 +39,8 @@ export function CalendarEvents({ window, impact, now }: Props) {
           <Notice>{t("calendar.coverageIncomplete")}</Notice>
         </div>
       )}
-      {quellen.map((source) => (
-        <SourceLine key={source.quelle} source={source} now={now} zone={zone} />
+      {quellen.map((source, at) => (
+        <SourceLine key={at} source={source} now={now} zone={zone} />
       ))}
       {days.map(({ date, events }) => (
         <section key={date}>
@@ -78,7 +78,7 @@ function minutesTo({ zeitGenau, zeitUtc }: CalendarEvent, now: number): number |
 
 function SourceLine({ source, now, zone }: { source: CalendarSource; now: number; zone: string }) {
   const t = useT();
-  const fetched = formatEventTime({ zeitGenau: true, zeitUtc: source.letzterErfolgUtc }, currentLanguage(), zone);
+  const fetched = formatEventTime(source.letzterErfolgUtc, currentLanguage(), zone);
   return (
     <p className={list.note}>
       <LabelLine label={t("calendar.source")}>{source.quelle}</LabelLine>

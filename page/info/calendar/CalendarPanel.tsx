@@ -42,7 +42,7 @@ export function CalendarPanel() {
     <Panel>
       <CalendarToolbar
         date={date}
-        days={period.days}
+        period={period}
         impact={impact}
         isOff={isRateLimited(load.failure, now)}
         isLoading={load.isLoading}

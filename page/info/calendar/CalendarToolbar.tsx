@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, RotateCw } from "lucide-react";
 import { useT } from "../../texts";
-import { Button, IconButton, PanelToolbar, Segmented, Select, ToolbarSpace } from "../../ui";
+import { Button, IconButton, PanelToolbar, Segmented, Select } from "../../ui";
 import { IMPACT_LABEL_KEYS } from "../events/EventParts";
 import { IMPACTS, type Impact } from "../events/event-window";
 import { addDays } from "../events/local-dates";
@@ -10,7 +10,7 @@ import type { Period } from "./CalendarPanel";
 interface Props {
   /** The first day shown. */
   date: string;
-  days: number;
+  period: Period;
   impact: Impact | "all";
   /** The server refuses for now: another period would be asked for in vain. */
   isOff: boolean;
@@ -23,8 +23,9 @@ interface Props {
 const PERIODS = [7, 14, 30, 90];
 
 export function CalendarToolbar(props: Props) {
-  const { date, days, impact, isOff, isLoading, onPeriod, onImpact, onReload } = props;
+  const { date, period, impact, isOff, isLoading, onPeriod, onImpact, onReload } = props;
   const t = useT();
+  const { days } = period;
   const moveBy = (by: number) => onPeriod({ start: addDays(date, by), days });
   return (
     <PanelToolbar label={t("calendar.scheduled")}>
@@ -46,12 +47,19 @@ export function CalendarToolbar(props: Props) {
       <Button size="small" disabled={isOff} onClick={() => onPeriod({ start: null, days })}>
         {t("calendar.fromToday")}
       </Button>
+      <IconButton
+        label={t("calendar.refresh")}
+        icon={<RotateCw />}
+        busy={isLoading}
+        disabled={isOff}
+        onClick={onReload}
+      />
       <Segmented
         size="small"
         label={t("calendar.scheduled")}
         value={days}
         disabled={isOff}
-        onChange={(next) => onPeriod({ start: date, days: next })}
+        onChange={(next) => onPeriod({ ...period, days: next })}
         options={PERIODS.map((value) => ({ value, label: t("calendar.rangeDays", { count: value }) }))}
       />
       <Select
@@ -63,14 +71,6 @@ export function CalendarToolbar(props: Props) {
           { value: "all", label: t("calendar.filterAll") },
           ...IMPACTS.map((value) => ({ value, label: t(IMPACT_LABEL_KEYS[value]) })),
         ]}
-      />
-      <ToolbarSpace />
-      <IconButton
-        label={t("calendar.refresh")}
-        icon={<RotateCw />}
-        busy={isLoading}
-        disabled={isOff}
-        onClick={onReload}
       />
     </PanelToolbar>
   );

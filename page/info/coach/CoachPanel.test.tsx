@@ -125,13 +125,21 @@ test("while one request runs there is no second", async () => {
   expect(questions).toHaveLength(1);
 });
 
-test("what is asked in a user's name is not sent in the next one's", async () => {
+test.each<[string, () => void]>([
+  [
+    "in the next user's name",
+    () => {
+      act(() => AuthStore.setState({ authenticated: false, userId: null }));
+      act(() => AuthStore.setState({ authenticated: true, userId: "bert" }));
+    },
+  ],
+  ["once the panel is closed", cleanup],
+])("what a user holds is not sent %s", async (_when, change) => {
   const bars = later<Response>();
   vi.stubGlobal("fetch", () => bars.promise);
   SymbolGroupStore.getState().setGroupSymbol("blue", "BTCUSD");
   fireEvent.click(button(/Bewerte meine offenen/));
-  act(() => AuthStore.setState({ authenticated: false, userId: null }));
-  act(() => AuthStore.setState({ authenticated: true, userId: "bert" }));
+  change();
   bars.settle(new Response("null"));
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(questions).toEqual([]);
@@ -172,10 +180,13 @@ test("an exchange account is told with its free money, and with the stops that a
 });
 
 test("the health check sends what the host wrote, a scan the last question", async () => {
+  reply = () => ({ text: "Was genau?\nOPTIONEN: scan_chart | Gold" });
   fireEvent.click(button("Fehler-Check"));
   await answered();
   expect(lastContext().diagnostics).toEqual({ logTail: ["60 lines"] });
-  reply = () => ({ text: "Was genau?\nOPTIONEN: scan_chart | Gold" });
+  button("Gold");
+  // There is no question yet that a scan could ask again.
+  expect(screen.queryByRole("button", { name: "Nur dieser Chart" })).toBeNull();
   await ask("Was kaufen?");
   fireEvent.click(button("Nur dieser Chart"));
   await answered();

@@ -66,15 +66,24 @@ export function useCoach() {
   const appVersion = useAppVersion();
   const lastQuestion = useRef("");
   const isRunning = useRef(false);
+  const closed = useRef<AbortSignal>(undefined);
+  useEffect(() => {
+    const panel = new AbortController();
+    closed.current = panel.signal;
+    return () => panel.abort();
+  }, []);
   // What is known of the accounts is only kept while somebody follows it.
   useEffect(() => followAccounts(() => {}), []);
 
-  /** `work` never fails. Once its user has gone it stands still: his positions must not be sent in another's name. */
+  /**
+   * `work` never fails. Once the panel is closed or its user has gone it stands still: what he holds is sent for an
+   * answer that he waits for, and in nobody else's name.
+   */
   const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
     if (isRunning.current) return;
     isRunning.current = true;
     change({ failure: null, warnings: [], ...begin });
-    const news = await work(askInSession());
+    const news = await work(askInSession(closed.current));
     isRunning.current = false;
     change({ ...news, busy: null, collecting: 0 });
   };
@@ -135,7 +144,10 @@ export function useCoach() {
       const [logTail, seen] = await Promise.all([ask(readLog), ask(() => buildCoachContext(appVersion))]);
       const context: CoachContext = { ...seen, diagnostics: { logTail } };
       const request = { mode: "ask", question: t("coach.diagQuestion"), history, context } as const;
-      return answerOf(await ask(() => askCoach(request)));
+      const answer = answerOf(await ask(() => askCoach(request)));
+      // A scan would ask the last question again.
+      const hasQuestion = lastQuestion.current !== "";
+      return { ...answer, options: answer.options.filter(({ kind }) => hasQuestion || kind !== "scan") };
     });
 
   /** Asks the last question again, about many markets. */

@@ -45,11 +45,12 @@ export function ImpactText({ event: { wirkung, verifizierung }, isConfirmed }: I
 /** A moment in UTC and in the zone given. */
 export function UtcLocalStamp({ stamp, zone }: { stamp: string | null; zone: string }) {
   const t = useT();
-  const time = formatEventTime({ zeitGenau: true, zeitUtc: stamp }, currentLanguage(), zone);
+  const time = formatEventTime(stamp, currentLanguage(), zone);
   if (!time) return t("newsFeed.unknownTime");
   return (
     <>
-      <time dateTime={stamp ?? undefined}>{time.utc}</time> {time.local} · {time.zone}
+      <time dateTime={stamp ?? undefined}>{time.utc}</time>{" "}
+      <span className={styles.local}>{`${time.local} · ${time.zone}`}</span>
     </>
   );
 }

@@ -5,10 +5,11 @@ export type Check<T> = (value: unknown) => value is T;
 export type Checked<C> = C extends Check<infer T> ? T : never;
 
 /** A key that is missing is not null: it fails. */
-export const recordOf =
-  <S extends Record<string, Check<unknown>>>(fields: S): Check<{ [K in keyof S]: Checked<S[K]> }> =>
-  (value): value is { [K in keyof S]: Checked<S[K]> } =>
-    isRecord(value) && Object.entries(fields).every(([name, check]) => check(value[name]));
+export function recordOf<S extends Record<string, Check<unknown>>>(fields: S) {
+  const entries = Object.entries(fields);
+  return (value: unknown): value is { [K in keyof S]: Checked<S[K]> } =>
+    isRecord(value) && entries.every(([name, check]) => check(value[name]));
+}
 
 export const listOf =
   <T>(check: Check<T>, most = Number.POSITIVE_INFINITY): Check<T[]> =>

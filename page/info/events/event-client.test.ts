@@ -39,6 +39,19 @@ test.each([
   expect(fetch).toHaveBeenCalledTimes(3);
 });
 
+test("a computer clock that is set back makes no pause longer", async () => {
+  fetch.mockResolvedValue(refused({ resetSeconds: 120 }));
+  await client.fetchCalendarWindow(window);
+  await client.fetchNewsWindow(1);
+  const now = Date.now() - 3_600_000;
+  vi.setSystemTime(now);
+  expect(await client.fetchCalendarWindow(window)).toMatchObject({ retryAt: now + 120_000 });
+  await vi.advanceTimersByTimeAsync(120_000);
+  await client.fetchCalendarWindow(window);
+  await client.fetchNewsWindow(1);
+  expect(fetch).toHaveBeenCalledTimes(4);
+});
+
 test("a refusal of the news counts also for whoever gave up waiting", async () => {
   const answer = later<unknown>();
   fetch.mockReturnValue(answer.promise);

@@ -1,4 +1,5 @@
 import { type ApiError, apiClient, soonOrFailed, statusOf, untilAborted } from "../../state/server/api-client";
+import { clockStampOf, steadyNow } from "../../state/steady-clock";
 import { type CalendarEvent, type CalendarWindow, validateCalendarWindow } from "./calendar-window";
 import { isInstant } from "./checks";
 import type { Layer } from "./event-window";
@@ -22,7 +23,8 @@ const SHORTEST_PAUSE_S = 60;
 const ABORTED: EventFailure = { ok: false, reason: "aborted" };
 const INVALID: EventFailure = { ok: false, reason: "invalid" };
 
-// Until these moments the server wants to hear nothing: panels, banner and explanations share them.
+// Until these moments of `steadyNow` the server wants to hear nothing: panels, banner and explanations share them. A
+// computer clock that is set back must not make the pause longer.
 let calendarGateUntil = 0;
 let newsGateUntil = 0;
 
@@ -32,7 +34,7 @@ export async function fetchCalendarWindow(
   withExplanation = false,
 ): Promise<EventWindowResult<CalendarWindow>> {
   if (signal?.aborted) return ABORTED;
-  if (Date.now() < calendarGateUntil) return rateLimited(calendarGateUntil);
+  if (steadyNow() < calendarGateUntil) return rateLimited(calendarGateUntil);
   const more = { limit: "5000", vertrag: "2.3", ...(withExplanation ? { erklaerung: "1" } : {}) };
   const limitMs = withExplanation ? EXPLANATION_TIMEOUT_MS : EVENT_FETCH_TIMEOUT_MS;
   try {
@@ -42,7 +44,7 @@ export async function fetchCalendarWindow(
     return window ? { ok: true, window } : INVALID;
   } catch (error) {
     if (signal?.aborted) return ABORTED;
-    if (statusOf(error) === 429) calendarGateUntil = Date.now() + pauseOf(error);
+    if (statusOf(error) === 429) calendarGateUntil = steadyNow() + pauseOf(error);
     return failureOf(error, calendarGateUntil);
   }
 }
@@ -56,7 +58,7 @@ export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promi
   } catch {
     return INVALID;
   }
-  if (Date.now() < newsGateUntil) return rateLimited(newsGateUntil);
+  if (steadyNow() < newsGateUntil) return rateLimited(newsGateUntil);
   const request = apiClient.get(pathOf("news", asked, { limit: String(NEWS_FETCH_LIMIT) }));
   // Also when nobody waits any more.
   const noted = request.catch((error) => {
@@ -107,8 +109,7 @@ const pathOf = (schicht: Layer, { von, bis }: TimeWindow, more: Record<string, s
 
 /** Several answers may come out of order: the longest pause counts. */
 function noteNewsRateLimit(error: unknown): void {
-  if (statusOf(error) === 429)
-    newsGateUntil = Math.min(Number.MAX_SAFE_INTEGER, Math.max(newsGateUntil, Date.now() + pauseOf(error)));
+  if (statusOf(error) === 429) newsGateUntil = Math.max(newsGateUntil, steadyNow() + pauseOf(error));
 }
 
 function pauseOf(error: unknown): number {
@@ -123,4 +124,8 @@ function failureOf(error: unknown, gateUntil: number): EventFailure {
   return { ok: false, reason: status === 401 || status === 403 ? "auth" : "offline" };
 }
 
-const rateLimited = (retryAt: number): EventFailure => ({ ok: false, reason: "rate_limited", retryAt });
+const rateLimited = (gateUntil: number): EventFailure => ({
+  ok: false,
+  reason: "rate_limited",
+  retryAt: Math.min(Number.MAX_SAFE_INTEGER, Math.ceil(clockStampOf(gateUntil))),
+});

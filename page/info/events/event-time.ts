@@ -16,14 +16,9 @@ const MINUTES: Intl.DateTimeFormatOptions = {
   hourCycle: "h23",
 };
 
-/** Null unless the time of day is known for certain. */
-export function formatEventTime(
-  { zeitGenau, zeitUtc }: { zeitGenau: boolean; zeitUtc: string | null },
-  locale: string,
-  zone = systemZone(),
-): EventTime | null {
-  if (!zeitGenau || !isInstant(zeitUtc)) return null;
-  const time = Date.parse(zeitUtc);
+export function formatEventTime(stamp: string | null, locale: string, zone: string): EventTime | null {
+  if (!isInstant(stamp)) return null;
+  const time = Date.parse(stamp);
   return {
     utc: `${formatIn(locale, "UTC", MINUTES).format(time)} UTC`,
     local: formatIn(locale, zone, { ...MINUTES, timeZoneName: "shortOffset" }).format(time),

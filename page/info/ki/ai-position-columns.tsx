@@ -6,7 +6,7 @@ import type { KiPosition, KiTerminalStand } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 
 /** What can be missed first in a narrow panel comes first. */
-export const SPARED = ["grund", "tp", "sl", "entry", "current", "menge"];
+export const SPARED = ["grund", "tp", "sl", "entry", "current", "menge", "side"];
 
 const REASON_LENGTH = 60;
 /** An older price is no longer the current one. */
@@ -43,7 +43,7 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
     {
       id: "symbol",
       header: t("positions.symbol"),
-      width: 134,
+      width: 126,
       cell: ({ symbol, datenQuelle }) => (
         <>
           <Button
@@ -118,10 +118,15 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
       id: "why",
       header: "",
       align: "right",
-      width: 70,
+      width: 78,
       fixed: true,
       cell: ({ id }) => (
-        <Button size="small" title={t("kiWarum.knopfHinweis")} onClick={() => KiWarumStore.getState().oeffne(id)}>
+        <Button
+          size="small"
+          className={styles.why}
+          title={t("kiWarum.knopfHinweis")}
+          onClick={() => KiWarumStore.getState().oeffne(id)}
+        >
           {t("kiWarum.knopf")}
         </Button>
       ),

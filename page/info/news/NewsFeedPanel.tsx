@@ -2,7 +2,7 @@ import { RotateCw } from "lucide-react";
 import { useState } from "react";
 import { useNow } from "../../state/use-now";
 import { useT } from "../../texts";
-import { IconButton, Panel, PanelToolbar, Segmented, ToolbarSpace } from "../../ui";
+import { IconButton, Panel, PanelToolbar, Select, ToolbarSpace } from "../../ui";
 import { EventPanelBody } from "../events/EventPanelBody";
 import { fetchNewsWindow } from "../events/event-client";
 import { isRateLimited, useEventWindow } from "../events/use-event-window";
@@ -34,8 +34,8 @@ export function NewsFeedPanel() {
   return (
     <Panel>
       <PanelToolbar label={t("newsFeed.title")}>
-        <Segmented
-          size="small"
+        <Select
+          hideLabel
           label={t("newsFeed.title")}
           value={days}
           disabled={isOff}

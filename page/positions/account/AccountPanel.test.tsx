@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, serverOf } from "../../state/test-host";
@@ -42,4 +42,20 @@ test("one lost answer doesn't make an account poorer, but says from when its mon
   await settle(10_000);
   expect(figure("Saldo")).toBe("1,200.00");
   expect(screen.getByText(/^Stand/)).toBeTruthy();
+});
+
+test("an exchange that comes or goes costs the others nothing of what is known of them", async () => {
+  const other = { ...exchange, id: "crypto-okx", broker: "OKX" };
+  render(<AccountPanel />);
+  await settle();
+  balances = () => {
+    throw 502;
+  };
+  act(() => BrokerStore.getState().setConnections([exchange, other]));
+  await settle();
+  fireEvent.change(screen.getByLabelText("Konto wählen"), { target: { value: "1" } });
+  expect([figure("Saldo"), figure("Sparen")]).toEqual(["1,200.00", "900.00"]);
+  act(() => BrokerStore.getState().setConnections([exchange]));
+  await settle(10_000);
+  expect([figure("Saldo"), screen.queryByLabelText("Konto wählen")]).toEqual(["1,200.00", null]);
 });

@@ -87,7 +87,7 @@ export function AccountPanel() {
           <OldFigures key={row.connectionId} row={row} name={account ? null : labelOf(row)} />
         ))}
         {account?.buckets && account.buckets.length > 0 && (
-          <Buckets buckets={account.buckets} isComplete={account.bucketsComplete === true} />
+          <Buckets buckets={account.buckets} isComplete={account.bucketsComplete === true} isOld={old.length > 0} />
         )}
       </PanelBody>
     </Panel>

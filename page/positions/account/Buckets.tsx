@@ -1,15 +1,21 @@
 import { useT } from "../../texts";
-import { formatGrouped } from "../../ui";
+import { classes, formatGrouped } from "../../ui";
 import styles from "./AccountPanel.module.css";
 import type { AccountBucket } from "./crypto-account";
 
+interface Props {
+  buckets: readonly AccountBucket[];
+  isComplete: boolean;
+  isOld: boolean;
+}
+
 /** What an exchange account is made of. */
-export function Buckets({ buckets, isComplete }: { buckets: readonly AccountBucket[]; isComplete: boolean }) {
+export function Buckets({ buckets, isComplete, isOld }: Props) {
   const t = useT();
   return (
     <section className={styles.buckets}>
       <h3>{t("account.buckets")}</h3>
-      <dl className={styles.figures}>
+      <dl className={classes(styles.figures, isOld && styles.old)}>
         {buckets.map(({ type, usdtValue }) => (
           <div key={type}>
             <dt>{t(`account.bucket_${type}`, type)}</dt>

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { finiteOrNull } from "../../state/numbers";
@@ -31,21 +31,37 @@ export function useCryptoAccountSummaries(): readonly CryptoAccount[] {
   const connected = exchangeAccounts(useConnections(), {}).shown.map(({ id }) => id);
   const ids = JSON.stringify([...connected].sort());
   const [accounts, setAccounts] = useState<CryptoAccounts>(new Map());
+  // Each goes on while others come and go: what has been read of it must not be lost.
+  const followed = useRef(new Map<string, () => void>());
   useEffect(() => {
-    const ends = (JSON.parse(ids) as string[]).map((id) =>
-      followAccount(id, (account) =>
-        setAccounts((known) => {
-          const next = new Map(known);
-          if (account) next.set(id, account);
-          else next.delete(id);
-          return next;
-        }),
-      ),
-    );
-    return () => {
-      for (const end of ends) end();
-    };
+    const wanted = new Set(JSON.parse(ids) as string[]);
+    const tell = (id: string, account: CryptoAccount | null) =>
+      setAccounts((known) => {
+        const next = new Map(known);
+        if (account) next.set(id, account);
+        else next.delete(id);
+        return next;
+      });
+    for (const [id, end] of followed.current) {
+      if (wanted.has(id)) continue;
+      end();
+      followed.current.delete(id);
+      tell(id, null);
+    }
+    for (const id of wanted)
+      if (!followed.current.has(id))
+        followed.current.set(
+          id,
+          followAccount(id, (account) => tell(id, account)),
+        );
   }, [ids]);
+  useEffect(() => {
+    const { current } = followed;
+    return () => {
+      for (const end of current.values()) end();
+      current.clear();
+    };
+  }, []);
   return connected.flatMap((id) => accounts.get(id) ?? []);
 }
 

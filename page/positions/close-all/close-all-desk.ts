@@ -4,7 +4,7 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { currentSession, onSessionEnd } from "../../state/server/user-session";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
-import type { SentCommand } from "../../trading/metatrader/sending/command-traces";
+import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
 import { type ToastOptions, toast } from "../../ui";
 import { type CloseAllPosition, type ClosedPosition, namedTogether } from "./close-all-rules";
 import { CLOSE_ALL, closePositionsBulk, resumeClosing } from "./close-positions";
@@ -60,7 +60,7 @@ export async function closeAll(positions: readonly CloseAllPosition[]): Promise<
 }
 
 /** A page that is loaded anew while they close tells how it went on. */
-export const resumeCloseAll = { [CLOSE_ALL]: (sent: SentCommand) => resumeClosing(sent, tellResult) };
+export const resumeCloseAll = { [CLOSE_ALL]: (command: OpenCommand) => resumeClosing(command, tellResult) };
 
 const tellResult = (closed: readonly ClosedPosition[]): void => show(resultOf(closed));
 
@@ -82,7 +82,7 @@ function resultOf(all: readonly ClosedPosition[]): ToastOptions {
   if (isAllClosed && gone.length === 0)
     return { text: t("closeAll.done", { count: done.length }) + relayed, tone: "success" };
   const line = (key: string, part: readonly ClosedPosition[]) =>
-    part.length > 0 ? `${t(key)}: ${namedTogether(part, nameOf).join("; ")}` : [];
+    part.length > 0 ? `${t(key)}: ${namedTogether(part).join("; ")}` : [];
   return {
     title: t("closeAll.partial", { ok: done.length, total: all.length }) + relayed,
     text: [

@@ -8,6 +8,8 @@ export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "pro
 /** What became of one position. "gone": it was closed before anything was sent, or by somebody else meanwhile. */
 export interface ClosedPosition {
   position: CloseAllPosition;
+  /** What it is called: by now it may have left the list. */
+  account: string;
   result: CommandResult | "gone";
   /** Why it wasn't closed, or why nobody knows. */
   message: string;
@@ -36,12 +38,12 @@ export const sumOpenProfit = (positions: readonly Pick<CloseAllPosition, "profit
   positions.reduce((sum, { profit }) => sum + (profit ?? 0), 0);
 
 /** Those of one account with one message in one entry: "EURUSD, 2 × XAUUSD · Nordwind: Markt geschlossen". */
-export function namedTogether(closed: readonly ClosedPosition[], nameOf: (connectionId: string) => string): string[] {
+export function namedTogether(closed: readonly ClosedPosition[]): string[] {
   const groups = new Map<string, { symbols: Map<string, number>; account: string; message: string }>();
-  for (const { position, message } of closed) {
+  for (const { position, account, message } of closed) {
     const { connectionId, symbol, ticket } = position;
     const key = JSON.stringify([connectionId, message]);
-    const group = groups.get(key) ?? { symbols: new Map(), account: nameOf(connectionId), message };
+    const group = groups.get(key) ?? { symbols: new Map(), account, message };
     const name = symbol || ticket;
     group.symbols.set(name, (group.symbols.get(name) ?? 0) + 1);
     groups.set(key, group);

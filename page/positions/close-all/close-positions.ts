@@ -1,14 +1,14 @@
 import { isCurrent } from "../../state/accounts/account-figures";
+import { nameOfAccount } from "../../state/accounts/account-name";
 import { followAccounts } from "../../state/accounts/account-news";
 import { ticketKey } from "../../state/accounts/mt-position";
 import { currentSession, onSessionEnd } from "../../state/server/user-session";
 import { t } from "../../texts";
 import { whileFree } from "../../trading/commands/running-commands";
-import type { SentCommand } from "../../trading/metatrader/sending/command-traces";
 import type { Learned } from "../../trading/metatrader/sending/follow-up";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
 import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
-import { openCloseOf } from "../../trading/metatrader/sending/open-commands";
+import { type OpenCommand, openCloseOf } from "../../trading/metatrader/sending/open-commands";
 import { closeAmongOthers } from "../../trading/metatrader/sending/position-commands";
 import type { CloseAllPosition, ClosedPosition } from "./close-all-rules";
 
@@ -49,14 +49,12 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
 }
 
 /** Takes up one that was being closed when the page ended; answers who hears what is learned of it. */
-export function resumeClosing(
-  { account, ticket = "", symbol, action }: SentCommand,
-  tell: Tell,
-): (found: Learned) => void {
-  const position = { connectionId: account, ticket, symbol, profit: null };
+export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
+  const { account, ticket = "", symbol, action } = sent;
+  const one = { position: { connectionId: account, ticket, symbol, profit: null }, account: accountName };
   const note = noteFor(tell);
-  note({ position, result: "unclear", message: unheardOutcome(action).message, isRelayed: false });
-  return (found) => note({ position, ...learned(found) });
+  note({ ...one, result: "unclear", message: unheardOutcome(action).message, isRelayed: false });
+  return (found) => note({ ...one, ...learned(found) });
 }
 
 /** The next user hears nothing of what this one closed. */
@@ -73,12 +71,13 @@ function noteFor(tell: Tell): Note {
 
 async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
   const { connectionId: account, ticket } = position;
+  const one = { position, account: nameOfAccount(account, account) };
   const told = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
-    note({ position, result, message, isRelayed });
+    note({ ...one, result, message, isRelayed });
   const close = async () => {
     const open = openCloseOf(account, ticket);
     if (open) return told("unclear", t("trade.mayStillRun", { command: open.name }));
-    const outcome = await closeAmongOthers(position, CLOSE_ALL, (found) => note({ position, ...learned(found) }));
+    const outcome = await closeAmongOthers(position, CLOSE_ALL, (found) => note({ ...one, ...learned(found) }));
     told(outcome.result, outcome.message, outcome.via === "server");
   };
   try {
@@ -89,7 +88,7 @@ async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
   }
 }
 
-function learned(found: Learned): Omit<ClosedPosition, "position"> {
+function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "isRelayed"> {
   if (found && "filled" in found) {
     return { result: "partly", message: mtResultText({ error: "retcode_10010" }, ""), isRelayed: false };
   }

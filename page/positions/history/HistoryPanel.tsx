@@ -33,7 +33,10 @@ export function HistoryPanel() {
   const connections = useConnections();
   const isYoung = useFirstMoments();
   const [chosenId, choose] = useState<string | null>(null);
-  const account = connections.find(({ id }) => id === chosenId) ?? connections[0];
+  const [first] = connections;
+  // The list finds its order while the sources answer: the account on the screen must not change with it.
+  if (chosenId === null && first) choose(first.id);
+  const account = connections.find(({ id }) => id === chosenId) ?? first;
   const { deals, truncated, error, loading, refresh } = useDeals(account?.id ?? null);
   const currency = useAccountNews(({ summaries }) => summaries.get(account?.id ?? "")?.currency);
   const columns = useMemo(() => dealColumns(t), [t]);

@@ -1,6 +1,6 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
-import { type Column, Cut, formatPrice } from "../../ui";
+import { type Column, Cut, classes, formatPrice } from "../../ui";
 import { formatPositionNumber, priceDecimals } from "../open/position-rules";
 import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
@@ -39,7 +39,7 @@ export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
     header: t("positions.pl"),
     align: "right",
     width: 80,
-    cell: (deal) => <Net value={netOf(deal)} />,
+    cell: (deal) => <Net deal={deal} />,
     sortBy: netOf,
   },
 ];
@@ -56,9 +56,13 @@ function Side({ t, deal: { type, entry } }: { t: Lookup; deal: BookedDeal }) {
   );
 }
 
-const Net = ({ value }: { value: number }) => (
-  <b className={value >= 0 ? styles.gain : styles.loss}>
-    {value >= 0 && "+"}
-    {formatPositionNumber(value)}
-  </b>
-);
+/** Half of all deals only open a position: the results must stand out between them. */
+function Net({ deal }: { deal: BookedDeal }) {
+  const net = netOf(deal);
+  return (
+    <b className={classes(net >= 0 ? styles.gain : styles.loss, deal.entry === 0 && styles.opening)}>
+      {net >= 0 && "+"}
+      {formatPositionNumber(net)}
+    </b>
+  );
+}

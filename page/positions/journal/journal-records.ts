@@ -63,7 +63,7 @@ function readPosition(entry: Record<string, unknown>): JournalPosition | [] {
     schluessel,
     instrument: textOf(entry.instrument),
     richtung: textOf(entry.richtung),
-    eroeffnetMs: Number(entry.eroeffnetMs),
+    eroeffnetMs: Number(entry.eroeffnetMs ?? Number.NaN),
     geschlossenMs: finiteOrNull(entry.geschlossenMs),
     ergebnis: betrag === null ? null : { betrag, waehrung: textOf((ergebnis as Record<string, unknown>).waehrung) },
     kontoId: textOf(entry.kontoId),

@@ -86,6 +86,7 @@ export function formatJournalDuration(
 ): string {
   if (geschlossenMs === null) return openText;
   const minutes = Math.round((geschlossenMs - eroeffnetMs) / 60_000);
+  if (Number.isNaN(minutes)) return "—";
   if (minutes < 60) return `${minutes} min`;
   return minutes < 1440 ? `${(minutes / 60).toFixed(1)} h` : `${(minutes / 1440).toFixed(1)} d`;
 }

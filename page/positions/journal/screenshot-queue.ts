@@ -79,11 +79,14 @@ function chartsOf(symbol: string): Element[] {
   });
 }
 
-/** A picture takes what lies over the chart, too. */
+/** Its middle and its newest bars. A picture takes what lies over the chart, too. */
 function isSeen(chart: Element): boolean {
   const { left, top, width, height } = chart.getBoundingClientRect();
-  const upmost = document.elementFromPoint(left + width / 2, top + height / 2);
-  return upmost !== null && (chart.closest("section") ?? chart).contains(upmost);
+  const panel = chart.closest("section") ?? chart;
+  return [0.5, 0.8].every((part) => {
+    const upmost = document.elementFromPoint(left + width * part, top + height / 2);
+    return upmost !== null && panel.contains(upmost);
+  });
 }
 
 function placeOf(chart: Element) {

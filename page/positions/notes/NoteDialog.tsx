@@ -142,22 +142,31 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
 
 type ChangeNotes = (change: (list: readonly JournalNote[]) => readonly JournalNote[]) => void;
 
+/** Undefined when they couldn't be read, which is not the word that there are none. */
+type Listed = readonly JournalNote[] | null | undefined;
+
 /** The newest notes about the same; null while they are on their way. A position's own note stands in the fields. */
-function useNotes(request: NoteRequest): [readonly JournalNote[] | null, ChangeNotes] {
-  const [notes, setNotes] = useState<readonly JournalNote[] | null>(null);
+function useNotes(request: NoteRequest): [Listed, ChangeNotes] {
+  const [notes, setNotes] = useState<Listed>(null);
   useEffect(() => {
     if (request.positionKey) return;
+    const take = (loaded: readonly JournalNote[] | undefined) =>
+      // What was saved meanwhile may be missing in the answer.
+      setNotes((saved) => (saved ? [...saved, ...(loaded ?? []).filter(({ id }) => !hasNote(saved, id))] : loaded));
     journalApi.notes(LISTED_DAYS).then(
-      (answer) => setNotes(notesForTarget(readNotes(answer) ?? [], request)),
-      () => setNotes([]),
+      (answer) => take(notesForTarget(readNotes(answer) ?? [], request)),
+      () => take(undefined),
     );
   }, [request]);
   return [notes, (change) => setNotes((list) => change(list ?? []))];
 }
 
-function Notes({ notes, onRemove }: { notes: readonly JournalNote[] | null; onRemove: (note: JournalNote) => void }) {
+const hasNote = (notes: readonly JournalNote[], id: string): boolean => notes.some((note) => note.id === id);
+
+function Notes({ notes, onRemove }: { notes: Listed; onRemove: (note: JournalNote) => void }) {
   const t = useT();
-  if (!notes) return <p className={styles.none}>…</p>;
+  if (notes === undefined) return null;
+  if (notes === null) return <p className={styles.none}>…</p>;
   if (notes.length === 0) return <p className={styles.none}>{t("positions.notizKeine")}</p>;
   return (
     <ul className={styles.notes}>

@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { JournalNote } from "../../state/server/journal-routes";
+import { later } from "../../state/test-host";
 import { NoteDialog } from "./NoteDialog";
 import { closeNote, NoteDeskStore, type NoteRequest, openNote } from "./note-desk";
 import { notesForTarget, parseNoteTags } from "./note-rules";
@@ -99,4 +100,21 @@ test("a position's own note is changed in place, also to nothing", async () => {
   await press("Speichern");
   expect(sent("POST").at(-1).body).toMatchObject({ positionKey: "k", notiz: "", tags: ["short", "plan"] });
   expect([onGespeichert.mock.calls.length, screen.queryByRole("dialog")]).toEqual([1, null]);
+});
+
+test("a note saved before the list came stays on top of it; a list that fails doesn't say that there is none", async () => {
+  const list = later<unknown>();
+  fetch.mockReturnValueOnce(list.promise);
+  await open(TARGET);
+  fireEvent.change(field(), { target: { value: "quick" } });
+  await press("Speichern");
+  await act(async () => list.settle({ ok: true, status: 200, data: { notizen: [note("a")] } }));
+  expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual([
+    expect.stringContaining("quick"),
+    expect.stringContaining("text a"),
+  ]);
+  act(closeNote);
+  fetch.mockResolvedValueOnce({ ok: false, status: 502 });
+  await open({ ...TARGET });
+  expect(screen.queryByText(/^(Noch keine Notiz|…)/)).toBeNull();
 });

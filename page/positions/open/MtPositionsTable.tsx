@@ -74,7 +74,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
   const isCompact = isCompactIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const text = textSizeIn(room);
-  const actions = isCompact ? 6.4 * room.press : 138 + 4 * room.press;
+  const actions = isTiny ? 4 * room.press : isCompact ? 6.4 * room.press : 138 + 4 * room.press;
   /** Without side and lots beside it, nobody knows what a button closes. */
   const isBlind = room.width < 122 + actions;
   const price = (id: "openPrice" | "currentPrice" | "sl" | "tp", key: string): Column<MtPosition> => ({
@@ -100,7 +100,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
       id: "profit",
       header: t("positions.pl"),
       align: "right",
-      width: 74 * text,
+      width: (isTiny ? 68 : 74) * text,
       cell: ({ profit }) => <Profit value={profit ?? 0} />,
     },
     price("sl", "positions.sl"),
@@ -117,6 +117,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
           desk={desk}
           hasMoved={moved.has(rowKey(row))}
           isCompact={isCompact}
+          isTiny={isTiny}
           isBlind={isBlind}
         />
       ),

@@ -1,4 +1,4 @@
-import { Check, Cloud, X } from "lucide-react";
+import { Check, Cloud, Ellipsis, X } from "lucide-react";
 import { useState } from "react";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { isLocalOrCrypto } from "../../state/accounts/broker-context/broker-choice";
@@ -7,7 +7,7 @@ import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
 import { CommandsStore, runningAt } from "../../trading/commands/running-commands";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
-import { Button, classes, NumberField } from "../../ui";
+import { Button, classes, IconButton, NumberField, Popover } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
@@ -20,12 +20,14 @@ interface PositionActionsProps {
   hasMoved: boolean;
   /** Marks in place of words. */
   isCompact: boolean;
+  /** Closing stands in the row, the rest in a popover. */
+  isTiny: boolean;
   /** There is no room to show what the buttons act on. */
   isBlind: boolean;
 }
 
 /** The buttons of one position. A command on its way locks them in every panel. */
-export function PositionActions({ row, desk, hasMoved, isCompact, isBlind }: PositionActionsProps) {
+export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlind }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;
   const key = ticketKey(connectionId, ticket ?? "");
@@ -57,25 +59,27 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isBlind }: Pos
   const onPress = (action: () => unknown) => (event: { detail: number }) => {
     if (event.detail < 2) void action();
   };
-  return (
-    <span className={classes(styles.actions, isCompact && styles.compact)}>
-      {symbol && (
-        <PositionNoteEditor
-          klein
-          quelle={connection?.platform === "mt4" ? "mt4" : "mt5"}
-          kontoId={connectionId}
-          symbol={symbol}
-          seite={type === "buy" ? "long" : type === "sell" ? "short" : "unbekannt"}
-        />
-      )}
-      <Button
-        size="small"
-        title={modifyTip("positions.tipPartial")}
-        disabled={isLocked || isOutdated || !volume || volume <= 0}
-        onClick={onPress(() => desk.edit(key))}
-      >
-        {cloud}½
-      </Button>
+  const note = symbol && (
+    <PositionNoteEditor
+      klein
+      quelle={connection?.platform === "mt4" ? "mt4" : "mt5"}
+      kontoId={connectionId}
+      symbol={symbol}
+      seite={type === "buy" ? "long" : type === "sell" ? "short" : "unbekannt"}
+    />
+  );
+  const half = (
+    <Button
+      size="small"
+      title={modifyTip("positions.tipPartial")}
+      disabled={isLocked || isOutdated || !volume || volume <= 0}
+      onClick={onPress(() => desk.edit(key))}
+    >
+      {cloud}½
+    </Button>
+  );
+  const stops = (
+    <>
       <Button
         size="small"
         title={modifyTip("positions.tipBreakeven")}
@@ -92,6 +96,26 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isBlind }: Pos
       >
         SL+
       </Button>
+    </>
+  );
+  return (
+    <span className={classes(styles.actions, isCompact && styles.compact)}>
+      {isTiny ? (
+        <Popover
+          label={name}
+          align="end"
+          className={styles.more}
+          trigger={<IconButton size="small" icon={<Ellipsis />} label={t("positions.spAktionen")} />}
+        >
+          <b>{name}</b>
+          {stops}
+          {note}
+        </Popover>
+      ) : (
+        note
+      )}
+      {half}
+      {!isTiny && stops}
       <Button
         size="small"
         variant="danger"

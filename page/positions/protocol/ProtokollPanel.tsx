@@ -1,6 +1,17 @@
 import { useEffect, useMemo, useState } from "react";
-import { currentLanguage, useT } from "../../texts";
-import { Button, Cut, classes, EmptyState, Panel, PanelBody, PanelToolbar, Segmented, ToolbarSpace } from "../../ui";
+import { useT } from "../../texts";
+import {
+  Button,
+  Cut,
+  classes,
+  EmptyState,
+  formatClockTime,
+  Panel,
+  PanelBody,
+  PanelToolbar,
+  Segmented,
+  ToolbarSpace,
+} from "../../ui";
 import styles from "./ProtokollPanel.module.css";
 import { figuresText, type ProtokollEntry, ProtokollStore } from "./protocol-store";
 
@@ -77,6 +88,3 @@ function Line({ entry: { zeitMs, art, wo, text, zahlen } }: { entry: ProtokollEn
     </li>
   );
 }
-
-const formatClockTime = (ms: number): string =>
-  new Date(ms).toLocaleTimeString(currentLanguage(), { hour: "2-digit", minute: "2-digit", second: "2-digit" });

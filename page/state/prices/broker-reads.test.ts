@@ -104,6 +104,9 @@ test("reads never fail: what goes wrong is in the result", async () => {
   installHost({ bridge: { historyDeals, tick } });
   expect(await loadHistoryDeals("c")).toMatchObject({ error: "gone" });
   expect(historyDeals).toHaveBeenCalledWith({ connection_id: "c" });
+  // Without the damaged one the rest would add up to a wrong sum.
+  historyDeals.mockResolvedValue({ ok: true, result: { deals: [{ profit: 1 }, null] } });
+  expect(await loadHistoryDeals("c")).toMatchObject({ deals: [], error: "deals_failed" });
   expect(await fetchTick("c", "EURUSD")).toBeNull();
 });
 

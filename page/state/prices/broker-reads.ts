@@ -1,4 +1,5 @@
 import type { BridgeCallResult } from "../../../src/page-api/types";
+import { isRecord } from "../storage/create-store";
 import type { BidAsk } from "./ticks-normalize";
 
 /** The order's margin in the account's currency; null when the bridge cannot tell. */
@@ -37,8 +38,10 @@ export async function loadHistoryDeals(connectionId: string, days?: number): Pro
   try {
     const answer = await bridge.historyDeals({ connection_id: connectionId, ...(days ? { days } : {}) });
     if (answer.ok !== true) return failed(answer.error || "deals_failed");
-    const result = answer.result as { deals?: MtDeal[] | null; truncated?: unknown };
-    return { deals: result.deals ?? [], truncated: Boolean(result.truncated), error: null };
+    const { deals, truncated } = answer.result as { deals?: unknown; truncated?: unknown };
+    const list = deals ?? [];
+    if (!Array.isArray(list) || !list.every(isRecord)) return failed("deals_failed");
+    return { deals: list, truncated: Boolean(truncated), error: null };
   } catch (error) {
     return failed(errorText(error));
   }

@@ -18,13 +18,13 @@ export const onSessionEnd = (listener: () => void): void => void listeners.add(l
 
 /**
  * A run asks through this: once its user has gone it gets no answer any more and stands still. With the next user's keys
- * it would trade on his account.
+ * it would trade on his account. The same holds once `signal` says that nobody wants the run any more.
  */
-export function askInSession(): <T>(ask: () => Promise<T>) => Promise<T> {
+export function askInSession(signal?: AbortSignal): <T>(ask: () => Promise<T>) => Promise<T> {
   const own = session;
   return (ask) =>
     new Promise((resolve, reject) => {
-      if (own !== session) return;
+      if (own !== session || signal?.aborted) return;
       ask().then(
         (answer) => own === session && resolve(answer),
         (error) => own === session && reject(error),

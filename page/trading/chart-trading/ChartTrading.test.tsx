@@ -167,6 +167,21 @@ test("without a price of now nothing is sent, and no stop is taken for a limit o
   expect(orders()).toEqual([]);
 });
 
+test("a stop that was drafted before the pair's rule was known goes out at the price that stands there", async () => {
+  const { meta } = exchange;
+  exchange.meta = null;
+  await show();
+  type("50");
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 26_000.08 }));
+  expect(line("draft")).toMatchObject({ price: 26_000.08 });
+  exchange.meta = meta;
+  await settle(10_100);
+  expect(line("draft")).toMatchObject({ price: 26_000.1 });
+  await press(t("chartOrder.stopSetzen"));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()).toMatchObject([{ body: { triggerPrice: "26000.1" } }]);
+});
+
 test("an account that can't be read any more opens nothing", async () => {
   await show();
   type("50");

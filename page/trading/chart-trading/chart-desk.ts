@@ -82,7 +82,14 @@ export class ChartDesk {
       everyMs: REFRESH_MS,
       restsHidden: true,
       ask: () => readMarket(exchange, pair),
-      take: (market) => this.state.setState({ market }),
+      take: (market) => {
+        this.state.setState({ market });
+        // Drawn before the pair's rule was known, it must show the very price that is sent.
+        this.changeDraft((draft) => {
+          const preis = this.roundPrice(draft.preis);
+          return preis === draft.preis ? draft : { ...draft, preis };
+        });
+      },
     });
     this._poll = poll;
     return () => {

@@ -5,10 +5,15 @@ import { USER_MARK_PREFIX } from "../../state/storage/user-keys";
  * Commands whose outcome isn't known yet, by their ids. Written before a command leaves, and stored: a page that is loaded
  * anew in the middle of an order must not take the next press for the first one.
  */
-export function storedCommands<C extends object>(name: string, repaired: (entry: unknown) => C | undefined) {
+export function storedCommands<C extends object>(
+  name: string,
+  repaired: (entry: unknown) => C | undefined,
+  /** Each user's own, unless they belong to the computer. */
+  prefix = USER_MARK_PREFIX,
+) {
   const store = createPersistedStore<{ commands: Readonly<Record<string, C>> }>(
     {
-      key: USER_MARK_PREFIX + name,
+      key: prefix + name,
       merge: (stored, initial) => ({ ...initial, commands: repairEntries(stored, "commands", repaired) }),
     },
     () => ({ commands: {} }),

@@ -103,7 +103,7 @@ test.each([
   ["/api/quote", 1024 * 1024, true],
   ["/api/quote", 1024 * 1024 + 1, false],
   ["/api/market/history", 1024 * 1024 + 1, false],
-  ["/api/market/ereignisse", 8 * 1024 * 1024, true],
+  ["/api/market/ereignisse", 32 * 1024 * 1024, true],
   ["/api/market/history/orderbook", 20 * 1024 * 1024, true],
   ["/api/personal-journal/screenshot", 2.5 * 1024 * 1024, true],
   ["/api/personal-journal/analyse", 2 * 1024 * 1024, true],

@@ -78,8 +78,8 @@ function timeoutOf(path: string): number {
 function capOf(path: string): number {
   if (path.startsWith("/api/market/history/")) return 24 * 1024 * 1024;
   if (path === PICTURES_PATH) return MAX_PICTURE_BYTES;
-  // Ninety days of events, each with what a model makes of it.
-  if (path === "/api/market/ereignisse") return 8 * 1024 * 1024;
+  // Up to 5,000 events of several kilobytes, each with its explanation and with what a model makes of it.
+  if (path === "/api/market/ereignisse") return 32 * 1024 * 1024;
   // A year may have thousands of trades and notes.
   return path.startsWith("/api/personal-journal/") ? 4 * 1024 * 1024 : 1024 * 1024;
 }

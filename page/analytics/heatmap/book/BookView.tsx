@@ -33,14 +33,13 @@ export function BookView(props: Props) {
   const t = useT();
   const { heatmap, facts, presets, exchange, looks, notice, isConnecting, origin, amount, readMore, ...view } = props;
   const { panelId, symbol } = view;
-  const { resolved } = useOrderFlowSource(symbol);
   const connecting = t("liqmap.connectingSrc", { src: exchange });
   return (
     <>
       <BookToolbar {...view} looks={looks}>
         <ViewTools heatmap={heatmap} facts={facts} presets={presets} />
       </BookToolbar>
-      <ReferenceMarketBanner resolved={resolved} />
+      <BookReference {...view} />
       {facts.silentMs !== null ? (
         <div className={styles.line} data-tone="warning" role="status">
           <Cut>{`${connecting} · ${formatAge(facts.silentMs)}`}</Cut>
@@ -78,14 +77,20 @@ export function BookView(props: Props) {
   );
 }
 
+/** The heat is always that of the chosen book, whatever feed the other order-flow panels read. */
+function BookReference({ symbol, source }: Pick<BookViewProps, "symbol" | "source">) {
+  const { resolved } = useOrderFlowSource(symbol);
+  const isOwn = resolved?.reference === "binanceFutures" && source === "binance";
+  return <ReferenceMarketBanner resolved={resolved && !isOwn ? { ...resolved, exchange: source } : null} />;
+}
+
 /** For a market whose book the exchange doesn't offer: nothing is loaded. */
 export function UnavailableBook({ exchange, ...view }: BookViewProps & { exchange: string }) {
   const t = useT();
-  const { resolved } = useOrderFlowSource(view.symbol);
   return (
     <>
       <BookToolbar {...view} />
-      <ReferenceMarketBanner resolved={resolved} />
+      <BookReference {...view} />
       <PanelBody>
         <EmptyState
           icon={<TriangleAlert />}

@@ -27,7 +27,7 @@ function NearBook(props: BookViewProps) {
   };
   const amount = () => {
     if (frameCount === 0) return null;
-    if (hasServer) return t("liqmap.dataFor", { min: Math.floor(frameCount / 60) });
+    if (hasServer) return frameCount < 60 ? null : t("liqmap.dataFor", { min: Math.floor(frameCount / 60) });
     return recordedMinutes === null || isFilling ? null : t("liqmap.recordedFor", { min: recordedMinutes });
   };
   return (

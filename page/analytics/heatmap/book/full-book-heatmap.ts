@@ -22,9 +22,10 @@ import {
   heatmapHistoryRange,
   RESOLUTION_MS,
   selectWindowFrames,
+  sinceBreak,
 } from "../history/band-frames";
 import { HistoryKeeper } from "../history/history-keeper";
-import { loadHeatmapHistory } from "../history/load-band-history";
+import { knownUpTo, loadHeatmapHistory } from "../history/load-band-history";
 import { heatmapTimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
 import type { BookLook } from "./book-look";
@@ -69,7 +70,8 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   private _live: BandFrame[] = [];
   private _book: FullBookSnapshot | null = null;
   private _zones: { book: FullBookSnapshot; list: readonly LiquidityZone[] } | null = null;
-  private _serverBucket: number | null = null;
+  /** The price step of all frames; the server's as soon as it is known. */
+  private _bucket: number | null = null;
   /** A recent frame of the server, for what the live book doesn't know yet. */
   private _outer: BandFrame | null = null;
   private _outerPoll: Poll | undefined;
@@ -115,7 +117,8 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   private _take(book: FullBookSnapshot): void {
     this._book = book;
     if (book.mid && book.mid > 0) {
-      const { b, a } = bucketBook(book.bids, book.asks, this._bucketAt(book.mid), book.mid, BAND_FRAME_WINDOW_PCT);
+      this._bucket ??= bookBucketSize(book.mid);
+      const { b, a } = bucketBook(book.bids, book.asks, this._bucket, book.mid, BAND_FRAME_WINDOW_PCT);
       const frame = extendFrameWithOuterLevels({ b: flatLevels(b), a: flatLevels(a) }, this._outer, book.ts);
       this._live.push({ ts: book.ts, mid: book.mid, ...frame });
       if (this._live.length > MOST_LIVE_FRAMES) this._live.shift();
@@ -133,7 +136,9 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const heatW = width - PROFILE_PX;
     const columns = steadyColumns(timeRange, Math.max(60, Math.floor(heatW / 2)));
     const holdMs = frameHoldMs(this.view.spanMs);
-    const frames = selectWindowFrames(this.history.items, this._live, columns.time.t0, timeRange.t1, holdMs);
+    const { items } = this.history;
+    const live = items.length > 0 ? sinceBreak(this._live) : this._live;
+    const frames = selectWindowFrames(items, live, columns.time.t0, timeRange.t1, holdMs);
     const last = frames.at(-1);
 
     const book = this.isPaused || this._isSilent() ? null : this._book;
@@ -142,7 +147,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const { priceRange } = this;
     if (!priceRange || !(priceRange.high > priceRange.low)) return null;
 
-    const rows = bandRows(priceRange, this._bucketAt(centre ?? (priceRange.low + priceRange.high) / 2));
+    const rows = bandRows(priceRange, this._bucket ?? bookBucketSize((priceRange.low + priceRange.high) / 2));
     const place = { ...columns, prices: rangeOfRows(rows), rows: rows.effRows };
     const cols = gridHeatmapFrames(frames, place, rows, holdMs, this._columns);
     const { palette, seiten, vollAbUsd } = this._look;
@@ -219,26 +224,21 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
 
   private _isSilent = () => this._book === null || Date.now() - this._book.ts > SILENT_MS;
 
-  private _bucketAt = (price: number) => this._serverBucket ?? bookBucketSize(price);
-
   private _createHistory() {
     return new HistoryKeeper<BandFrame, BandHistoryRange>({
       failure: "[liqmap] Server-Historie (bands) nicht erreichbar — Retry in",
       retryMs: RETRY_MS,
       missing: (loaded) => {
         const now = Date.now();
-        const from = this._live[0]?.ts;
+        const from = sinceBreak(this._live)[0]?.ts;
         const known = from === undefined ? loaded : [...loaded, { from, to: now, stepMs: 0 }];
         return heatmapHistoryRange(this.view, this.now(), known);
       },
       load: async (range, signal) => {
         const { outcome, frames } = await this._loadBands(range, signal);
         if (outcome === "aborted") return null;
-        // A page may have failed, or there were too many: what follows the last frame is asked for again.
-        const end = frames.at(-1)?.ts ?? range.to;
-        const isWhole = range.to - end <= 2 * RESOLUTION_MS[range.resolution];
         const hasFailed = outcome === "error";
-        return { items: frames, readTo: hasFailed ? range.from : isWhole ? range.to : end, hasFailed };
+        return { items: frames, readTo: hasFailed ? range.from : knownUpTo(range, frames), hasFailed };
       },
       worth: () => this.worth(),
       stepMs: ({ resolution }) => RESOLUTION_MS[resolution],
@@ -257,7 +257,12 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
       isAborted: () => signal.aborted,
       ...(maxPages ? { maxPages } : {}),
     });
-    this._serverBucket = result.bucketSize ?? this._serverBucket;
+    const { bucketSize } = result;
+    if (bucketSize && bucketSize !== this._bucket) {
+      this._bucket = bucketSize;
+      // In other steps they'd be a comb among the server's frames.
+      this._live = [];
+    }
     return result;
   }
 }

@@ -6,7 +6,7 @@ import { ColumnPool, gridFrames, steadyColumns } from "../draw/heat-grid";
 import { HEAT_PALETTES } from "../draw/palettes";
 import { type HeatmapRenderResult, renderHeatmap, TIME_AXIS_PX } from "../draw/render-heatmap";
 import { Heatmap, type HeatmapFacts, wholeSeconds } from "../heatmap";
-import { frameHoldMs, selectWindowFrames } from "../history/band-frames";
+import { frameHoldMs, selectWindowFrames, sinceBreak } from "../history/band-frames";
 import { HistoryKeeper } from "../history/history-keeper";
 import { missingSpan } from "../history/loaded-spans";
 import { readPages } from "../history/read-pages";
@@ -29,6 +29,9 @@ const SPAN_MINUTES = 15;
 const AUTO_RANGE_PCT = 0.8;
 const MOST_PAGES = 4;
 const CHUNK = 400;
+/** Asked for at a time, the newest first: there may be a book for each second. */
+const PIECE_MS = 3_600_000;
+const MOST_FRAMES = 4000;
 /** The recorder begins a moment after the server's last frame. */
 const LEAST_GAP_MS = 15_000;
 const SILENT_MS = 10_000;
@@ -69,8 +72,10 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
     const [heatW, heatH] = [width - PROFILE_PX, height - TIME_AXIS_PX];
     const columns = steadyColumns(timeRange, Math.max(60, Math.floor(heatW / 2)));
     const holdMs = frameHoldMs(this.view.spanMs);
+    const { items } = this.history;
     const recorded = this._recorder.getFrames();
-    const frames = selectWindowFrames(this.history.items, recorded, columns.time.t0, timeRange.t1, holdMs);
+    const live = items.length > 0 ? sinceBreak(recorded) : recorded;
+    const frames = selectWindowFrames(items, live, columns.time.t0, timeRange.t1, holdMs);
     const last = frames.at(-1);
     const rows = Math.max(40, Math.min(200, Math.floor(heatH / 3)));
     const window = this._windowOf(last, rows);
@@ -138,9 +143,11 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
       missing: (loaded) => {
         const now = Date.now();
         const { t0, t1 } = heatmapTimeWindow(this.view, this.now());
-        const from = this._recorder.getFrames()[0]?.ts;
-        const known = from === undefined ? loaded : [...loaded, { from, to: now }];
-        return missingSpan(known, { from: Math.max(t0, now - HEATMAP_MAX_LOOKBACK_MS), to: t1 }, LEAST_GAP_MS);
+        const first = sinceBreak(this._recorder.getFrames())[0]?.ts;
+        const known = first === undefined ? loaded : [...loaded, { from: first, to: now }];
+        const from = Math.max(t0, now - HEATMAP_MAX_LOOKBACK_MS);
+        const missing = missingSpan(known, { from, to: t1 }, LEAST_GAP_MS);
+        return missing && { from: Math.max(missing.from, missing.to - PIECE_MS), to: missing.to };
       },
       load: (range, signal) =>
         readPages(range, {
@@ -152,6 +159,7 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
           isAborted: () => signal.aborted,
         }),
       worth: () => this.worth(),
+      mostItems: MOST_FRAMES,
       onChange: () => this.changed(),
     });
   }

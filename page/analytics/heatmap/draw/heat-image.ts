@@ -10,6 +10,8 @@ export interface HeatColours {
   hasSides: boolean;
 }
 
+const MARGIN = 8;
+
 /** All heatmaps share it; it only grows. */
 let sheet: { canvas: HTMLCanvasElement; context: CanvasRenderingContext2D; dots: Uint32Array<ArrayBuffer> } | undefined;
 
@@ -20,6 +22,10 @@ export function drawHeat(surface: Surface, grid: HeatGrid, colours: HeatColours)
   const { canvas, context: own, dots } = sheetOf(maxCols, rows);
   paintCells(dots, grid, colours);
   own.putImageData(new ImageData(new Uint8ClampedArray(dots.buffer, 0, 4 * maxCols * rows), maxCols, rows), 0, 0);
+  // Stretching mixes in what lies beside the image, where a larger one may have been.
+  own.fillStyle = colours.hasSides ? SIDE_PALETTES.kauf.bg : colours.palette.bg;
+  own.fillRect(maxCols, 0, MARGIN, rows + MARGIN);
+  own.fillRect(0, rows, maxCols, MARGIN);
   const [left, top] = [xOf(time.t0), yOf(prices.high)];
   withinHeat(surface, () => {
     context.imageSmoothingEnabled = true;

@@ -19,6 +19,8 @@ export interface HeatDot {
   side: "long" | "short";
 }
 
+/** The heat must be seen beside the candles, also when a minute fills a tenth of the picture. */
+const WIDEST_BODY = 9;
 const RISING = "rgba(34,197,94,0.95)";
 const FALLING = "rgba(239,68,68,0.95)";
 const DOT_COLOURS = { long: "244,63,94", short: "45,212,191" } as const;
@@ -28,7 +30,7 @@ const DOT_REACH = 12;
 export function drawCandles(surface: Surface, candles: readonly HeatCandle[], t0: number, t1: number): void {
   const { context, heatW, xOf, yOf, sharp, hairline } = surface;
   const interval = candleInterval(candles) ?? (t1 - t0) / candles.length;
-  const body = Math.max(1, (interval / (t1 - t0)) * heatW * 0.62);
+  const body = Math.min(WIDEST_BODY, Math.max(1, (interval / (t1 - t0)) * heatW * 0.62));
   withinHeat(surface, () => {
     for (const { t, o, h, l, c } of candles) {
       const x = xOf(t + interval / 2);

@@ -104,7 +104,7 @@ function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonl
 }
 
 function drawLargestRows(surface: Surface, { bids, asks, prices }: HeatProfile, largest: number): void {
-  const { heatW, yOf } = surface;
+  const { heatW, heatH, yOf } = surface;
   const rows = bids.length;
   const apart = Math.max(2, Math.floor(rows / 14));
   const usdAt = (row: number) => Math.max(bids[row] ?? 0, asks[row] ?? 0);
@@ -116,7 +116,8 @@ function drawLargestRows(surface: Surface, { bids, asks, prices }: HeatProfile, 
         best = row;
     if (best < 0) return;
     taken.push(best);
-    drawLabel(surface, `$${formatCompactAmount(usdAt(best))}`, heatW + 6, yOf(priceOfRow(best, prices, rows)));
+    const y = yOf(priceOfRow(best, prices, rows));
+    if (y >= EDGE && y <= heatH - EDGE) drawLabel(surface, `$${formatCompactAmount(usdAt(best))}`, heatW + 6, y);
   }
 }
 

@@ -47,6 +47,8 @@ export interface BandHistoryRange extends Span {
 /** The time between two frames. */
 export const RESOLUTION_MS = { "1m": MINUTE_MS, "1h": 60 * MINUTE_MS } as const;
 
+const BREAK_MS = 2 * MINUTE_MS;
+
 const resolutionFor = (spanMs: number) => (spanMs <= DAY_MS ? "1m" : "1h");
 
 /** A frame speaks for this long when nothing newer follows. */
@@ -103,6 +105,16 @@ export function selectWindowFrames<T extends { ts: number }>(
   }
   if (carry && t0 - carry.ts <= holdMs) taken.unshift({ ...carry, ts: t0 });
   return taken;
+}
+
+/**
+ * What was recorded here without a break. While the line was down or the computer slept nothing was, and the server knows
+ * what lies before.
+ */
+export function sinceBreak<T extends { ts: number }>(frames: readonly T[]): readonly T[] {
+  let at = frames.length - 1;
+  while (at > 0 && (frames[at] as T).ts - (frames[at - 1] as T).ts <= BREAK_MS) at--;
+  return at > 0 ? frames.slice(at) : frames;
 }
 
 /** The place of the first frame at or after a time. */

@@ -11,6 +11,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
   /** What is worth keeping: the window and some time around it. */
   worth(): Span;
   stepMs?(range: R): number;
+  mostItems?: number;
   keyOf?(item: T): number | string;
   onChange(): void;
   /** For the console, at a failure without anything to show. */
@@ -21,7 +22,7 @@ export interface HistorySource<T extends { ts: number }, R extends Span> {
 
 /** A wheel turns on for some notches. */
 const SETTLE_MS = 300;
-/** More would fill the memory of a terminal that runs for weeks. */
+/** What a source keeps at most: a wide look at a fine record would fill the memory. */
 const MOST_ITEMS = 20_000;
 
 /** What the server recorded for a heatmap: one load at a time, and each asks only for what isn't there yet. */
@@ -53,7 +54,9 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
       this._isWanted = true;
       return;
     }
-    const range = source.missing(this._loaded);
+    this._keep(this.items);
+    const { mostItems = MOST_ITEMS } = source;
+    const range = this.items.length < mostItems ? source.missing(this._loaded) : null;
     if (!range) {
       if (this.status === "loading") this._show("none");
       return;
@@ -73,7 +76,7 @@ export class HistoryKeeper<T extends { ts: number }, R extends Span = Span> {
     const isEmpty = this.items.length === 0;
     if (hasFailed && isEmpty) console.warn(...[source.failure, source.retryMs, source.retryMs && "ms"].filter(Boolean));
     this._show(isEmpty ? (hasFailed ? "error" : "none") : "server");
-    const hasMore = !hasFailed && readTo < range.to && this.items.length < MOST_ITEMS;
+    const hasMore = !hasFailed && source.missing(this._loaded) !== null;
     if (this._isWanted || hasMore) this.wantSoon();
     else if (hasFailed && source.retryMs) this._wantIn(source.retryMs);
   }

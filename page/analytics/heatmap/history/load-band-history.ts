@@ -1,6 +1,6 @@
 import { isPositive, numberOf } from "../../../feeds/numbers";
 import { isRecord } from "../../../state/storage/create-store";
-import { type BandFrame, type BandHistoryRange, parseBandFrame } from "./band-frames";
+import { type BandFrame, type BandHistoryRange, parseBandFrame, RESOLUTION_MS } from "./band-frames";
 import { readPages } from "./read-pages";
 
 export interface HeatmapHistoryResult {
@@ -20,6 +20,15 @@ interface Options {
   idle?(): Promise<void>;
   maxPages?: number;
   chunkSize?: number;
+}
+
+/**
+ * Up to where a range is known after a load. A page may have failed, or there were too many: what follows the last frame
+ * is asked for once more, and when nothing new comes then, nothing was recorded.
+ */
+export function knownUpTo({ from, to, resolution }: BandHistoryRange, frames: readonly BandFrame[]): number {
+  const last = frames.at(-1)?.ts ?? to;
+  return last <= from || to - last <= 2 * RESOLUTION_MS[resolution] ? to : last;
 }
 
 const NOTHING = { frames: [], bucketSize: null, usedSymbol: null, coveredFrom: null };

@@ -15,9 +15,9 @@ import {
 } from "./price-range";
 
 /** The strip at the right end of the heat in which the wheel and a drag mean the price. */
-export const HEATMAP_PRICE_AXIS_PX = 48;
+const HEATMAP_PRICE_AXIS_PX = 48;
 /** What a press may travel and is still a click. */
-export const HEATMAP_CLICK_SLOP_PX = 5;
+const HEATMAP_CLICK_SLOP_PX = 5;
 
 /** CSS pixels: the whole canvas, and the heat in its upper left corner. */
 export interface HeatmapGeometry {
@@ -134,8 +134,8 @@ export function heatmapRegionAt(x: number, y: number, { width, height, heatW, he
 }
 
 /** Half the length of an axis scales by e. */
-export const dragScaleFactor = (deltaPx: number, sizePx: number): number =>
+const dragScaleFactor = (deltaPx: number, sizePx: number): number =>
   deltaPx === 0 || !Number.isFinite(deltaPx) ? 1 : Math.exp(deltaPx / Math.max(24, sizePx / 2));
 
-export const isHeatmapClickGesture = (travels: readonly number[], slop = HEATMAP_CLICK_SLOP_PX): boolean =>
+const isHeatmapClickGesture = (travels: readonly number[], slop = HEATMAP_CLICK_SLOP_PX): boolean =>
   travels.every((travel) => travel <= slop);

@@ -1,6 +1,6 @@
 export const DAY_MS = 86_400_000;
-export const HEATMAP_MIN_SPAN_MS = 120_000;
-export const HEATMAP_MAX_SPAN_MS = 90 * DAY_MS;
+const HEATMAP_MIN_SPAN_MS = 120_000;
+const HEATMAP_MAX_SPAN_MS = 90 * DAY_MS;
 /** How far back the right edge may go, and history is loaded. */
 export const HEATMAP_MAX_LOOKBACK_MS = 90 * DAY_MS;
 /** Of one wheel notch, or one press of a zoom button. */
@@ -33,9 +33,6 @@ export const heatmapViewPrefs = ({ spanMs, followTime, autoPrice }: HeatmapView)
   autoPrice,
 });
 
-export const sameHeatmapViewPrefs = (one: HeatmapViewPrefs, other: HeatmapViewPrefs): boolean =>
-  one.spanMs === other.spanMs && one.followTime === other.followTime && one.autoPrice === other.autoPrice;
-
 export const clampHeatmapSpan = (ms: number): number =>
   Number.isFinite(ms) ? clamp(ms, HEATMAP_MIN_SPAN_MS, HEATMAP_MAX_SPAN_MS) : HEATMAP_MIN_SPAN_MS;
 
@@ -54,7 +51,7 @@ export function heatmapTimeWindow({ spanMs, rightTs, followTime }: HeatmapView, 
 }
 
 /** Reaching the present follows it from then on. */
-export const setHeatmapRightEdge = (view: HeatmapView, t: number, now: number): HeatmapView =>
+const setHeatmapRightEdge = (view: HeatmapView, t: number, now: number): HeatmapView =>
   t >= now
     ? { ...view, rightTs: now, followTime: true }
     : { ...view, rightTs: Math.max(t, now - HEATMAP_MAX_LOOKBACK_MS), followTime: false };

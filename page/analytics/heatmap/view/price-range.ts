@@ -11,10 +11,10 @@ export interface PriceSpanLimits {
   maxSpanRel: number;
 }
 
-export const HEATMAP_PRICE_SPAN_LIMITS: PriceSpanLimits = { minSpanRel: 0.002, maxSpanRel: 2 };
+const HEATMAP_PRICE_SPAN_LIMITS: PriceSpanLimits = { minSpanRel: 0.002, maxSpanRel: 2 };
 
 /** The range in force; `autoRange` is what the data ask for. */
-export function heatmapPriceRange(view: HeatmapView, autoRange: PriceRange | null): PriceRange | null {
+function heatmapPriceRange(view: HeatmapView, autoRange: PriceRange | null): PriceRange | null {
   if (!view.autoPrice) return { low: view.priceLow, high: view.priceHigh };
   return autoRange && autoRange.high > autoRange.low ? autoRange : null;
 }

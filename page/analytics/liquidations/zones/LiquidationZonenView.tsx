@@ -12,6 +12,7 @@ import {
   Segmented,
   ToolbarSpace,
 } from "../../../ui";
+import { FoldedTools } from "../../canvas/FoldedTools";
 import { HeatmapCanvas } from "../../heatmap/controls/HeatmapCanvas";
 import type { PaletteName } from "../../heatmap/draw/palettes";
 import styles from "../Liquidations.module.css";
@@ -27,11 +28,12 @@ interface Props {
   /** Give it as the key, too. */
   coin: string;
   palette: PaletteName;
+  isNarrow: boolean;
 }
 
 /** Where leveraged positions of a coin would be liquidated, as a model of the server expects it. */
-export function LiquidationZonenView({ panelId, coin, palette }: Props) {
-  useT();
+export function LiquidationZonenView({ panelId, coin, palette, isNarrow }: Props) {
+  const t = useT();
   const [hours, setHours] = useState(72);
   const [isClose, setClose] = useState(false);
   const [chart] = useState(() => new ZonesChart());
@@ -83,9 +85,11 @@ export function LiquidationZonenView({ panelId, coin, palette }: Props) {
             {words.price} <b>{texts.price(data.kurs)} $</b> · OI {texts.usd(data.oiUsd.gesamt)}
           </span>
         )}
-        <IconButton label={words.zoomIn} icon={<Plus />} onClick={() => chart.zoomPrice(1 / BUTTON_STEP)} />
-        <IconButton label={words.zoomOut} icon={<Minus />} onClick={() => chart.zoomPrice(BUTTON_STEP)} />
-        <IconButton label={words.reset} icon={<RotateCcw />} onClick={() => chart.reset()} />
+        <FoldedTools label={t("zones.style")} isFolded={isNarrow}>
+          <IconButton label={words.zoomIn} icon={<Plus />} onClick={() => chart.zoomPrice(1 / BUTTON_STEP)} />
+          <IconButton label={words.zoomOut} icon={<Minus />} onClick={() => chart.zoomPrice(BUTTON_STEP)} />
+          <IconButton label={words.reset} icon={<RotateCcw />} onClick={() => chart.reset()} />
+        </FoldedTools>
       </PanelToolbar>
       {data ? (
         <>

@@ -6,7 +6,7 @@ import { computeSessionProfiles } from "../../../indicators/profiles/session-pro
 import { useLinkedSymbol } from "../../../state/workspace/panel-links";
 import { currentLanguage, useT } from "../../../texts";
 import { formatTimeOfDay } from "../../../texts/times";
-import { Cut, EmptyState, LoadingState, Notice, Panel, PanelHeader } from "../../../ui";
+import { Cut, EmptyState, ErrorState, LoadingState, Notice, Panel, PanelHeader } from "../../../ui";
 import { type PanelPlace, useChartLevels } from "./chart-levels";
 import type { SessionScene } from "./draw-sessions";
 import styles from "./Profil.module.css";
@@ -60,6 +60,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   }, [candles, mode, isWeekly, days, from, to, span, drawings, t, language]);
 
   const { tool, chooseTool, draw, hint } = useProfilTool(place, scene, candles);
+  const failed = failure && t("profil.fehler", { grund: failure });
   const state = isLoading ? t("profil.laedt") : t("profil.keineDaten");
   return (
     <Panel>
@@ -75,10 +76,12 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
         onTool={chooseTool}
         onReset={span && (() => setSpan(null))}
       />
-      {failure && <Notice tone="warning">{t("profil.fehler", { grund: failure })}</Notice>}
+      {failed && scene && <Notice tone="warning">{failed}</Notice>}
       <div className={styles.area}>
         {scene ? (
           <SessionChart scene={scene} place={place} isDrawing={tool !== null} onDraw={draw} onSpan={setSpan} />
+        ) : failed ? (
+          <ErrorState title={failed} />
         ) : isLoading ? (
           <LoadingState title={state} />
         ) : (

@@ -39,6 +39,7 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
   return (
     <PanelToolbar label={t("profil.titel")}>
       <Segmented
+        size="small"
         label={t("profil.titel")}
         value={mode}
         onChange={(next) => onChoice({ ...choice, mode: next })}
@@ -46,6 +47,7 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
       />
       {mode !== "composite" && (
         <Segmented
+          size="small"
           label={t("profil.tageKurz")}
           value={days}
           onChange={(next) => onChoice({ ...choice, days: next })}
@@ -79,10 +81,11 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
           variant="ghost"
           icon={icon}
           title={t(title)}
+          aria-label={t(label)}
           pressed={tool === name}
           onClick={() => onTool(tool === name ? null : name)}
         >
-          {t(label)}
+          <span className={styles.word}>{t(label)}</span>
         </Button>
       ))}
       <IconButton

@@ -22,12 +22,11 @@ interface Props {
 /** The profiles side by side, over one price axis that can be zoomed and moved. */
 export function SessionChart({ scene, place, isDrawing, onDraw, onSpan }: Props) {
   const t = useT();
-  const canvas = useRef<HTMLCanvasElement>(null);
   const drag = useRef<{ y: number; span: PriceSpan } | null>(null);
   const [hover, setHover] = useState<(Spot & { x: number; y: number }) | null>(null);
   const [menu, setMenu] = useState<{ spot: Spot; at: { x: number; y: number } } | null>(null);
-  usePaintedCanvas(
-    canvas,
+  const canvas = usePaintedCanvas(
+    `profile ${place.panelId}`,
     useCallback((sheet) => drawSessionProfiles(sheet, scene), [scene]),
   );
   useWheelZoom(canvas, scene, onSpan);

@@ -20,6 +20,7 @@ export interface SessionScene {
 
 export const AXIS_WIDTH = 64;
 const EDGE = 18;
+const LABEL_HEIGHT = 14;
 const FONT = '10px Consolas, "SF Mono", Menlo, monospace';
 
 const COLOURS = {
@@ -45,7 +46,7 @@ export function drawSessionProfiles(sheet: Sheet, scene: SessionScene): void {
   if (width < 10 || axis.height < 10) return;
   context.font = FONT;
   context.textBaseline = "middle";
-  drawGrid(sheet, axis, width, scene.texts);
+  drawGrid(sheet, axis, width, scene);
   const columnWidth = width / scene.profiles.length;
   for (const [at, profile] of scene.profiles.entries())
     drawColumn(sheet, axis, scene, profile, at * columnWidth, columnWidth);
@@ -58,7 +59,7 @@ export function drawSessionProfiles(sheet: Sheet, scene: SessionScene): void {
   if (scene.last !== null) drawLastPrice(sheet, axis, width, scene.last, scene.texts);
 }
 
-function drawGrid(sheet: Sheet, axis: PriceAxis, width: number, texts: SessionTexts): void {
+function drawGrid(sheet: Sheet, axis: PriceAxis, width: number, { texts, last }: SessionScene): void {
   const { context, ink } = sheet;
   const step = niceGridStep(axis.hi - axis.lo);
   context.textAlign = "left";
@@ -66,7 +67,9 @@ function drawGrid(sheet: Sheet, axis: PriceAxis, width: number, texts: SessionTe
   for (let price = Math.ceil(axis.lo / step) * step; price <= axis.hi; price += step) {
     const y = yOf(axis, price);
     line(sheet, 0, width, y, ink.grid, 1);
-    context.fillText(texts.price(price), width + 6, y);
+    // The last price has its own label, which would cut this one in two.
+    if (last === null || Math.abs(yOf(axis, last) - y) > LABEL_HEIGHT)
+      context.fillText(texts.price(price), width + 6, y);
   }
 }
 
@@ -124,7 +127,7 @@ function drawLastPrice(sheet: Sheet, axis: PriceAxis, width: number, price: numb
   const y = yOf(axis, price);
   line(sheet, 0, width, y, ink.last, 1, [4, 3]);
   context.fillStyle = ink.last;
-  context.fillRect(width + 2, Math.round(y) - 7, 60, 14);
+  context.fillRect(width + 2, Math.round(y) - LABEL_HEIGHT / 2, 60, LABEL_HEIGHT);
   context.fillStyle = ink.paper;
   context.textAlign = "left";
   context.fillText(texts.price(price), width + 6, Math.round(y) + 0.5);

@@ -32,7 +32,7 @@ export function VolumeProfileBars({ profile: { buckets, poc, maxBucketVolume }, 
                   background: isPoc ? "#f4ba34" : colourOf(zone, level),
                 }}
               >
-                {isPoc && <b>POC</b>}
+                {isPoc && labelEvery === 1 && <b>POC</b>}
               </span>
             </span>
             {isPro && <span className={styles.volume}>{isLabelled && volume}</span>}

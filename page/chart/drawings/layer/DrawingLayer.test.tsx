@@ -160,6 +160,23 @@ test("a handle of the selected drawing is caught through one that lies on top", 
   expect(store().selectedId).toBe("cover");
 });
 
+test("a drawing in hand stays under the pointer while prices move the scale", () => {
+  const points = [
+    { time: 600, price: 900 },
+    { time: 1200, price: 840 },
+  ];
+  act(() => DrawingsStore.setState({ drawings: [{ ...LEVEL, type: "trendline", points }] }));
+  pointer(container(), "pointerdown", 155, 130);
+  pointer(container(), "pointermove", 155, 140);
+  expect(prices()).toEqual([890]);
+  Object.assign(charts[0]?.seriesRef.current ?? {}, {
+    priceToCoordinate: (price: number) => 1030 - price,
+    coordinateToPrice: (y: number) => 1030 - y,
+  });
+  pointer(container(), "pointermove", 155, 141);
+  expect(prices()).toEqual([919]);
+});
+
 test("Delete takes away what is selected, but not while something is typed", () => {
   line();
   const field = document.body.appendChild(document.createElement("input"));

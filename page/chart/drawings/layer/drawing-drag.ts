@@ -2,7 +2,7 @@ import { SettingsStore } from "../../../state/settings-store";
 import { effectiveMagnetMode } from "../../chart-look";
 import type { Drawing, DrawingPoint } from "../drawing";
 import { DrawingsStore } from "../drawings-store";
-import { shiftPoint } from "../place-drawing";
+import { type Pixel, shiftPoint } from "../place-drawing";
 import { pointDistance } from "../renderers/hits";
 import type { Grip } from "../renderers/renderer";
 import { positionOfTime } from "../time-to-x";
@@ -24,8 +24,13 @@ interface DragStart {
 /** One drawing in the user's hand. However far it goes, one undo brings it back. */
 export class DrawingDrag {
   private _id: string | null = null;
+  /** Where the first point was: live prices may move the chart, and the drawing still stays under the pointer. */
+  private readonly _from: Pixel | null;
 
-  constructor(private readonly _start: DragStart) {}
+  constructor(private readonly _start: DragStart) {
+    const [first] = _start.drawing.points;
+    this._from = first ? _start.sheet.pixelOf(first) : null;
+  }
 
   move(hand: Hand): void {
     const { drawing, hand: start } = this._start;
@@ -67,7 +72,7 @@ export class DrawingDrag {
       const to = sheet.pointAt({ x: start.at.x + x, y: start.at.y + y }, magnet)?.punkt;
       return to ? [type === "horizontal" ? { ...first, price: to.price } : { ...first, time: to.time }] : null;
     }
-    const from = sheet.pixelOf(first);
+    const from = this._from;
     const snapped = from && sheet.pointAt({ x: from.x + x, y: from.y + y }, magnet);
     if (!snapped) return null;
     const scale = sheet.context.chart.timeScale();

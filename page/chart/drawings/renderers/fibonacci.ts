@@ -6,6 +6,7 @@ import { type DrawingRenderer, MISS } from "./renderer";
 
 /** The handle at the end takes some of it. */
 const LABEL_GAP = 8;
+const LABEL_HEIGHT = 11;
 
 /** The first point is 0 %, the second 100 %. */
 export const fibonacci: DrawingRenderer = {
@@ -28,21 +29,33 @@ export const fibonacci: DrawingRenderer = {
         canvas.fillRect(left, y, right - left, yOf(level) - y);
       }
 
-    canvas.font = LABEL_FONT;
-    canvas.textBaseline = "middle";
     for (const level of levels) {
       const y = yOf(level);
-      const isMain = level === 0 || level === 0.5 || level === 1;
-      canvas.globalAlpha = opacity * (isMain ? 0.95 : 0.6);
-      canvas.lineWidth = isMain ? lineWidth + 0.5 : lineWidth;
+      canvas.globalAlpha = opacity * (isMain(level) ? 0.95 : 0.6);
+      canvas.lineWidth = isMain(level) ? lineWidth + 0.5 : lineWidth;
       strokeLine(canvas, { x: left, y }, { x: right, y }, size);
+    }
 
-      canvas.globalAlpha = opacity;
+    canvas.globalAlpha = opacity;
+    canvas.font = LABEL_FONT;
+    canvas.textBaseline = "middle";
+    const plate = withAlpha(paper(), 0.85);
+    const written: number[] = [];
+    for (const level of [...levels.filter(isMain), ...levels]) {
+      const y = yOf(level);
+      // Seen from afar the levels stand closer than words can.
+      if (written.some((other) => Math.abs(other - y) < LABEL_HEIGHT)) continue;
+      written.push(y);
       const price = fmt(from.price + (to.price - from.price) * level);
       const percent = `${(level * 100).toFixed(1)}%`;
+      const text = drawing.fibExtendRight ? `${price} (${percent})` : `${percent} ${price}`;
+      const { width } = canvas.measureText(text);
+      const x = drawing.fibExtendRight ? size.width - width - 3 : right + LABEL_GAP;
+      // Candles run through the words.
+      canvas.fillStyle = plate;
+      canvas.fillRect(x - 3, y - 7, width + 6, 14);
       canvas.fillStyle = drawing.color;
-      if (drawing.fibExtendRight) drawEdgeLabel(canvas, `${price} (${percent})`, size.width, y, paper());
-      else canvas.fillText(`${percent} ${price}`, right + LABEL_GAP, y);
+      canvas.fillText(text, x, y);
     }
     drawEndHandles(canvas, points, state);
   },
@@ -59,26 +72,10 @@ export const fibonacci: DrawingRenderer = {
   },
 };
 
+const isMain = (level: number) => level === 0 || level === 0.5 || level === 1;
 const levelsOf = ({ fibLevels }: Drawing) => fibLevels ?? FIB_LEVELS_DEFAULT;
 
 function sides(first: Pixel, second: Pixel, { fibExtendRight }: Drawing, paneWidth: number): [number, number] {
   const right = Math.max(first.x, second.x);
   return [Math.min(first.x, second.x), fibExtendRight ? Math.max(right, paneWidth) : right];
-}
-
-/** At the right edge the candles run through the words. */
-function drawEdgeLabel(
-  canvas: CanvasRenderingContext2D,
-  text: string,
-  paneWidth: number,
-  y: number,
-  paper: string,
-): void {
-  const { width } = canvas.measureText(text);
-  const x = paneWidth - width - 3;
-  const { fillStyle } = canvas;
-  canvas.fillStyle = withAlpha(paper, 0.85);
-  canvas.fillRect(x - 3, y - 7, width + 6, 14);
-  canvas.fillStyle = fillStyle;
-  canvas.fillText(text, x, y);
 }

@@ -9,7 +9,7 @@ import type { SheetRef } from "../layer/use-drawing-sheet";
 import { DrawingProperties } from "./DrawingProperties";
 import styles from "./DrawingToolbar.module.css";
 import type { StyledDrawing } from "./SelectedDrawing";
-import { toolbarPlace } from "./toolbar-place";
+import { isInSight, toolbarPlace } from "./toolbar-place";
 
 interface Props {
   drawing: StyledDrawing;
@@ -25,6 +25,8 @@ export function DrawingToolbar({ drawing, chart, sheetRef }: Props) {
   const { id, type, color, width, sync = false, locked = false } = drawing;
   const [isOpen, setOpen] = useState(false);
   const bar = useRef<HTMLDivElement>(null);
+  const latest = useRef(drawing);
+  latest.current = drawing;
   const change = (patch: Partial<Drawing>) => DrawingsStore.getState().updateDrawing(id, patch);
 
   const { onFrame } = chart;
@@ -34,9 +36,10 @@ export function DrawingToolbar({ drawing, chart, sheetRef }: Props) {
         const [element, sheet] = [bar.current, sheetRef.current];
         const box = sheet?.boxOf(id);
         if (!element || !sheet) return;
-        element.style.visibility = box ? "visible" : "hidden";
-        if (!box) return;
         const pane = { width: sheet.context.width(), height: sheet.context.height() };
+        const isShown = box && isInSight(box, latest.current, pane);
+        element.style.visibility = isShown ? "visible" : "hidden";
+        if (!isShown) return;
         const own = { width: element.offsetWidth, height: element.offsetHeight };
         const { left, top } = toolbarPlace(box, type, pane, own);
         element.style.left = `${Math.round(left)}px`;

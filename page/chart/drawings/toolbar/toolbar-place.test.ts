@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { DrawingType } from "../drawing";
-import { toolbarPlace } from "./toolbar-place";
+import { isInSight, toolbarPlace } from "./toolbar-place";
 
 const pane = { width: 1000, height: 600 };
 const own = { width: 226, height: 30 };
@@ -12,4 +12,12 @@ test.each<[string, DrawingType, [number, number, number, number], [number, numbe
   ["near the middle of a level", "horizontal", [0, 300, 1000, 2], [437, 226]],
 ])("a toolbar stands %s", (_, type, [x, y, w, h], [left, top]) => {
   expect(toolbarPlace({ x, y, w, h }, type, pane, own)).toEqual({ left, top });
+});
+
+test("a drawing that was scrolled out of view has no toolbar, unless it goes on into it", () => {
+  const drawing = { id: "d", panelId: "p", symbol: "S", color: "#ffffff", createdAt: 1 };
+  const left = { x: -300, y: 100, w: 200, h: 50 };
+  expect(isInSight(left, { ...drawing, type: "trendline" }, pane)).toBe(false);
+  expect(isInSight(left, { ...drawing, type: "trendline", extendRight: true }, pane)).toBe(true);
+  expect(isInSight({ ...left, w: 301 }, { ...drawing, type: "trendline" }, pane)).toBe(true);
 });

@@ -21,4 +21,11 @@ export function toolbarPlace(
   return { left: within(middle - own.width / 2, pane.width - own.width), top: Math.max(EDGE, top) };
 }
 
+/** Whether anything of a drawing can be in view; one that goes on beyond its points always counts. */
+export function isInSight(box: Box, drawing: Omit<Drawing, "points">, pane: PaneSize): boolean {
+  const { type, extendLeft, extendRight, fibExtendRight } = drawing;
+  if (type === "ray" || extendLeft || extendRight || fibExtendRight) return true;
+  return box.x <= pane.width && box.x + box.w >= 0 && box.y <= pane.height && box.y + box.h >= 0;
+}
+
 export const within = (at: number, room: number): number => Math.max(EDGE, Math.min(room - EDGE, at));

@@ -65,12 +65,13 @@ export const chaikinMoneyFlow: IndicatorDefinition = {
 /** What changed hands in bars that rose, against those that fell. */
 function flowStrength(study: Study, period: number): Column {
   const price = priceOf(study, "hlc3");
-  const flow = study.column((at) => Math.sign(price(at) - price(at - 1)) * price(at) * study.volume(at));
-  return study.column((at) => {
-    const rising = windowSum((index) => Math.max(flow(index), 0), at, period);
-    return strengthIndex(
-      rising,
-      windowSum((index) => Math.max(-flow(index), 0), at, period),
-    );
-  });
+  // By the way of the price, as the price itself can be negative.
+  const flow = (way: 1 | -1) =>
+    study.column((at) => {
+      const change = price(at) - price(at - 1);
+      if (Number.isNaN(change)) return change;
+      return change * way > 0 ? price(at) * study.volume(at) : 0;
+    });
+  const [rising, falling] = [flow(1), flow(-1)];
+  return study.column((at) => strengthIndex(windowSum(rising, at, period), windowSum(falling, at, period)));
 }

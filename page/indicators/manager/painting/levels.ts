@@ -1,7 +1,7 @@
 import type { ISeriesPrimitiveAxisView } from "lightweight-charts";
 import type { ChartApi } from "../../../chart/kit";
 import type { IndicatorThreshold } from "../../catalogue";
-import { type HostSeries, type PaneView, paperColour } from "./pane-view";
+import type { HostSeries, PaneView } from "./pane-view";
 
 const DASHES = { durchgezogen: [], gepunktet: [1, 2], gestrichelt: [5, 4] };
 /** Seen on dark charts only: others draw it in the colour of their texts. */
@@ -28,29 +28,45 @@ export function paintLevels(
   context.setLineDash([]);
 }
 
-/**
- * The levels on the axis, written as its own figures are, of which they may cover one. In a low pane the inner levels
- * leave the room to the outer.
- */
-export function levelLabels(
+/** What one indicator writes on the axis of its pane. The outer levels come first, as the inner ones may lack the room. */
+export interface AxisLevel {
+  value: number;
+  /** Two indicators of one pane may have the same level. */
+  of: object;
+}
+
+export const axisLevels = (levels: readonly IndicatorThreshold[] = [], of: object): AxisLevel[] =>
+  [...new Set([levels[0], levels.at(-1), ...levels])].flatMap((level) => (level ? [{ value: level.value, of }] : []));
+
+/** Those that can be read: in the pane, and with room between them. */
+export function readableLevels(
+  levels: readonly AxisLevel[],
+  y: (value: number) => number,
+  { height, textHeight }: { height: number; textHeight: number },
+): AxisLevel[] {
+  const readable: AxisLevel[] = [];
+  for (const level of levels) {
+    const place = y(level.value);
+    const isInside = place >= textHeight / 3 && place <= height - textHeight / 3;
+    if (isInside && readable.every(({ value }) => Math.abs(y(value) - place) >= textHeight)) readable.push(level);
+  }
+  return readable;
+}
+
+/** Written as the axis's own figures are, which leave them the room. */
+export const levelLabels = (
   chart: ChartApi,
   host: () => HostSeries | null,
-  levels: readonly IndicatorThreshold[],
-): ISeriesPrimitiveAxisView[] {
-  const outerFirst = [...new Set([levels[0], levels.at(-1), ...levels])].filter((level) => level !== undefined);
-  const layout = () => chart.options().layout;
-  const y = ({ value }: IndicatorThreshold) => host()?.priceToCoordinate(value) ?? Number.NaN;
-  const hasRoom = (at: number): boolean => {
-    const own = y(outerFirst[at] as IndicatorThreshold);
-    const needed = layout().fontSize * 1.5;
-    return outerFirst.slice(0, at).every((other, before) => Math.abs(y(other) - own) >= needed || !hasRoom(before));
-  };
-  return outerFirst.map((level, at) => ({
-    coordinate: () => y(level),
-    text: () => host()?.priceFormatter().format(level.value) ?? level.label,
-    textColor: () => layout().textColor,
-    backColor: () => paperColour(chart),
-    visible: () => Number.isFinite(y(level)) && hasRoom(at),
+  written: () => readonly AxisLevel[],
+  own: readonly AxisLevel[],
+): ISeriesPrimitiveAxisView[] =>
+  own.map(({ value, of }) => ({
+    // The kit would move it away from others.
+    coordinate: () => -1000,
+    fixedCoordinate: () => host()?.priceToCoordinate(value) ?? -1000,
+    text: () => host()?.priceFormatter().format(value) ?? String(value),
+    textColor: () => chart.options().layout.textColor,
+    backColor: () => "transparent",
+    visible: () => written().some((level) => level.value === value && level.of === of),
     tickVisible: () => false,
   }));
-}

@@ -17,24 +17,29 @@ export function paintLine(context: Context, view: PaneView, output: SlotOutput):
   context.beginPath();
   let isJoined = false;
   // The range of values on the current pixel, where bars are that dense.
-  let [column, low, high] = [Number.NaN, 0, 0];
+  let column = Number.NaN;
+  let low = 0;
+  let high = 0;
   for (let place = view.first; place <= view.last; place++) {
     const value = valueAt(output, place);
     if (!Number.isFinite(value)) {
       isJoined = false;
       continue;
     }
-    const [x, y] = [view.x(place), view.y(value)];
+    const x = view.x(place);
+    const y = view.y(value);
     const isNew = !isJoined || starts?.(place - shift);
     isJoined = true;
     if (isNew) context.moveTo(x, y);
     else if (view.spacing >= DENSE) context.lineTo(x, y);
     else if (Math.round(x) !== column) {
       context.lineTo(x, y);
-      [column, low, high] = [Math.round(x), y, y];
+      column = Math.round(x);
+      low = high = y;
     } else if (y < low || y > high) {
       context.lineTo(x, y);
-      [low, high] = [Math.min(low, y), Math.max(high, y)];
+      low = Math.min(low, y);
+      high = Math.max(high, y);
     }
   }
   context.stroke();

@@ -45,7 +45,7 @@ interface Box {
   width: number;
 }
 
-/** Writes a name at each run in view. One that would lie on another moves up. */
+/** Writes a name at each run in view. One that would lie on another moves up, and is left out where all is taken. */
 export function paintRunLabels(
   context: CanvasRenderingContext2D,
   view: PaneView,
@@ -69,6 +69,7 @@ export function paintRunLabels(
       if (x === null || y < -10 || y > view.height + 10) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
       const box = freeBox({ x, y: y - 2, width: context.measureText(written).width }, placed);
+      if (!box) continue;
       placed.push(box);
       context.fillStyle = colour;
       writeWithHalo(context, written, box.x, box.y, halo);
@@ -89,10 +90,10 @@ function labelX(view: PaneView, { from, to }: LineRun, atEnd = false): number | 
   return x > end - MIN_RUN_PX || x > view.width ? null : x;
 }
 
-export function freeBox(wanted: Box, placed: readonly Box[]): Box {
+export function freeBox(wanted: Box, placed: readonly Box[]): Box | null {
   const box = { ...wanted };
   const isTaken = (other: Box) =>
     Math.abs(other.y - box.y) < LINE_HEIGHT && box.x < other.x + other.width && other.x < box.x + box.width;
   for (let step = 0; step < MAX_STEPS_UP && placed.some(isTaken); step++) box.y -= LINE_HEIGHT + 1;
-  return box;
+  return placed.some(isTaken) ? null : box;
 }

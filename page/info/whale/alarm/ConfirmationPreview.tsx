@@ -1,8 +1,10 @@
+import { useEffect, useRef } from "react";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { useT } from "../../../texts";
 import { Button, Notice } from "../../../ui";
 import type { Confirmation } from "../protocol/confirmation";
 import type { WhaleClient } from "../protocol/whale-client";
+import { visible } from "../visible-text";
 import { cancelConfirmation, type Outcome, SentConfirmations, sendConfirmation } from "./confirmation-desk";
 import { IntentTerms } from "./IntentTerms";
 import { OutcomeNotice } from "./OutcomeNotice";
@@ -21,12 +23,22 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
   const { intent_id, nonce } = preview.payload;
   const earlier = SentConfirmations.store(({ commands }) => commands[intent_id]);
   const isSending = outcome.kind === "sending";
+  // It stands above the alerts, perhaps out of sight of the one that was pressed.
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => {
+    section.current?.focus({ preventScroll: true });
+    section.current?.scrollIntoView({ block: "nearest" });
+  }, []);
   return (
-    <section className={styles.preview} aria-label={t("whale.vorschauTitel")}>
+    <section ref={section} tabIndex={-1} className={styles.preview} aria-label={t("whale.vorschauTitel")}>
       <h3>{t("whale.vorschauTitel")}</h3>
       <p className={styles.note}>{t("whale.vorschauHinweis")}</p>
       <IntentTerms intent={preview.payload} />
-      <pre className={styles.payload}>{withoutTricks(preview.text)}</pre>
+      <pre className={styles.payload}>
+        {linesOf(preview.text).map((line) => (
+          <span key={line}>{visible(line)}</span>
+        ))}
+      </pre>
       {earlier && !isSending && (
         <Notice tone="warning">{t(earlier.nonce === nonce ? "whale.unklarGleich" : "whale.unklar")}</Notice>
       )}
@@ -51,8 +63,5 @@ export function ConfirmationPreview({ client, preview, outcome }: Props) {
   );
 }
 
-/** Signs that can't be seen, and could turn the order of what is read around, stand there as JSON may write them too. */
-const withoutTricks = (json: string): string =>
-  json.replace(/[\p{Cf}\p{Zl}\p{Zp}]/gu, (sign) =>
-    Array.from({ length: sign.length }, (_, at) => `\\u${sign.charCodeAt(at).toString(16).padStart(4, "0")}`).join(""),
-  );
+/** One line for each member; a quotation mark within a text has a backslash before it. */
+const linesOf = (json: string) => json.split(/(?<=,)(?="\w+":)/);

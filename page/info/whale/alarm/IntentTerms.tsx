@@ -1,6 +1,7 @@
 import { useT } from "../../../texts";
 import { Badge, formatPrice } from "../../../ui";
 import type { WhaleIntent } from "../protocol/trade-intent";
+import { visible } from "../visible-text";
 import styles from "./WhaleAlarm.module.css";
 
 /** What is traded: with how much, how far, and whether with real money. */
@@ -24,9 +25,9 @@ export function IntentTerms({ intent }: { intent: WhaleIntent }) {
         <dt>{t("whale.ziel")}</dt>
         <dd data-tone="up">{hundredths(tp_bp)} %</dd>
         <dt>{t("whale.verbindung")}</dt>
-        <dd>{verbindung_id}</dd>
+        <dd>{visible(verbindung_id)}</dd>
         <dt>{t("whale.meldungId")}</dt>
-        <dd>{intent_id}</dd>
+        <dd>{visible(intent_id)}</dd>
       </dl>
     </>
   );

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { WhaleKeyStatus } from "../../../../src/page-api/types";
 import { useT } from "../../../texts";
 import { ErrorState, LoadingState, Notice, Panel, PanelBody } from "../../../ui";
@@ -15,7 +15,8 @@ export function WhaleAlarmPanel() {
   const t = useT();
   const { status, failure, ask } = useKeyStatus();
   const isRunning = useServiceHealth();
-  const device = status && registeredIn(status);
+  // A new registration is a new device, also for the same user: the service is asked at once.
+  const device = useMemo(() => (status ? registeredIn(status) : null), [status]);
 
   if (failure !== undefined)
     return (

@@ -12,13 +12,20 @@ interface SentConfirmation {
   isDone: boolean;
 }
 
-/** By intent. One that was confirmed is never offered again, whatever the service still lists. */
-export const SentConfirmations = storedCommands<SentConfirmation>("whale-confirmations", (entry) => {
-  const { nonce, ablauf_ts, isDone } = isRecord(entry) ? entry : {};
-  return typeof nonce === "string" && typeof ablauf_ts === "string"
-    ? { nonce, ablauf_ts, isDone: isDone === true }
-    : undefined;
-});
+/**
+ * By intent. One that was confirmed is never offered again, whatever the service still lists. They are this computer's, as
+ * its key is: whoever signs in next meets the same service, and the same intents.
+ */
+export const SentConfirmations = storedCommands<SentConfirmation>(
+  "whale-confirmations",
+  (entry) => {
+    const { nonce, ablauf_ts, isDone } = isRecord(entry) ? entry : {};
+    return typeof nonce === "string" && typeof ablauf_ts === "string"
+      ? { nonce, ablauf_ts, isDone: isDone === true }
+      : undefined;
+  },
+  "terminal.",
+);
 
 export type Outcome =
   | { kind: "none" | "sending" | "sent" | "expired" | "unreachable" }
@@ -107,6 +114,10 @@ export function settleBy(intents: readonly WhaleIntent[], now = Date.now()): voi
     } else if (Date.parse(ablauf_ts) < now - REMEMBERED_MS) SentConfirmations.forget(id);
   }
 }
+
+/** A service that takes this device anew may be a new one too, and count its intents from the beginning. */
+export const forgetConfirmed = (): void =>
+  SentConfirmations.replace((all) => Object.fromEntries(Object.entries(all).filter(([, { isDone }]) => !isDone)));
 
 function settleGone(id: string): Desk {
   SentConfirmations.change(id, { isDone: true });

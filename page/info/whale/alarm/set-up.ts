@@ -1,5 +1,6 @@
 import { device } from "../protocol/device";
 import { registerDevice } from "../protocol/whale-client";
+import { forgetConfirmed } from "./confirmation-desk";
 
 /** The shortest code that a service gives out. */
 export const CODE_LENGTH = 16;
@@ -16,4 +17,5 @@ export async function setUpDevice(code: string): Promise<void> {
   const own = identitaet && publicKeyB64 ? { ...identitaet, publicKeyB64 } : await device.makeKey();
   const { userId, role } = await registerDevice(code, own);
   await device.keepUser(userId, role);
+  forgetConfirmed();
 }

@@ -51,8 +51,8 @@ interface Alarm {
   intents: readonly WhaleIntent[];
 }
 
-export function useWhaleIntents({ userId, geraetId, keyId }: RegisteredDevice): Alarm {
-  const client = useMemo(() => createWhaleClient({ userId, geraetId, keyId }), [userId, geraetId, keyId]);
+export function useWhaleIntents(registered: RegisteredDevice): Alarm {
+  const client = useMemo(() => createWhaleClient(registered), [registered]);
   const [link, setLink] = useState<Link>({ state: "asking" });
   const [intents, setIntents] = useState<readonly WhaleIntent[]>([]);
   // What became of a confirmation that got no answer is asked for at once.

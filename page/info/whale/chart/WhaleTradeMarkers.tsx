@@ -1,7 +1,6 @@
-import { createSeriesMarkers, type ISeriesMarkersPluginApi, type Time } from "lightweight-charts";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
-import { kitTime, quietly } from "../../../chart/kit";
+import { useSeriesMarkers } from "../../../chart/use-series-markers";
 import { startPoll } from "../../../state/poll";
 import { steadyNow } from "../../../state/steady-clock";
 import { useT } from "../../../texts";
@@ -27,25 +26,10 @@ function CoinMarkers({ coin, chart }: { coin: string; chart: ChartOverlayProps }
   const feed = useCoinFeed(coin, mode !== "aus");
   const { seriesRef, barsRef, chartVersion, barsTick } = chart;
 
-  const layer = useRef<ISeriesMarkersPluginApi<Time> | null>(null);
-  // Another version is another series, which has no markers yet.
-  useEffect(
-    () => () => {
-      quietly(() => layer.current?.detach());
-      layer.current = null;
-    },
-    [chartVersion],
-  );
+  const showMarkers = useSeriesMarkers({ seriesRef, chartVersion });
   useEffect(() => {
-    const series = seriesRef.current;
-    const markers = feed ? whaleMarkers(feed, mode, barsRef.current) : [];
-    // Even an empty layer costs the kit a walk through all bars at each price.
-    if (!series || (markers.length === 0 && !layer.current)) return;
-    quietly(() => {
-      layer.current ??= createSeriesMarkers<Time>(series, []);
-      layer.current.setMarkers(markers.map(({ time, ...marker }) => ({ ...marker, time: kitTime(time) })));
-    });
-  }, [feed, mode, seriesRef, barsRef, chartVersion, barsTick]);
+    showMarkers(feed ? whaleMarkers(feed, mode, barsRef.current) : []);
+  }, [feed, mode, showMarkers, barsRef, chartVersion, barsTick]);
 
   return (
     <div className={styles.corner} data-chart-corner>

@@ -1,17 +1,8 @@
 import { lastBarAt } from "../../../chart/last-bar-at";
+import type { CandleMarker } from "../../../chart/use-series-markers";
 import type { Candle } from "../../../state/types";
 import type { WhaleCluster, WhaleFeed, WhaleTrade } from "../whale-data";
 import { leastUsdOf, type WhaleChartMode } from "./whale-chart-mode";
-
-export interface WhaleMarker {
-  /** In seconds. */
-  time: number;
-  position: "belowBar" | "aboveBar";
-  color: string;
-  shape: "circle" | "arrowUp" | "arrowDown";
-  size?: number;
-  text?: string;
-}
 
 const MOST_CLUSTERS = 10;
 const MOST_MARKERS = 60;
@@ -22,7 +13,7 @@ export function whaleMarkers(
   feed: WhaleFeed,
   mode: WhaleChartMode,
   bars: readonly Pick<Candle, "time">[],
-): WhaleMarker[] {
+): CandleMarker[] {
   if (mode === "aus") return [];
   const clusters = feed.ballungen.slice(0, MOST_CLUSTERS).map(clusterMarker).filter(hasTime);
   const least = leastUsdOf(mode);
@@ -33,7 +24,7 @@ export function whaleMarkers(
   return [...clusters, ...trades].filter(({ time }) => lastBarAt(bars, time) >= 0).sort((a, b) => a.time - b.time);
 }
 
-function clusterMarker({ seite, bis, usd, anzahl, adressen }: WhaleCluster): WhaleMarker {
+function clusterMarker({ seite, bis, usd, anzahl, adressen }: WhaleCluster): CandleMarker {
   const isBuy = seite === "kauf";
   const isBig = usd >= 5 * MILLION || (adressen >= 3 && usd >= 2 * MILLION);
   const isLarge = isBig || usd >= 2 * MILLION;
@@ -47,7 +38,7 @@ function clusterMarker({ seite, bis, usd, anzahl, adressen }: WhaleCluster): Wha
   };
 }
 
-function tradeMarker({ zeit, seite, usd }: WhaleTrade): WhaleMarker {
+function tradeMarker({ zeit, seite, usd }: WhaleTrade): CandleMarker {
   const look =
     seite === "kauf"
       ? ({ position: "belowBar", color: "#16a34a", shape: "arrowUp" } as const)
@@ -59,7 +50,7 @@ const largest = (trades: readonly WhaleTrade[], count: number) =>
   trades.length <= count ? trades : [...trades].sort((a, b) => b.usd - a.usd).slice(0, count);
 
 const secondsOf = (time: string) => Math.floor(Date.parse(time) / 1000);
-const hasTime = ({ time }: WhaleMarker) => Number.isFinite(time);
+const hasTime = ({ time }: CandleMarker) => Number.isFinite(time);
 
 /** Of a pair with USDT, or of one of the coins that MetaTrader accounts trade against the dollar. */
 export function whaleCoinOf(symbol: string): string | null {

@@ -2,6 +2,7 @@ import { WHALE_SERVICE_ORIGIN } from "../../../../src/page-api/hosts";
 import type { WhaleIdentity } from "../../../../src/page-api/types";
 import { isRecord } from "../../../state/storage/create-store";
 import { parseJson } from "../../../state/storage/local-storage";
+import { visible } from "../visible-text";
 import { base64ToBytes, bytesToBase64, bytesToBase64Url, sha256Hex, utf8 } from "./bytes";
 import type { Confirmation } from "./confirmation";
 import { device, fromHost } from "./device";
@@ -20,6 +21,8 @@ export interface WhaleClient {
 
 const JSON_TYPE = { "content-type": "application/json" };
 const CHALLENGE = /^[A-Za-z0-9_-]{43}$/;
+/** More would push the buttons out of sight. */
+const LONGEST_REASON = 300;
 const NOTHING = new Uint8Array(0);
 
 export function createWhaleClient(identity: RegisteredDevice): WhaleClient {
@@ -117,4 +120,5 @@ async function ask(
 
 const isOk = (status: number) => status >= 200 && status < 300;
 const jsonBytes = (record: object) => utf8(JSON.stringify(record));
-const reasonIn = (data: unknown) => (isRecord(data) && "fehler" in data ? String(data.fehler) : null);
+const reasonIn = (data: unknown) =>
+  isRecord(data) && "fehler" in data ? visible(String(data.fehler).slice(0, LONGEST_REASON)) : null;

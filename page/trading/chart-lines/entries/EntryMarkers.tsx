@@ -1,7 +1,6 @@
-import { createSeriesMarkers, type ISeriesMarkersPluginApi, type Time } from "lightweight-charts";
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
-import { kitTime, quietly } from "../../../chart/kit";
+import { useSeriesMarkers } from "../../../chart/use-series-markers";
 import { useEinstiege } from "../../crypto/entries/entries-feed";
 import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { entryMarkers } from "./entry-markers";
@@ -22,25 +21,9 @@ export function EntryMarkers({
   const stand = useEinstiege(exchangeId, pair, isWanted);
   const entries = isWanted && stand.art === "da" ? stand.antwort : null;
 
-  const layer = useRef<ISeriesMarkersPluginApi<Time> | null>(null);
-  // Another version is another series, which has no markers yet.
-  useEffect(
-    () => () => {
-      quietly(() => layer.current?.detach());
-      layer.current = null;
-    },
-    [chartVersion],
-  );
-
+  const showMarkers = useSeriesMarkers({ seriesRef, chartVersion });
   useEffect(() => {
-    const series = seriesRef.current;
-    const markers = entries ? entryMarkers(entries, barsRef.current, showsSize ? precision : null) : [];
-    // Even an empty layer has the kit go through all bars and draw twice at each price, also after it was detached.
-    if (!series || (markers.length === 0 && !layer.current)) return;
-    quietly(() => {
-      layer.current ??= createSeriesMarkers<Time>(series, []);
-      layer.current.setMarkers(markers.map(({ time, ...marker }) => ({ ...marker, time: kitTime(time) })));
-    });
-  }, [entries, showsSize, precision, seriesRef, barsRef, chartVersion, barsTick]);
+    showMarkers(entries ? entryMarkers(entries, barsRef.current, showsSize ? precision : null) : []);
+  }, [entries, showsSize, precision, showMarkers, barsRef, chartVersion, barsTick]);
   return null;
 }

@@ -1,4 +1,5 @@
 import { lastBarAt } from "../../../chart/last-bar-at";
+import type { CandleMarker } from "../../../chart/use-series-markers";
 import type { CryptoEntriesAnswer } from "../../../state/server/crypto-types";
 import type { Candle } from "../../../state/types";
 import { formatQuantity } from "../../crypto/entries/tranche-figures";
@@ -7,15 +8,6 @@ type Share = "oben" | "mitte" | "unten";
 
 /** Where in its candle an entry's price lies. */
 export const FILL_POSITION_MARKS: Readonly<Record<Share, string>> = { oben: "⌃", mitte: "–", unten: "⌄" };
-
-export interface EntryMarker {
-  /** In seconds. */
-  time: number;
-  position: "belowBar" | "aboveBar";
-  shape: "arrowUp" | "arrowDown";
-  color: string;
-  text: string;
-}
 
 const LOOKS = {
   long: { position: "belowBar", shape: "arrowUp", color: "#22c55e", name: "L" },
@@ -27,10 +19,10 @@ export function entryMarkers(
   { seiten }: CryptoEntriesAnswer,
   bars: readonly Candle[],
   quantityPrecision: number | null,
-): EntryMarker[] {
+): CandleMarker[] {
   const markers = seiten.flatMap(({ seite, einstiege }) => {
     const { name, ...look } = LOOKS[seite];
-    return einstiege.map(({ zeitMs, preis, menge }): EntryMarker => {
+    return einstiege.map(({ zeitMs, preis, menge }): CandleMarker => {
       const time = Math.floor(zeitMs / 1000);
       const bar = barAtTime(bars, time);
       const share = bar && fillPositionClass(positionInBar(preis, bar.low, bar.high));

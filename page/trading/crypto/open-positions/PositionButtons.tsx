@@ -1,9 +1,9 @@
-import { PencilLine, X } from "lucide-react";
+import { Ellipsis, PencilLine, X } from "lucide-react";
 import { openNote } from "../../../positions/notes/note-desk";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { sendEvent } from "../../../state/window-events";
 import { useT } from "../../../texts";
-import { Button, IconButton } from "../../../ui";
+import { Button, IconButton, Popover } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import type { Share } from "./close-share";
@@ -13,24 +13,52 @@ interface Props {
   exchange: string;
   position: CryptoPosition;
   isLocked: boolean;
+  /** Closing stands in the row, the rest in a popover. */
+  isTiny: boolean;
   onAsk: (share: Share) => void;
 }
 
 /** None of them acts at once: closing asks first, and stops are set in the order panel. */
-export function PositionButtons({ exchange, position, isLocked, onAsk }: Props) {
+export function PositionButtons({ exchange, position, isLocked, isTiny, onAsk }: Props) {
   const t = useT();
   const { symbol, holdSide, available } = position;
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const isClosing = CommandsStore((state) => runningAt(state, place)) !== undefined;
   const isOff = isLocked || isClosing || !(available > 0);
+  const note = (
+    <IconButton
+      size="small"
+      icon={<PencilLine />}
+      label={t("positions.notizTitel")}
+      onClick={() => openNote({ quelle: "bitget-futures", kontoId: exchange, symbol, seite: holdSide })}
+    />
+  );
+  const stops = (
+    <Button
+      size="small"
+      title={t("positions.kryptoSlTpTitel")}
+      onClick={() => sendEvent("brantel:open-panel", { id: "trade" })}
+    >
+      SL/TP
+    </Button>
+  );
+  const name = `${symbol} · ${holdSide.toUpperCase()}`;
   return (
     <span className={styles.buttons}>
-      <IconButton
-        size="small"
-        icon={<PencilLine />}
-        label={t("positions.notizTitel")}
-        onClick={() => openNote({ quelle: "bitget-futures", kontoId: exchange, symbol, seite: holdSide })}
-      />
+      {isTiny ? (
+        <Popover
+          label={name}
+          align="end"
+          className={styles.more}
+          trigger={<IconButton size="small" icon={<Ellipsis />} label={t("positions.spAktionen")} />}
+        >
+          <b>{name}</b>
+          {stops}
+          {note}
+        </Popover>
+      ) : (
+        note
+      )}
       <Button size="small" title={t("positions.kryptoHalbTitel")} disabled={isOff} onClick={() => onAsk(0.5)}>
         ½
       </Button>
@@ -45,13 +73,7 @@ export function PositionButtons({ exchange, position, isLocked, onAsk }: Props) 
       >
         <X />
       </Button>
-      <Button
-        size="small"
-        title={t("positions.kryptoSlTpTitel")}
-        onClick={() => sendEvent("brantel:open-panel", { id: "trade" })}
-      >
-        SL/TP
-      </Button>
+      {!isTiny && stops}
     </span>
   );
 }

@@ -7,7 +7,7 @@ import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealiz
 import { PositionButtons } from "./PositionButtons";
 import styles from "./Section.module.css";
 
-/** What can be missed first in a narrow panel comes first. */
+/** What can be missed first in a narrow panel comes first. Closing asks before it acts, and names the amount. */
 export const SPARED = [
   "kontoFunding",
   "kontoGebuehren",
@@ -18,8 +18,10 @@ export const SPARED = [
   "spEinstieg",
   "spMark",
   "spLiq",
+  "spMenge",
   "spUnreal",
 ];
+const TINY_WIDTH = 400;
 
 interface ColumnOptions {
   t: Lookup;
@@ -31,6 +33,7 @@ interface ColumnOptions {
 
 export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOptions): Column<CryptoPosition>[] {
   const text = textSizeIn(room);
+  const isTiny = room.width < TINY_WIDTH;
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
     id,
     header: t(`positions.${id}`),
@@ -48,7 +51,7 @@ export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOp
     column("spMenge", 62, ({ size }) => formatCryptoSize(size)),
     price("spEinstieg", "openPriceAvg"),
     price("spMark", "markPrice"),
-    { ...result("spUnreal", 78, ({ unrealizedPL }) => unrealizedPL), title: t("positions.spUnrealHint") },
+    { ...result("spUnreal", isTiny ? 68 : 78, ({ unrealizedPL }) => unrealizedPL), title: t("positions.spUnrealHint") },
     result("kontoRealisiert", 70, ({ achievedProfits }) => achievedProfits),
     column("kontoGebuehren", 68, ({ deductedFee }) => <Result value={finiteOrNull(deductedFee)} isFee />),
     result("kontoFunding", 62, ({ totalFee }) => totalFee),
@@ -65,13 +68,14 @@ export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOp
       id: "actions",
       header: t("positions.spAktionen"),
       align: "right",
-      width: 68 + 3 * room.press,
+      width: isTiny ? 3.6 * room.press : 68 + 3 * room.press,
       fixed: true,
       cell: (position) => (
         <PositionButtons
           exchange={exchange}
           position={position}
           isLocked={isLocked(position)}
+          isTiny={isTiny}
           onAsk={(share) => onAsk(position, share)}
         />
       ),

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
-import { currentLanguage, useT } from "../../../texts";
+import { useT } from "../../../texts";
+import { formatClockTime } from "../../../ui";
 import styles from "./PositionsStatusHint.module.css";
 import { type PositionsFeedState, type PositionsFeedStatus, subscribePositionsFeedStatus } from "./positions-feed";
 
@@ -40,11 +41,8 @@ function LateHint({ exchange, status, delay }: { exchange: string; status: Posit
     <div role="status" className={styles.hint}>
       {t(`positionStatus.${state}`, { exchange })}
       {state === "stale" && lastSuccessAt !== null && (
-        <> {t("positionStatus.lastSuccess", { time: timeOfDay(lastSuccessAt) })}</>
+        <> {t("positionStatus.lastSuccess", { time: formatClockTime(lastSuccessAt) })}</>
       )}
     </div>
   );
 }
-
-const timeOfDay = (ms: number) =>
-  new Date(ms).toLocaleTimeString(currentLanguage(), { hour: "2-digit", minute: "2-digit", second: "2-digit" });

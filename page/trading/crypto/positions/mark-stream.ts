@@ -68,7 +68,7 @@ export class MarkStream extends SocketStream<MarkTick | null> {
     // A connection that died without a word never closes by itself.
     if (now - Math.max(this._socketAcceptedAt, this._socketRenewedAt) <= STREAM_SILENCE_MS) return;
     this._socketRenewedAt = now;
-    this.closeSocket();
+    this.renewLine();
   }
 
   /** A socket that opens and dies at once is tried ever more slowly: only a price counts. */

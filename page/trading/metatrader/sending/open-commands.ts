@@ -8,6 +8,8 @@ export interface OpenCommand {
   sent: SentCommand;
   /** Names side, size, symbol and account, as the user read it. */
   name: string;
+  /** What the account is called. */
+  accountName?: string | undefined;
   /** From where it was sent. */
   panelId: string;
   /** When it was sent, by the computer's clock. */

@@ -13,6 +13,7 @@ import {
   forgetCommand,
   noteCarriedOut,
   noteCommand,
+  type OpenCommand,
   OpenCommandsStore,
   openCommand,
 } from "./open-commands";
@@ -41,7 +42,8 @@ export async function sendCommand(
   const { account, action } = command;
   const sent: SentCommand = { ...command, before: positionsBefore(accountNewsNow(), command) };
   const name = commandName(command);
-  noteCommand(id, { sent, name, panelId });
+  const accountName = nameOfAccount(account, account);
+  noteCommand(id, { sent, name, accountName, panelId });
   // Asked before the command leaves: the host answers in this order.
   void currentBridgeRun().then((bridgeRun) => changeCommand(id, { bridgeRun }));
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) });
@@ -50,7 +52,7 @@ export async function sendCommand(
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
     const isVital = action === "close" || action === "part";
     tellOutcome({ id, name, panelId, ticket: command.ticket, isVital }, outcome, {
-      title: nameOfAccount(account, account),
+      title: accountName,
       text,
     });
   }
@@ -72,13 +74,14 @@ const TOO_LATE_MS = 86_400_000;
  * Takes up what was on its way or unclear when the page ended. `tellers`, by panel: who tells of his commands together
  * takes each here, and answers who hears what is learned of it.
  */
-export function resumeCommands(tellers: Readonly<Record<string, (sent: SentCommand) => Teller>> = {}): void {
-  for (const [id, { sent, name, panelId, at }] of Object.entries(OpenCommandsStore.getState().commands)) {
+export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCommand) => Teller>> = {}): void {
+  for (const [id, command] of Object.entries(OpenCommandsStore.getState().commands)) {
+    const { sent, name, panelId, at } = command;
     if (Math.abs(Date.now() - at) > TOO_LATE_MS) {
       forgetCommand(id);
       continue;
     }
-    const teller = tellers[panelId]?.(sent);
+    const teller = tellers[panelId]?.(command);
     if (!teller) tellOutcome({ id, name, panelId }, unheardOutcome(sent.action), { text: "" });
     pursue(id, teller);
   }

@@ -1,0 +1,37 @@
+/**
+ * Paints anew only what has changed: a chart is redrawn with each price, and hundreds of small texts would cost it more
+ * than all else.
+ */
+export class KeptPicture {
+  private _sheet: OffscreenCanvas | null = null;
+  private _made: readonly unknown[] = [];
+
+  /** `of` is all that the picture is made of, compared one by one. Sizes are those of the page. */
+  paint(
+    target: CanvasRenderingContext2D,
+    width: number,
+    height: number,
+    of: readonly unknown[],
+    paint: (context: OffscreenCanvasRenderingContext2D) => void,
+  ): void {
+    const { a: dots } = target.getTransform();
+    const [dotsWide, dotsHigh] = [Math.round(width * dots), Math.round(height * dots)];
+    if (dotsWide === 0 || dotsHigh === 0) return;
+    const made = [dots, dotsWide, dotsHigh, ...of];
+    if (!this._sheet || made.length !== this._made.length || made.some((part, at) => part !== this._made[at])) {
+      this._sheet ??= new OffscreenCanvas(dotsWide, dotsHigh);
+      // Setting a size also clears it.
+      Object.assign(this._sheet, { width: dotsWide, height: dotsHigh });
+      const context = this._sheet.getContext("2d");
+      if (!context) return;
+      context.scale(dots, dots);
+      this._made = [];
+      paint(context);
+      this._made = made;
+    }
+    target.save();
+    target.resetTransform();
+    target.drawImage(this._sheet, 0, 0);
+    target.restore();
+  }
+}

@@ -1,0 +1,34 @@
+import { expect, test, vi } from "vitest";
+import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import type { LiquidationPoint } from "./liquidations";
+import { followRecentLiquidations } from "./recent-liquidations";
+
+const HOUR = 3_600_000;
+
+test("what was missed while the computer slept is asked of the server, and nothing twice", async () => {
+  const start = Date.UTC(2026, 0, 5, 12);
+  vi.useFakeTimers({ now: start });
+  const recorded = [start - 7 * HOUR, start - 5 * HOUR, start - 1, start + 8.5 * HOUR];
+  const ask = vi.spyOn(marketHistoryApi, "liquidations").mockImplementation(async (_, from, to) => ({
+    ok: true,
+    events: recorded
+      .filter((ts) => ts >= from && ts <= to)
+      .map((ts) => ({ instId: "BTC-USDT-SWAP", ts, price: 1, side: "long" as const, notionalUsdt: 1 })),
+  }));
+  let points: readonly LiquidationPoint[] = [];
+  const stop = followRecentLiquidations("BTCUSD", (next) => {
+    points = next;
+  });
+  const times = () => points.map(({ ts }) => ts);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(times()).toEqual([start - 5 * HOUR, start - 1]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(times()).toEqual([start - 5 * HOUR, start - 1]);
+  expect(ask.mock.lastCall?.[1]).toBeGreaterThan(start - HOUR);
+
+  vi.setSystemTime(start + 9 * HOUR);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(times()).toEqual([start + 8.5 * HOUR]);
+  stop();
+  vi.useRealTimers();
+});

@@ -1,0 +1,71 @@
+import { startPoll } from "../../state/poll";
+import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { LIQUIDATION_ZONE_WINDOW_MS } from "../zones/liquidity-zones";
+import { type LiquidationPoint, okxSwapInstId, parseLiquidationHistory } from "./liquidations";
+
+const REFRESH_MS = 60_000;
+const RETRY_MS = 2500;
+/** The server may have written some down a little later than others. */
+const OVERLAP_MS = 2 * 60_000;
+const MOST_PAGES = 8;
+
+/**
+ * Brings those of the last hours at once and every minute: what happened while the live line was broken, or the computer
+ * slept, only the server has heard.
+ */
+export function followRecentLiquidations(
+  symbol: string,
+  take: (points: readonly LiquidationPoint[]) => void,
+  failed?: () => void,
+): () => void {
+  const ending = new AbortController();
+  let known: readonly LiquidationPoint[] = [];
+  let pause = REFRESH_MS;
+  const poll = startPoll({
+    everyMs: () => pause,
+    slowestMs: 5 * REFRESH_MS,
+    restsHidden: true,
+    ask: async () => {
+      const now = Date.now();
+      const oldest = now - LIQUIDATION_ZONE_WINDOW_MS;
+      const from = Math.max(oldest, Math.min(now, known.at(-1)?.ts ?? 0) - OVERLAP_MS);
+      const newer = await loadRecentLiquidations(symbol, ending.signal, from);
+      known = [...known.filter(({ ts }) => ts >= oldest && ts < from), ...newer];
+      return known;
+    },
+    take: (points) => {
+      pause = REFRESH_MS;
+      take(points);
+    },
+    failed: () => {
+      pause = RETRY_MS;
+      failed?.();
+    },
+  });
+  return () => {
+    poll.end();
+    ending.abort();
+  };
+}
+
+/** What the server recorded of a symbol's swap, oldest first. Rejects where it can't be had. */
+export async function loadRecentLiquidations(
+  symbol: string,
+  signal?: AbortSignal,
+  since = Date.now() - LIQUIDATION_ZONE_WINDOW_MS,
+): Promise<LiquidationPoint[]> {
+  const instId = okxSwapInstId(symbol);
+  const points: LiquidationPoint[] = [];
+  if (!instId) return points;
+  const now = Date.now();
+  let from = since;
+  for (let page = 0; page < MOST_PAGES; page++) {
+    const answer = await marketHistoryApi.liquidations(symbol, from, now, signal);
+    const read = parseLiquidationHistory(answer, instId);
+    points.push(...read);
+    const last = read.at(-1);
+    if (answer.truncated !== true || !last) break;
+    from = last.ts + 1;
+  }
+  return points;
+}

@@ -1,0 +1,92 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import { installHost, serverOf } from "../../../state/test-host";
+import { setLanguage } from "../../../texts";
+import { parseDecimalInput } from "./automation-settings";
+import { WhaleAutomation } from "./WhaleAutomation";
+
+const FRESH = { einsatzUsd: 100, hebel: 3, maxTradesTag: 4, halteMinuten: 45, schwelleUsd: 1e6, minTrades: 3 };
+let stored: Record<string, unknown>;
+let afterSaving: number | null;
+const days: ((answer: unknown) => void)[] = [];
+const server = serverOf({
+  "/api/whale/automatik": ({ method, body }: ApiFetchRequest) => {
+    if (method === "PUT" && afterSaving !== 400) stored = { ...(body as object), ausfuehrungBereit: true };
+    if (method === "PUT" && afterSaving !== null) throw afterSaving;
+    return stored;
+  },
+  "/api/whale/backtest": () => new Promise((resolve) => days.push(resolve)),
+});
+const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const field = (name: string) => screen.getByRole<HTMLInputElement>("textbox", { name });
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } });
+const press = async (name: string, role = "button") => {
+  fireEvent.click(screen.getByRole(role, { name }));
+  await pass();
+};
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  installHost({ api: server });
+  setLanguage("en");
+  stored = { ...FRESH, automatikAn: false, ausfuehrungBereit: true };
+  afterSaving = null;
+  render(<WhaleAutomation />);
+  await pass();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("the switch saves the whole form, and nothing while a number is none", async () => {
+  type("Leverage", "1.000,5");
+  await press("OFF", "switch");
+  expect(screen.getByRole("status").textContent).toContain("Not saved");
+  expect(stored.automatikAn).toBe(false);
+  type("Leverage", "1,5");
+  await press("OFF", "switch");
+  expect(stored).toMatchObject({ ...FRESH, automatikAn: true, hebel: 1.5 });
+  expect(field("Leverage").value).toBe("1.5");
+});
+
+test("what another computer switched off isn't switched on again by saving a number", async () => {
+  await press("OFF", "switch");
+  type("Leverage", "5");
+  stored = { ...stored, automatikAn: false, minTrades: 9 };
+  await pass(30_000);
+  await press("Save");
+  expect(stored).toMatchObject({ automatikAn: false, minTrades: 9, hebel: 5 });
+});
+
+test.each([
+  [0, "Saved."],
+  [400, "Not saved"],
+])("after the answer %i to a save the server itself is asked what holds", async (status, text) => {
+  afterSaving = status;
+  await press("OFF", "switch");
+  await pass();
+  expect(screen.getByRole("status").textContent).toContain(text);
+  expect(screen.getByRole("switch").textContent).toBe(status === 0 ? "ON" : "OFF");
+});
+
+test("only the backtest that was asked for last is shown", async () => {
+  await press("Compute");
+  fireEvent.change(screen.getByRole("combobox", { name: "Backtest" }), { target: { value: "3" } });
+  await pass();
+  const counts = ["summeGvUsd", "liquidiert", "gewinner", "verlierer", "unentschieden", "verworfen", "wegenTageslimit"];
+  const zeros = Object.fromEntries([...counts, "nichtAnalysiert", "gebuehrenUsd"].map((name) => [name, 0]));
+  for (const [at, tage] of [30, 14].entries()) days[1 - at]?.({ ...FRESH, ...zeros, tage, trades: [] });
+  await pass();
+  expect(screen.getByText(/over 30 days/)).toBeTruthy();
+});
+
+test.each([
+  ["+3", 3],
+  [" -2 ", -2],
+  ["1e3", null],
+  [".5", null],
+  ["5,", null],
+  ["", null],
+])("reads %j as %j", (text, number) => expect(parseDecimalInput(text)).toBe(number));

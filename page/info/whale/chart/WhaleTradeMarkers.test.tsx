@@ -1,0 +1,60 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { installHost, serverOf } from "../../../state/test-host";
+import { WhaleTradeMarkers } from "./WhaleTradeMarkers";
+
+const kit = vi.hoisted(() => ({ shown: [] as unknown[] }));
+vi.mock("lightweight-charts", () => ({
+  createSeriesMarkers: () => ({
+    setMarkers: (markers: unknown[]) => {
+      kit.shown = markers;
+    },
+    detach: () => {
+      kit.shown = [];
+    },
+  }),
+}));
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("marks outlast two failures, go with the third, and come only where an exchange trades the coin", async () => {
+  vi.useFakeTimers();
+  const trade = { zeit: new Date(300_000).toISOString(), coin: "BTC", seite: "kauf", usd: 2e6 };
+  let fails = false;
+  const answer = () => {
+    if (fails) throw 500;
+    return { ballungen: [], positionen: [], trades: [trade] };
+  };
+  const server = serverOf({ "/api/whale/wale": answer });
+  installHost({ api: server });
+  const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+  const chart = { seriesRef: { current: {} }, barsRef: { current: [{ time: 60 }] }, chartVersion: 1, barsTick: 0 };
+  const show = (symbol: string, connected = true) => (
+    <WhaleTradeMarkers {...({ ...chart, symbol, crypto: { connected } } as unknown as ChartOverlayProps)} />
+  );
+
+  const { rerender } = render(show("BTCUSDT"));
+  await pass();
+  expect(server.asked).toEqual(["GET /api/whale/wale?coin=BTC&stunden=24"]);
+  expect(kit.shown).toHaveLength(1);
+  fails = true;
+  await pass(120_000);
+  expect(kit.shown).toHaveLength(1);
+  await pass(60_000);
+  expect(kit.shown).toEqual([]);
+  fails = false;
+  await pass(60_000);
+  expect(kit.shown).toHaveLength(1);
+
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "0" } });
+  expect(kit.shown).toEqual([]);
+  expect(localStorage.getItem("wal.chart.anzeige")).toBe("aus");
+  for (const other of [show("EURUSD"), show("BTCUSDT", false)]) {
+    rerender(other);
+    expect(screen.queryByRole("combobox")).toBeNull();
+  }
+});
