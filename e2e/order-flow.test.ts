@@ -90,8 +90,13 @@ test("a chart tells of a wall that is pulled before the price comes near", async
   const price = (world.market.quote("BTCUSD")?.bid ?? 0) * 0.97;
   const wall = { side: "bid", price, size: 20_000, from: 0, until: now + 100_000, end: "pulled" } as const;
   world.market.wallsOf("BTCUSD").place(wall);
+  // The chart may have had its book before the wall stood there.
+  const { binance } = world.exchanges;
+  binance.fail("/api/v3/depth", { status: 500 });
+  await page.reload();
   const waiting = page.getByText("Warte auf Orderbuch-/Liquidations-Daten");
   await waiting.waitFor();
+  binance.mend("/api/v3/depth");
   await waiting.waitFor({ state: "detached" });
   await terminal.setClock(world.clock.now() + 125_000);
   await page.getByText(/^Kaufwand .* weggezogen: \$.* → \$/).waitFor();

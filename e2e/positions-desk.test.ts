@@ -171,7 +171,7 @@ test("a narrow list still says what each position brings, and keeps its other bu
   await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { width: "300px", height: "400px" }));
   const gold = list.getByRole("row", { name: /XAUUSD BUY/ });
   const coin = list.getByRole("row", { name: /BTCUSDT/ });
-  for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+-]\d+\.\d\d/);
+  for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+-][\d,]+\.\d\d/);
   await gold.getByRole("button", { name: "Aktionen" }).click();
   await page
     .getByRole("dialog", { name: /XAUUSD · BUY/ })

@@ -6,7 +6,11 @@ export function instanceLabel({ defId, colors, params }: IndicatorInstance): { t
   const definition = findIndicatorDef(defId);
   if (!definition) return { text: defId };
   const slot = definition.slots[0];
-  const values = definition.params.slice(0, 2).map((param) => params[param.key] ?? param.default);
+  const values = definition.params
+    .slice(0, 2)
+    .map((param) => params[param.key] ?? param.default)
+    // A bare "true" tells nobody what is on.
+    .filter((value) => typeof value !== "boolean");
   return {
     text: definition.shortName + (values.length > 0 ? ` (${values.join(",")})` : ""),
     ...(slot && { colour: colors[slot.key] ?? slot.defaultColor }),

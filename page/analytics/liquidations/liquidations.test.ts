@@ -4,6 +4,7 @@ import { t } from "../../texts";
 import { HOUR_MS, LiquidationBuffer } from "./liquidation-buffer";
 import { liquidationHistogram } from "./liquidation-histogram";
 import { liquidationInsights, summarizeRecentLiquidations } from "./liquidation-insights";
+import { ownLiquidations } from "./use-liquidations";
 import { liquidationZonesPath, readLiquidationZones } from "./zones/zones-data";
 import { zonesWords } from "./zones/zones-texts";
 import { moveTime, WHOLE_VIEW, zonesView, zoomPrice, zoomTime } from "./zones/zones-view";
@@ -31,6 +32,19 @@ test("the buffer keeps six hours and 2000 events, and is silent once nothing in 
   expect(buffer.read(NOW + HOUR_MS + 1000)).toHaveLength(2000);
   expect(buffer.read(NOW + HOUR_MS + 2000)).toBeNull();
   expect(buffer.read(NOW + 6 * HOUR_MS + 1)).toEqual([]);
+});
+
+test("what nobody could have told of is unknown, not nothing", () => {
+  const recorded = { symbol: "BTCUSD", points: [event({ ts: NOW - 5 }), event()], isCurrent: true };
+  const old = { ...recorded, isCurrent: false };
+  const count = (...[market, from, isLive]: [LiquidationEvent[], typeof recorded | null, boolean]) =>
+    ownLiquidations("BTCUSD", market, from, isLive, NOW)?.length;
+  expect(count([], null, true)).toBeUndefined();
+  expect(count([event()], null, true)).toBe(1);
+  expect(count([event()], old, true)).toBe(2);
+  expect(count([event()], old, false)).toBeUndefined();
+  expect(count([], recorded, false)).toBe(2);
+  expect(count([], { ...recorded, symbol: "ETHUSD" }, false)).toBeUndefined();
 });
 
 test.each([

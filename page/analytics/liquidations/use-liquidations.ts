@@ -68,14 +68,25 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
     [symbol],
   );
 
-  const own = useMemo(() => {
-    const live = market.filter((event) => liquidationMatchesSymbol(event, symbol));
-    const before = recorded?.symbol === symbol ? recorded : null;
-    if (isLive ? !before && live.length === 0 : !before?.isCurrent) return null;
-    const known = new Set(live.map(liquidationKey));
-    const oldest = Date.now() - KEPT_MS;
-    const others = before?.points.filter((point) => point.ts >= oldest && !known.has(liquidationKey(point))) ?? [];
-    return [...others, ...live].sort((first, second) => first.ts - second.ts);
-  }, [recorded, market, symbol, isLive]);
+  const own = useMemo(
+    () => ownLiquidations(symbol, market, recorded, isLive, Date.now()),
+    [recorded, market, symbol, isLive],
+  );
   return { market, own, isLive };
+}
+
+/** Those of one symbol, oldest first. Null where none are known and nobody could have told: that isn't a quiet market. */
+export function ownLiquidations(
+  symbol: string,
+  market: readonly LiquidationEvent[],
+  recorded: Recorded | null,
+  isLive: boolean,
+  now: number,
+): readonly LiquidationPoint[] | null {
+  const live = market.filter((event) => liquidationMatchesSymbol(event, symbol));
+  const before = recorded?.symbol === symbol ? recorded : null;
+  if (isLive ? !before && live.length === 0 : !before?.isCurrent) return null;
+  const known = new Set(live.map(liquidationKey));
+  const others = before?.points.filter((point) => point.ts >= now - KEPT_MS && !known.has(liquidationKey(point))) ?? [];
+  return [...others, ...live].sort((first, second) => first.ts - second.ts);
 }

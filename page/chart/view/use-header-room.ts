@@ -4,7 +4,7 @@ import { useCallback, useState } from "react";
 export type HeaderRoom = "all" | "timeframes" | "menu";
 
 /** The least widths, in heights of its text. */
-const ALL_EM = 90;
+const ALL_EM = 97;
 const TIMEFRAMES_EM = 53;
 
 export function useHeaderRoom(): [ref: (header: HTMLElement | null) => (() => void) | undefined, room: HeaderRoom] {

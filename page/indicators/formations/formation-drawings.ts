@@ -3,9 +3,8 @@ import type { Drawing } from "../../chart/drawings/drawing";
 import { DrawingPrimitive } from "../../chart/drawings/drawing-primitive";
 import type { ChartContext } from "../../chart/drawings/place-drawing";
 import { drawingRendererFor } from "../../chart/drawings/renderers";
-import type { DrawShape } from "../../chart/drawings/renderers/renderer";
 import { quietly } from "../../chart/kit";
-import { writeWithHalo } from "../overlays/halo-text";
+import { FormationLabels } from "./formation-labels";
 import type { Point } from "./formation-types";
 
 /** One line or text of a pattern, placed on the chart. */
@@ -30,12 +29,15 @@ export interface ShownTarget {
 export class FormationDrawings {
   private readonly _lines = new Map<string, { primitive: DrawingPrimitive; look: string; shown: string }>();
   private readonly _targets = new Map<string, { line: IPriceLine; shown: string }>();
+  private readonly _labels: FormationLabels;
 
   /** `halo` is the colour behind the texts. */
   constructor(
     private readonly _context: ChartContext,
-    private readonly _halo: string,
-  ) {}
+    halo: string,
+  ) {
+    this._labels = new FormationLabels(halo);
+  }
 
   show(lines: readonly ShownLine[], targets: readonly ShownTarget[]): void {
     for (const line of lines) this._showLine(line);
@@ -57,7 +59,8 @@ export class FormationDrawings {
     }
     this._dropLine(line.id);
     quietly(() => {
-      const draw = line.text === undefined ? drawingRendererFor("trendline").draw : textPainter(line.text, this._halo);
+      const draw =
+        line.text === undefined ? drawingRendererFor("trendline").draw : this._labels.painterOf(line.id, line.text);
       const primitive = new DrawingPrimitive(this._context, drawingOf(line), draw);
       this._context.series.attachPrimitive(primitive);
       this._lines.set(line.id, { primitive, look, shown });
@@ -67,6 +70,7 @@ export class FormationDrawings {
   private _dropLine(id: string): void {
     const drawn = this._lines.get(id);
     this._lines.delete(id);
+    this._labels.drop(id);
     if (drawn) quietly(() => this._context.series.detachPrimitive(drawn.primitive));
   }
 
@@ -109,24 +113,3 @@ const drawingOf = ({ id, punkte, color, isSolid, isOver }: ShownLine): Drawing =
   width: 1,
   opacity: isOver ? 0.6 : 0.85,
 });
-
-/** The height of a text. */
-const LINE = 15;
-/** Of the chart's width, for one text. */
-const MOST_SHARE = 0.45;
-
-const textPainter =
-  (text: string, halo: string): DrawShape =>
-  (canvas, [point], { drawing }, size) => {
-    if (!point || point.x > size.width || point.y < 0) return;
-    canvas.font = "bold 12px sans-serif";
-    const { width } = canvas.measureText(text);
-    // A small chart needs the room for its candles.
-    if (width > size.width * MOST_SHARE) return;
-    canvas.textAlign = "left";
-    canvas.textBaseline = "bottom";
-    canvas.fillStyle = drawing.color;
-    // At an edge of the chart it moves inwards: half a text says nothing.
-    const left = Math.min(point.x + 6, size.width - width - 6);
-    writeWithHalo(canvas, text, left, Math.max(point.y - 5, LINE), halo);
-  };

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { t } from "../../texts";
 import { placeFormationLine } from "./formation-geometry";
+import { freePlace } from "./formation-labels";
 import { buildFormationModel } from "./formation-model";
 import {
   buildFormationSelection,
@@ -189,4 +190,11 @@ test.each([
   ["(Süd)", "", "s-d"],
 ])("the broker %j on %j is %s to the server", (broker, platform, slug) => {
   expect(brokerSourceSlug(broker, platform)).toBe(slug);
+});
+
+test("a text beside a pattern moves to the nearest line that no other text has", () => {
+  const place = (y: number, left = 0) => ({ left, right: left + 100, y });
+  expect(freePlace(place(50), [place(200), place(50, 150)], 300)).toEqual(place(50));
+  expect(freePlace(place(50), [place(45)], 300)).toEqual(place(65));
+  expect(freePlace(place(15), [place(15), place(30)], 300)).toEqual(place(45));
 });
