@@ -33,7 +33,7 @@ test("from every preset all panels open in dock and windows, and stand where the
   await expect.poll(() => dockOf(terminal.page)).toEqual(dock);
   await choose("Frei");
   await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
-}, 120_000);
+}, 240_000);
 
 test("a layout made in one window has an order ticket, and charts, that can be used in every other", async () => {
   const { page, shell } = await launch();

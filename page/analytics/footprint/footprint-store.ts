@@ -41,9 +41,15 @@ export const FootprintStore = createPanelStore(
 export const useFootprintSettings = (panelId: string): Readonly<FootprintSettings> =>
   FootprintStore((state) => state.byPanel[panelId] ?? FOOTPRINT_DEFAULTS);
 
-const clampFootprintBuckets = (count: unknown) =>
-  Math.round(clamped(count, 4, 60) ?? FOOTPRINT_DEFAULTS.bucketsPerCandle);
-const clampImbalanceRatio = (ratio: unknown) => clamped(ratio, 1.5, 10) ?? FOOTPRINT_DEFAULTS.imbalanceRatio;
+// Functions, since the store reads what is stored before the lines below it have run.
+function clampFootprintBuckets(count: unknown): number {
+  return Math.round(clamped(count, 4, 60) ?? FOOTPRINT_DEFAULTS.bucketsPerCandle);
+}
 
-const clamped = (value: unknown, min: number, max: number) =>
-  typeof value === "number" && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : null;
+function clampImbalanceRatio(ratio: unknown): number {
+  return clamped(ratio, 1.5, 10) ?? FOOTPRINT_DEFAULTS.imbalanceRatio;
+}
+
+function clamped(value: unknown, min: number, max: number): number | null {
+  return typeof value === "number" && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : null;
+}

@@ -111,3 +111,12 @@ test("leads from an empty chart to the connections", () => {
   end();
   expect(open).toHaveBeenCalledTimes(1);
 });
+
+test("a question about the chart opens the coach", () => {
+  const open = vi.fn();
+  const end = onEvent("brantel:open-panel", open);
+  render(<ChartHeader chart={chartOf({})} />);
+  fireEvent.click(screen.getByRole("button", { name: t("explain.askAi") }));
+  end();
+  expect(open).toHaveBeenCalledWith({ id: "coach" });
+});

@@ -122,6 +122,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
       const frame = extendFrameWithOuterLevels({ b: flatLevels(b), a: flatLevels(a) }, this._outer, book.ts);
       this._live.push({ ts: book.ts, mid: book.mid, ...frame });
       if (this._live.length > MOST_LIVE_FRAMES) this._live.shift();
+      if (sinceBreak(this._live).length === 1) this.history.wantSoon();
     }
     this.changed();
   }

@@ -54,7 +54,10 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
 
   override start(): () => void {
     this._recorder.start(this.ending.signal);
-    this._recorder.onFrame(() => this.changed());
+    this._recorder.onFrame(() => {
+      if (sinceBreak(this._recorder.getFrames()).length === 1) this.history.wantSoon();
+      this.changed();
+    });
     return super.start();
   }
 

@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useState } from "react";
+import { type PointerEvent, type ReactNode, useEffect, useState } from "react";
 import { useCanvas } from "../../canvas/use-canvas";
 import { formatCompactAmount } from "../draw/amounts";
 import type { Heatmap, Reading } from "../heatmap";
@@ -16,29 +16,33 @@ interface Props<R> {
   children?: ReactNode;
 }
 
-interface Hover {
-  left: number;
-  top: number;
-  lines: ReturnType<Props<unknown>["read"]>;
+/** Where the pointer rests, and how large the place is. */
+interface Point {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
 }
 
+const REREAD_MS = 1000;
 const LINE_PX = 16;
 const BOX_PX = 8;
 const BOX_WIDTH = 170;
 
 export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, children }: Props<R>) {
   const canvas = useCanvas(`heatmap ${panelId}`, heatmap);
-  const [hover, setHover] = useState<Hover | null>(null);
+  const [point, setPoint] = useState<Point | null>(null);
+  // The picture moves on under a pointer that rests.
+  useEffect(() => {
+    if (!point) return;
+    const timer = setTimeout(() => setPoint({ ...point }), REREAD_MS);
+    return () => clearTimeout(timer);
+  }, [point]);
 
-  const follow = ({ nativeEvent, currentTarget, buttons }: PointerEvent) => {
-    const { offsetX, offsetY } = nativeEvent;
-    const reading = buttons === 0 ? heatmap.readingAt(offsetX, offsetY) : null;
-    if (!reading) return setHover(null);
-    const lines = read(reading);
-    const { clientWidth, clientHeight } = currentTarget;
-    const height = BOX_PX + LINE_PX * lines.length;
-    setHover({ ...placeTooltip(offsetX, offsetY, clientWidth, clientHeight, BOX_WIDTH, height), lines });
-  };
+  const follow = ({ nativeEvent: { offsetX: x, offsetY: y }, currentTarget, buttons }: PointerEvent) =>
+    setPoint(buttons === 0 ? { x, y, width: currentTarget.clientWidth, height: currentTarget.clientHeight } : null);
+  const reading = point && heatmap.readingAt(point.x, point.y);
+  const lines = reading ? read(reading) : [];
   return (
     <div className={styles.heat}>
       <canvas
@@ -46,12 +50,13 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
         role="img"
         aria-label={label}
         onPointerMove={follow}
-        onPointerDown={() => setHover(null)}
-        onPointerLeave={() => setHover(null)}
+        onPointerDown={() => setPoint(null)}
+        onPointerLeave={() => setPoint(null)}
+        onWheel={() => setPoint(null)}
       />
-      {hover && (
-        <dl className={styles.reading} style={{ left: hover.left, top: hover.top }}>
-          {hover.lines.map(([name, value]) => (
+      {point && lines.length > 0 && (
+        <dl className={styles.reading} style={placeBox(point, lines.length)}>
+          {lines.map(([name, value]) => (
             <div key={name}>
               <dt>{name}:</dt>
               <dd>{value}</dd>
@@ -63,5 +68,8 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
     </div>
   );
 }
+
+const placeBox = ({ x, y, width, height }: Point, lines: number) =>
+  placeTooltip(x, y, width, height, BOX_WIDTH, BOX_PX + LINE_PX * lines);
 
 export const formatUsd = (usd: number): string => `$${formatCompactAmount(usd)}`;
