@@ -25,8 +25,8 @@ export interface PanelRow {
   /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
   symbols?: readonly [float: string, dock: string];
   timeframe?: string;
-  /** The code of a panel is loaded when it is first shown. A row without it shows an empty state. */
-  load?: () => Promise<ComponentType<PanelProps>>;
+  /** The code of a panel is loaded when it is first shown. */
+  load: () => Promise<ComponentType<PanelProps>>;
 }
 
 /** One row per kind of panel: a new panel adds its files and its `load`. */

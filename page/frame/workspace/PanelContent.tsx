@@ -1,14 +1,11 @@
-import { Hourglass } from "lucide-react";
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { PanelFitContext } from "../../controls/panel-fit";
 import { SafetyNet } from "../../controls/SafetyNet";
-import { useT } from "../../texts";
-import { EmptyState, LoadingState, useLoaded } from "../../ui";
+import { LoadingState, useLoaded } from "../../ui";
 import { isPanelId, type PanelId } from "../panel-ids";
 import { PANELS, type PanelProps } from "../panels";
 import styles from "./PanelContent.module.css";
 import { panelNeeds } from "./panel-needs";
-import { panelTitle } from "./panel-titles";
 
 interface Props {
   component: string;
@@ -21,7 +18,6 @@ interface Props {
 /** A panel's content knows neither dock nor window: moving its frame must not render it. */
 export const PanelContent = memo(function PanelContent({ component, instanceId, params, where, setTitle }: Props) {
   if (!isPanelId(component)) return null;
-  if (!PANELS.get(component)?.load) return <NotYet title={panelTitle(component)} />;
   const given = { ...contentProps(component, instanceId, params, where), ...(setTitle ? { setTitle } : {}) };
   return (
     <FittingPlace component={component} instanceId={instanceId}>
@@ -86,12 +82,3 @@ function contentProps(component: PanelId, panelId: string, params: Props["params
 }
 
 const text = (value: unknown) => (typeof value === "string" ? value : undefined);
-
-function NotYet({ title }: { title: string }) {
-  const t = useT();
-  return (
-    <div className={styles.place}>
-      <EmptyState icon={<Hourglass />} title={t("connectDialog.comingSoonTitle", { name: title })} />
-    </div>
-  );
-}

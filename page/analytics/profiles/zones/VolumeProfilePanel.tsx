@@ -4,6 +4,7 @@ import { LinkGroupDot } from "../../../controls/LinkGroupDot";
 import { fetchCandles } from "../../../feeds/rest/candles";
 import { startPoll } from "../../../state/poll";
 import { SettingsStore } from "../../../state/settings-store";
+import { steadyNow } from "../../../state/steady-clock";
 import type { Candle } from "../../../state/types";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../../state/workspace/panel-links";
 import { EmptyState, LoadingState, Panel, PanelBody, PanelHeader, RangeField } from "../../../ui";
@@ -16,6 +17,9 @@ import { computeVolumeProfile, VOLUME_PROFILE_DEFAULTS } from "./volume-profile"
 const CANDLES = 500;
 const RETRY_MS = 5000;
 const SLOWEST_RETRY_MS = 300_000;
+/** 500 candles change slowly; a profile older than the second time would pass for today's. */
+const REFRESH_MS = 300_000;
+const TOO_OLD_MS = 1_800_000;
 
 interface Props {
   panelId?: string;
@@ -78,12 +82,20 @@ export function VolumeProfilePanel({ panelId = "volumeProfile", symbol: fallback
   );
 }
 
+interface Loaded {
+  key: string;
+  candles: readonly Candle[];
+  at: number;
+}
+
 /** None yet while they load; an empty list when no source has any, which is asked again. */
 function useLastCandles(symbol: string, timeframe: string): readonly Candle[] | null {
-  const [loaded, setLoaded] = useState<{ key: string; candles: readonly Candle[] } | null>(null);
+  const [loaded, setLoaded] = useState<Loaded | null>(null);
+  const [round, setRound] = useState(0);
   const key = `${symbol} ${timeframe}`;
   useEffect(() => {
     const ending = new AbortController();
+    let next: ReturnType<typeof setTimeout> | undefined;
     const poll = startPoll({
       everyMs: RETRY_MS,
       slowestMs: SLOWEST_RETRY_MS,
@@ -93,15 +105,20 @@ function useLastCandles(symbol: string, timeframe: string): readonly Candle[] | 
         return candles;
       },
       take(candles) {
-        setLoaded({ key, candles });
+        setLoaded({ key, candles, at: steadyNow() });
         poll.end();
+        next = setTimeout(() => setRound((last) => last + 1), REFRESH_MS);
       },
-      failed: () => setLoaded({ key, candles: [] }),
+      failed: () =>
+        setLoaded((last) =>
+          last?.key === key && steadyNow() - last.at < TOO_OLD_MS ? last : { key, candles: [], at: steadyNow() },
+        ),
     });
     return () => {
+      clearTimeout(next);
       ending.abort();
       poll.end();
     };
-  }, [key, symbol, timeframe]);
+  }, [key, symbol, timeframe, round]);
   return loaded?.key === key ? loaded.candles : null;
 }
