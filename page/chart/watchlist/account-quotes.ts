@@ -4,7 +4,8 @@ import { steadyNow } from "../../state/steady-clock";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
 
-const SHOW_EVERY_MS = 100;
+/** Nobody reads faster, and without a graphics card each showing is a painting of the window. */
+const SHOW_EVERY_MS = 250;
 
 /** The last price of one of an account's symbols. */
 interface Watched {
@@ -17,7 +18,7 @@ interface Watched {
   isWaiting: boolean;
 }
 
-/** Prices of rows with a MetaTrader account, together at most ten times a second. Answers how to stop. */
+/** Prices of rows with a MetaTrader account, together at most four times a second. Answers how to stop. */
 export function followAccountQuotes(
   subscriber: string,
   rows: readonly WatchRow[],
