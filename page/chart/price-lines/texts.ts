@@ -50,12 +50,6 @@ export function moneySuffix(amount: number | null, currency: string | null): str
   return ` · ${amount < 0 ? "−" : "+"}${size.toFixed(size >= 100 ? 0 : 2)}${currency ? ` ${currency}` : ""}`;
 }
 
-export function toHoldSide(side: string | null | undefined): "long" | "short" | null {
-  const name = side?.trim().toLowerCase();
-  if (name === "long" || name === "buy") return "long";
-  return name === "short" || name === "sell" ? "short" : null;
-}
-
 /** The side is named where a pair is held both ways. */
 export function sltpLineLabel(
   kind: "sl" | "tp",

@@ -1,5 +1,6 @@
-import { Check, Cloud, Ellipsis, X } from "lucide-react";
+import { Check, Cloud, X } from "lucide-react";
 import { useState } from "react";
+import { MoreActions } from "../../controls/MoreActions";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { isLocalOrCrypto } from "../../state/accounts/broker-context/broker-choice";
 import { useConnections } from "../../state/accounts/broker-store";
@@ -7,7 +8,7 @@ import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
 import { CommandsStore, runningAt } from "../../trading/commands/running-commands";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
-import { Button, classes, IconButton, NumberField, Popover } from "../../ui";
+import { Button, classes, NumberField } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
@@ -101,16 +102,10 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   return (
     <span className={classes(styles.actions, isCompact && styles.compact)}>
       {isTiny ? (
-        <Popover
-          label={name}
-          align="end"
-          className={styles.more}
-          trigger={<IconButton size="small" icon={<Ellipsis />} label={t("positions.spAktionen")} />}
-        >
-          <b>{name}</b>
+        <MoreActions name={name}>
           {stops}
           {note}
-        </Popover>
+        </MoreActions>
       ) : (
         note
       )}

@@ -82,8 +82,6 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
 export const useActiveBroker = () => BrokerStore((state) => state.activeBroker);
 export const useConnections = () => BrokerStore((state) => state.connections);
 export const useBrokerSymbols = () => BrokerStore((state) => state.symbols);
-export const useBrokerSymbolsLoading = () => BrokerStore((state) => state.symbolsLoading);
-export const useBrokerSymbolsError = () => BrokerStore((state) => state.symbolsError);
 
 /** Comes every 5 s: an unchanged poll keeps every identity, so that no view is drawn again. */
 function withConnections(state: BrokerState, list: Connection[]): BrokerState | Partial<BrokerData> {

@@ -1,9 +1,10 @@
-import { Ellipsis, PencilLine, X } from "lucide-react";
+import { PencilLine, X } from "lucide-react";
+import { MoreActions } from "../../../controls/MoreActions";
 import { openNote } from "../../../positions/notes/note-desk";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { sendEvent } from "../../../state/window-events";
 import { useT } from "../../../texts";
-import { Button, IconButton, Popover } from "../../../ui";
+import { Button, IconButton } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import type { Share } from "./close-share";
@@ -46,16 +47,10 @@ export function PositionButtons({ exchange, position, isLocked, isTiny, onAsk }:
   return (
     <span className={styles.buttons}>
       {isTiny ? (
-        <Popover
-          label={name}
-          align="end"
-          className={styles.more}
-          trigger={<IconButton size="small" icon={<Ellipsis />} label={t("positions.spAktionen")} />}
-        >
-          <b>{name}</b>
+        <MoreActions name={name}>
           {stops}
           {note}
-        </Popover>
+        </MoreActions>
       ) : (
         note
       )}
