@@ -42,9 +42,9 @@ async function openTicket(terminal: Terminal) {
      * button's price.
      */
     async buyAt({ id }: Account) {
-      await expect.poll(() => buy.innerText()).toMatch(/−\d/);
-      // No other price comes between the word and the deed.
+      // No other price comes between the stop, the word and the deed.
       world.clock.speed(0);
+      await expect.poll(() => buy.innerText()).toMatch(/−\d/);
       await page.waitForTimeout(400);
       const [, price, said] = /([\d.]+)\n.*−([\d.]+)/.exec(await buy.innerText())?.map(Number) ?? [];
       await buy.click();
@@ -69,6 +69,8 @@ test.each([
   const outcomes: Record<string, number> = {};
   for (const symbol of symbols) {
     await choose(symbol, account);
+    // So near a stop may be reached before the order is sent.
+    terminal.world.clock.speed(0);
     await ticket.getByRole("button", { name: "SL anzeigen" }).click();
     const { said, lost } = await buyAt(account);
     outcomes[symbol] = lost / said;

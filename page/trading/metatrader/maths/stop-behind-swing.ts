@@ -31,8 +31,8 @@ export function suggestSl(
 }
 
 const GUIDE_PIPS = 20;
-/** Nearer than this many spreads, the next ticks would end the position. */
-const GUIDE_SPREADS = 2;
+/** Nearer than this many spreads, the next seconds' prices would end the position: gold falls by two of them at once. */
+const GUIDE_SPREADS = 4;
 /** Where pips are larger than the price, as on cheap coins. */
 const GUIDE_SHARE = 0.01;
 
