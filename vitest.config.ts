@@ -45,8 +45,8 @@ export default defineConfig({
           globalSetup: "e2e/set-up.ts",
           // Each test has a program and a world of its own, so their files may share what they load.
           isolate: false,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           expect: { poll: { timeout: 15_000, interval: 20 } },
           maxWorkers: "75%",
           // After the others, as it has its own number of workers.

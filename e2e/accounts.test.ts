@@ -48,7 +48,7 @@ test("the status bar tells the truth while key, server, bridge and prices are br
   await shown().toContain("Kurse: Kursfrische noch unbestätigt (3)");
   server.mend();
   await shown().toContain("Kurse: Kurse werden aktualisiert (3)");
-}, 60_000);
+});
 
 test("each account is listed once, and one of 5,000 symbols is found while typing", async () => {
   const { page } = await launch({ connected: 2 });

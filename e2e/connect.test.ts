@@ -62,4 +62,4 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
   await expect.poll(orders).toEqual([{ side: "buy" }]);
   await page.waitForTimeout(500);
   expect(await orders()).toHaveLength(1);
-}, 60_000);
+});

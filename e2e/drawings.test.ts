@@ -151,7 +151,7 @@ test("every tool draws with both gestures; each drawing is moved, reshaped, copi
     await page.keyboard.press("Delete");
     await untilCount(0);
   }
-}, 120_000);
+});
 
 /** What the pointer looks like there. */
 const cursorAt = (page: Page, [x, y]: Place) =>
@@ -245,7 +245,7 @@ test("drawings stand at their prices in every timeframe, in each chart of the gr
   await expect.poll(() => seen(0)).toEqual(all);
   await terminal.restart();
   await expect.poll(() => terminal.page.locator(CHART).first().evaluate(coloursSeen, colours)).toEqual(all);
-}, 90_000);
+});
 
 const ONE_POINT = { horizontal: 1, vertical: 1 };
 

@@ -6,50 +6,43 @@ import type { Terminal } from "./terminal";
 const trade = ({ world }: Terminal, action: "buy" | "close", more: object) =>
   world.accounts.trade({ connection_id: LOCAL.id, action, command_id: crypto.randomUUID(), ...more } as never);
 
-/** It waits for two pictures and for the deals. */
-const BUSY = 120_000;
+test("a position that was just closed stands in the journal, with its pictures and what was noted", async () => {
+  const terminal = await launch();
+  const { page, world, shell } = terminal;
+  await terminal.usable();
+  const pictures = () => world.server.journal().pictures.map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
+  await page.locator('[data-tagebuch-symbol="XAUUSD"] canvas').first().waitFor();
+  // What is open when the terminal starts was opened before.
+  await page.getByRole("row").filter({ hasText: "XAUUSD" }).first().waitFor();
+  const { ticket } = trade(terminal, "buy", { symbol: "XAUUSD", volume: 0.1 });
+  await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen"]);
+  trade(terminal, "close", { ticket });
+  await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen", "XAUUSD geschlossen"]);
 
-test(
-  "a position that was just closed stands in the journal, with its pictures and what was noted",
-  async () => {
-    const terminal = await launch();
-    const { page, world, shell } = terminal;
-    await terminal.usable();
-    const pictures = () => world.server.journal().pictures.map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
-    await page.locator('[data-tagebuch-symbol="XAUUSD"] canvas').first().waitFor();
-    // What is open when the terminal starts was opened before.
-    await page.getByRole("row").filter({ hasText: "XAUUSD" }).first().waitFor();
-    const { ticket } = trade(terminal, "buy", { symbol: "XAUUSD", volume: 0.1 });
-    await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen"]);
-    trade(terminal, "close", { ticket });
-    await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen", "XAUUSD geschlossen"]);
+  // A page that has just begun copies the deals soon, an older one within a minute.
+  await page.reload();
+  await terminal.usable();
+  await shell.clickMenu("panels.toggleTagebuch");
+  const journal = page.getByRole("tabpanel", { name: "Tagebuch" });
+  const row = journal.getByRole("row").filter({ hasText: "Schluss" });
+  const reload = journal.getByRole("button", { name: "Jetzt nachladen" });
+  await expect.poll(() => reload.click().then(() => row.count()), { timeout: 30_000, interval: 2000 }).toBe(1);
+  await row.getByRole("button", { name: "Öffnen" }).click();
+  await expect
+    .poll(() => journal.getByRole("img").evaluate((image) => (image as HTMLImageElement).naturalWidth))
+    .toBeGreaterThan(100);
+  await page.keyboard.press("Escape");
 
-    // A page that has just begun copies the deals soon, an older one within a minute.
-    await page.reload();
-    await terminal.usable();
-    await shell.clickMenu("panels.toggleTagebuch");
-    const journal = page.getByRole("tabpanel", { name: "Tagebuch" });
-    const row = journal.getByRole("row").filter({ hasText: "Schluss" });
-    const reload = journal.getByRole("button", { name: "Jetzt nachladen" });
-    await expect.poll(() => reload.click().then(() => row.count()), { timeout: 30_000, interval: 2000 }).toBe(1);
-    await row.getByRole("button", { name: "Öffnen" }).click();
-    await expect
-      .poll(() => journal.getByRole("img").evaluate((image) => (image as HTMLImageElement).naturalWidth))
-      .toBeGreaterThan(100);
-    await page.keyboard.press("Escape");
-
-    await row.getByRole("button", { name: /Notiz zu dieser Position/ }).click();
-    const editor = page.getByRole("dialog");
-    await editor.getByPlaceholder(/Was war der Plan/).fill("Zu früh raus");
-    await editor.getByPlaceholder(/Tags/).fill("geduld");
-    await editor.getByRole("button", { name: "Speichern" }).click();
-    await row.getByText("Zu früh raus").waitFor();
-    await journal.getByRole("textbox").fill("xau #geduld");
-    await expect.poll(() => journal.getByRole("row").count()).toBe(2);
-    expect(world.server.journal().notes).toMatchObject([{ kontoId: LOCAL.id, tags: ["long", "geduld"] }]);
-  },
-  BUSY,
-);
+  await row.getByRole("button", { name: /Notiz zu dieser Position/ }).click();
+  const editor = page.getByRole("dialog");
+  await editor.getByPlaceholder(/Was war der Plan/).fill("Zu früh raus");
+  await editor.getByPlaceholder(/Tags/).fill("geduld");
+  await editor.getByRole("button", { name: "Speichern" }).click();
+  await row.getByText("Zu früh raus").waitFor();
+  await journal.getByRole("textbox").fill("xau #geduld");
+  await expect.poll(() => journal.getByRole("row").count()).toBe(2);
+  expect(world.server.journal().notes).toMatchObject([{ kontoId: LOCAL.id, tags: ["long", "geduld"] }]);
+});
 
 test("close all: an account that dies after the question is named, and every other position is closed once", async () => {
   const terminal = await launch();
@@ -74,28 +67,24 @@ test("close all: an account that dies after the question is named, and every oth
   expect(world.accounts.positions(REMOTE.id)).toHaveLength(2);
 });
 
-test(
-  "a page loaded anew while all are closed tells of them together, and closes none again",
-  async () => {
-    const terminal = await launch();
-    const { page, world, shell } = terminal;
-    await terminal.usable();
-    const closed = () => world.accounts.deals(REMOTE.id, 1).filter(({ entry }) => entry === 1).length;
-    const before = closed();
-    const askAndClose = async () => {
-      await shell.clickMenu("trade.closeAll");
-      await page.getByRole("button", { name: "Ja, alle schliessen" }).click();
-    };
-    world.server.relay.delayMs = 30_000;
-    await askAndClose();
-    await page.getByText("Schliesse 2 Position(en)").waitFor();
-    await page.reload();
-    const result = page.getByRole("alert").filter({ hasText: "0/2 geschlossen" });
-    await result.getByText(/Unklar: XAUUSD, EURUSD · .*Büro-PC: Status unbekannt/).waitFor();
-    await askAndClose();
-    await result.getByText(/Unklar: .*läuft vielleicht noch/).waitFor();
-    await page.getByText("2 Position(en) geschlossen").waitFor({ timeout: 60_000 });
-    expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
-  },
-  BUSY,
-);
+test("a page loaded anew while all are closed tells of them together, and closes none again", async () => {
+  const terminal = await launch();
+  const { page, world, shell } = terminal;
+  await terminal.usable();
+  const closed = () => world.accounts.deals(REMOTE.id, 1).filter(({ entry }) => entry === 1).length;
+  const before = closed();
+  const askAndClose = async () => {
+    await shell.clickMenu("trade.closeAll");
+    await page.getByRole("button", { name: "Ja, alle schliessen" }).click();
+  };
+  world.server.relay.delayMs = 30_000;
+  await askAndClose();
+  await page.getByText("Schliesse 2 Position(en)").waitFor();
+  await page.reload();
+  const result = page.getByRole("alert").filter({ hasText: "0/2 geschlossen" });
+  await result.getByText(/Unklar: XAUUSD, EURUSD · .*Büro-PC: Status unbekannt/).waitFor();
+  await askAndClose();
+  await result.getByText(/Unklar: .*läuft vielleicht noch/).waitFor();
+  await page.getByText("2 Position(en) geschlossen").waitFor({ timeout: 60_000 });
+  expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
+});

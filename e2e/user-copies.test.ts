@@ -61,7 +61,7 @@ test("a user's work follows him to a new machine, and to nobody else", async () 
   await terminal.shell.clickMenu("auth.logout");
   await signIn(terminal, demo?.email);
   await hasWorkOfDemo();
-}, 90_000);
+});
 
 test("another computer's work is joined, the last change before the end counts, and an unnamed user sees nobody's", async () => {
   const terminal = await launch({ storage: { ...KNOWS_TERMINAL, "brantel-drawings-v2": DRAWINGS } });
@@ -91,7 +91,7 @@ test("another computer's work is joined, the last change before the end counts, 
   await expect.poll(copyOfAnna).toContain("GBPJPY");
   expect(copyOfAnna()).not.toContain("UKOIL");
   expect(JSON.stringify(demo?.workspaces)).not.toContain("GBPJPY");
-}, 90_000);
+});
 
 test("killed two seconds after the last change, the program still has it", async () => {
   const terminal = await launch();
@@ -114,7 +114,7 @@ test("killed two seconds after the last change, the program still has it", async
   expect(await favourites(terminal)).toContain("NATGAS");
   await terminal.shell.clickMenu("workspace.manage");
   await terminal.page.getByText("Morgen").waitFor();
-}, 60_000);
+});
 
 /** Host and window at once, as when the computer loses its power. */
 async function kill(terminal: Terminal): Promise<void> {

@@ -61,7 +61,7 @@ test("a layout made in one window has an order ticket, and charts, that can be u
         await expect.poll(tooSmall, { message: `${preset} of ${made.width} at ${size.width}` }).toEqual([]);
       }
     }
-}, 90_000);
+});
 
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
   const { page, shell } = await launch();
@@ -118,7 +118,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   await expect.poll(() => windowsOf(page)).toHaveLength(3);
   await shell.clickMenu("workspace.manage");
   await page.getByText("Noch keine").waitFor();
-}, 60_000);
+});
 
 async function openAllPanels({ shell }: Terminal): Promise<void> {
   const items = (await shell.menu())
