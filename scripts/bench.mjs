@@ -2,7 +2,7 @@
 import { needChromium } from "./browsers.mjs";
 import { build } from "./build.mjs";
 import { runNode } from "./children.mjs";
-import { installPackages } from "./packages.mjs";
+import { installPackages } from "./install-packages.mjs";
 
 installPackages();
 needChromium();

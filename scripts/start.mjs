@@ -8,7 +8,7 @@ import { join, resolve } from "node:path";
 import { takeFolder } from "../standins/electron/instance-lock.mjs";
 import { findElectron, needChromium } from "./browsers.mjs";
 import { build, ROOT } from "./build.mjs";
-import { installPackages } from "./packages.mjs";
+import { installPackages } from "./install-packages.mjs";
 import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 
 /** What the demo user draws and arranges outlives a run here. */

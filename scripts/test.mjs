@@ -2,7 +2,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { runNode, TEMP } from "./children.mjs";
-import { installPackages } from "./packages.mjs";
+import { installPackages } from "./install-packages.mjs";
 
 const UNIT = ["--project", "page", "--project", "host"];
 const E2E = ["--project", "e2e"];

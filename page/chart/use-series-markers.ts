@@ -47,7 +47,7 @@ type MarkerLayer = ReturnType<typeof createMarkerLayer>;
  * The kit's own layer copies all bars and draws the whole chart once more at every price, even when it is empty, and goes
  * on with it after its end. So it sees a series that tells only of bars loaded anew, and holds no more than the first.
  */
-export function createMarkerLayer(series: CandleSeries) {
+function createMarkerLayer(series: CandleSeries) {
   const heard = new Set<(scope: DataChangedScope) => void>();
   const quiet: CandleSeries = Object.assign(Object.create(series), {
     data: () => [series.dataByIndex(0, MismatchDirection.NearestRight)].filter((bar) => bar !== null),

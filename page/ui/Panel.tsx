@@ -74,7 +74,10 @@ export interface FormRowProps {
   children: ReactNode;
 }
 
-/** Words in a column on the left, controls beside them, below them where a section is narrow. The controls carry their own names. */
+/**
+ * Words in a column on the left, controls beside them, below them where a section is narrow. The controls carry their own
+ * names.
+ */
 export const FormRow = ({ label, hint, children }: FormRowProps) => (
   <div className={styles.formRow}>
     <div>

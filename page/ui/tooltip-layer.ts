@@ -1,6 +1,7 @@
 /**
  * One tooltip for the whole page: it shows the `data-tooltip` of the element under the pointer or with the keyboard
- * focus, or the whole text of a `data-cut` that has no room for it. Hundreds of buttons and table cells so carry a tooltip without a component or a listener of their own.
+ * focus, or the whole text of a `data-cut` that has no room for it. Hundreds of buttons and table cells so
+ * carry a tooltip without a component or a listener of their own.
  */
 import styles from "./Tooltip.module.css";
 

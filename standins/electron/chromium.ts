@@ -54,7 +54,7 @@ const FLAGS = [
  * them, while the host lives on in the tray.
  * Events: "start" (Session) before the first page is handed out, "gone" (targetId) when a page was closed by the user.
  */
-export class Chromium extends EventEmitter {
+class Chromium extends EventEmitter {
   /** What the program itself adds to the browser's command line. */
   readonly switches: string[] = [];
   private running: Promise<{ process: ChildProcess; session: Session }> | undefined;

@@ -17,7 +17,7 @@ const FAILURES: Record<string, string> = {
 const agent = new Agent({ keepAlive: true });
 
 /** The host's HTTP client: the cookies and the name resolution of the windows. */
-export class ClientRequest
+class ClientRequest
   extends EventEmitter
   implements Pick<RealRequest, "setHeader" | "abort" | "followRedirect" | "chunkedEncoding">
 {

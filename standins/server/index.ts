@@ -54,7 +54,7 @@ export interface Server extends HostHandler {
   signIn(user?: User): string;
 }
 
-export const SESSION_COOKIE = "__Secure-authjs.session-token";
+const SESSION_COOKIE = "__Secure-authjs.session-token";
 const CSRF_COOKIE = "__Host-authjs.csrf-token";
 const SESSION_SECONDS = 30 * 86_400;
 

@@ -4,7 +4,7 @@ import { isPositive, numberOf } from "../../feeds/numbers";
 import { bitgetData } from "../../feeds/rest/bitget-rest";
 import { fetchFeedJson } from "../../feeds/rest/fetch-with-timeout";
 import type { MarketTrade } from "../../feeds/streams/trades";
-import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { isRecord } from "../../state/storage/create-store";
 import type { TradeSource } from "./trade-source";
 

@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import { fetchCandles } from "../../feeds/rest/candles";
 import { type Poll, startPoll } from "../../state/poll";
 import { SharpCanvas } from "../canvas/sharp-canvas";
@@ -194,8 +195,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   protected changed(): void {
     this.redraw();
     const facts = this._readFacts();
-    const known: Readonly<Record<string, unknown>> = { ...this._facts };
-    if (this._facts && Object.entries(facts).every(([name, value]) => Object.is(value, known[name]))) return;
+    if (this._facts && shallow(facts, this._facts)) return;
     this._facts = facts;
     for (const listener of this._listeners) listener();
   }

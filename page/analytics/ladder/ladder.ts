@@ -1,3 +1,4 @@
+import { shallow } from "zustand/shallow";
 import type { BookSnapshot } from "../../feeds/streams/books";
 import { subscribeOrderBook } from "../../feeds/streams/subscribe";
 import { steadyNow } from "../../state/steady-clock";
@@ -210,8 +211,7 @@ export class Ladder {
 
   private _tell(change: Partial<LadderFacts>): void {
     const next = { ...this._facts, ...change };
-    const known: Readonly<Record<string, unknown>> = { ...this._facts };
-    if (Object.entries(next).every(([name, value]) => known[name] === value)) return;
+    if (shallow(next, this._facts)) return;
     this._facts = next;
     for (const listener of this._listeners) listener();
   }

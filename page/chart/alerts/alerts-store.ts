@@ -1,5 +1,5 @@
 import { newClientId } from "../../state/client-id";
-import { alertsApi } from "../../state/server/user-and-market-routes";
+import { alertsApi } from "../../state/server/user-routes";
 import { createPersistedStore, isRecord } from "../../state/storage/create-store";
 import { listCopy } from "../../state/sync/list-copy";
 import { registerServerCopy } from "../../state/sync/registry";

@@ -52,7 +52,7 @@ export const FIB_LEVELS_SELECTABLE: readonly number[] = [
   -0.618, -0.236, 0, 0.236, 0.382, 0.5, 0.618, 0.786, 1, 1.272, 1.618, 2, 2.618,
 ];
 
-export const isDrawingType = (value: unknown): value is DrawingType =>
+const isDrawingType = (value: unknown): value is DrawingType =>
   typeof value === "string" && Object.hasOwn(DRAWING_DEFAULT_COLORS, value);
 
 /** How many points a drawing of the type has. */

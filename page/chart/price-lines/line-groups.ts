@@ -2,7 +2,7 @@ import type { PriceLine } from "../contract";
 import type { FittedLevel } from "./levels-in-view";
 
 /** The order in which lines are drawn, and in which pills of the same price claim their place. */
-export const LINE_GROUPS = [
+const LINE_GROUPS = [
   "draft",
   "risk",
   "alerts",

@@ -1,6 +1,6 @@
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
-import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { steadyNow } from "../../state/steady-clock";
 import { isRecord } from "../../state/storage/create-store";
 import { historySymbolCandidates } from "../catalogue";

@@ -39,7 +39,7 @@ export function resolveChartSource(inputs: ChartSourceInputs): ChartSourceDecisi
   const activeHasSymbol = symbolNameSet.has(symbol.toUpperCase());
   let chartSource = override
     ? routeOf(override)
-    : resolveSymbolRoute(symbol, boundTo, activeBroker, activeHasSymbol, connections);
+    : resolveSymbolRoute(boundTo, activeBroker, activeHasSymbol, connections);
 
   let viewSymbol = symbol;
   if (chartSource.kind === "broker") {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../state/server/market-history-routes";
 import type { LiquidationPoint } from "./liquidations";
 import { followRecentLiquidations } from "./recent-liquidations";
 

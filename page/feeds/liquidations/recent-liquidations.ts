@@ -1,5 +1,5 @@
 import { startPoll } from "../../state/poll";
-import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { LIQUIDATION_ZONE_WINDOW_MS } from "../zones/liquidity-zones";
 import { type LiquidationPoint, okxSwapInstId, parseLiquidationHistory } from "./liquidations";
 

@@ -4,7 +4,7 @@ import type { SocketStream } from "./socket-stream";
 export type FeedUnsubscribe = () => void;
 
 /** A stream that gave up tries again so often, and whenever the machine is back online. */
-export const STREAM_RENEWAL_MS = 30_000;
+const STREAM_RENEWAL_MS = 30_000;
 
 export interface FeedOptions {
   signal?: AbortSignal | undefined;

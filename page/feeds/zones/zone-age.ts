@@ -1,4 +1,4 @@
-import type { BookFrame, BookFramesAnswer } from "../../state/server/user-and-market-routes";
+import type { BookFrame, BookFramesAnswer } from "../../state/server/market-history-routes";
 import type { LiquidityZone } from "./liquidity-zones";
 
 type MinuteFrame = Pick<BookFrame, "ts" | "b" | "a">;

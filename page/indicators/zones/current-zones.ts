@@ -7,7 +7,7 @@ import { zoneAgeMinutes } from "../../feeds/zones/zone-age";
 import { selectTopZones, strongestZones } from "../../feeds/zones/zone-choice";
 import type { LiquidityZoneTracker, WallEvent } from "../../feeds/zones/zone-tracker";
 import { medianLevelPrice } from "../../feeds/zones/zones-snapshot";
-import type { BookFrame } from "../../state/server/user-and-market-routes";
+import type { BookFrame } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 
 /** What is known of a market at the moment; null or empty for what is not wanted, or has not come yet. */

@@ -12,7 +12,7 @@ import { LIQUIDATION_ZONE_WINDOW_MS } from "../../feeds/zones/liquidity-zones";
 import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
-import { marketHistoryApi } from "../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ZoneSources } from "./current-zones";
 

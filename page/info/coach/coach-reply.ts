@@ -42,14 +42,14 @@ export function readCoachAnswer(reply: string): CoachAnswer {
 }
 
 /** A line with too few or too many replies is no offer but text. */
-export function takeOptions(reply: string): Pick<CoachAnswer, "text" | "options"> {
+function takeOptions(reply: string): Pick<CoachAnswer, "text" | "options"> {
   const line = lastLine(reply, "OPTIONEN:");
   if (!line || line.items.length < MIN_OPTIONS || line.items.length > MAX_OPTIONS) return { text: reply, options: [] };
   return { text: line.before, options: line.items.map(optionOf) };
 }
 
 /** The line goes even when nothing in it may be run: nobody should read commands. */
-export function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
+function takeActions(reply: string): Pick<CoachAnswer, "text" | "actions"> {
   const line = lastLine(reply, "AKTIONEN:");
   if (!line) return { text: reply, actions: [] };
   const allowed = line.items.map(allowedCoachCommand).filter((command) => command !== null);

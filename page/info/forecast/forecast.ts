@@ -1,6 +1,6 @@
 import { fetchCandles } from "../../feeds/rest/candles";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
-import { predictionsApi } from "../../state/server/user-and-market-routes";
+import { apiClient } from "../../state/server/api-client";
 import { isRecord } from "../../state/storage/create-store";
 
 export interface Forecast {
@@ -32,7 +32,12 @@ export async function askForecast(symbol: string, tf: string, signal: AbortSigna
       c: close,
       v: volume ?? 0,
     }));
-    const answer = await predictionsApi.forecast<unknown>({ symbol, tf, bars, horizon: HORIZON }, signal);
+    const answer = await apiClient.post(
+      "/api/bridge/predictions",
+      { symbol, tf, bars, horizon: HORIZON },
+      undefined,
+      signal,
+    );
     return readForecast(answer) ?? (isOffline(answer) ? "ai.errOffline" : "ai.errUnavailable");
   } catch {
     return "ai.errUnavailable";

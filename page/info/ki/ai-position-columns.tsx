@@ -1,7 +1,7 @@
 import type { Lookup } from "../../texts";
 import { Badge, Button, type Column, Cut, classes, formatPrice } from "../../ui";
 import styles from "./AiTraderPositions.module.css";
-import { formatAiPrice, formatSignedUsd, kiPnlAtPrice, kiUnrealizedPnl } from "./ki-positions";
+import { formatAiPrice, formatSignedUsd, kiUnrealizedPnl } from "./ki-positions";
 import type { KiPosition, KiTerminalStand } from "./ki-types";
 import { KiWarumStore } from "./ki-warum-store";
 
@@ -28,7 +28,7 @@ export function aiPositionColumns({ t, kurse, quellen, onOpenChart }: ColumnOpti
     align: "right",
     width: 156,
     cell: (position) => {
-      const result = kiPnlAtPrice(position, position[id]);
+      const result = kiUnrealizedPnl(position, position[id]);
       return (
         <Cut>
           <span data-tooltip={`${label} ${formatSignedUsd(result)}`}>

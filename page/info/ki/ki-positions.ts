@@ -1,15 +1,13 @@
 import { profitLoss } from "../../trading/crypto/order-rules";
 import type { KiPosition } from "./ki-types";
 
-/** Also at a stop or target. Null while a part of it is unknown. */
+/** At the current price, a stop or a target. Null while a part of it is unknown. */
 export function kiUnrealizedPnl(
   { entryPreis, menge, richtung }: Pick<KiPosition, "entryPreis" | "menge" | "richtung">,
   price: number | null | undefined,
 ): number | null {
   return profitLoss(price ?? 0, entryPreis ?? 0, menge ?? 0, richtung);
 }
-
-export const kiPnlAtPrice = kiUnrealizedPnl;
 
 export function formatSignedUsd(value: number | null | undefined): string {
   if (value == null || !Number.isFinite(value)) return "—";

@@ -39,7 +39,7 @@ export function readDeal(deal: MtDeal): BookedDeal {
 }
 
 /** What it cost to hold and to trade. */
-export const costOf = ({ swap, commission, fee }: BookedDeal): number => swap + commission + fee;
+const costOf = ({ swap, commission, fee }: BookedDeal): number => swap + commission + fee;
 
 export const netOf = (deal: BookedDeal): number => deal.profit + costOf(deal);
 

@@ -33,7 +33,10 @@ export function silentAccounts(
   return new Map(silent.map(([id, { toldAt }]) => [id, toldAt === undefined ? undefined : now - toldAt]));
 }
 
-/** The positions, named by account as soon as two could be mistaken for each other or one has fallen silent. `hasOthers`: more accounts follow below them. */
+/**
+ * The positions, named by account as soon as two could be mistaken for each other or one has fallen silent.
+ * `hasOthers`: more accounts follow below them.
+ */
 export function linesByAccount(
   rows: readonly MtPosition[],
   silent: SilentAccounts,

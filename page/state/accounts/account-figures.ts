@@ -21,7 +21,7 @@ export type AccountSummaries = ReadonlyMap<string, ConnectionAccountSummary>;
 /** What the bridge pushed of an account (money, positions, prices) wins over the server's slower word for this long. */
 export const ACCOUNT_PUSH_HOLD_MS = 6000;
 /** What nobody has confirmed for this long is no longer what the account has now: five polls, or twenty pushes. */
-export const ACCOUNT_CURRENT_MS = 10_000;
+const ACCOUNT_CURRENT_MS = 10_000;
 /** An account that no source has named for this long is gone. */
 export const ACCOUNT_UNSEEN_DROP_MS = 30_000;
 

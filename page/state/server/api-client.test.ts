@@ -4,7 +4,7 @@ import { apiClient } from "./api-client";
 import { AuthStore } from "./auth-store";
 import { waitForCommandResult } from "./bridge-routes";
 import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
-import { marketHistoryApi } from "./user-and-market-routes";
+import { marketHistoryApi } from "./market-history-routes";
 
 const fetch = vi.fn();
 beforeEach(() => installHost({ api: { fetch } }));

@@ -1,4 +1,4 @@
-import { workspacesApi } from "../server/user-and-market-routes";
+import { workspacesApi } from "../server/user-routes";
 import { isRecord } from "../storage/create-store";
 
 /** By name. An answer without a list is a failure: taken for an empty one, it would have the server's copies replaced. */

@@ -51,7 +51,7 @@ export function applySyncedSettings(bag: unknown): string[] {
 }
 
 /** Leaves the largest values out until the request fits: a bag without them is worth more than none. */
-export function fitForUpload(bag: SettingsBag): SettingsBag {
+function fitForUpload(bag: SettingsBag): SettingsBag {
   let size = bodyBytes({ name: SETTINGS_WORKSPACE, config: bag, isDefault: false });
   const kept = new Map(Object.entries(bag));
   const bySize = [...kept].map((entry) => ({ key: entry[0], size: bodyBytes(entry) })).sort((a, b) => b.size - a.size);

@@ -2,7 +2,7 @@ import { t } from "../../texts";
 import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
-import { workspacesApi } from "../server/user-and-market-routes";
+import { workspacesApi } from "../server/user-routes";
 import { openBase, writeBase } from "./copy-base";
 import { isSame } from "./join";
 import { readWorkspaces } from "./read-workspaces";

@@ -7,7 +7,6 @@ export type SymbolRoute =
 
 /** The binding and the active broker are asked in this order, but a broker account wins over an exchange. */
 export function resolveSymbolRoute(
-  _symbol: string,
   binding: SymbolBinding | null | undefined,
   activeBroker: Connection | null,
   activeHasSymbol: boolean,

@@ -25,7 +25,7 @@ export function resolveTradeTarget(): PanelTradeTarget {
 }
 
 /** The same over the panels of one link group, without the trade panels themselves. */
-export function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
+function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
   if (group === "none") return NONE;
   const { panelGroups } = SymbolGroupStore.getState();
   return resolveAll(tradeHerePanels().filter((id) => panelGroups[id] === group && !id.startsWith("trade")));
@@ -93,7 +93,7 @@ function routedId(symbol: string): string | null {
   // A bound symbol is never traded elsewhere because its own account is away.
   if (binding && !tradeableId(binding.connectionId, symbol)) return null;
   const listed = symbolNameSet.has(symbol.toUpperCase());
-  return resolveSymbolRoute(symbol, binding, activeBroker, listed, connections).connectionId;
+  return resolveSymbolRoute(binding, activeBroker, listed, connections).connectionId;
 }
 
 /** Everything in the stores that a target depends on. */

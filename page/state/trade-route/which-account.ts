@@ -3,7 +3,7 @@
  *
  * A trade panel asks `accountOfPanel`. The first step that knows the answer decides:
  *
- * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbol-loads.ts
+ * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbols/symbol-list-status.ts
  * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
  * 3. The account of the chart that is marked "trade here"                      trade-target.ts
  * 4. The account that the symbol is bound to                                   `bindings` of the broker store

@@ -18,7 +18,6 @@ export const DRAWING_TOOLS = [
   { id: "rectangle", label: "Rechteck" },
 ] as const;
 
-export type QuickIndicatorId = (typeof QUICK_INDICATORS)[number]["id"];
 export type DrawingTool = (typeof DRAWING_TOOLS)[number]["id"];
 
 export const RIGHT_MARGIN_MIN_BARS = 0;

@@ -1,6 +1,6 @@
 import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
-import { workspacesApi } from "../server/user-and-market-routes";
+import { workspacesApi } from "../server/user-routes";
 import { isRecord } from "../storage/create-store";
 import { readText, writeText } from "../storage/local-storage";
 import { USER_MARK_PREFIX } from "../storage/user-keys";

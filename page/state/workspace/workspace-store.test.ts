@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AuthStore } from "../server/auth-store";
-import { workspacesApi } from "../server/user-and-market-routes";
+import { workspacesApi } from "../server/user-routes";
 import { LAYOUT_PRESETS, normalizeWorkspaceConfig } from "./layout-presets";
 import { WorkspaceStore } from "./workspace-store";
 

@@ -1,6 +1,6 @@
 import type { ApiError } from "../server/api-client";
 import { AuthStore } from "../server/auth-store";
-import { type RemoteWorkspace, workspacesApi } from "../server/user-and-market-routes";
+import { type RemoteWorkspace, workspacesApi } from "../server/user-routes";
 import { createPersistedStore, isRecord, layOver } from "../storage/create-store";
 import {
   INITIAL_WORKSPACE_CONFIG,
@@ -32,7 +32,7 @@ interface WorkspaceState {
 
 const STANDARD_NAME = "Standard";
 
-/** Persisted whole at every change: layouts are written some seconds after the last move, never during it. */
+/** Persisted whole at every change: layouts are written shortly after the last move, never during it. */
 export const WorkspaceStore = createPersistedStore<WorkspaceState>(
   {
     key: "brantel-terminal-workspace-v1",

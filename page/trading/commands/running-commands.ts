@@ -1,7 +1,7 @@
 /*
  * The life of a command, whatever account it is for:
  *
- * 1. One at a time runs at a place, and where one may still run, the user is asked first    register.ts, ask-first.ts
+ * 1. One at a time runs at a place, and where one may still run, the user is asked first    this file, ask-first.ts
  * 2. It is written down before it leaves: a page that is loaded anew must know of it        stored-commands.ts
  * 3. It comes to one of five outcomes, told where the user sees it                          outcome.ts, tell-outcome.ts
  * 4. While that is "unclear", it is followed up until it is known, also by the next page

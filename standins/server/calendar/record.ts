@@ -23,7 +23,7 @@ export interface PlannedEvent {
 export const CALENDAR_SOURCE = "Terminkalender";
 
 /** Which prices an event moves, by where it happens. */
-export const MARKETS: Record<string, string[]> = {
+const MARKETS: Record<string, string[]> = {
   US: ["EURUSD", "XAUUSD", "NAS100", "US30", "BTCUSD"],
   DE: ["EURUSD", "EURGBP", "DAX40"],
   EU: ["EURUSD", "EURGBP", "DAX40"],

@@ -4,7 +4,7 @@ import type { FullBookSnapshot } from "../../../feeds/books/full-book-stream";
 import { historySymbolCandidates } from "../../../feeds/catalogue";
 import { detectBookZones, type LiquidityZone } from "../../../feeds/zones/liquidity-zones";
 import { type Poll, startPoll } from "../../../state/poll";
-import { marketHistoryApi } from "../../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { panelPriceDigits } from "../../source/panel-price-digits";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
 import { cachedRankScale, type RankScaleSlot, rankScaleKey } from "../draw/heat-scales";

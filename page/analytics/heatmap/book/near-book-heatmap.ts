@@ -1,4 +1,4 @@
-import { marketHistoryApi } from "../../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { type BookFrame, parseServerBookFrame } from "../../recorder/book-frame";
 import { acquireFrameRecorder } from "../../recorder/frame-recorder";
 import { panelPriceDigits } from "../../source/panel-price-digits";

@@ -3,7 +3,8 @@ import {
   okxSwapInstId,
   parseLiquidationHistory,
 } from "../../../feeds/liquidations/liquidations";
-import { marketHistoryApi } from "../../../state/server/user-and-market-routes";
+import { marketHistoryApi } from "../../../state/server/market-history-routes";
+import { BIG_LIQUIDATION_USDT } from "../../liquidations/liquidation-insights";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
 import { HEAT_PALETTES, type PaletteName } from "../draw/palettes";
 import type { HeatDot } from "../draw/prices";
@@ -24,7 +25,6 @@ const LOOKBACK_MS = 30 * DAY_MS;
 const MOST_PAGES = 4;
 const CHUNK = 400;
 const LEAST_GAP_MS = 60_000;
-const BIG_LIQUIDATION_USDT = 100_000;
 const MOST_DOTS = 250;
 
 /** Liquidations that happened, over time and price; the large ones as dots. */
@@ -54,6 +54,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
     this._live = events;
     this.changed();
   }
+
   protected override paint(
     context: CanvasRenderingContext2D,
     width: number,

@@ -203,7 +203,7 @@ function paintAxes(
 }
 
 /** 1, 2.5 or 5 of a power of ten. */
-export function roundStep(raw: number): number {
+function roundStep(raw: number): number {
   const power = 10 ** Math.floor(Math.log10(raw));
   const digit = raw / power;
   return power * (digit < 1.5 ? 1 : digit < 3.5 ? 2.5 : digit < 7.5 ? 5 : 10);

@@ -10,10 +10,10 @@ import { Cut, EmptyState, ErrorState, LoadingState, Notice, Panel, PanelHeader }
 import { type PanelPlace, useChartLevels } from "./chart-levels";
 import type { SessionScene } from "./draw-sessions";
 import styles from "./Profil.module.css";
-import { PROFIL_DAY_OPTIONS, type ProfilChoice, ProfilToolbar } from "./ProfilToolbar";
+import { PROFIL_DAY_OPTIONS, PROFIL_MODES, type ProfilChoice, ProfilToolbar } from "./ProfilToolbar";
 import { type PriceSpan, spanOf } from "./price-axis";
 import { SessionChart } from "./SessionChart";
-import { type ProfilMode, sessionTexts } from "./session-texts";
+import { sessionTexts } from "./session-texts";
 import { useFuturesCandles } from "./use-futures-candles";
 import { useProfilTool } from "./use-profil-tool";
 
@@ -24,7 +24,6 @@ interface Props {
   tage?: number;
 }
 
-const MODES: readonly ProfilMode[] = ["tag", "woche", "sitzung", "composite"];
 const WEEKS_DAYS = 14;
 
 /** How much was traded at which price, for each day, week or session, or for all of them together. */
@@ -34,7 +33,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const { symbol, group } = useLinkedSymbol(panelId, "BTCUSD");
   const coin = requestCoinOf(symbol);
   const [choice, setChoice] = useState<ProfilChoice>({
-    mode: MODES.find((mode) => mode === modus) ?? "tag",
+    mode: PROFIL_MODES.find((mode) => mode === modus) ?? "tag",
     days: PROFIL_DAY_OPTIONS.find((days) => days === tage) ?? 5,
     from: 8,
     to: 17,

@@ -5,6 +5,7 @@ import { Button, IconButton, NumberField, PanelToolbar, Segmented, ToolbarSepara
 import styles from "./Profil.module.css";
 import type { ProfilMode } from "./session-texts";
 
+export const PROFIL_MODES: readonly ProfilMode[] = ["tag", "woche", "sitzung", "composite"];
 export const PROFIL_DAY_OPTIONS = [3, 5, 7, 14] as const;
 
 export interface ProfilChoice {
@@ -27,8 +28,6 @@ interface Props {
   onReset: (() => void) | null;
 }
 
-const MODES: readonly ProfilMode[] = ["tag", "woche", "sitzung", "composite"];
-
 export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props) {
   const t = useT();
   const { mode, days, from, to } = choice;
@@ -43,7 +42,7 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
         label={t("profil.titel")}
         value={mode}
         onChange={(next) => onChoice({ ...choice, mode: next })}
-        options={MODES.map((value) => ({ value, label: t(`profil.modus.${value}`) }))}
+        options={PROFIL_MODES.map((value) => ({ value, label: t(`profil.modus.${value}`) }))}
       />
       {mode !== "composite" && (
         <Segmented

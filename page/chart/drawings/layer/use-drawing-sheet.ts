@@ -8,7 +8,10 @@ import { DrawingSheet } from "./drawing-sheet";
 
 export type SheetRef = RefObject<DrawingSheet | null>;
 
-/** Keeps the panel's drawings on its chart. What changes in the store is painted without a render, since a drag changes it at every move. */
+/**
+ * Keeps the panel's drawings on its chart. What changes in the store is painted without a render, since a drag changes it
+ * at every move.
+ */
 export function useDrawingSheet(chart: ChartOverlayProps): SheetRef {
   const { chartRef, seriesRef, barsRef, panelId, symbol, chartVersion } = chart;
   const sheetRef = useRef<DrawingSheet | null>(null);

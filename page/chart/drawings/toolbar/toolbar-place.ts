@@ -3,7 +3,7 @@ import type { PaneSize } from "../place-drawing";
 import type { Box } from "../placed-drawing";
 
 /** Kept free at the edges of the chart. */
-export const EDGE = 8;
+const EDGE = 8;
 /** Between a drawing and its toolbar, so that its handles stay free. */
 const GAP = 44;
 

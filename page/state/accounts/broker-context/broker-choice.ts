@@ -1,7 +1,6 @@
 import { isRecord } from "../../storage/create-store";
 import { parseJson, readJson, writeText } from "../../storage/local-storage";
-import type { Connection, SymbolBinding } from "../../types";
-import type { BrokerReason } from "../broker-store";
+import type { SymbolBinding } from "../../types";
 
 /** What outlives a run of the broker store, per user. */
 export interface BrokerChoice {
@@ -9,33 +8,29 @@ export interface BrokerChoice {
   bindings: Record<string, SymbolBinding>;
 }
 
-/** What a poll of the connections says about the active broker. */
-export type ChoiceStep =
-  { typ: "wahl"; conn: Connection } | { typ: "notnagel"; conn: Connection | null } | { typ: "keine"; conn?: null };
-
-interface ChoiceTarget {
-  preferredBrokerId: string | null;
-  setActiveBroker(connection: Connection | null): void;
-  setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
-}
-
 export const BROKER_CHOICES_KEY = "brantel-broker-wahl-v1";
-
-/** An automatic first pick does not become the user's preference. */
-export function applyBrokerChoice(step: ChoiceStep, store: ChoiceTarget): void {
-  if (step.typ === "keine") return;
-  if (step.typ === "wahl" && store.preferredBrokerId) store.setActiveBroker(step.conn);
-  else store.setActiveBrokerAuto(step.conn, "notnagel");
-}
-
-export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {
-  return connection?.platform === "crypto" || connection?.local === true;
-}
 
 /** The entries of every user who signed in on this machine, unchecked. */
 export function readBrokerChoices(): Record<string, unknown> {
   const choices = readJson(BROKER_CHOICES_KEY);
   return isRecord(choices) ? choices : {};
+}
+
+/** The user's own entry, repaired; null when it says nothing. */
+export function readBrokerChoice(userId: string): BrokerChoice | null {
+  const choices = readBrokerChoices();
+  const entry = Object.hasOwn(choices, userId) ? choices[userId] : null;
+  if (!isRecord(entry)) return null;
+  const { preferredBrokerId, bindings: stored } = entry;
+  const bindings: Record<string, SymbolBinding> = {};
+  for (const [symbol, value] of Object.entries(isRecord(stored) ? stored : {})) {
+    if (!isRecord(value) || typeof value.connectionId !== "string" || value.connectionId === "") continue;
+    const { connectionId, broker, platform } = value;
+    bindings[symbol] = { connectionId, broker: text(broker), platform: text(platform) };
+  }
+  const preferred = typeof preferredBrokerId === "string" && preferredBrokerId !== "" ? preferredBrokerId : null;
+  if (preferred === null && Object.keys(bindings).length === 0) return null;
+  return { preferredBrokerId: preferred, bindings };
 }
 
 export function writeBrokerChoice(userId: string, { preferredBrokerId, bindings }: BrokerChoice): void {
@@ -49,3 +44,5 @@ export function choicesWithCopyOf(userId: string, copy: string): string {
   const own = Object.hasOwn(copied, userId) ? { [userId]: copied[userId] } : {};
   return JSON.stringify({ ...readBrokerChoices(), ...own });
 }
+
+const text = (value: unknown): string => (value === null || value === undefined ? "" : String(value));

@@ -1,8 +1,9 @@
-import type { BrokerSymbol, Connection, SymbolBinding } from "../../types";
+import type { Connection, SymbolBinding } from "../../types";
 import type { BrokerReason } from "../broker-store";
-import type { ChoiceStep } from "./broker-choice";
 
-export const PREFETCH_MAX_SYMBOLS = 10;
+/** What a poll of the connections says about the active broker. */
+export type ChoiceStep =
+  { typ: "wahl"; conn: Connection } | { typ: "notnagel"; conn: Connection | null } | { typ: "keine"; conn?: null };
 
 export interface ChoiceInput {
   list: readonly Connection[];
@@ -25,6 +26,19 @@ export function chooseActiveBroker({ list, cur, preferredId, grund }: ChoiceInpu
 
 const choose = (conn: Connection): ChoiceStep => ({ typ: "wahl", conn });
 
+interface ChoiceTarget {
+  preferredBrokerId: string | null;
+  setActiveBroker(connection: Connection | null): void;
+  setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
+}
+
+/** An automatic first pick does not become the user's preference. */
+export function applyBrokerChoice(step: ChoiceStep, store: ChoiceTarget): void {
+  if (step.typ === "keine") return;
+  if (step.typ === "wahl" && store.preferredBrokerId) store.setActiveBroker(step.conn);
+  else store.setActiveBrokerAuto(step.conn, "notnagel");
+}
+
 export const connectedById = (connections: readonly Connection[]): Map<string, boolean> =>
   new Map(connections.map(({ id, state }) => [id, state === "connected"]));
 
@@ -43,16 +57,6 @@ export const bindingForConnection = ({ id, broker, platform }: Connection): Symb
   platform,
 });
 
-/** The broker's names of the favourites: the same name, else the first that begins with it ("XAUUSD.pro"). */
-export function matchFavouritesOnBroker(
-  favourites: readonly string[],
-  brokerSymbols: readonly BrokerSymbol[],
-): string[] {
-  const names = brokerSymbols.map(({ name }) => ({ name, upper: name.toUpperCase() }));
-  const found = favourites.flatMap((favourite) => {
-    const wanted = favourite.toUpperCase();
-    const match = names.find(({ upper }) => upper === wanted) ?? names.find(({ upper }) => upper.startsWith(wanted));
-    return match ? [match.name] : [];
-  });
-  return [...new Set(found)].slice(0, PREFETCH_MAX_SYMBOLS);
+export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {
+  return connection?.platform === "crypto" || connection?.local === true;
 }

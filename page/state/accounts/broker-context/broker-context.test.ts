@@ -7,7 +7,8 @@ import { type BrokerReason, BrokerStore } from "../broker-store";
 import { resetConnectionMemory } from "../connections";
 import { placeholderSymbol } from "../symbols/broker-reads-symbols";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
-import { chooseActiveBroker, matchFavouritesOnBroker } from "./broker-context-rules";
+import { chooseActiveBroker } from "./broker-context-rules";
+import { matchFavouritesOnBroker } from "./prefetch-history";
 
 const connection = (id: string, state = "connected"): Connection => ({
   id,

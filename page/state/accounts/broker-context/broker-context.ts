@@ -10,11 +10,10 @@ import {
   sessionKey,
   setPreferredConnectionId,
 } from "../connections";
-import { applyBrokerChoice, writeBrokerChoice } from "./broker-choice";
-import { matchLinkGroups } from "./broker-context-groups";
-import { readBrokerChoice, readResolvedBrokers } from "./broker-context-memory";
-import { chooseActiveBroker } from "./broker-context-rules";
-import { BrokerSymbols } from "./broker-context-symbols";
+import { readBrokerChoice, writeBrokerChoice } from "./broker-choice";
+import { applyBrokerChoice, chooseActiveBroker } from "./broker-context-rules";
+import { BrokerSymbols } from "./broker-symbols";
+import { matchLinkGroups, readResolvedBrokers } from "./match-link-groups";
 
 const POLL_MS = 5000;
 const BRIDGE_CHANGE_MS = 150;
@@ -51,6 +50,7 @@ export function startBrokerContext(): () => void {
   let lastConnections: Connection[] | null = null;
   let lastStates = "";
   let lastActive: Connection | null = null;
+  let isEarly = true;
 
   // Setting the store calls this again from within: every step reads the store anew and remembers before it acts.
   const follow = () => {
@@ -90,7 +90,6 @@ export function startBrokerContext(): () => void {
     if (isEarly && !cur && !preferredId) return;
     applyBrokerChoice(chooseActiveBroker({ list, cur, preferredId, grund }), state);
   };
-  let isEarly = true;
   const patience = setTimeout(() => {
     isEarly = false;
     choose();

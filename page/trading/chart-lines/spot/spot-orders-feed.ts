@@ -33,7 +33,7 @@ export const subscribeSpotPair = (pair: SpotPair, listener: (news: SpotNews) => 
 
 export const refreshSpotPair = (pair: SpotPair): void => feeds.sourceOf(pair)?.refresh();
 
-export const readSpotOrders = async ({ exchange, pair }: SpotPair): Promise<SpotOrdersCheck> =>
+const readSpotOrders = async ({ exchange, pair }: SpotPair): Promise<SpotOrdersCheck> =>
   validateSpotOrdersResponse(
     await soonOrFailed(cryptoTradeApi.orders({ exchange, market: "spot", symbol: pair })),
     exchange,

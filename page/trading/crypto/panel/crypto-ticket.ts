@@ -71,7 +71,7 @@ export function accountLeverage(
 }
 
 /** By what an amount is multiplied: USD are the margin of a futures position, and its value is that times the leverage. */
-export function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" | "mid">): number | null {
+function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" | "mid">): number | null {
   return market === "futures" && unit === "usd" ? accountLeverage(account, form.side) : 1;
 }
 

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { BrokerSymbol, Connection } from "../../types";
-import { BrokerStore } from "../broker-store";
-import { symbolRoot } from "../symbols/symbol-root";
-import { applyBrokerChoice, readBrokerChoices, writeBrokerChoice } from "./broker-choice";
+import type { BrokerSymbol, Connection } from "../types";
+import { readBrokerChoices, writeBrokerChoice } from "./broker-context/broker-choice";
+import { applyBrokerChoice } from "./broker-context/broker-context-rules";
+import { BrokerStore } from "./broker-store";
+import { symbolRoot } from "./symbols/symbol-root";
 
 const connection = (id: string, state = "connected"): Connection => ({
   id,

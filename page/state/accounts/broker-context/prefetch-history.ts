@@ -2,8 +2,8 @@ import { fetchHistoryPage } from "../../prices/broker-reads-history";
 import { uploadServerHistory } from "../../server/history-upload";
 import type { BrokerSymbol } from "../../types";
 import { FavoritesStore } from "../../workspace/favorites-store";
-import { matchFavouritesOnBroker } from "./broker-context-rules";
 
+const PREFETCH_MAX_SYMBOLS = 10;
 const PREFETCH_TIMEFRAMES = ["D1", "H4", "H1"];
 const PREFETCH_BAR_COUNT = 2000;
 const PREFETCH_START_DELAY_MS = 10_000;
@@ -22,6 +22,20 @@ export function prefetchHistory(
   prefetchedConnections.add(connectionId);
   const symbols = matchFavouritesOnBroker(FavoritesStore.getState().symbols, brokerSymbols);
   if (symbols.length > 0) void upload(connectionId, broker, platform, symbols);
+}
+
+/** The broker's names of the favourites: the same name, else the first that begins with it ("XAUUSD.pro"). */
+export function matchFavouritesOnBroker(
+  favourites: readonly string[],
+  brokerSymbols: readonly BrokerSymbol[],
+): string[] {
+  const names = brokerSymbols.map(({ name }) => ({ name, upper: name.toUpperCase() }));
+  const found = favourites.flatMap((favourite) => {
+    const wanted = favourite.toUpperCase();
+    const match = names.find(({ upper }) => upper === wanted) ?? names.find(({ upper }) => upper.startsWith(wanted));
+    return match ? [match.name] : [];
+  });
+  return [...new Set(found)].slice(0, PREFETCH_MAX_SYMBOLS);
 }
 
 async function upload(connectionId: string, broker: string, platform: string, symbols: string[]): Promise<void> {

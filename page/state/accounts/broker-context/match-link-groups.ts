@@ -1,8 +1,8 @@
+import { readJson, writeText } from "../../storage/local-storage";
 import type { Connection } from "../../types";
 import { LINK_GROUPS, SymbolGroupStore } from "../../workspace/symbol-groups-store";
 import { BrokerStore } from "../broker-store";
 import { symbolRoot } from "../symbols/symbol-root";
-import { saveResolvedBrokers } from "./broker-context-memory";
 import { bindingForConnection } from "./broker-context-rules";
 
 /**
@@ -30,4 +30,16 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
     SymbolGroupStore.getState().setGroupSymbol(group, listed.name);
     BrokerStore.getState().setBinding(listed.name, binding);
   }
+}
+
+/** Connections whose symbols the link groups have been matched with, so that it happens once only. */
+const RESOLVED_BROKERS_KEY = "brantel-broker-aufgeloest-v1";
+
+export function readResolvedBrokers(): Set<string> {
+  const stored = readJson(RESOLVED_BROKERS_KEY);
+  return new Set(Array.isArray(stored) ? stored.filter((id): id is string => typeof id === "string") : []);
+}
+
+function saveResolvedBrokers(ids: ReadonlySet<string>): void {
+  writeText(RESOLVED_BROKERS_KEY, JSON.stringify([...ids]));
 }

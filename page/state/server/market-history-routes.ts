@@ -3,37 +3,6 @@ import { apiClient } from "./api-client";
 const enc = encodeURIComponent;
 const ms = (time: number) => Math.floor(time);
 
-export interface RemoteWorkspace {
-  name: string;
-  config: unknown;
-  isDefault?: boolean;
-}
-
-/** The user's workspaces on the server; names that begin with "__" are the program's own. */
-export const workspacesApi = {
-  list: () => apiClient.get<{ workspaces: RemoteWorkspace[] }>("/api/workspaces"),
-  save: (name: string, config: unknown, isDefault = false) =>
-    apiClient.post("/api/workspaces", { name, config, isDefault }),
-  delete: (name: string) => apiClient.del(`/api/workspaces?name=${enc(name)}`),
-};
-
-export const alertsApi = {
-  get: () => apiClient.get<{ exists: boolean; alerts: unknown[] }>("/api/alerts"),
-  put: (alerts: readonly unknown[]) => apiClient.put("/api/alerts", { alerts }),
-};
-
-export interface ForecastRequest {
-  symbol: string;
-  tf: string;
-  bars: { o: number; h: number; l: number; c: number; v: number }[];
-  horizon: number;
-}
-
-export const predictionsApi = {
-  forecast: <T = { forecast?: unknown; reason?: string }>(body: ForecastRequest, signal?: AbortSignal) =>
-    apiClient.post<T>("/api/bridge/predictions", body, undefined, signal),
-};
-
 export interface BookFrame {
   ts: number;
   mid?: number;

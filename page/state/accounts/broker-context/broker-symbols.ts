@@ -3,8 +3,8 @@ import { BrokerStore } from "../broker-store";
 import type { SymbolListResult } from "../symbols/broker-reads-symbols";
 import { holdSymbolLoad, setSymbolListComplete } from "../symbols/symbol-list-status";
 import { isCompleteList, loadSymbols, SymbolListsStore } from "../symbols/symbol-lists";
-import { prefetchHistory } from "./broker-context-prefetch";
 import { connectedById, isUsableBroker } from "./broker-context-rules";
+import { prefetchHistory } from "./prefetch-history";
 
 /**
  * Tells `BrokerStore` what the accounts list: the names of every connected one, and the whole list of the active
