@@ -5,8 +5,8 @@ import { Terminal } from "../e2e/terminal";
 import { CHART_KIT, type Size } from "./chart-page";
 import type { Row } from "./row";
 
-/** What a start leaves to be done is over by then. */
-const SETTLE_MS = 25_000;
+/** What a start leaves to be done is over by then, and nobody has touched the terminal for a while. */
+const SETTLE_MS = 35_000;
 const ROUNDS = 4;
 const SECONDS = 5;
 const SYMBOL = "XAUUSD";

@@ -77,6 +77,8 @@ export function benchHost(barCount: number) {
   const bench = {
     painted: () => painted.size,
     tick(symbol = "EURUSD") {
+      // Left alone, the terminal shows prices less often.
+      window.dispatchEvent(new Event("pointermove"));
       const bid = wander();
       const tick = { connection_id: "c", symbol, bid, ask: exact(bid + 0.0002), time: Date.now() };
       for (const listener of listeners) listener(tick);
@@ -86,12 +88,14 @@ export function benchHost(barCount: number) {
       const times: number[] = [];
       await nextFrame();
       for (let round = 0; round < count; round++) {
-        // A chart may let a price wait that comes too soon after another.
-        await new Promise((resolve) => setTimeout(resolve, 110));
+        // A terminal may let a price wait that comes too soon after another.
+        await new Promise((resolve) => setTimeout(resolve, 320));
         await nextFrame();
         busyMs = 0;
         const begin = performance.now();
         bench.tick();
+        // What heard of the price writes it together, right after.
+        await Promise.resolve();
         const handled = performance.now() - begin;
         // The first frame may write what the next one draws.
         for (let frame = 0; frame < 2; frame++) await nextFrame();

@@ -66,6 +66,8 @@ async function workPerSecond({ page }: Terminal): Promise<number> {
     return (metrics.find(({ name }) => name === "TaskDuration")?.value ?? 0) * 1000;
   };
   await page.waitForTimeout(SETTLE_MS);
+  // Left alone, the terminal shows prices less often.
+  await page.evaluate(() => window.dispatchEvent(new Event("pointermove")));
   const before = await work();
   await page.waitForTimeout(MEASURE_MS);
   return ((await work()) - before) / (MEASURE_MS / 1000);

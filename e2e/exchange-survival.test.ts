@@ -7,10 +7,11 @@ const TRADE = "/api/crypto/trade";
 const UNREACHABLE = { error: "exchange_unreachable" };
 
 /** A long of 0.01 coins, half of which is closed by an order that runs after the price. */
-async function startRun({ noMakerRunner }: { noMakerRunner: boolean }) {
+async function startRun({ noMakerRunner = false, losesAnswer = false }) {
   const desk = await openExchangeDesk(["bitget"], { closesAsMaker: true });
   const { page, world, section } = desk;
   if (noMakerRunner) world.server.crypto.faults.cause("noMakerRunner", true);
+  if (losesAnswer) world.server.fail(`POST ${TRADE}/maker-nachzieher`, { loseAnswer: true, times: 1 });
   const account = world.server.crypto.account("bitget");
   world.market.halt("BTCUSD", true);
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
@@ -25,6 +26,14 @@ async function startRun({ noMakerRunner }: { noMakerRunner: boolean }) {
   };
 }
 
+test("a run whose start the network has sent twice closes what was asked for, and not twice as much", async () => {
+  const { world, orders } = await startRun({ losesAnswer: true });
+  const live = () => orders().filter(([, status]) => status === "live");
+  await expect.poll(live).toEqual([[0.005, "live"]]);
+  world.market.move("BTCUSD", 300);
+  await expect.poll(() => world.server.crypto.account("bitget").futures.positions[0]?.size).toBe(0.005);
+});
+
 test("a page loaded anew tells what becomes of the order that only its predecessor followed", async () => {
   const { page, world, orders, notice } = await startRun({ noMakerRunner: true });
   await page.reload();
@@ -35,7 +44,7 @@ test("a page loaded anew tells what becomes of the order that only its predecess
 });
 
 test("a run on the server goes on while its user is signed out, and he can stop it when he is back", async () => {
-  const { page, terminal, orders, notice } = await startRun({ noMakerRunner: false });
+  const { page, terminal, orders, notice } = await startRun({});
   await terminal.shell.clickMenu("auth.logout");
   await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
   expect(await notice("BTCUSDT").count()).toBe(0);

@@ -1,10 +1,12 @@
 import { soonOrFailed } from "./server/api-client";
 
+type Pause = number | (() => number);
+
 export interface PollSource<T> {
   /** From an answer to the next question; a function is asked each time. */
-  everyMs: number | (() => number);
+  everyMs: Pause;
   /** The pause doubles with each failure in a row, up to this. Without it, it stays the same. */
-  slowestMs?: number;
+  slowestMs?: Pause;
   ask(): Promise<T>;
   take?(answer: T): void;
   /** `failures` in a row, this one included. */
@@ -51,8 +53,8 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     if (hasEnded) return;
     if (isWanted) void run();
     else {
-      const pause = typeof everyMs === "function" ? everyMs() : everyMs;
-      timer = setTimeout(run, Math.max(pause, Math.min(pause * 2 ** failures, slowestMs)));
+      const pause = msOf(everyMs);
+      timer = setTimeout(run, Math.max(pause, Math.min(pause * 2 ** failures, msOf(slowestMs))));
     }
   };
   const attempt = async () => {
@@ -85,6 +87,8 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     },
   };
 }
+
+const msOf = (pause: Pause) => (typeof pause === "function" ? pause() : pause);
 
 /** Repeats a request with growing pauses until it succeeds once. Answers how to give up. */
 export function keepAsking<T>(ask: () => Promise<T>, onAnswer: (answer: T) => void): () => void {

@@ -1,9 +1,11 @@
+import { useEffect, useState } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
 import type { TradeConnectionChoice, TradeConnectionEntry } from "../state/trade-route/which-account";
 import { useT } from "../texts";
 import { Badge, Button, Notice, Panel } from "../ui";
 import styles from "./AccountQuestion.module.css";
+import { NO_TICKET_MS } from "./metatrader/ticket/order-prices";
 
 interface AccountQuestionProps {
   symbol: string;
@@ -14,6 +16,7 @@ interface AccountQuestionProps {
 /** Several accounts trade the symbol: an order must not go to one that the user didn't mean. */
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer }: AccountQuestionProps) {
   const t = useT();
+  const isNew = useIsNew();
   const [first] = auswahl;
   const nameOf = ({ connectionId, label }: Pick<TradeConnectionEntry, "connectionId" | "label">) =>
     nameOfAccount(connectionId, label);
@@ -33,15 +36,32 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
         </Notice>
       )}
       {auswahl.map(({ connectionId, label, platform }) => (
-        <Button key={connectionId} size="large" fill className={styles.account} onClick={() => onAnswer(connectionId)}>
+        <Button
+          key={connectionId}
+          size="large"
+          fill
+          disabled={isNew}
+          className={styles.account}
+          onClick={() => onAnswer(connectionId)}
+        >
           {nameOf({ connectionId, label })} <Badge>{platform.toUpperCase()}</Badge>
         </Button>
       ))}
       {first && (
-        <button type="button" className={styles.always} onClick={alwaysFirst}>
+        <button type="button" disabled={isNew} className={styles.always} onClick={alwaysFirst}>
           {t("trade.alwaysUseFirst", { broker: nameOf(first) })}
         </button>
       )}
     </Panel>
   );
+}
+
+/** When an account drops out, the question takes the place of its ticket, and a press that was meant for an order. */
+function useIsNew(): boolean {
+  const [isNew, setNew] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setNew(false), NO_TICKET_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isNew;
 }

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Button, type ButtonProps } from "../ui";
 import styles from "./OrderButton.module.css";
+import { tradePress } from "./trade-press";
 
 interface OrderButtonProps extends Pick<ButtonProps, "disabled" | "busy" | "title"> {
   variant: "buy" | "sell";
@@ -27,24 +28,14 @@ export function OrderButton({ variant, side, price, size, onOrder, ...state }: O
       variant={variant}
       size="large"
       className={styles.order}
-      onKeyDown={ignoreRepeat}
-      onClick={({ detail, currentTarget }) => {
-        // The second click of a double click.
-        if (detail > 1) return;
-        // After the mouse, a key that is hit by chance must not press the button once more.
-        if (detail > 0) currentTarget.blur();
-        else pressed.current = currentTarget;
+      {...tradePress(({ detail, currentTarget }) => {
+        if (detail === 0) pressed.current = currentTarget;
         onOrder();
-      }}
+      })}
     >
       <span className={styles.side}>{side}</span>
       <span className={styles.price}>{price}</span>
       <span className={styles.size}>{size}</span>
     </Button>
   );
-}
-
-/** A key that is held down presses the button again and again: that is one order. */
-function ignoreRepeat(event: KeyboardEvent): void {
-  if (event.repeat) event.preventDefault();
 }

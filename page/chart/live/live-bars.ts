@@ -1,5 +1,6 @@
 import type { RefObject } from "react";
 import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
+import { BeatView } from "../../state/beat";
 import type { Candle } from "../../state/types";
 import type { StreamStatus } from "../contract";
 import { quietly } from "../kit";
@@ -7,8 +8,6 @@ import { stepsToFollow } from "../price-chart/chart-view";
 import type { PriceChart } from "../price-chart/price-chart";
 
 const USER_PAUSE_MS = 8000;
-/** Prices may come twenty times a second, and each drawing costs the whole chart: the eye follows no faster than this. */
-const MOVE_EVERY_MS = 100;
 /** A price that stays within a pixel changes only a figure, which takes longer to read. */
 const FIGURE_EVERY_MS = 300;
 const NOTHING_LEFT_OUT = { steps: 0, end: Number.NaN };
@@ -37,9 +36,8 @@ export class LiveBars {
   lastPriceMs = 0;
   /** Called every few seconds, whether prices come or not. */
   onCheck: (() => void) | null = null;
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private readonly _view = new BeatView(() => this._draw());
   private _isDirty = false;
-  private _drawnMs = Number.NEGATIVE_INFINITY;
   private _drawnPrice = 0;
   /** How far the view should have moved on while the user was busy with the chart, and its end then. */
   private _leftOut = NOTHING_LEFT_OUT;
@@ -139,25 +137,20 @@ export class LiveBars {
     const chart = this._panel.chart();
     const newest = this.newest();
     if (!this._isDirty || !newest || !chart?.isOnPage()) return;
-    this.stop();
     const isMove = newest.time !== chart.newestTime || chart.pixelsBetween(this._drawnPrice, newest.close) >= 1;
-    const wait = this._drawnMs + (isMove ? MOVE_EVERY_MS : FIGURE_EVERY_MS) - performance.now();
-    // Not in a frame of its own: the kit asks for one, and two cost a fifth more.
-    if (wait > 0) this._timer = setTimeout(this._draw, wait);
-    else this._draw();
+    this._view.changed(isMove ? undefined : FIGURE_EVERY_MS);
   }
 
   stop(): void {
-    clearTimeout(this._timer);
+    this._view.end();
   }
 
-  private readonly _draw = (): void => {
+  private _draw(): void {
     const bars = this._panel.bars();
     const chart = this._panel.chart();
     const newest = this.newest();
     if (!chart || !newest) return;
     this._isDirty = false;
-    this._drawnMs = performance.now();
     this._drawnPrice = newest.close;
     try {
       const added = chart.writeNewest(bars);
@@ -169,7 +162,7 @@ export class LiveBars {
     } catch {
       // The next price writes again.
     }
-  };
+  }
 
   private _follow(chart: PriceChart, added: number): void {
     const { range } = chart.view;

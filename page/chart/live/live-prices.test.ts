@@ -319,7 +319,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
   });
 });
 
-test("a chart behind another tab is not drawn", () => {
+test("a chart behind another tab is not drawn", async () => {
   let isOnPage = false;
   const writeNewest = vi.fn(() => 0);
   const panel = {
@@ -329,11 +329,11 @@ test("a chart behind another tab is not drawn", () => {
   };
   const live = new LiveBars(panel);
   live.changed();
-  vi.advanceTimersToNextFrame();
+  await vi.advanceTimersByTimeAsync(100);
   expect(writeNewest).not.toHaveBeenCalled();
   isOnPage = true;
   live.draw();
-  vi.advanceTimersToNextFrame();
+  await vi.advanceTimersByTimeAsync(0);
   expect(writeNewest).toHaveBeenCalledTimes(1);
 });
 

@@ -136,17 +136,20 @@ test("a chart made narrower shows its newest candles, and made wider again what 
 });
 
 test("a move that can be seen is drawn at once, one that only changes the figure a little later", async () => {
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
   const drawn = () => (chart.candles.dataByIndex(LOADED - 1) as CandlestickData).close;
   const price = (close: number) => live.replaceNewest({ ...barAt(LOADED - 1), close });
-  await vi.advanceTimersByTimeAsync(1000);
+  await pass(1000);
   price(1.5);
+  await pass(0);
   expect(drawn()).toBe(1.5);
   price(1.5001);
-  await vi.advanceTimersByTimeAsync(250);
+  await pass(250);
   expect(drawn()).toBe(1.5);
   price(1.2);
+  await pass(0);
   expect(drawn()).toBe(1.2);
   price(1.2001);
-  await vi.advanceTimersByTimeAsync(350);
+  await pass(350);
   expect(drawn()).toBe(1.2001);
 });

@@ -3,7 +3,7 @@ import { PriceSignal } from "./price-signal";
 
 afterEach(() => void vi.useRealTimers());
 
-test("a burst of prices is told a few times, its last one always", () => {
+test("a burst of prices is told a few times, its last one always", async () => {
   vi.useFakeTimers();
   const signal = new PriceSignal();
   let price = 0;
@@ -11,11 +11,12 @@ test("a burst of prices is told a few times, its last one always", () => {
   signal.onPrice(() => heard.push(price));
   for (price = 1; price <= 30; price++) {
     signal.changed();
-    vi.advanceTimersByTime(10);
+    await vi.advanceTimersByTimeAsync(10);
   }
   price = 30;
-  vi.advanceTimersByTime(1000);
+  await vi.advanceTimersByTimeAsync(1000);
   expect(heard).toEqual([1, 20, 30]);
   signal.changed();
+  await vi.advanceTimersByTimeAsync(0);
   expect(heard).toHaveLength(4);
 });

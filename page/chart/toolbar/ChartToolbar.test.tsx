@@ -33,6 +33,17 @@ test("the timeframe is that of the blue group, whichever chart is in use", () =>
   expect(screen.queryByRole("button", { name: "M30" })).toBeNull();
 });
 
+test("after a quick trade by mouse, a key that is hit by chance is none; nor is the second click of a double click", () => {
+  const onCommand = vi.fn();
+  render(<ChartToolbar onCommand={onCommand} />);
+  const buy = button(/^Quick Buy$/);
+  buy.focus();
+  fireEvent.click(buy, { detail: 1 });
+  fireEvent.click(buy, { detail: 2 });
+  expect(document.activeElement).toBe(document.body);
+  expect(onCommand.mock.calls).toEqual([["trade.quickBuy"]]);
+});
+
 test("the drawing tool in hand is laid down by a second press", () => {
   render(<ChartToolbar onCommand={() => {}} />);
   fireEvent.click(button(/^Strahl$/));

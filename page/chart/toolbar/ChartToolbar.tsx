@@ -19,6 +19,7 @@ import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-t
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
+import { tradePress } from "../../trading/trade-press";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
 import styles from "./ChartToolbar.module.css";
@@ -66,7 +67,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
           variant={variant}
           icon={<Icon />}
           title={t(key)}
-          onClick={() => onCommand(command)}
+          {...tradePress(() => onCommand(command))}
         >
           <span className={styles.label}>{t(key)}</span>
         </Button>
@@ -76,7 +77,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
 }
 
 /** What is left out, one after the other, in a narrow window. */
-const NARROWER = ["labels", "middle"];
+const NARROWER = ["labels", "modes", "middle"];
 
 const TRADE_BUTTONS = [
   ["trade.quickBuy", "buy", ArrowUpIcon, "toolbar.quickBuy"],
@@ -186,6 +187,7 @@ function ModeSwitch() {
     <span data-tooltip={t("mode.hint")}>
       <Segmented
         label={t("mode.label")}
+        className={styles.modes}
         value={mode}
         onChange={(next) => WorkspaceStore.getState().setPanelMode(next)}
         options={[

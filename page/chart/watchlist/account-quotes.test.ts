@@ -36,7 +36,7 @@ const tick = (bid: number, more: Partial<Tick> = {}): Tick => ({
   ...more,
 });
 
-test("however fast prices come, each row that shows one hears of it ten times a second", () => {
+test("however fast prices come, each row that shows one hears of it a few times a second", async () => {
   const take = vi.fn();
   const stop = followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m"), row("EURUSD.m", "EURUSD.m")], take);
   expect(subscribeTicks.mock.calls).toMatchObject([
@@ -45,7 +45,7 @@ test("however fast prices come, each row that shows one hears of it ten times a 
   for (let bid = 1; bid <= 50; bid++) push(tick(bid));
   for (const ignored of [{ bid: 0 }, { ask: 0 }, { symbol: "X" }, { connection_id: "b" }]) push(tick(99, ignored));
   expect(take).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(1000);
+  await vi.advanceTimersByTimeAsync(1000);
   expect(take).toHaveBeenCalledOnce();
   expect(take.mock.calls[0]?.[0]).toMatchObject([
     { symbol: "EURUSD", bid: 50, ask: 51, isOld: false },
@@ -53,22 +53,19 @@ test("however fast prices come, each row that shows one hears of it ten times a 
   ]);
   push(tick(60));
   stop();
-  vi.advanceTimersByTime(1000);
+  await vi.advanceTimersByTimeAsync(1000);
   expect(take).toHaveBeenCalledOnce();
   expect(subscribeTicks).toHaveBeenLastCalledWith(expect.objectContaining({ symbols: [] }));
 });
 
-test("a price that the server tells again and again is not a new one", () => {
+test("a price that the server tells again and again is not a new one", async () => {
   const take = vi.fn();
   followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m")], take);
-  const relay = (bid: number) => {
+  const relay = async (bid: number) => {
     push(tick(bid, { time: null }));
-    vi.advanceTimersByTime(1000);
+    await vi.advanceTimersByTimeAsync(1000);
   };
-  relay(5);
-  relay(5);
-  relay(6);
-  relay(6);
+  for (const bid of [5, 5, 6, 6]) await relay(bid);
   expect(take.mock.calls.flat(2)).toMatchObject([
     { bid: 5, isOld: true },
     { bid: 6, isOld: false },

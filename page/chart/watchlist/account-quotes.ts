@@ -1,4 +1,5 @@
 import type { Tick } from "../../../src/page-api/types";
+import { BeatView } from "../../state/beat";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { steadyNow } from "../../state/steady-clock";
 import type { RowQuote } from "./row-figures";
@@ -35,9 +36,7 @@ export function followAccountQuotes(
   }
 
   let waiting: Watched[] = [];
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const show = () => {
-    timer = undefined;
+  const view = new BeatView(() => {
     const quotes = waiting.flatMap((watched) => {
       watched.isWaiting = false;
       const { bid, ask, at, isOld } = watched;
@@ -45,7 +44,7 @@ export function followAccountQuotes(
     });
     waiting = [];
     take(quotes);
-  };
+  });
   const stopListening = addTickListener(({ connection_id, symbol, bid, ask, time }: Tick) => {
     const watched = accounts.get(connection_id)?.get(symbol);
     if (!watched || !(bid > 0) || !(ask > 0)) return;
@@ -60,12 +59,12 @@ export function followAccountQuotes(
     if (watched.isWaiting) return;
     watched.isWaiting = true;
     waiting.push(watched);
-    timer ??= setTimeout(show, SHOW_EVERY_MS);
+    view.changed(SHOW_EVERY_MS);
   });
   for (const [id, names] of accounts) void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
   return () => {
     stopListening();
-    clearTimeout(timer);
+    view.end();
     for (const id of accounts.keys()) void requestTickSubscription(id, [], "watch", subscriber);
   };
 }

@@ -1,5 +1,5 @@
 import { Clock } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useNow } from "../../state/use-now";
 import { classes } from "../../ui";
 import type { ChartOverlayProps } from "../contract";
 import { useBarsAhead } from "../use-bars-ahead";
@@ -10,17 +10,12 @@ const SOON = 10;
 
 export function CandleCountdown(chart: ChartOverlayProps) {
   const { timeframe, dataSource } = chart;
-  const [, tick] = useState(0);
-  useEffect(() => {
-    const timer = setInterval(() => tick((count) => count + 1), 1000);
-    return () => clearInterval(timer);
-  }, []);
   // An account's days and four hours end by its own clock.
-  const now = Date.now() + (useBarsAhead(chart) ?? 0) * 1000;
+  const now = useNow() + (useBarsAhead(chart) ?? 0) * 1000;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget");
   return (
     <span
-      className={classes(styles.countdown, left <= SOON && styles.soon)}
+      className={classes(styles.countdown, left <= SOON && styles.soon, left <= SOON && left % 2 > 0 && styles.dimmed)}
       role="timer"
       data-tooltip="Zeit bis zum Schluss der aktuellen Kerze"
     >

@@ -4,11 +4,10 @@ import { followAccounts, useAccountNews } from "../../state/accounts/account-new
 import { useConnections } from "../../state/accounts/broker-store";
 import { useEvent } from "../../state/window-events";
 import { useT } from "../../texts";
-import { ConfirmDialog, classes, Dialog, LoadingState, Notice } from "../../ui";
-import { formatPositionNumber } from "../open/position-rules";
+import { ConfirmDialog, Dialog, LoadingState, Notice } from "../../ui";
+import { ProfitSums } from "../open/ProfitSums";
 import styles from "./CloseAllPositionsDialog.module.css";
 import { askToCloseAll, CloseAllStore, closeAll, exchangesText, putAway, silentText } from "./close-all-desk";
-import { sumOpenProfit } from "./close-all-rules";
 import { openNow } from "./open-now";
 
 /** Answers the command that closes every MetaTrader position at once. */
@@ -42,7 +41,6 @@ function Question() {
     () => openNow({ positions, now }, connections),
     [positions, now, connections],
   );
-  const pnl = sumOpenProfit(tradeable);
   const exchanges = exchangesText();
   return (
     <ConfirmDialog
@@ -66,9 +64,8 @@ function Question() {
           <dt>{t("closeAll.count")}</dt>
           <dd>{tradeable.length}</dd>
           <dt>{t("closeAll.openPnl")}</dt>
-          <dd className={classes(pnl >= 0 ? styles.gain : styles.loss)}>
-            {pnl >= 0 && "+"}
-            {formatPositionNumber(pnl)}
+          <dd>
+            <ProfitSums rows={tradeable} />
           </dd>
         </dl>
         {blockedRemote.length > 0 && (

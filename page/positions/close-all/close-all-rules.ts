@@ -3,7 +3,7 @@ import type { Connection } from "../../state/types";
 import type { CommandResult } from "../../trading/commands/outcome";
 
 /** An open position that can be named to its broker. */
-export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "profit"> & { ticket: string };
+export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "profit" | "currency"> & { ticket: string };
 
 /** What became of one position. "gone": it was closed before anything was sent, or by somebody else meanwhile. */
 export interface ClosedPosition {
@@ -17,8 +17,8 @@ export interface ClosedPosition {
 }
 
 export const closable = (rows: readonly MtPosition[]): CloseAllPosition[] =>
-  rows.flatMap(({ connectionId, ticket, symbol, profit }) =>
-    ticket === null ? [] : [{ connectionId, ticket, symbol, profit }],
+  rows.flatMap(({ connectionId, ticket, symbol, profit, currency }) =>
+    ticket === null ? [] : [{ connectionId, ticket, symbol, profit, currency }],
   );
 
 /** `blockedRemote` belongs to accounts that aren't in the list now: on no road would they be reached. */
@@ -32,10 +32,6 @@ export function splitTradeablePositions(
     blockedRemote: positions.filter(({ connectionId }) => !listed.has(connectionId)),
   };
 }
-
-/** Over all accounts, whatever their currencies. */
-export const sumOpenProfit = (positions: readonly Pick<CloseAllPosition, "profit">[]): number =>
-  positions.reduce((sum, { profit }) => sum + (profit ?? 0), 0);
 
 /** Those of one account with one message in one entry: "EURUSD, 2 × XAUUSD · Nordwind: Markt geschlossen". */
 export function namedTogether(closed: readonly ClosedPosition[]): string[] {

@@ -51,7 +51,10 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
 /** Takes up one that was being closed when the page ended; answers who hears what is learned of it. */
 export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
   const { account, ticket = "", symbol, action } = sent;
-  const one = { position: { connectionId: account, ticket, symbol, profit: null }, account: accountName };
+  const one = {
+    position: { connectionId: account, ticket, symbol, profit: null, currency: null },
+    account: accountName,
+  };
   const note = noteFor(tell);
   note({ ...one, result: "unclear", message: unheardOutcome(action).message, isRelayed: false });
   return (found) => note({ ...one, ...learned(found) });

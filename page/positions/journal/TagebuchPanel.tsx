@@ -51,6 +51,7 @@ export function TagebuchPanel() {
           onChange={setAccount}
           options={[{ value: ALL_ACCOUNTS, label: t("tagebuch.alleKonten") }, ...options]}
         />
+        <IconButton label={t("tagebuch.aktualisieren")} icon={<RotateCw />} onClick={reload} />
         <TextField
           label={t("tagebuch.suche")}
           hideLabel
@@ -60,7 +61,6 @@ export function TagebuchPanel() {
           value={search}
           onChange={setSearch}
         />
-        <IconButton label={t("tagebuch.aktualisieren")} icon={<RotateCw />} onClick={reload} />
       </PanelToolbar>
       {analysis && error && <Notice tone="warning">{t(error)}</Notice>}
       {analysis && <Summary analysis={analysis} isLoading={isLoading} />}

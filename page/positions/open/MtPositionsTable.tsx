@@ -30,7 +30,7 @@ interface MtPositionsTableProps {
 export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps) {
   const t = useT();
   const [place, room] = useRoom();
-  const moved = useMovedRows(lines.map(lineKey));
+  const moved = useMovedRows(lines.map(lineKey), place);
   const columns = useMemo(
     () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room), room.width, SPARED)),
     [t, desk, moved, room],
@@ -43,7 +43,9 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
     <div ref={place} className={styles.place}>
       <Table
         label={t("menu.viewPanelPositions")}
-        className={classes(styles.table, isCompactIn(room) && styles.small)}
+        className={styles.table}
+        isTight
+        hasSmallText={isCompactIn(room)}
         columns={columns}
         rows={lines}
         rowKey={lineKey}

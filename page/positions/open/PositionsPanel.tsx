@@ -1,4 +1,4 @@
-import { Fragment, memo, useMemo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import {
   ChartPositionsFilterStore,
   filterVisibleConnections,
@@ -16,23 +16,13 @@ import type { LinkGroup } from "../../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { useT } from "../../texts";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
-import {
-  Button,
-  classes,
-  EmptyState,
-  LoadingState,
-  Panel,
-  PanelBody,
-  PanelHeader,
-  ToastsOf,
-  useLoaded,
-} from "../../ui";
+import { Button, EmptyState, LoadingState, Panel, PanelBody, PanelHeader, ToastsOf, useLoaded } from "../../ui";
 import { lastSeen } from "./AccountHeading";
-import { linesByAccount, profitByCurrency, type SilentAccounts, silentAccounts } from "./account-lines";
+import { linesByAccount, type SilentAccounts, silentAccounts } from "./account-lines";
 import { MtPositionsTable } from "./MtPositionsTable";
 import styles from "./PositionsPanel.module.css";
+import { ProfitSums } from "./ProfitSums";
 import { PositionDesk } from "./position-desk";
-import { formatPositionNumber } from "./position-rules";
 import { type PositionSection, type PositionSectionProps, usePositionSections } from "./sections";
 import { useMtPositions } from "./use-mt-positions";
 
@@ -88,25 +78,11 @@ function useSilentAccounts(hidden: HiddenConnections): SilentAccounts {
   }, [told, now, connections, hidden]);
 }
 
-function Summary({ rows }: { rows: readonly MtPosition[] }) {
-  const sums = [...profitByCurrency(rows)];
-  return (
-    <>
-      · {rows.length} {rows.length === 1 ? "Position" : "Positionen"}
-      {sums.map(([currency, total]) => (
-        <Fragment key={currency}>
-          {" "}
-          ·{" "}
-          <b className={classes(styles.total, total >= 0 ? styles.gain : styles.loss)}>
-            {total >= 0 && "+"}
-            {formatPositionNumber(total)}
-          </b>
-          {sums.length > 1 && ` ${currency ?? ""}`}
-        </Fragment>
-      ))}
-    </>
-  );
-}
+const Summary = ({ rows }: { rows: readonly MtPosition[] }) => (
+  <>
+    · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} · <ProfitSums rows={rows} />
+  </>
+);
 
 interface NoPositionsProps {
   hasExchanges: boolean;

@@ -55,8 +55,10 @@ export function linesByAccount(
     });
 }
 
+export type OpenProfit = Pick<MtPosition, "profit" | "currency">;
+
 /** One sum for each currency: dollars and euros make no figure together. */
-export function profitByCurrency(rows: readonly MtPosition[]): ReadonlyMap<string | null, number> {
+export function profitByCurrency(rows: readonly OpenProfit[]): ReadonlyMap<string | null, number> {
   const sums = new Map<string | null, number>();
   for (const { currency, profit } of rows) sums.set(currency, (sums.get(currency) ?? 0) + (profit ?? 0));
   return sums;

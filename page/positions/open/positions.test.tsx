@@ -23,6 +23,7 @@ import { useChartMtPositions } from "../../trading/metatrader/chart/use-chart-mt
 import { PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { toast } from "../../ui";
 import { PositionsPanel } from "./PositionsPanel";
+import { ProfitSums } from "./ProfitSums";
 import { PositionBook } from "./position-book";
 import { breakEvenStop, halfOf, partialLot, profitStop, roundToVolumeStep } from "./position-rules";
 
@@ -87,6 +88,12 @@ test("a quote from before the computer slept doesn't price a position that was t
   vi.setSystemTime(7_200_000);
   book.take(toldOf({ A: [position("1", { currentPrice: 1.109, profit: 900 })] }));
   expect(price()).toBe(1.109);
+});
+
+test("dollars and yen make no sum together", () => {
+  const yen = { currency: "JPY", profit: -15_000 };
+  const { container } = render(<ProfitSums rows={[yen, { currency: "USD", profit: 90 }, yen]} />);
+  expect(container.textContent).toBe("-30,000.00 JPY · +90.00 USD");
 });
 
 test("no row wanders from its place, whatever order the sources list them in", () => {
@@ -210,6 +217,23 @@ test("closes half, then the rest; the row that moves up takes no press meant for
   expect(commands[1]).not.toHaveProperty("volume");
 });
 
+test("a second press on a row that hasn't gone yet closes nothing, and complains of nothing", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  answer = () => ({ ok: true, result: { success: commands.length === 1, error: "position not found" } });
+  // The rows were drawn just now, and aren't drawn again so soon.
+  held = [position("1", { profit: 90 })];
+  await settle(1410);
+  press("Schliessen");
+  await act(async () => {
+    for (let turn = 0; turn < 50; turn++) await Promise.resolve();
+  });
+  press("Schliessen");
+  await settle();
+  expect(commands).toHaveLength(1);
+  expect(toast.list()).toMatchObject([{ tone: "success" }]);
+});
+
 test("half of a position isn't closed twice while the list still shows it whole", async () => {
   render(<PositionsPanel />);
   await settle();
@@ -253,10 +277,31 @@ test("only the rows that slid to another's place take no press for a moment, and
   const locked = () =>
     screen.getAllByRole<HTMLButtonElement>("button", { name: "Schliessen" }).map(({ disabled }) => disabled);
   held = [position("1"), position("3"), position("4")];
-  await settle(2000 - 600);
+  await settle(2100 - 600);
   expect(locked()).toEqual([false, true, true]);
   await settle(500);
   expect(locked()).toEqual([false, false, false]);
+});
+
+test("a list that slides because its end went takes no press for a moment, and one that is scrolled does", async () => {
+  held = ["1", "2", "3"].map((ticket) => position(ticket));
+  render(<PositionsPanel />);
+  await settle();
+  const scroller = screen.getAllByRole("row")[0]?.closest("table")?.parentElement as HTMLElement;
+  const scroll = (scrollTop: number, room: number) => {
+    Object.defineProperty(scroller, "scrollHeight", { value: room, configurable: true });
+    scroller.scrollTop = scrollTop;
+    fireEvent.scroll(scroller);
+  };
+  scroll(60, 60);
+  press("Schliessen");
+  await settle();
+  scroll(30, 30);
+  press("Schliessen");
+  expect(commands).toMatchObject([{ ticket: "1" }]);
+  await settle();
+  press("Schliessen");
+  expect(commands).toMatchObject([{ ticket: "1" }, { ticket: "2" }]);
 });
 
 test("break-even on a cheap coin keeps the decimals that its price has", async () => {

@@ -7,6 +7,7 @@ import {
 } from "../../state/accounts/account-news";
 import type { MtPosition } from "../../state/accounts/mt-position";
 import type { PositionsByAccount } from "../../state/accounts/mt-positions";
+import { BeatView } from "../../state/beat";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { PositionBook } from "./position-book";
 
@@ -34,8 +35,7 @@ class PositionFeed {
   private readonly _book = new PositionBook();
   private _positions: PositionsByAccount | undefined;
   private _news = { connected: false, loading: true };
-  private _isDirty = false;
-  private _drawnAt = Number.NEGATIVE_INFINITY;
+  private readonly _view = new BeatView(() => this._redraw());
   private readonly _subscribed = new Map<string, string>();
   private readonly _ends: (() => void)[];
 
@@ -43,12 +43,11 @@ class PositionFeed {
     private readonly _panelId: string,
     private readonly _publish: (positions: MtPositions) => void,
   ) {
-    const timer = setInterval(() => this._isDirty && this._redraw(), REDRAW_MS);
     this._ends = [
-      () => clearInterval(timer),
+      () => this._view.end(),
       followAccounts((news) => this._take(news)),
       addTickListener((tick) => {
-        if (this._book.takeTick(tick)) this._isDirty = true;
+        if (this._book.takeTick(tick)) this._view.changed(REDRAW_MS);
       }),
     ];
   }
@@ -62,16 +61,14 @@ class PositionFeed {
     const connected = isAnyAccountConnected(news);
     if (connected === this._news.connected && news.positions === this._positions) return;
     this._news = { connected, loading: !hasHeardOfPositions(news) };
+    const isFirst = this._positions === undefined;
     this._positions = news.positions;
     this._book.take(news.positions);
-    this._isDirty = true;
-    // What was opened or closed is seen at once.
-    if (performance.now() - this._drawnAt >= REDRAW_MS) this._redraw();
+    if (isFirst) this._view.show();
+    else this._view.changed(REDRAW_MS);
   }
 
   private _redraw(): void {
-    this._isDirty = false;
-    this._drawnAt = performance.now();
     this._publish({ rows: this._book.priced(), ...this._news });
     this._subscribe();
   }

@@ -1,5 +1,6 @@
-import { useEffect } from "react";
+import { useEffect, useSyncExternalStore } from "react";
 import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
+import { onBeat } from "../beat";
 import { addAccountListener, addPositionsListener } from "../prices/bridge-pushes";
 import { AuthStore } from "../server/auth-store";
 import { type BridgeData, connectionsOf } from "../server/bridge-routes";
@@ -58,14 +59,22 @@ export function followAccounts(listener: (news: AccountNews) => void): () => voi
   };
 }
 
+/**
+ * Has every follower judge by this moment how old the news are. For a press: after a sleep of the computer no timer may
+ * have run yet.
+ */
+export const lookAtClock = (): void => tell({ now: steadyNow() });
+
 /** What is known at this moment; nothing while nobody follows. */
 export const accountNewsNow = (): AccountNews => news();
 
 /** Renders when `select` answers something else. */
 export function useAccountNews<T>(select: (news: AccountNews) => T): T {
   useEffect(listen, []);
-  return AccountNewsStore(select);
+  return useSyncExternalStore(subscribeOnBeat, () => select(news()));
 }
+
+const subscribeOnBeat = onBeat(AccountNewsStore.subscribe);
 
 /** The account's figures, unless they are too old to trade by. */
 export const currentFigures = (
@@ -108,7 +117,7 @@ function start(): () => void {
     addPositionsListener(takePositions),
     AuthStore.subscribe((user, last) => user.userId !== last.userId && forget()),
   ];
-  const clock = setInterval(() => tell({ now: steadyNow() }), BRIDGE_POLL_MS);
+  const clock = setInterval(lookAtClock, BRIDGE_POLL_MS);
   return () => {
     clearInterval(clock);
     for (const end of ends) end();

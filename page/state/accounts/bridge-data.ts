@@ -15,6 +15,9 @@ export interface BridgeDataSnapshot {
   readonly errorStreak: number;
 }
 
+/** While the prices in the answers are wanted, too, as those of accounts that only the server sees. */
+const RELAYED_TICK_POLL_MS = 1000;
+
 export type BridgeDataListener = (snapshot: BridgeDataSnapshot) => void;
 
 const EMPTY: BridgeDataSnapshot = { data: null, updatedAt: 0, errorStreak: 0 };
@@ -24,6 +27,7 @@ let snapshot = EMPTY;
 let enabled = false;
 /** While somebody listens. */
 let poll: Poll | null = null;
+let isRelaying = false;
 
 export const bridgeDataSnapshot = (): BridgeDataSnapshot => snapshot;
 
@@ -64,14 +68,30 @@ export function subscribeBridgeAnswers(take: (data: BridgeData, snapshot: Bridge
   });
 }
 
+/**
+ * For the prices in the answers: each one from now on, since a repeated one would pass for news. They can't wait as long
+ * as the rest, and a server that fails is asked on without growing pauses.
+ */
+export function relayBridgePrices(take: (data: BridgeData) => void): () => void {
+  let isRepeated = true;
+  isRelaying = true;
+  refreshBridgeData();
+  const leave = subscribeBridgeAnswers((data) => isRepeated || take(data));
+  isRepeated = false;
+  return () => {
+    isRelaying = false;
+    leave();
+  };
+}
+
 function switchPoll(): void {
   const isNeeded = enabled && listeners.size > 0;
   if (isNeeded === (poll !== null)) return;
   poll?.end();
   poll = isNeeded
     ? startPoll({
-        everyMs: BRIDGE_POLL_MS,
-        slowestMs: BRIDGE_POLL_MAX_MS,
+        everyMs: () => (isRelaying ? RELAYED_TICK_POLL_MS : BRIDGE_POLL_MS),
+        slowestMs: () => (isRelaying ? 0 : BRIDGE_POLL_MAX_MS),
         ask: bridgeApi.data,
         take: (data) => publish({ data, updatedAt: Date.now(), errorStreak: 0 }),
         failed: (_, errorStreak) => publish({ ...snapshot, errorStreak }),

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { type BridgeDataSnapshot, bridgeDataSnapshot, subscribeBridgeData } from "../accounts/bridge-data";
+import { onBeat } from "../beat";
 
 const CLOCK_MS = 2000;
 
@@ -15,7 +16,9 @@ let value = read();
 let end: (() => void) | null = null;
 
 /** One clock for every view that judges prices: they are judged anew at each poll and every two seconds. */
-export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribe, current);
+export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribeOnBeat, current);
+
+const subscribeOnBeat = onBeat(subscribe);
 
 function subscribe(redraw: () => void): () => void {
   views.add(redraw);

@@ -60,27 +60,55 @@ test("a bridge that starts again is told what every view needs", async () => {
   ]);
 });
 
-test("prices of accounts that only the server sees are relayed, while there are both accounts and listeners", async () => {
-  const connections = [
-    { connectionId: "far", ticks: { EURUSD: { bid: 1, ask: 2 }, DEAD: { bid: 0, ask: 2 } } },
+test("prices that only the server sees come with the accounts' own data, each second and never from before", async () => {
+  let status: string | undefined;
+  let isDown = false;
+  const connections = () => [
+    { connectionId: "far", status, ticks: { EURUSD: { bid: 1, ask: 2 }, DEAD: { bid: 0, ask: 2 } } },
     { id: "local", ticks: [{ symbol: "EURUSD", bid: 3, ask: 4 }] },
   ];
-  const server = serverOf({ "/api/bridge/data": () => ({ connections }) });
+  const server = serverOf({
+    "/api/bridge/data": () => {
+      if (isDown) throw 500;
+      return { connections: connections() };
+    },
+  });
   installHost({ api: server });
   const { addTickListener, setRelayedTickConnections } = await import("./bridge-pushes");
+  const { setBridgeDataEnabled, subscribeBridgeData } = await import("../accounts/bridge-data");
+  const asked = async (ms: number) => {
+    const before = server.asked.length;
+    await vi.advanceTimersByTimeAsync(ms);
+    return server.asked.length - before;
+  };
+  setBridgeDataEnabled(true);
+  setRelayedTickConnections(["far"]);
+  const leaveData = subscribeBridgeData(() => {});
+  expect(await asked(10_000)).toBe(5);
+  leaveData();
+  await asked(60_000);
+
   const seen = vi.fn();
   const leave = addTickListener(seen);
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(server.asked).toHaveLength(0);
-  setRelayedTickConnections(["far"]);
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(server.asked).toHaveLength(2);
+  expect(seen).not.toHaveBeenCalled();
+  const leaveDataAgain = subscribeBridgeData(() => {});
+  expect(await asked(9500)).toBe(9);
   expect(seen.mock.calls).toEqual(
-    Array(2).fill([{ connection_id: "far", symbol: "EURUSD", bid: 1, ask: 2, time: null }]),
+    Array(10).fill([{ connection_id: "far", symbol: "EURUSD", bid: 1, ask: 2, time: null }]),
   );
+  isDown = true;
+  expect(await asked(60_000)).toBe(60);
+  isDown = false;
+  // What the server last heard of an account that it has lost is no price of now.
+  status = "offline";
+  await asked(10_000);
+  expect(seen).toHaveBeenCalledTimes(10);
   leave();
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(server.asked).toHaveLength(2);
+  await asked(1000);
+  expect(await asked(10_000)).toBe(5);
+  leaveDataAgain();
+  expect(await asked(10_000)).toBe(0);
+  setBridgeDataEnabled(false);
 });
 
 test("only usable prices count, whatever form the server sends", () => {

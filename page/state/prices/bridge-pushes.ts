@@ -1,10 +1,9 @@
 import type { BridgeAccountEvent, BridgePositionsEvent, Tick, TickSubscription } from "../../../src/page-api/types";
-import { type Poll, startPoll } from "../poll";
-import { type BridgeData, bridgeApi, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
+import { isServed } from "../accounts/account-figures";
+import { relayBridgePrices } from "../accounts/bridge-data";
+import { type BridgeData, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { type Listener, SharedPush } from "./shared-push";
 import { normalizeTicks } from "./ticks-normalize";
-
-export const RELAYED_TICK_POLL_MS = 1000;
 
 const bridge = () => window.terminal?.bridge;
 
@@ -70,7 +69,7 @@ async function send(subscription: TickSubscription): Promise<void> {
 }
 
 let relayedIds: ReadonlySet<string> = new Set();
-let relay: Poll | null = null;
+let endRelay: (() => void) | null = null;
 
 /** The accounts that only the server sees: their prices come from its bridge data. */
 export function setRelayedTickConnections(ids: Iterable<string>): void {
@@ -80,15 +79,16 @@ export function setRelayedTickConnections(ids: Iterable<string>): void {
 
 function switchRelay(): void {
   const isNeeded = relayedIds.size > 0 && ticks.size > 0;
-  if (isNeeded === (relay !== null)) return;
-  relay?.end();
-  relay = isNeeded ? startPoll({ everyMs: RELAYED_TICK_POLL_MS, ask: bridgeApi.data, take: relayTicks }) : null;
+  if (isNeeded === (endRelay !== null)) return;
+  endRelay?.();
+  endRelay = isNeeded ? relayBridgePrices(relayTicks) : null;
 }
 
 function relayTicks(data: BridgeData): void {
   for (const entry of connectionsOf(data)) {
     const id = idOfBridgeData(entry);
-    if (!id || !entry.ticks || !relayedIds.has(id)) continue;
+    // Of an account that it has lost, the server repeats the last prices for ever.
+    if (!id || !entry.ticks || !relayedIds.has(id) || !isServed(entry)) continue;
     for (const [symbol, { bid, ask }] of normalizeTicks(entry.ticks))
       ticks.send({ connection_id: id, symbol, bid, ask, time: null });
   }

@@ -230,6 +230,15 @@ test("a close on a community exchange asks for nothing but that exchange, and wh
   ]);
 });
 
+test("a margin in USD is never sent with another leverage than the one that it was reckoned with", async () => {
+  await show();
+  type("50");
+  const { futures, ...rest } = exchange.meta as { futures: object };
+  exchange.meta = { ...rest, futures: { ...futures, leverage: { long: 2, short: 2 } } };
+  await press("Kaufen");
+  expect([orders(), told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
+});
+
 test("a close whose answer was lost is never called a failure", async () => {
   await show();
   exchange.fails = 502;
@@ -237,6 +246,9 @@ test("a close whose answer was lost is never called a failure", async () => {
   await settle();
   expect(told().join()).toContain(t("cryptoTrade.err.closeOutcomeUnclear"));
   expect(MakerRunStore.getState().ausgang).toEqual({});
+  // Another one asks first, which nobody would see on a hidden chart: it must be asked of somebody else.
+  endPlace();
+  expect(dispatchCloseRequest(CLOSE)).toBe(false);
 });
 
 test("what would be refused leaves the order that is there", async () => {

@@ -6,6 +6,8 @@ import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
+import { accountLeverage } from "../crypto/panel/crypto-ticket";
+import { leverageFault } from "../crypto/panel/leverage-look";
 import { livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import {
@@ -83,6 +85,7 @@ export class ChartDesk {
       restsHidden: true,
       ask: () => readMarket(exchange, pair),
       take: (market) => {
+        this._noteLeverage(market);
         this.state.setState({ market });
         // Drawn before the pair's rule was known, it must show the very price that is sent.
         this.changeDraft((draft) => {
@@ -252,7 +255,7 @@ export class ChartDesk {
       this._clearMessages();
       const fault = this._faultOf(action);
       if (fault) return this.say(fault);
-      const road = this.road(() => void this._run(action, true), isWanted);
+      const road = { ...this.road(() => void this._run(action, true), isWanted), ...this._lastLook(action) };
       const outcome = await sendChartAction(action, road);
       const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
       if (isOut && ["setzen", "schliessen", "planSetzen"].includes(action.art)) this.state.setState({ draft: null });
@@ -260,6 +263,21 @@ export class ChartDesk {
     if (!isRunning) return this.say(t("chartHandel.beschaeftigt"));
     this.state.setState(({ pending }) => ({ pending: pending === action ? null : pending }));
     this.refresh();
+  }
+
+  /** A margin that was turned into coins with another leverage is another order than the one that was asked about. */
+  private _noteLeverage({ account }: ChartMarket): void {
+    const { market, pending } = this.state.getState();
+    if (!pending || !isOpeningAction(pending) || this.view().unit !== "usd") return;
+    if (accountLeverage(account, pending.seite) === accountLeverage(market.account, pending.seite)) return;
+    this.unitChanged();
+    this.say(t("cryptoTrade.err.leverageChanged"));
+  }
+
+  private _lastLook(action: ChartTradeAction): Pick<TradeRoad, "lastLook"> {
+    if (!isOpeningAction(action) || this.view().unit !== "usd") return {};
+    const { account } = this.state.getState().market;
+    return { lastLook: () => leverageFault({ ...this.place, side: action.seite, account }) };
   }
 
   /** Or why there is none. */

@@ -1,5 +1,7 @@
 import { t } from "../../texts";
+import { asksUnseen } from "../commands/ask-first";
 import { MakerEntryStore } from "../crypto/maker-store";
+import { accountOf } from "../crypto/sending/exchange-commands";
 import type { CloseRequest } from "../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import type { ChartDesk } from "./chart-desk";
@@ -11,6 +13,8 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
   const asked = desk.state.getState().market.rule && resolve(desk, request);
   if (!asked || desk.hasEnded) return false;
   const { holdSide, menge } = asked;
+  const place = { account: accountOf(request.exchange), symbol: request.symbol, side: holdSide };
+  if (asksUnseen(desk.place.panelId, place)) return false;
   const key = makerRunKey(request.exchange, request.symbol, holdSide);
   const { laeuft } = MakerRunStore.getState();
   if (laeuft(key)) {

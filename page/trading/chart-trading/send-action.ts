@@ -12,7 +12,7 @@ import { type ChartTradeAction, executionText, kaufText, sideText } from "./acti
 import { grouped } from "./amount";
 import { type HoldSide, openSize } from "./order-lines";
 
-export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted"> {
+export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted" | "lastLook"> {
   exchange: string;
   pair: string;
   /** Null while unknown; taking an order away needs none. */

@@ -58,7 +58,8 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       const body = { ...order, price: plainNumber(preis), force: "post_only", exchange, ...acknowledged };
       const reply = await inSession(() => {
         request.merkeOrder?.({ clientOid: kennung, size });
-        return cryptoTradeApi.placeOrder(body, key);
+        // Nobody could stop the run while it waits. What got there without an answer is found by its id.
+        return soonOrFailed(cryptoTradeApi.placeOrder(body, key));
       });
       const clientOid = reply?.clientOid;
       if (clientOid && typeof clientOid === "string" && clientOid !== kennung) {

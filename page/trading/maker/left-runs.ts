@@ -19,7 +19,7 @@ import { changeOpenRun, forgetOpenRun, type OpenRun, OpenRunsStore, openRun } fr
 import { stateOf } from "./order-state";
 import { logEnd, saysTheSame } from "./run-news";
 import { isFinal, type MakerFinalReport, type PlacedOrder } from "./run-types";
-import { followServerRun, listServerRuns, MAKER_SERVER_MISSING_POLLS } from "./server-run";
+import { followServerRun, listServerRuns, MAKER_SERVER_MISSING_POLLS, type ServerRunName } from "./server-run";
 
 /**
  * Runs that go on on the server although nothing here started them or holds their key any more: this page was loaded anew,
@@ -74,7 +74,7 @@ function pursue(id: string): void {
   const run = openRun(id);
   if (!run || pursuits.has(id)) return;
   if (run.order) watchOrder(id, run, run.order);
-  else if (run.server?.id) followOnServer(id, run, run.server.id);
+  else if (run.server?.id) followOnServer(id, run, { kennung: run.server.kennung, id: run.server.id });
   else if (run.server) findOnServer(id, run, run.server.kennung);
   else settle(id, run, { art: "beendet", grund: reasonOf(run), orderOffen: false });
 }
@@ -128,9 +128,9 @@ function findOnServer(id: string, run: OpenRun, kennung: string): void {
   pursuits.set(id, { end: poll.end });
 }
 
-function followOnServer(id: string, run: OpenRun, serverId: string): void {
+function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName>): void {
   const { key, aktion, startMs } = run;
-  const stop = followServerRun(serverId, {
+  const stop = followServerRun(server, {
     melde: (report) => {
       if (!isFinal(report)) {
         const { orderPreis, anpassungen: schritte, restMenge } = report;

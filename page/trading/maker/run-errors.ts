@@ -2,10 +2,11 @@ import { isRecord } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { tradeErrorKeyOf } from "../crypto/trade-errors";
 
-/** For the user. Where a call has failed with a mere status, the server's code says more. */
+/** For the user. Where a call has failed with a mere status or code, that has a text of its own. */
 export function messageOf(error: unknown): string {
   const message = isRecord(error) || error instanceof Error ? String(error.message ?? "") : String(error);
-  if (message && !/^HTTP \d+$/.test(message)) return message;
+  const code = isRecord(error) && isRecord(error.data) ? error.data.error : undefined;
+  if (message && message !== code && !/^HTTP \d+$/.test(message)) return message;
   const key = tradeErrorKeyOf(error);
   return key === "unknown" ? textsOf(error) || "fehler" : t(`cryptoTrade.err.${key}`);
 }

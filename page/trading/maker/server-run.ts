@@ -3,6 +3,7 @@ import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes"
 import type { ServerMakerRun } from "../../state/server/crypto-types";
 import { askInSession } from "../../state/server/user-session";
 import { isRecord } from "../../state/storage/create-store";
+import { resultOf } from "../crypto/sending/exchange-commands";
 import { startLocalMakerRun } from "./futures-orders";
 import { UNDELIVERED_STOP } from "./maker-runs";
 import { messageOf } from "./run-errors";
@@ -63,15 +64,15 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
   const follow = (id: string) => {
     merkeLauf?.({ kennung, id });
     meldeOrt?.("server");
-    stopRunner = followServerRun(id, { melde, warte });
+    stopRunner = followServerRun({ kennung, id }, { melde, warte });
     if (isStopping) stopRunner();
   };
   const findOwn = async () => {
     const runs = await inSession(listServerRuns).catch(() => []);
-    const [own, ...more] = runs.filter(
+    const own = runs.find(
       ({ laeuft, kennung: name, boerse }) => laeuft && name === kennung && (!boerse || boerse === request.exchangeId),
     );
-    if (own && more.length === 0) follow(String(own.id));
+    if (own) follow(String(own.id));
     else melde({ art: "beendet", grund: "zustand_unbekannt", orderOffen: true });
   };
   const start = async () => {
@@ -86,7 +87,7 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
         if (isStopping) return melde({ art: "beendet", grund: "abbruch", orderOffen: false });
         meldeOrt?.("terminal");
         stopRunner = startLocalMakerRun({ ...request, melde });
-      } else if (isServerUnavailable(error)) await findOwn();
+      } else if (isServerUnavailable(error) || resultOf(error) === "unclear") await findOwn();
       else melde({ art: "fehler", text: messageOf(error) });
     }
   };
@@ -98,9 +99,12 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
   };
 }
 
-/** Tells what the server says of a run until it is over there. Answers how to stop the run. */
+/**
+ * Tells what the server says of a run until it is over there. A start has no key: when its connection broke, the network may
+ * have sent it twice, and of the two runs one must go. Answers how to stop the run.
+ */
 export function followServerRun(
-  id: string,
+  { kennung, id }: Required<ServerRunName>,
   {
     melde,
     warte = wait,
@@ -119,11 +123,13 @@ export function followServerRun(
   };
   const follow = async () => {
     let missing = 0;
-    while (!isOver) {
-      await warte(MAKER_SERVER_POLL_MS);
+    // At once for the first time: two runs must not both be filled.
+    for (let pause = 0; !isOver; pause = MAKER_SERVER_POLL_MS) {
+      if (pause > 0) await warte(pause);
       if (isOver) return;
       const runs = await inSession(listServerRuns).catch(() => null);
       if (!runs) continue;
+      for (const run of runs) if (run.laeuft && run.kennung === kennung && String(run.id) !== id) stopDouble(run);
       const found = runs.find((run) => String(run.id) === id);
       missing = found ? 0 : missing + 1;
       if (found) tellOf(found);
@@ -131,6 +137,8 @@ export function followServerRun(
         tell({ art: "beendet", grund: "zustand_unbekannt", orderOffen: false });
     }
   };
+  const stopDouble = (run: ServerMakerRun) =>
+    void inSession(() => soonOrFailed(cryptoTradeApi.nachzieherStopp(String(run.id)))).catch(() => {});
   const tellOf = (run: ServerMakerRun) => {
     const isRunning = run.laeuft !== false;
     // A run that goes on is not over because its state can't be read.

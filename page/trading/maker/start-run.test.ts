@@ -61,7 +61,7 @@ async function answerOf({ url, method, body }: ApiFetchRequest) {
       return respond(server.start, { id: "r1" });
     }
     server.stops += 1;
-    if (server.stop === 200) endRun({ art: "beendet", grund: "abbruch", orderOffen: false });
+    if (server.stop === 200) endRun({ art: "beendet", grund: "abbruch", orderOffen: false }, fields.id);
     return respond(server.stop, {});
   }
   if (route === "order-info") {
@@ -78,8 +78,8 @@ async function answerOf({ url, method, body }: ApiFetchRequest) {
   });
 }
 
-function endRun(status: unknown) {
-  for (const run of server.runs) Object.assign(run, { laeuft: false, status });
+function endRun(status: unknown, id?: string) {
+  for (const run of server.runs) if (!id || run.id === id) Object.assign(run, { laeuft: false, status });
 }
 
 function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
@@ -180,6 +180,20 @@ test.each([
   await pass(8000);
   expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
   expect(MakerRunStore.getState().reservieren(KEY)).toBe(true);
+});
+
+test("of a start that the network has sent twice one run is left", async () => {
+  start();
+  await pass(0);
+  server.runs.unshift({ ...(server.runs[0] as ServerRun), id: "r0" });
+  server.runs.push({ id: "r9", kennung: "of another terminal", laeuft: true, status: RUNNING });
+  await pass(2000);
+  expect(server.runs.map(({ id, laeuft }) => [id, laeuft])).toEqual([
+    ["r0", false],
+    ["r1", true],
+    ["r9", true],
+  ]);
+  expect(progress()).toMatchObject({ orderPreis: 99.9 });
 });
 
 test("without a runner on the server the page follows the price itself", async () => {

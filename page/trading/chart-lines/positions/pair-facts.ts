@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { BeatView } from "../../../state/beat";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { subscribeBitgetMark } from "../../crypto/positions/mark-ticker";
 import { subscribeCryptoPositions } from "../../crypto/positions/positions-feed";
@@ -35,7 +36,19 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
 /** Null while there is none that can be trusted. */
 export function useMark(exchange: string | null, pair: string | null): number | null {
   const [mark, setMark] = useState<number | null>(null);
-  useEffect(() => subscribeBitgetMark(exchange, pair, (tick) => setMark(tick?.mark ?? null)), [exchange, pair]);
+  useEffect(() => {
+    let newest: number | null = null;
+    const view = new BeatView(() => setMark(newest));
+    const leave = subscribeBitgetMark(exchange, pair, (tick) => {
+      newest = tick?.mark ?? null;
+      if (newest === null) view.show();
+      else view.changed();
+    });
+    return () => {
+      leave();
+      view.end();
+    };
+  }, [exchange, pair]);
   return mark;
 }
 

@@ -45,7 +45,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   /** One question at a time: whoever reads it must know which position it is about. */
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
   const [place, room] = useRoom();
-  const moved = useMovedRows(positions.map(rowKey));
+  const moved = useMovedRows(positions.map(rowKey), place);
   const hasRoom = usePanelFits();
   const columns = useMemo(() => {
     const isLocked = (position: CryptoPosition) => !hasRoom || moved.has(rowKey(position));
@@ -85,7 +85,9 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
         {positions.length > 0 && (
           <Table
             label={label}
-            className={classes(styles.table, isCompactIn(room) && styles.small)}
+            className={styles.table}
+            isTight
+            hasSmallText={isCompactIn(room)}
             columns={columns}
             rows={positions}
             rowKey={rowKey}

@@ -26,11 +26,14 @@ export function CloseControls(props: CloseControlsProps) {
   const { source, position, asked, onAsk, onChange } = props;
   const t = useT();
   const { exchange, pair, form, rule, ...prices } = useTicket(source);
-  const { holdSide, available } = position;
+  const { holdSide, available, cTime } = position;
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => runningAt(state, place)) !== undefined;
   const key = `${pair}-${holdSide}`;
-  if (asked?.position === key) return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
+  // What was asked about one position must not close the next one of the same side.
+  const asksAbout = `${key}-${cTime}`;
+  if (asked?.position === asksAbout)
+    return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
 
   const coin = baseCoinOf(source);
   const decimals = rule.quantityPrecision;
@@ -39,7 +42,7 @@ export function CloseControls(props: CloseControlsProps) {
   const { [key]: unit = "coin" } = form.closeUnits;
   const typed = typedQuantity({ text, unit, price, available, decimals });
   const isOff = isSending || !(available > 0);
-  const ask = (quantity: string | null) => quantity !== null && onAsk({ position: key, quantity });
+  const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
   const value = typed && price ? ` ≈ ${formatPositionNumber(Number(typed) * price, 0)} USD` : "";
   return (

@@ -1,6 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
+import { asksUnseen } from "../../commands/ask-first";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import type { CloseRequest } from "../../maker/close-requests";
@@ -70,6 +71,7 @@ export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean 
   const key = makerRunKey(exchange, symbol, holdSide);
   const isHeld = () => MakerRunStore.getState().laeuft(key);
   const mode = modeOf(asked, runs);
+  if (asksUnseen(source.panelId, place)) return false;
   if (runningAt(CommandsStore.getState(), place) || mode === "blockieren" || (mode === "maker" && isHeld()))
     return false;
   closePosition(desk, asked, () => recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity));

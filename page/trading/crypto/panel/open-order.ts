@@ -4,10 +4,10 @@ import { tellFault } from "../../commands/tell-outcome";
 import { makerMode } from "../../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
-import { type CommandPress, isWayFree, pressExchangeCommand } from "../sending/send-exchange-command";
-import { accountLeverage, orderOf } from "./crypto-ticket";
+import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
+import { orderOf } from "./crypto-ticket";
+import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
-import { readMeta } from "./use-pair-data";
 
 /** Buys or sells on the spot market, or opens a futures position, as the ticket says at this moment. */
 export function openOrder(desk: DeskNow): void {
@@ -38,27 +38,24 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { aktiv } = MakerEntryStore.getState().e;
   const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft: runs.isRunning() });
   if (mode === "normal") {
-    const lastLook = asked.unit === "usd" ? { lastLook: () => leverageFault(desk, asked) } : {};
+    const lastLook = asked.unit === "usd" ? { lastLook: () => lookAtLeverage(desk, asked) } : {};
     return void pressExchangeCommand(command, { ...press, ...lastLook });
   }
-  if (mode === "maker" && !isWayFree(command, press)) return;
-  const { pricePrecision } = rule;
-  if (mode === "blockieren" || !runs.start({ request, symbol, pricePrecision }))
+  const refuse = () => {
     tellFault(panelId, t("maker.laeuftSchon"));
+    return null;
+  };
+  if (mode === "blockieren") return void refuse();
+  const { pricePrecision } = rule;
+  void pressExchangeAction(command, press, async () =>
+    runs.start({ request, symbol, pricePrecision }) ? { result: "done", message: "" } : refuse(),
+  );
 }
 
-/** A margin in USD was multiplied by the leverage that was known: with another one it is another order. */
-async function leverageFault(desk: DeskNow, { exchange, pair, account, form }: PricedTicket): Promise<string | null> {
-  const used = accountLeverage(account, form.side);
-  try {
-    const { futures } = await readMeta(exchange, pair, "futures");
-    const now = accountLeverage(futures, form.side);
-    if (used !== null && now !== null && Math.abs(now - used) <= 1e-9) return null;
-  } catch {
-    return t("cryptoTrade.err.exchangeUnreachable");
-  }
-  desk().reload();
-  return t("cryptoTrade.err.leverageChanged");
+async function lookAtLeverage(desk: DeskNow, { exchange, pair, account, form }: PricedTicket): Promise<string | null> {
+  const fault = await leverageFault({ exchange, pair, account, side: form.side });
+  if (fault) desk().reload();
+  return fault;
 }
 
 /** What the market does while a question is read. */

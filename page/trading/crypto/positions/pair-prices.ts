@@ -1,6 +1,7 @@
 import { useEffect, useMemo } from "react";
 import { fetchQuote, type Quote } from "../../../feeds/rest/quotes";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
+import { BeatView } from "../../../state/beat";
 import { startPoll } from "../../../state/poll";
 import { onSessionEnd } from "../../../state/server/user-session";
 import { SharedSources } from "../../../state/shared-sources";
@@ -44,10 +45,21 @@ export function usePairPrices({
   market,
 }: Omit<PricedPair, "pair"> & { pair: string | null }): PairPricesStore {
   const prices = useMemo(() => createStore<PairPrices>(() => UNKNOWN), [exchange, pair, symbol, market]);
-  useEffect(
-    () => (pair ? feeds.subscribe({ exchange, pair, symbol, market }, (now) => prices.setState(now)) : undefined),
-    [prices, exchange, pair, symbol, market],
-  );
+  useEffect(() => {
+    if (!pair) return;
+    let newest = UNKNOWN;
+    const view = new BeatView(() => prices.setState(newest));
+    const leave = feeds.subscribe({ exchange, pair, symbol, market }, (now) => {
+      newest = now;
+      // A price that nobody can trust any more is gone at once.
+      if (now.mark === null || now.mid === null) view.show();
+      else view.changed();
+    });
+    return () => {
+      leave();
+      view.end();
+    };
+  }, [prices, exchange, pair, symbol, market]);
   return prices;
 }
 

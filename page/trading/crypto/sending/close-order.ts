@@ -4,7 +4,7 @@ import { tellFault } from "../../commands/tell-outcome";
 import { type makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
-import { type CommandPress, isWayFree, pressExchangeCommand } from "./send-exchange-command";
+import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "./send-exchange-command";
 
 /** At the market price. Nobody reads about the risks of leverage before he may leave. */
 export const closingOrder = (
@@ -34,12 +34,16 @@ export async function pressClose(close: PressedCloseOrder): Promise<ExchangeOutc
   const { request, mode, startRun, ...press } = close;
   const command: ExchangeCommand = { kind: "order", request };
   if (mode === "normal") return pressExchangeCommand(command, press);
-  if (mode === "maker") {
-    if (!isWayFree(command, press)) return null;
-    if (startRun()) return { result: "done", message: "" };
-  }
+  if (mode === "maker")
+    return pressExchangeAction(command, press, async () =>
+      startRun() ? { result: "done", message: "" } : refuse(close),
+    );
+  return refuse(close);
+}
+
+function refuse({ request, panelId }: PressedCloseOrder): null {
   const { exchange, symbol, side, size } = request;
   recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", size);
-  tellFault(press.panelId, t("maker.laeuftSchon"));
+  tellFault(panelId, t("maker.laeuftSchon"));
   return null;
 }

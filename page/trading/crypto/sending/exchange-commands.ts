@@ -5,7 +5,7 @@ import type { CryptoOrderRequest, CryptoPlanOrderRequest, LeverageRequest } from
 import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
-import type { CommandPlace } from "../../commands/running-commands";
+import type { CommandAction, CommandPlace } from "../../commands/running-commands";
 import { tradeErrorKeyOf } from "../trade-errors";
 
 /** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */
@@ -100,6 +100,12 @@ export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace
   if (kind === "cancel" || kind === "cancelPlan") return { account, ticket: request.orderId };
   const isClose = kind !== "leverage" && "action" in request && request.action === "close";
   return isClose ? { account, symbol, side: request.side } : { account, symbol };
+}
+
+/** What is under way at that place meanwhile. */
+export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
+  if (kind !== "order" && kind !== "plan") return "modify";
+  return "action" in request && request.action === "close" ? "close" : "order";
 }
 
 /** Such as "Long 0.5 BTCUSDT · Bitget", with what is done to it when that is no new order. */

@@ -6,18 +6,20 @@ import { steadyNow } from "../../../state/steady-clock";
 import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
-import { CommandsStore } from "../../commands/running-commands";
+import { CommandsStore, whileFree } from "../../commands/running-commands";
 import { storedCommands } from "../../commands/stored-commands";
 import { askOrder } from "../../maker/futures-orders";
 import { wait } from "../../maker/run-types";
 import { clientOidOf } from "../client-oid";
 import { withoutDust } from "../decimal-text";
 import {
+  actionOf,
   type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
   nameOfCommand,
   type OrderCommand,
+  placeOfCommand,
   runExchangeCommand,
 } from "./exchange-commands";
 
@@ -29,6 +31,8 @@ export interface OpenExchangeCommand {
   at: number;
   /** Nobody wants it alone: it is asked about, and never sent again. */
   isStep?: boolean;
+  /** What it takes the place of: that goes as soon as the exchange has this one. */
+  replaces?: CancelCommand | undefined;
 }
 
 // Stands before the store, which reads what was stored as soon as it is made.
@@ -75,13 +79,26 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     if (typeof trace === "object") return trace;
     if (isStillWanted(key, command, Math.abs(Date.now() - at))) {
       sentAt = steadyNow();
-      const outcome = await runExchangeCommand(command, key);
-      if (outcome.result === "done") return { what: isWaiting(command) ? "placed" : "ran" };
-      if (saysNothingRan(outcome)) return { what: "didNotRun", why: outcome.message };
+      const learned = await sendAgain(command, key);
+      if (learned) return learned;
     } else if (trace === "none" && steadyNow() - sentAt > SETTLED_MS) return { what: "didNotRun" };
     throw new Error("not known yet");
   };
   return keepAsking(look, (learned) => learned && tell(learned));
+}
+
+/** Holds the command's place: whoever sends another one in its stead at this moment must not get both. */
+async function sendAgain(command: ExchangeCommand, key: string): Promise<LearnedOfExchange | null> {
+  const place = placeOfCommand(command);
+  let learned: LearnedOfExchange | null = null;
+  await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
+    const outcome = await runExchangeCommand(command, key);
+    if (saysNothingRan(outcome)) learned = { what: "didNotRun", why: outcome.message };
+    if (outcome.result !== "done") return;
+    const trace = command.kind === "order" ? await soonTraced(command, key) : null;
+    learned = trace ?? { what: isWaiting(command) ? "placed" : "ran" };
+  });
+  return learned;
 }
 
 const CANCEL_AGAIN_MS = 1000;
@@ -106,15 +123,25 @@ export async function runCancel(command: CancelCommand, key: string): Promise<Ex
 
 const LOOK_LIMIT_MS = 2000;
 
-/** The market may take a part of it only, or nothing: "closed" must not be said of a position that is still there. */
-export async function runMarketOrder(command: OrderCommand, key: string): Promise<ExchangeOutcome> {
+/**
+ * The market may take a part of an order only, or nothing, and an exchange takes a maker's order and drops it at once when
+ * it would have been filled: "closed" must not be said of a position that is still there, nor "placed" of what is gone.
+ */
+export async function runOrder(command: OrderCommand, key: string): Promise<ExchangeOutcome> {
   const outcome = await runExchangeCommand(command, key);
-  if (outcome.result !== "done" || !command.request.size) return outcome;
-  const trace = await soonOrFailed(orderTrace(command.request, key), LOOK_LIMIT_MS).catch(() => "untold" as const);
-  if (typeof trace !== "object") return outcome;
-  if (trace.what === "partly") return { result: "partly", message: partlyText(trace) };
-  if (trace.what !== "didNotRun") return outcome;
+  const { orderType, force, size } = command.request;
+  if (outcome.result !== "done" || (orderType !== "market" && force !== "post_only")) return outcome;
+  const trace = await soonTraced(command, key);
+  // Of an order over a sum of money some cents are always left.
+  if (trace?.what === "partly" && size) return { result: "partly", message: partlyText(trace) };
+  if (trace?.what !== "didNotRun") return outcome;
   return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
+}
+
+/** Null when the exchange can't say it right now. */
+async function soonTraced({ request }: OrderCommand, key: string): Promise<LearnedOfExchange | null> {
+  const trace = await soonOrFailed(orderTrace(request, key), LOOK_LIMIT_MS).catch(() => null);
+  return typeof trace === "object" ? trace : null;
 }
 
 export function partlyText({ filled, rest }: { filled: number; rest: number }): string {

@@ -2,6 +2,7 @@ import { isPositive, numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
@@ -10,6 +11,7 @@ import { askOrder } from "../../maker/futures-orders";
 import { wait } from "../../maker/run-types";
 import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
+import { readCryptoPositions } from "../positions/positions-feed";
 import {
   type CancelCommand,
   type ExchangeCommand,
@@ -19,6 +21,7 @@ import {
 } from "./exchange-commands";
 import { openExchangeCommands } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
+import { takenBetween } from "./taken-between";
 
 export interface Replacement {
   cancel: CancelCommand;
@@ -34,8 +37,8 @@ export interface Replacement {
 
 /**
  * Cancels an order and places another one over what is left of it. No exchange changes an order in one step, so it may be
- * filled on the way: what was filled is never ordered again. Callers hold the new order's place. Null when nothing was
- * changed; the user has been told why.
+ * filled on the way: what was filled is never ordered again. A stop is there all the time. Callers hold the new order's
+ * place. Null when nothing was changed; the user has been told why.
  */
 export async function replaceOrder(replacement: Replacement): Promise<ExchangeOutcome | null> {
   const { cancel, panelId } = replacement;
@@ -49,6 +52,8 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
   const step = newClientId();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: "modify" }, async () => {
+    // Asked for before the order: what is filled between the two makes the new one smaller, never larger.
+    const account = cancel.kind === "cancel" ? await accountNow(cancel) : null;
     const waiting = await findWaiting(cancel).catch(() => undefined);
     if (waiting === undefined) return refuse(t("chartOrder.bestandFehler"));
     if (waiting === null) return refuse(goneText(cancel));
@@ -57,25 +62,52 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
     // Whoever has signed in since didn't press for it.
     if (session !== currentSession()) return;
+    if (isStop(planned.body)) {
+      outcome = await moveStop(replacement, planned.body);
+      return;
+    }
     outcome = await sendExchangeCommand(cancel, { panelId, step });
     const { result, mayBeFilled = false } = outcome;
-    if (result === "done" && session === currentSession()) outcome = await placeRest(replacement, waiting, mayBeFilled);
+    if (result === "done" && session === currentSession())
+      outcome = await placeRest(replacement, waiting, { planned: planned.body, account, mayBeFilled });
     if (result !== "unclear") openExchangeCommands.forget(step);
   });
   return outcome;
 }
 
+const isStop = ({ kind, request }: ExchangeCommand) => kind === "plan" && request.action === "close";
+
+/**
+ * The new stop comes first, and the old one goes once the exchange has it: a position without one can lose everything, and
+ * two of them can't close more than there is.
+ */
+async function moveStop({ cancel, panelId, done }: Replacement, stop: ExchangeCommand): Promise<ExchangeOutcome> {
+  const session = currentSession();
+  const outcome = await sendExchangeCommand(stop, { panelId, replaces: cancel });
+  if (outcome.result !== "done" || session !== currentSession()) return outcome;
+  return sendExchangeCommand(cancel, { panelId, done, failed: ({ message }) => message });
+}
+
+interface Cancelled {
+  /** The order that was to take its place. */
+  planned: ExchangeCommand;
+  /** As it was before. */
+  account: CryptoPositionsReply | null;
+  mayBeFilled: boolean;
+}
+
 async function placeRest(
   replacement: Replacement,
   waiting: Waiting,
-  mayBeFilled: boolean,
+  { planned, account, mayBeFilled }: Cancelled,
 ): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
   const told = await filledInTheEnd(cancel, waiting);
-  // A stop that closes can't close more than there is, and a position without one can lose everything.
-  const planned = order(restOf(waiting));
-  const isStop = planned.ok && planned.body.kind === "plan" && planned.body.request.action === "close";
-  const filled = told === "untold" ? (mayBeFilled && !isStop ? null : waiting.filled) : told;
+  const seen = async () =>
+    planned.kind === "order"
+      ? waiting.filled + takenBetween(account, await accountNow(cancel), planned.request, restOf(waiting))
+      : waiting.filled;
+  const filled = told === "untold" ? (mayBeFilled ? null : await seen()) : told;
   const lose = (reason: string) => {
     tellFault(panelId, lost(reason), null);
     return null;
@@ -94,6 +126,9 @@ async function placeRest(
 }
 
 const goneText = (cancel: CancelCommand) => t("trade.orderGone", { command: nameOfCommand(cancel) });
+
+const accountNow = ({ request }: CancelCommand): Promise<CryptoPositionsReply | null> =>
+  soonOrFailed(readCryptoPositions(request.exchange), ACCOUNT_LIMIT_MS).catch(() => null);
 
 interface Waiting {
   size: number;
@@ -121,6 +156,8 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
   return { size: numberOf(order.size), filled: isPositive(filled) ? filled : 0, clientOid: order.clientOid };
 }
 
+/** A move must not wait long for it. */
+const ACCOUNT_LIMIT_MS = 2000;
 const LOOKS = 4;
 const LOOK_PAUSE_MS = 400;
 

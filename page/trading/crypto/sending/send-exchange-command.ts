@@ -19,6 +19,8 @@ import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { refreshCryptoPositions } from "../positions/positions-feed";
 import {
   accountOf,
+  actionOf,
+  type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
   nameOfCommand,
@@ -32,7 +34,7 @@ import {
   openExchangeCommands,
   partlyText,
   runCancel,
-  runMarketOrder,
+  runOrder,
 } from "./exchange-follow-up";
 
 export interface CommandPress {
@@ -80,7 +82,7 @@ export async function pressExchangeAction(
 }
 
 /** Whether nothing stands against the command. Else the user has been told why, or asked whether he wants it anyway. */
-export function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
+function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
   const { panelId, isWanted = false, onWanted } = press;
   const place = placeOfCommand(command);
   if (runningAt(CommandsStore.getState(), place)) {
@@ -93,18 +95,24 @@ export function isWayFree(command: ExchangeCommand, press: CommandPress): boolea
   return false;
 }
 
+interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> {
+  step?: string;
+  replaces?: CancelCommand;
+}
+
 /**
  * Sends a command under a key of its own and tells what became of it. What is unclear is followed up until it is known,
  * also by a page that is loaded anew. Callers hold `whileFree`. `step`: the key of a command that is nothing without the
- * next one. It stays written down until the caller forgets it, so that a page that ends in between tells of it.
+ * next one. It stays written down until the caller forgets it, so that a page that ends in between tells of it. `replaces`:
+ * what the caller cancels once this is done; while that is unclear, the follow-up sees to it.
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done, failed, step }: Pick<CommandPress, "panelId" | "done" | "failed"> & { step?: string },
+  { panelId, done, failed, step, replaces }: SentCommand,
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
   const session = currentSession();
-  openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined });
+  openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined, replaces });
   onTheirWay.add(key);
   const outcome = await run(command, key);
   onTheirWay.delete(key);
@@ -126,8 +134,7 @@ export async function sendExchangeCommand(
 
 function run(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
   if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key);
-  const isMarketOrder = command.kind === "order" && command.request.orderType === "market";
-  return isMarketOrder ? runMarketOrder(command, key) : runExchangeCommand(command, key);
+  return command.kind === "order" ? runOrder(command, key) : runExchangeCommand(command, key);
 }
 
 /** Whoever sent them hears of them himself. */
@@ -158,7 +165,7 @@ const followUps = new Map<string, () => void>();
 function pursue(key: string): void {
   const open = openExchangeCommands.get(key);
   if (!open || followUps.has(key)) return;
-  const { command, panelId } = open;
+  const { command, panelId, replaces } = open;
   const name = nameOfCommand(command);
   // A second cancel does no harm when the first one still comes.
   if (command.kind === "order" || command.kind === "plan")
@@ -172,6 +179,8 @@ function pursue(key: string): void {
     toast.show({ id: key, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });
     logProtokoll(isThere ? "order" : "meldung", protocolPlace(command), text);
     refreshCryptoPositions(command.request.exchange);
+    if (!isThere || !replaces) return;
+    void whileFree(placeOfCommand(replaces), { action: "modify" }, () => sendExchangeCommand(replaces, { panelId }));
   });
   followUps.set(key, end);
 }
@@ -213,8 +222,3 @@ function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
   const { symbol, exchange } = command.request;
   return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
 }
-
-const actionOf = ({ kind, request }: ExchangeCommand) => {
-  if (kind !== "order" && kind !== "plan") return "modify";
-  return "action" in request && request.action === "close" ? "close" : "order";
-};

@@ -32,7 +32,7 @@ const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
 
 /** An exchange with a book of its own. A fault decides what becomes of one order and of the answer to it. */
 const book = new Set<string>();
-type Fault = (carryOut: () => ApiFetchResult) => ApiFetchResult;
+type Fault = (carryOut: () => ApiFetchResult) => ApiFetchResult | Promise<ApiFetchResult>;
 let faults: Fault[];
 let bodies: string[];
 /** What the exchange says of an order that it has. */
@@ -40,7 +40,7 @@ let status: string;
 let filled: number;
 let isLooking: boolean;
 
-function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult {
+function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult | Promise<ApiFetchResult> {
   const { pathname, searchParams } = new URL(url);
   if (pathname === "/api/crypto/trade/order-info") {
     if (!isLooking) return answer(502);
@@ -127,6 +127,13 @@ test("a market order is not called done while the market took a part of it, or n
   expect(await press()).toMatchObject({ result: "refused" });
 });
 
+test("a maker's order that the exchange takes and drops at once isn't called placed", async () => {
+  [status, filled] = ["canceled", 0];
+  const request = { ...ORDER, orderType: "limit", price: "100", force: "post_only" } as const;
+  expect(await press({ kind: "order", request })).toMatchObject({ result: "refused" });
+  expect(told()).toEqual([refusal("exchangeError")]);
+});
+
 describe("an unclear order is one order, and what became of it is told", () => {
   test.each<[string, Fault[], string]>([
     ["the answer was lost", [lost], "ran"],
@@ -192,6 +199,29 @@ test("while one may still run the next one asks first; who wants it gets it, and
   expect(await press(COMMAND, { isWanted: true })).toMatchObject({ result: "done" });
   await pass(60_000);
   expect(book.size).toBe(1);
+});
+
+test("while the one that was wanted instead is on its way, the first isn't sent again", async () => {
+  faults = [
+    () => NO_ANSWER,
+    () => NO_ANSWER,
+    async (run) => {
+      await new Promise((end) => setTimeout(end, 12_000));
+      return run();
+    },
+  ];
+  await press();
+  void press(COMMAND, { isWanted: true });
+  await pass(60_000);
+  expect(book.size).toBe(1);
+});
+
+test("an order that had to be sent again and was filled in part isn't told as done", async () => {
+  faults = [() => NO_ANSWER];
+  [status, filled] = ["canceled", 0.2];
+  await press();
+  await pass(10_000);
+  expect([book.size, told()]).toEqual([1, [`${NAME}: ${t("maker.stTeilgefuellt", { gefuellt: 0.2, rest: 0.3 })}`]]);
 });
 
 test("a close that stays unclear says so, and stands in the way of orders for the pair", async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { newClientId } from "../../../state/client-id";
+import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
@@ -78,7 +79,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const planType = kind === "tp" ? "profit_plan" : "loss_plan";
       const { holdSide } = position;
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
-      await positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key);
+      await soonOrFailed(positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key));
       forgetUnclear(input);
       const place = protocolPlaceOf(makerRunKey(exchange ?? "", symbol, holdSide));
       logProtokoll("order", place, `${kind.toUpperCase()} ${triggerText}`, { menge: sizeText });

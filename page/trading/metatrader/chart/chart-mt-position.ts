@@ -1,5 +1,6 @@
 import { shallow } from "zustand/shallow";
-import type { MtPosition } from "../../../state/accounts/mt-position";
+import { isCurrent } from "../../../state/accounts/account-figures";
+import { type AccountNews, openMtPositions } from "../../../state/accounts/account-news";
 import { positiveOrNull } from "../../../state/numbers";
 
 /** One open MetaTrader position as the chart draws it. */
@@ -15,6 +16,7 @@ export interface ChartMtPosition {
   volume: number | null;
   /** "buy" or "sell" for MetaTrader. */
   side: string | null;
+  /** Null, too, while the account is silent: what it was worth then is nothing to act on. */
   profit: number | null;
   /** The money at the stop-loss and at the take-profit, as the bridge reports it. */
   slProfit: number | null;
@@ -25,8 +27,8 @@ export interface ChartMtPosition {
 export type PositionLevel = "sl" | "tp";
 
 /** Those of exactly this symbol, on every account. */
-export const chartMtPositions = (open: readonly MtPosition[], symbol: string): ChartMtPosition[] =>
-  open
+export const chartMtPositions = (news: Pick<AccountNews, "positions" | "now">, symbol: string): ChartMtPosition[] =>
+  openMtPositions(news)
     .filter((position) => position.symbol === symbol)
     .map(({ connectionId, ticket, currency, ...position }, at) => ({
       connectionId,
@@ -37,7 +39,7 @@ export const chartMtPositions = (open: readonly MtPosition[], symbol: string): C
       tp: positiveOrNull(position.tp),
       volume: positiveOrNull(position.volume),
       side: position.type,
-      profit: position.profit,
+      profit: isCurrent(news.positions.get(connectionId)?.toldAt, news.now) ? position.profit : null,
       slProfit: position.slProfit,
       tpProfit: position.tpProfit,
       currency: currency && /^[A-Z]{3}$/.test(currency) ? currency : null,

@@ -23,7 +23,7 @@ beforeEach(() => {
   relayStatus = 200;
   isServerUp = true;
   answer = () => ({ ok: true, result: { success: true, message: "" } });
-  const gold = { symbol: "XAUUSD", type: "buy", volume: 1, openPrice: 2000, sl: 1990, slProfit: -1000 };
+  const gold = { symbol: "XAUUSD", type: "buy", volume: 1, openPrice: 2000, sl: 1990, profit: 100, slProfit: -1000 };
   const data = {
     connections: [
       {
@@ -113,6 +113,14 @@ test("lists the positions of the symbol on every account; one without a ticket c
   await act(() => result.current.handlePositionClose(nameless));
   expect(commands).toEqual([]);
   expect(result.current.posListShown).toBe(result.current.posList);
+});
+
+test("what a position is worth isn't shown any more once its account is silent; its levels are", async () => {
+  const { first } = await chart(2010);
+  expect(first().profit).toBe(100);
+  isServerUp = false;
+  await settle(15_000);
+  expect(first()).toMatchObject({ profit: null, sl: 1990, slProfit: -1000 });
 });
 
 test("a dropped level must fit the market and the rules of the position's own account", async () => {

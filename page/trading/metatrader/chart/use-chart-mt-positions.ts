@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { followAccounts, openMtPositions } from "../../../state/accounts/account-news";
+import { followAccounts } from "../../../state/accounts/account-news";
+import { BeatView } from "../../../state/beat";
 import { roundToDigits } from "../../../state/numbers";
 import type { Lookup } from "../../../texts";
 import { toast } from "../../../ui";
@@ -52,15 +53,23 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
   const [preview, setPreview] = useState<{ line: string; price: number } | null>(null);
   const posModFeedback = useFeedback(panelId);
 
-  useEffect(
-    () =>
-      followAccounts((news) => {
-        const next = chartMtPositions(openMtPositions(news), symbol);
-        // Told several times a second: an unchanged list must not draw the chart's lines anew.
-        setPosList((last) => (sameChartPositions(last, next) ? last : next));
-      }),
-    [symbol],
-  );
+  useEffect(() => {
+    let told: readonly ChartMtPosition[] | null = null;
+    const view = new BeatView(() => setPosList(told ?? []));
+    const leave = followAccounts((news) => {
+      const last = told;
+      told = chartMtPositions(news, symbol);
+      // Told several times a second: an unchanged list must not draw the chart's lines anew.
+      if (last && sameChartPositions(last, told)) return;
+      // Until a moved level is shown, its line would go back to where it was.
+      if (last && sameChartPositions(last.map(withoutProfit), told.map(withoutProfit))) view.changed();
+      else view.show();
+    });
+    return () => {
+      leave();
+      view.end();
+    };
+  }, [symbol]);
 
   const posListShown = useMemo(() => withPreview(posList, preview), [posList, preview]);
 
@@ -103,6 +112,8 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
 
   return { posList, posListShown, posModFeedback, handlePositionDrag, handlePositionDragEnd, handlePositionClose };
 }
+
+const withoutProfit = (position: ChartMtPosition): ChartMtPosition => ({ ...position, profit: null });
 
 function withPreview(
   list: readonly ChartMtPosition[],

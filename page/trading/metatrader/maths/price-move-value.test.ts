@@ -44,9 +44,12 @@ test.each<[string, Partial<PriceMoveFacts>, PriceMoveValue | null]>([
   expect(priceMoveValue({ ...silver, ...facts })).toEqual(value);
 });
 
-test("a position hardly away from its entry tells nothing", () => {
-  const near = { symbol: "XAGUSD", type: "buy", volume: 1, openPrice: 31, currentPrice: 31.01, profit: 45 };
-  const positions = [normalizeBridgePosition(near, "a", null)];
+test.each([
+  ["hardly away from its entry", { currentPrice: 31.01, profit: 45 }],
+  ["with a few whole yen of profit, up to half a yen of it rounding", { currentPrice: 31.5, profit: 2 }],
+])("a position %s tells nothing", (_, now) => {
+  const held = { symbol: "XAGUSD", type: "buy", volume: 1, openPrice: 31, ...now };
+  const positions = [normalizeBridgePosition(held, "a", null)];
   expect(priceMoveValue({ ...silver, record: null, contract: null, positions })).toBeNull();
 });
 

@@ -64,6 +64,8 @@ function toldByBroker(record: PriceMoveFacts["record"]): number | null {
 /** Smaller moves and profits are mostly rounding. */
 const LEAST_MOVE = 0.0005;
 const LEAST_PROFIT = 1;
+/** Yen have no cents. */
+const LEAST_WHOLE_PROFIT = 100;
 
 function toldByPositions(symbol: string, positions: readonly MtPosition[]): number | null {
   let most = LEAST_PROFIT;
@@ -72,6 +74,7 @@ function toldByPositions(symbol: string, positions: readonly MtPosition[]): numb
     if (held !== symbol || !volume || !openPrice || !currentPrice || !profit || Math.abs(profit) < most) continue;
     const move = type === "sell" ? openPrice - currentPrice : currentPrice - openPrice;
     const value = profit / move / volume;
+    if (Number.isInteger(profit) && Math.abs(profit) < LEAST_WHOLE_PROFIT) continue;
     if (Math.abs(move) < LEAST_MOVE * openPrice || !(value > 0)) continue;
     most = Math.abs(profit);
     perLot = value;

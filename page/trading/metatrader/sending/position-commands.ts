@@ -1,3 +1,4 @@
+import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow, changeMtPosition } from "../../../state/accounts/account-news";
 import type { MtPosition } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
@@ -107,6 +108,7 @@ export const closeAmongOthers = (
  */
 async function close(position: PositionId, press: ClosePress, what: PositionCommand): Promise<boolean> {
   const { panelId, isWanted, onWanted } = press;
+  if (hasGone(position)) return false;
   const place = { account: position.connectionId, ticket: position.ticket };
   const warning = warningAt(place);
   if (warning && !isWanted) {
@@ -161,6 +163,12 @@ function aimOf(position: PositionId, { action, level, size }: PositionCommand): 
     side: type ?? "",
     size: size ?? volume ?? 0,
   };
+}
+
+/** The row or line that was pressed may be a moment behind the list, and its broker would only complain. */
+function hasGone(position: PositionId): boolean {
+  const { positions, now } = accountNewsNow();
+  return isCurrent(positions.get(position.connectionId)?.toldAt, now) && !heldPosition(position);
 }
 
 const heldPosition = ({ connectionId, ticket }: PositionId): MtPosition | undefined =>

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
+import { lookAtClock } from "../../../state/accounts/account-news";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SettingsStore } from "../../../state/settings-store";
 import type { Connection } from "../../../state/types";
@@ -84,6 +85,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, onAs
       tellFault(panelId, t("trade.panelTooSmall"));
       return;
     }
+    lookAtClock();
     const ticket = ticketOf(source);
     if (connection && hasUnreadableField(ticketRef.current)) {
       tellFault(panelId, t("trade.riskCannotTrade"));

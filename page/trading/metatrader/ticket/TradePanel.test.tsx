@@ -1,9 +1,16 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BridgeCallResult, BridgeLifecycleState, MtTradeCommand, Tick } from "../../../../src/page-api/types";
+import type {
+  BridgeCallResult,
+  BridgeLifecycleState,
+  BridgePositionsEvent,
+  MtTradeCommand,
+  Tick,
+} from "../../../../src/page-api/types";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/broker-reads-symbols";
+import { setRelayedTickConnections } from "../../../state/prices/bridge-pushes";
 import { AuthStore } from "../../../state/server/auth-store";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
@@ -34,10 +41,12 @@ const UNCLEAR = "Buy 0.10 EURUSD · Broker A: Timeout — keine Bestätigung, bi
 
 const orders: MtTradeCommand[] = [];
 const ticks = pushChannel<Tick>();
+const positions = pushChannel<BridgePositionsEvent>();
 const rules: Record<string, Partial<BrokerSymbol>> = {};
 const balances: Record<string, number> = {};
 let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
+let serverStatus: string;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
 beforeEach(() => {
@@ -47,6 +56,7 @@ beforeEach(() => {
   answer = () => DONE;
   isServerUp = true;
   serverTicks = {};
+  serverStatus = "connected";
   for (const id of ["A", "B"]) {
     const tick = { trade_tick_value: 1, trade_tick_size: 0.00001 };
     rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01, ...tick };
@@ -55,6 +65,7 @@ beforeEach(() => {
   const connections = () =>
     ["A", "B"].map((connectionId) => ({
       connectionId,
+      status: serverStatus,
       account: { balance: balances[connectionId], freeMargin: balances[connectionId] },
       ticks: serverTicks,
     }));
@@ -67,6 +78,7 @@ beforeEach(() => {
     },
     bridge: {
       onTick: ticks.on,
+      onPositions: positions.on,
       subscribeTicks: async () => ({ ok: true, result: {} }),
       calcMargin: async () => ({ ok: false, error: "none" }),
       symbols: async ({ connection_id }) => {
@@ -346,6 +358,63 @@ test("after a sleep into the weekend the last price is the server's, not the las
   expect(buy().textContent).toContain("1.2002");
 });
 
+test("a press right after a sleep finds no price, and the account's first word doesn't bring the old one back", async () => {
+  await open("classic");
+  await price(1.1);
+  // The timers slept, too: nothing has noticed yet.
+  vi.setSystemTime(Date.now() + 7_200_000);
+  fireEvent.click(buy());
+  expect(screen.getByText("Warte auf Live-Preis vom Broker …")).toBeTruthy();
+
+  await price(1.1);
+  await settle(3000);
+  expect(buy().disabled).toBe(false);
+  vi.setSystemTime(Date.now() + 7_200_000);
+  act(() => positions.send({ connection_id: "A", positions: [] }));
+  expect(buy().disabled).toBe(true);
+  expect(orders).toEqual([]);
+});
+
+test("the last price of an account that the server has lost is none, however often it is repeated", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  const far = { ...account("A"), local: false };
+  BrokerStore.getState().setConnections([far]);
+  setRelayedTickConnections(["A"]);
+  await open("classic");
+  await settle(1000);
+  expect(buy().disabled).toBe(false);
+  serverStatus = "offline";
+  await settle(15_000);
+  expect(buy().disabled).toBe(true);
+  setRelayedTickConnections([]);
+});
+
+test("lots that a price has just made many more go out as they could be read", async () => {
+  await open("risk");
+  await price(1.1);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle(1000);
+  expect(buy().textContent).toContain("0.20 Lot");
+  await price(1.096);
+  expect(buy().textContent).toContain("1.00 Lot");
+  fireEvent.click(buy());
+  await settle(1500);
+  expect(orders).toMatchObject([{ volume: 0.2, sl: 1.0952 }]);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  fireEvent.click(buy());
+  expect(orders[1]).toMatchObject({ volume: 1 });
+  // Through the stop and back: a moment ago there was no order to press for.
+  await settle(1500);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await price(1.095);
+  await settle(1000);
+  await price(1.0956);
+  expect(buy().textContent).toContain("1.66 Lot");
+  fireEvent.click(buy());
+  expect(orders).toHaveLength(2);
+});
+
 test("a secondary panel sizes by the rules and the balance of its own account", async () => {
   rules.A = { digits: 5, volume_min: 1, volume_step: 1 };
   balances.B = 2000;
@@ -439,7 +508,11 @@ test("a typed stop that comes to no price stops the order instead of being left 
 test("asks which of two accounts is meant, remembers it, and asks again on demand", async () => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   const { unmount } = await open("classic");
-  fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
+  const answer = () => fireEvent.click(screen.getByRole("button", { name: /^Broker B/ }));
+  // Meant for the ticket that stood there.
+  answer();
+  await settle();
+  answer();
   await settle();
   expect(BrokerStore.getState()).toMatchObject({ activeBroker: { id: "B" }, activeBrokerGrund: "chart" });
   unmount();

@@ -1,6 +1,7 @@
-import { isCurrent, isPushHeld } from "../../../state/accounts/account-figures";
+import { isCurrent, isPushHeld, isServed } from "../../../state/accounts/account-figures";
 import { currentFigures, followAccounts } from "../../../state/accounts/account-news";
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../../state/accounts/bridge-data";
+import { BEAT_MS, BeatView } from "../../../state/beat";
 import { decimalsOf } from "../../../state/numbers";
 import { addTickListener, requestTickSubscription } from "../../../state/prices/bridge-pushes";
 import { type BidAsk, normalizeTicks } from "../../../state/prices/ticks-normalize";
@@ -16,6 +17,8 @@ import type { PriceMoveValue } from "../maths/price-move-value";
 export interface OrderPrices {
   /** Null before the first one, and once neither it nor the account has been heard of for a while. */
   quote: BidAsk | null;
+  /** The last quotes that were shown, this one included, and since when. */
+  lately: readonly { quote: BidAsk; since: number }[];
   /** The most decimals that any price had so far. */
   decimals: number;
   balance: number | null;
@@ -32,6 +35,7 @@ export type OrderPricesStore = Store<OrderPrices>;
 export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore =>
   createStore<OrderPrices>(() => ({
     quote,
+    lately: [],
     decimals: 0,
     balance: null,
     freeMargin: null,
@@ -40,11 +44,16 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
     moveValue: undefined,
   }));
 
-const SHOWN_EVERY_MS = 100;
 /** A press that was on its way when the ticket became another one is meant for the one before: it must find none. */
 export const NO_TICKET_MS = 300;
+/** As many quotes as can be shown within that time, and the one before them. */
+const SHOWN_LATELY = NO_TICKET_MS / BEAT_MS + 1;
 /** Another view may have polled last, long ago. */
 const POLLED_WITHIN_MS = 2 * BRIDGE_POLL_MS;
+
+/** What the ticket was made of when somebody who presses now has read it. */
+export const quoteAsRead = ({ quote, lately }: OrderPrices): BidAsk | null =>
+  (lately.findLast(({ since }) => since <= performance.now() - NO_TICKET_MS) ?? lately[0])?.quote ?? quote;
 
 /** Keeps the record up to date until the answered function is called. */
 export function followOrderPrices(
@@ -53,19 +62,28 @@ export function followOrderPrices(
 ): () => void {
   let newest: BidAsk | null = null;
   let tickedAt: number | undefined;
-  const takeNewest = () => {
-    timer = undefined;
-    const { quote: last, decimals } = store.getState();
+  const view = new BeatView(() => {
+    const { quote: last, lately, decimals } = store.getState();
     if (!newest || (last?.bid === newest.bid && last.ask === newest.ask)) return;
     const { bid, ask } = newest;
-    store.setState({ quote: { bid, ask }, decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)) });
-  };
-  let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(takeNewest, NO_TICKET_MS);
-  let toldAt: number | undefined;
+    const quote = { bid, ask };
+    store.setState({
+      quote,
+      lately: [...lately, { quote, since: performance.now() }].slice(-SHOWN_LATELY),
+      decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)),
+    });
+  });
+  let isReady = false;
+  const ready = setTimeout(() => {
+    isReady = true;
+    view.changed();
+  }, NO_TICKET_MS);
+  /** When the symbol or at least its account was last heard of. */
+  let heardAt: number | undefined;
   const take = (quote: BidAsk) => {
     newest = quote;
-    toldAt = steadyNow();
-    timer ??= setTimeout(takeNewest, SHOWN_EVERY_MS);
+    heardAt = steadyNow();
+    if (isReady) view.changed();
   };
   const ends = [
     addTickListener((tick) => {
@@ -77,11 +95,13 @@ export function followOrderPrices(
       const figures = currentFigures(news, connectionId);
       const { balance = null, freeMargin = null } = figures ?? {};
       const last = store.getState();
-      // A quiet symbol's price holds while its account speaks. After a silence only a new one counts.
-      if (!figures && last.quote && !isCurrent(toldAt, steadyNow())) {
+      // A quiet symbol's price holds while its account speaks. After a silence only a new one counts, also when the
+      // account is the first to speak again.
+      if (last.quote && !isCurrent(heardAt, news.now)) {
         newest = null;
-        store.setState({ quote: null });
+        store.setState({ quote: null, lately: [] });
       }
+      if (figures) heardAt = Math.max(heardAt ?? 0, news.figuresToldAt.get(connectionId) ?? 0);
       if (last.balance !== balance || last.freeMargin !== freeMargin) store.setState({ balance, freeMargin });
     }),
     subscribeBridgeAnswers((data, { updatedAt }) => {
@@ -89,14 +109,15 @@ export function followOrderPrices(
       // After a sleep, or when no more ticks come, the last one is the older price.
       if (isPushHeld(tickedAt, now) || now - steadyTimeOf(updatedAt) >= POLLED_WITHIN_MS) return;
       const entry = connectionsOf(data).find((each) => idOfBridgeData(each) === connectionId);
-      const polled = normalizeTicks(entry?.ticks).get(symbol);
+      const polled = entry && isServed(entry) && normalizeTicks(entry.ticks).get(symbol);
       if (polled) take(polled);
     }),
   ];
   void requestTickSubscription(connectionId, [symbol], "active", panelId);
   return () => {
     for (const end of ends) end();
-    clearTimeout(timer);
+    clearTimeout(ready);
+    view.end();
     void requestTickSubscription(connectionId, [], "active", panelId);
   };
 }

@@ -15,6 +15,7 @@ import {
 import { tellFault } from "../../commands/tell-outcome";
 import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sending/mt-commands";
 import { commandName, sendCommand, sideName } from "../sending/send-command";
+import { quoteAsRead } from "./order-prices";
 import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
 import { TradeLinesStore } from "./trade-lines-store";
 
@@ -52,7 +53,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   if (isRunning) return;
   // It can't be told from a second press that was meant: whoever made one must hear that it sent nothing.
   if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
-  const checked = checkOrder(side, ticket);
+  const checked = pressedFor(side, ticket);
   if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault)));
 
   const price = ticket.prices.quote ? midOf(ticket.prices.quote) : 0;
@@ -71,6 +72,21 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
     if (!isRefused) closeAnswered();
     else if (!isShortcut) forgetPress(button);
   });
+}
+
+const MANY_MORE = 1.2;
+
+/**
+ * The order of now, unless nobody can have read it yet: near its stop, a price that moves makes ten lots of one at once,
+ * and an order of what was none.
+ */
+function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof checkOrder> {
+  const { prices } = ticket;
+  const now = checkOrder(side, ticket);
+  if ("fault" in now) return now;
+  const read = checkOrder(side, { ...ticket, prices: { ...prices, quote: quoteAsRead(prices) } });
+  if ("fault" in read) return read;
+  return now.volume > read.volume * MANY_MORE ? { ...now, volume: read.volume } : now;
 }
 
 /** Answers whether nothing came of it for certain. */

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BeatView } from "./beat";
+
+let price = 0;
+let shown: { chart: number[]; button: number[] };
+let views: BeatView[];
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const touch = (type: string) => window.dispatchEvent(new Event(type));
+const tell = (next: number) => {
+  price = next;
+  for (const view of views) view.changed();
+};
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  touch("pointermove");
+  shown = { chart: [], button: [] };
+  views = [new BeatView(() => shown.chart.push(price)), new BeatView(() => shown.button.push(price))];
+});
+afterEach(() => {
+  for (const view of views) view.end();
+  vi.useRealTimers();
+});
+
+/** Twenty prices a second. */
+async function follow(seconds: number) {
+  for (let count = 0; count < seconds * 20; count++) {
+    tell(price + 1);
+    await pass(50);
+  }
+}
+
+test("all views change together, ten times a second, and twice once nobody has touched anything for a while", async () => {
+  const tasks: string[] = [];
+  views = ["chart", "button"].map((name) => new BeatView(() => tasks.push(`${name} ${performance.now()}`)));
+  await follow(1);
+  tasks.length = 0;
+  await follow(1);
+  expect(tasks.length / 2).toBe(10);
+  expect(new Set(tasks.map((task) => task.split(" ")[1])).size).toBe(10);
+  await follow(35);
+  tasks.length = 0;
+  await follow(2);
+  expect(tasks.length / 2).toBe(4);
+});
+
+test.each(["pointermove", "pointerdown", "keydown", "wheel"])(
+  "after a long rest a %s finds the newest price, and the next ones come quickly",
+  async (type) => {
+    await follow(40);
+    await pass(1000);
+    tell(9000);
+    await pass(10);
+    tell(9001);
+    await pass(150);
+    expect(shown.button.at(-1)).toBe(9000);
+    touch(type);
+    await pass(0);
+    expect(shown.button.at(-1)).toBe(9001);
+    tell(9002);
+    await pass(100);
+    expect(shown.button.at(-1)).toBe(9002);
+  },
+);
+
+test("what is shown at once out of turn doesn't stop the beat", async () => {
+  await follow(1);
+  tell(100);
+  for (const view of views) view.show();
+  await pass(1000);
+  tell(101);
+  await pass(0);
+  expect(shown.chart.slice(-2)).toEqual([100, 101]);
+});
+
+test("a view that changes another takes it along, and waits itself for the next beat", async () => {
+  const [chart, button] = views as [BeatView, BeatView];
+  const first = new BeatView(() => {
+    first.changed();
+    chart.changed();
+    button.changed();
+  });
+  views.push(first);
+  first.changed();
+  await pass(0);
+  expect(shown.chart).toHaveLength(1);
+  await pass(100);
+  expect([shown.chart.length, shown.button.length]).toEqual([2, 2]);
+});
+
+test("a view that breaks or has ended costs the others nothing", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const broken = new BeatView(() => {
+    throw new Error("broken");
+  });
+  views.unshift(broken);
+  tell(1);
+  views[1]?.end();
+  await pass(0);
+  expect(shown).toEqual({ chart: [], button: [1] });
+});

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
+import { installHost, serverOf } from "../../../state/test-host";
+import { t } from "../../../texts";
+import { toast } from "../../../ui";
+import { openExchangeCommands } from "./exchange-follow-up";
+import { replaceOrder } from "./replace-order";
+
+const TRADE = "/api/crypto/trade";
+const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
+const FUTURES: CryptoFuturesOrderRequest = {
+  market: "futures",
+  symbol: "BTCUSDT",
+  side: "long",
+  action: "open",
+  orderType: "limit",
+  size: "1",
+  leverage_acknowledged: true,
+};
+const SPOT: CryptoSpotOrderRequest = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "limit", size: "1" };
+
+/** Its only order is over one coin; what the market takes of it while it is cancelled, only the account shows. */
+let exchange: { order: boolean; held: number; free: number; takenOnCancel: number; stops: number[]; fault: number };
+let sizes: string[];
+
+beforeEach(() => {
+  exchange = { order: true, held: 2, free: 2, takenOnCancel: 0, stops: [90], fault: 0 };
+  sizes = [];
+  const { fetch } = serverOf({
+    [`${TRADE}/positions`]: () => ({
+      futures: { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: exchange.held }] },
+      spot: { assets: [{ coin: "BTC", available: exchange.free }] },
+    }),
+    [`${TRADE}/orders`]: () => ({
+      ok: true,
+      orders: exchange.order ? [{ ...PLACE, orderId: "7", size: 1, filledSize: 0 }] : [],
+    }),
+    [`${TRADE}/order`]: cancelOrPlace,
+    [`${TRADE}/plan-order`]: changeStops,
+  });
+  installHost({ api: { fetch } });
+});
+afterEach(() => {
+  openExchangeCommands.store.setState({ commands: {} });
+  for (const { id } of toast.list()) toast.dismiss(id);
+});
+
+function cancelOrPlace({ method, body, url }: ApiFetchRequest) {
+  if (method === "POST") sizes.push(String((body as { size: string }).size));
+  else {
+    const { takenOnCancel: taken } = exchange;
+    const isSale = url.includes("spot") && isSelling;
+    exchange = { ...exchange, order: false, held: 2 + taken, free: isSale ? 3 - taken : 2 + taken };
+  }
+  return { ok: true, orderId: "8" };
+}
+
+function changeStops({ method, body, url }: ApiFetchRequest) {
+  if (method === "GET") return { ok: true, plans: exchange.stops.map((at) => ({ orderId: String(at), size: 1 })) };
+  if (method === "POST" && exchange.fault === 429) throw 429;
+  if (method === "POST")
+    exchange.stops = [...new Set([...exchange.stops, Number((body as { triggerPrice: string }).triggerPrice)])];
+  else exchange.stops = exchange.stops.filter((at) => !url.includes(`orderId=${at}`));
+  const { fault } = exchange;
+  exchange.fault = 0;
+  if (fault) throw fault;
+  return { ok: true };
+}
+
+let isSelling = false;
+const texts = { panelId: "c1", done: () => "moved", lost: (why: string) => `lost: ${why}`, unclear: String };
+
+test.each([
+  ["a futures order", FUTURES, 0.6, "0.4"],
+  ["a purchase", SPOT, 0.6, "0.4"],
+  ["a sale", { ...SPOT, side: "sell" as const }, 0.6, "0.4"],
+  ["an order that nobody touched", FUTURES, 0, "1"],
+  ["a sale that nobody touched", { ...SPOT, side: "sell" as const }, 0, "1"],
+])("what the market took of %s while it was cancelled is not ordered again", async (_, request, taken, left) => {
+  exchange.takenOnCancel = taken;
+  isSelling = request.side === "sell";
+  await replaceOrder({
+    ...texts,
+    cancel: { kind: "cancel", request: { ...PLACE, market: request.market, orderId: "7" } },
+    order: (size) => ({
+      ok: true,
+      body: { kind: "order", request: { ...request, size: String(size), exchange: "bitget" } },
+    }),
+  });
+  expect(sizes).toEqual([left]);
+  expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
+});
+
+test.each([
+  ["takes the new one", 0, [95], "moved"],
+  ["refuses the new one", 429, [90], t("cryptoTrade.err.rateLimit")],
+  ["takes the new one and doesn't say so", 502, [95], t("cryptoTrade.orderPlaced")],
+])("a position has one stop after a move when the exchange %s", async (_, fault, stops, text) => {
+  exchange.fault = fault;
+  const plan = { ...PLACE, side: "long", action: "close", orderType: "market", triggerPrice: "95" } as const;
+  await replaceOrder({
+    ...texts,
+    cancel: { kind: "cancelPlan", request: { ...PLACE, orderId: "90" } },
+    order: (size) => ({
+      ok: true,
+      body: { kind: "plan", request: { ...plan, size: String(size), leverage_acknowledged: true } },
+    }),
+  });
+  await vi.waitFor(() => expect(exchange.stops).toEqual(stops));
+  expect(toast.list().map((told) => told.text)).toEqual([expect.stringContaining(text)]);
+});
