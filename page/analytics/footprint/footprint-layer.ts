@@ -38,7 +38,7 @@ const MAX_BUCKETS = 600;
 /** Over the candles. */
 export function createFootprintLayer() {
   const settled = new KeptPicture();
-  return new SeriesLayer<ShownFootprints>({ zOrder: "normal", paint: (pane, shown) => paint(pane, shown, settled) });
+  return new SeriesLayer<ShownFootprints>({ paint: { normal: (pane, shown) => paint(pane, shown, settled) } });
 }
 
 /** Bars narrower than the first are widened to the second, so that the numbers can be read. */

@@ -17,7 +17,7 @@ const LABEL_FROM_RADIUS = 10;
 /** Two sides, and a bubble reaches at most into the second candle beside its own. */
 const BESIDE = 4;
 
-export const createBubblesLayer = () => new SeriesLayer<ShownBubbles>({ zOrder: "top", paint });
+export const createBubblesLayer = () => new SeriesLayer<ShownBubbles>({ paint: { top: paint } });
 
 function paint({ context, chart, series, width, height }: Pane, { bubbles, maxUsd, colours }: ShownBubbles): void {
   const scale = chart.timeScale();

@@ -38,6 +38,8 @@ export interface SlotOutput {
   starts?: (at: number) => boolean;
   /** Drawn so many bars later, or earlier when negative. */
   shift?: number;
+  /** The newest bar decides over so many bars before it as well, and over itself alone where nothing is said. */
+  reach?: number;
 }
 
 /** The parameters of an instance, by their keys. */

@@ -170,7 +170,7 @@ describe("divergence lines", () => {
       [10 + distance, 40],
     ]);
     const study = new Study(barsOf(rising(100)));
-    const line = divergenceLines(study, {
+    const { value: line } = divergenceLines(study, {
       between: "highs",
       wave: (at) => (at < 0 || at > study.last ? Number.NaN : (wave.get(at) ?? 0)),
       price: study.high,

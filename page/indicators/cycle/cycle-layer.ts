@@ -22,7 +22,7 @@ const HIGH_RADIUS = 3.5;
 /** Below the summary at the top of the chart. */
 const TEXT_TOP = 36;
 
-export const createCycleLayer = () => new SeriesLayer<ShownCycle>({ zOrder: "bottom", paint });
+export const createCycleLayer = () => new SeriesLayer<ShownCycle>({ paint: { bottom: paint } });
 
 function paint(pane: Pane, cycle: ShownCycle): void {
   pane.context.font = "10px monospace";

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Candle } from "../../state/types";
-import { indicatorCatalogue } from "../catalogue";
+import { findIndicatorDef, type IndicatorDefinition, indicatorCatalogue } from "../catalogue";
+import { drawnSlot, type SlotInView, slotInView } from "../manager/slot-look";
 import { type IndicatorRun, runIndicator } from "./run-indicator";
 import { testBars } from "./test-bars";
 
@@ -22,6 +23,18 @@ const shown = ({ slots }: IndicatorRun, count: number) =>
     return [slot, shift, bars.join(" ")];
   });
 
+/** What a chart keeps of the values in view, here of all. */
+function kept({ slots }: IndicatorRun, defId: string, count: number) {
+  const definition = findIndicatorDef(defId) as IndicatorDefinition;
+  const places = { first: 0, last: count + 30, spacing: 1, x: Number };
+  return slots.map(({ output }, at) => {
+    const slot = definition.slots[at] as IndicatorDefinition["slots"][number];
+    return slotInView(drawnSlot(definition, { colors: {}, widths: {} }, slot, output), places);
+  });
+}
+
+const textOf = ({ values }: SlotInView) => values.join();
+
 test.each(CASES)("%s %o shows live what a whole computation gives", (defId, params) => {
   const instance = { defId, params: { ...ALL_ON, ...params } };
   const all = testBars(420);
@@ -32,11 +45,15 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
     // The price moves within the bar, beyond what it will have been in the end, and then closes it.
     const wild: Candle = { ...bar, high: bar.high + 9, low: bar.low - 9, close: bar.low - 8, volume: 1 };
     bars.push(wild);
+    run.follow(bars);
+    const inView = kept(run, defId, bars.length);
     for (const moved of [wild, { ...wild, close: bar.high + 8 }, bar]) {
       bars[bars.length - 1] = moved;
       run.follow(bars);
       isSame();
+      for (const slot of inView) slot.renew(bars.length - 1);
     }
+    expect(inView.map(textOf)).toEqual(kept(run, defId, bars.length).map(textOf));
   }
 });
 

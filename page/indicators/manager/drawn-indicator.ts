@@ -4,12 +4,13 @@ import type { Candle } from "../../state/types";
 import type { IndicatorDefinition, IndicatorFill } from "../catalogue";
 import { type IndicatorRun, runIndicator } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
+import { NONE } from "../maths/study";
+import { type Pane, SeriesLayer } from "../overlays/series-layer";
 import type { FollowedBars } from "./followed-bars";
 import { type Near, nearestTo } from "./hover/nearest";
 import { paintFill } from "./painting/fills";
-import { Layer } from "./painting/layer";
 import { type AxisLevel, axisLevels, levelLabels, paintLevels, readableLevels } from "./painting/levels";
-import { paintColumns, paintDots, paintLine, valueAt } from "./painting/lines";
+import { paintColumns, paintDots, paintLine } from "./painting/lines";
 import {
   type BarPlaces,
   type HostSeries,
@@ -19,7 +20,7 @@ import {
   placesOf,
 } from "./painting/pane-view";
 import { lineRuns, paintRunLabels, type RunLabels } from "./painting/run-labels";
-import { type DrawnSlot, drawnSlot, holdInView, isSeen } from "./slot-look";
+import { type DrawnSlot, drawnSlot, isSeen, type SlotInView, slotInView } from "./slot-look";
 import { type ValueRange, valuesInView } from "./value-range";
 
 type Context = CanvasRenderingContext2D;
@@ -35,14 +36,15 @@ interface Size {
 export class DrawnIndicator {
   private _run: IndicatorRun | null = null;
   private _slots: readonly DrawnSlot[] = [];
-  private _inView: { slots: readonly DrawnSlot[]; first: number; last: number } | null = null;
+  private _inView: { slots: readonly SlotInView[]; first: number; last: number } | null = null;
   private _labels: readonly RunLabels[] = [];
   /** What the values above belong to. */
   private _list: readonly Candle[] = [];
+  private _length = 0;
   private _context: IndicatorContext | null = null;
   private _moves = -1;
   private _host: HostSeries | null = null;
-  private readonly _layer: Layer;
+  private readonly _layer: SeriesLayer<IndicatorInstance>;
   private readonly _levels: readonly AxisLevel[];
 
   constructor(
@@ -53,25 +55,23 @@ export class DrawnIndicator {
     /** All that share its pane, itself among them. */
     private readonly _paneMates: () => readonly DrawnIndicator[],
   ) {
-    const inView = (paint: (context: Context, view: PaneView) => void) => (context: Context, size: Size) => {
-      const view = this._viewOf(size);
-      if (view) paint(context, view);
+    const inView = (paint: (context: Context, view: PaneView) => void) => (pane: Pane) => {
+      const view = this._viewOf(pane);
+      if (view) paint(pane.context, view);
     };
-    const paints = {
+    const paint = {
       ...(definition.fuellungen && { bottom: inView((context, view) => this._paintFills(context, view)) }),
       normal: inView((context, view) => this._paintSlots(context, view)),
       ...(definition.beschriftet && { top: inView((context, view) => this._paintLabels(context, view)) }),
     };
     this._levels = axisLevels(definition.thresholds, this);
-    this._layer = new Layer(
-      paints,
-      levelLabels(
-        _chart,
-        () => this._host,
-        () => this._writtenLevels(),
-        this._levels,
-      ),
+    const axisLabels = levelLabels(
+      _chart,
+      () => this._host,
+      () => this._writtenLevels(),
+      this._levels,
     );
+    this._layer = new SeriesLayer({ paint, axisLabels });
   }
 
   get instance(): IndicatorInstance {
@@ -109,6 +109,7 @@ export class DrawnIndicator {
     this._context = context;
     this._readSlots();
     this._labels = this._findLabels();
+    this._layer.show(instance);
   }
 
   redraw(): void {
@@ -121,7 +122,7 @@ export class DrawnIndicator {
     if (festerBereich) return { minValue: festerBereich.min, maxValue: festerBereich.max };
     this._catchUp();
     const places = ohneSkala ? null : placesOf(this._chart, this._list);
-    return places && valuesInView(this._slotsIn(places), places);
+    return places && valuesInView(this._slotsIn(places));
   }
 
   /** The axis's own figures make room for the levels. */
@@ -144,8 +145,12 @@ export class DrawnIndicator {
     if (moves === this._moves || this._list !== this._bars.list) return;
     this._moves = moves;
     // Thrown on, it would stop the whole chart.
-    quietly(() => this._run?.follow(this._list));
-    this._readSlots();
+    const { _run: run, _list: list } = this;
+    const slots = run?.slots;
+    quietly(() => run?.follow(list));
+    // Data that came in the background have the run lay out its slots anew.
+    if (run?.slots !== slots || list.length !== this._length) this._readSlots();
+    else for (const slot of this._inView?.slots ?? []) slot.renew(list.length - 1);
   }
 
   private _viewOf(size: Size): PaneView | null {
@@ -153,19 +158,20 @@ export class DrawnIndicator {
     return this._host && paneViewOf(this._chart, this._host, this._list, size);
   }
 
-  private _slotsIn(places: BarPlaces): readonly DrawnSlot[] {
+  private _slotsIn(places: BarPlaces): readonly SlotInView[] {
     const { first, last } = places;
     if (this._inView?.first !== first || this._inView.last !== last)
-      this._inView = { slots: this._slots.map((slot) => holdInView(slot, places)), first, last };
+      this._inView = { slots: this._slots.map((slot) => slotInView(slot, places)), first, last };
     return this._inView.slots;
   }
 
-  /** Data that came in the background have the run lay out its slots anew. */
   private _readSlots(): void {
     this._inView = null;
-    this._slots = (this._run?.slots ?? []).map(({ output }, at) =>
-      drawnSlot(this.definition, this._instance, this.definition.slots[at] as DrawnSlot["slot"], output),
-    );
+    this._length = this._list.length;
+    this._slots = (this._run?.slots ?? []).flatMap(({ output }, at) => {
+      const slot = this.definition.slots[at] as DrawnSlot["slot"];
+      return output.value === NONE ? [] : drawnSlot(this.definition, this._instance, slot, output);
+    });
   }
 
   private _findLabels(): RunLabels[] {
@@ -196,22 +202,20 @@ export class DrawnIndicator {
     paintLevels(context, view, this.definition.thresholds ?? [], this._chart.options().layout.textColor);
     for (const slot of this._slotsIn(view)) {
       if (!isSeen(slot)) continue;
-      const { slot: key, output, kind, colour, width } = slot;
+      const { slot: key, kind, colour, width } = slot;
       // A stored text that is no colour changes nothing here.
       context.strokeStyle = context.fillStyle = key.defaultColor;
       context.strokeStyle = context.fillStyle = colour;
       context.lineWidth = width;
-      if (kind === "line") paintLine(context, view, output);
-      else if (kind === "columns") paintColumns(context, view, output);
-      else paintDots(context, view, output, Math.max(1.5, width));
+      if (kind === "line") paintLine(context, view, slot);
+      else if (kind === "columns") paintColumns(context, view, slot);
+      else paintDots(context, view, slot, Math.max(1.5, width));
     }
   }
 
   private _paintFills(context: Context, view: PaneView): void {
-    const edge = (of: IndicatorFill["oben"]) => {
-      const output = this._slotsIn(view).find(({ slot }) => slot.key === of)?.output;
-      return (place: number) => (typeof of === "number" ? of : output ? valueAt(output, place) : Number.NaN);
-    };
+    const edge = (of: IndicatorFill["oben"]) =>
+      typeof of === "number" ? of : (this._slotsIn(view).find(({ slot }) => slot.key === of)?.values ?? Number.NaN);
     for (const fill of this.definition.fuellungen ?? [])
       paintFill(context, view, [edge(fill.oben), edge(fill.unten)], fill);
   }

@@ -1,7 +1,6 @@
 import { INVISIBLE } from "../../chart/chart-look";
 import type { IndicatorDefinition, IndicatorSlot, SlotOutput } from "../catalogue";
 import type { IndicatorInstance } from "../indicator-store";
-import { NONE } from "../maths/study";
 import type { BarPlaces } from "./painting/pane-view";
 
 /** One slot of an indicator: what it shows, and how. */
@@ -21,7 +20,7 @@ const KIND_OF_STYLE: Partial<Record<IndicatorDefinition["style"], DrawnSlot["kin
 
 export const drawnSlot = (
   { style }: IndicatorDefinition,
-  { colors, widths }: IndicatorInstance,
+  { colors, widths }: Pick<IndicatorInstance, "colors" | "widths">,
   slot: IndicatorSlot,
   output: SlotOutput,
 ): DrawnSlot => ({
@@ -32,15 +31,23 @@ export const drawnSlot = (
   width: widths[slot.key] ?? slot.defaultWidth,
 });
 
-/** With the values in view read once: each drawing asks for them several times, and most drawings change none. */
-export function holdInView(drawn: DrawnSlot, { first, last }: BarPlaces): DrawnSlot {
-  const { output } = drawn;
-  if (output.value === NONE) return drawn;
-  const from = first - (output.shift ?? 0);
-  const held = new Float64Array(Math.max(0, last - first + 1));
-  for (let at = 0; at < held.length; at++) held[at] = output.value(from + at);
-  const value = (at: number) => held[at - from] ?? output.value(at);
-  return { ...drawn, output: { ...output, value } };
+/** With the values in view read once: each drawing asks for them several times, and a price changes only the newest. */
+export interface SlotInView extends DrawnSlot {
+  /** By the place, from the first one in view. */
+  values: Float64Array;
+  /** The bar of this index, the newest one, has moved. */
+  renew(newest: number): void;
+}
+
+export function slotInView(drawn: DrawnSlot, { first, last }: BarPlaces): SlotInView {
+  const { value, shift = 0, reach = 0 } = drawn.output;
+  const from = first - shift;
+  const values = new Float64Array(Math.max(0, last - first + 1));
+  const read = (start: number, end: number) => {
+    for (let at = Math.max(0, start); at <= Math.min(end, values.length - 1); at++) values[at] = value(from + at);
+  };
+  read(0, values.length);
+  return { ...drawn, values, renew: (newest) => read(newest - reach - from, newest - from) };
 }
 
 /** Some slots are only there as the edge of a fill. */

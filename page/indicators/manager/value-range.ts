@@ -1,6 +1,4 @@
-import { valueAt } from "./painting/lines";
-import type { BarPlaces } from "./painting/pane-view";
-import type { DrawnSlot } from "./slot-look";
+import type { SlotInView } from "./slot-look";
 
 export interface ValueRange {
   minValue: number;
@@ -8,12 +6,11 @@ export interface ValueRange {
 }
 
 /** From the lowest to the highest value in view; null when there is none. */
-export function valuesInView(slots: readonly DrawnSlot[], places: BarPlaces): ValueRange | null {
+export function valuesInView(slots: readonly SlotInView[]): ValueRange | null {
   let minValue = Number.POSITIVE_INFINITY;
   let maxValue = Number.NEGATIVE_INFINITY;
-  for (const { output, kind } of slots) {
-    for (let place = places.first; place <= places.last; place++) {
-      const value = valueAt(output, place);
+  for (const { values, kind } of slots) {
+    for (const value of values) {
       if (value < minValue) minValue = value;
       if (value > maxValue) maxValue = value;
     }

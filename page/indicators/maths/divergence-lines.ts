@@ -15,7 +15,7 @@ interface Divergence {
 }
 
 /** Lines from pivot to pivot of a wave where the price went further and the wave did not. */
-export function divergenceLines(study: Study, divergence: Divergence): Column {
+export function divergenceLines(study: Study, divergence: Divergence) {
   const { between, wave, price, width, distance, startsAt = () => true } = divergence;
   const [minDistance, maxDistance] = distance;
   const sign = between === "highs" ? 1 : -1;
@@ -40,7 +40,7 @@ export function divergenceLines(study: Study, divergence: Divergence): Column {
   });
   const newestLine = study.column((at, own) => (Number.isNaN(lineStart(at)) ? own(at - 1) : at));
 
-  return (at) => {
+  const value: Column = (at) => {
     let line = newestLine(Math.min(study.last, at + width + maxDistance));
     for (; line - width >= at; line = newestLine(line - 1)) {
       const [from, to] = [lineStart(line), line - width];
@@ -48,4 +48,5 @@ export function divergenceLines(study: Study, divergence: Divergence): Column {
     }
     return Number.NaN;
   };
+  return { value, reach: width + maxDistance };
 }

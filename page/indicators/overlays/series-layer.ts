@@ -1,6 +1,7 @@
 import type {
   IPrimitivePaneRenderer,
   ISeriesPrimitive,
+  ISeriesPrimitiveAxisView,
   PrimitiveHoveredItem,
   PrimitivePaneViewZOrder,
   Time,
@@ -21,27 +22,36 @@ export interface Pane {
   series: CandleSeries;
 }
 
+type Paint<T> = (pane: Pane, data: T) => void;
+
 export interface LayerKind<T> {
-  /** "bottom" lies behind the candles. */
-  zOrder: PrimitivePaneViewZOrder;
-  paint: (pane: Pane, data: T) => void;
+  /** What it paints behind all series, with its own and over all. */
+  paint: Partial<Record<PrimitivePaneViewZOrder, Paint<T>>>;
+  axisLabels?: readonly ISeriesPrimitiveAxisView[];
   hitTest?: (x: number, y: number) => PrimitiveHoveredItem | null;
 }
 
-/** Paints one set of data on the price series that it is attached to, whenever the chart is drawn. */
+/** Paints one set of data on the series that it is attached to, whenever the chart is drawn. */
 export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
   private _chart: { chart: ChartApi; series: CandleSeries; requestUpdate: () => void } | null = null;
   private _data: T | null = null;
+  private _failed: T | null = null;
   private readonly _views;
 
   constructor(private readonly _kind: LayerKind<T>) {
-    const renderer = { draw: (target: Target) => this._paint(target) };
-    this._views = [{ zOrder: () => _kind.zOrder, renderer: () => renderer }];
+    this._views = Object.entries(_kind.paint).map(([zOrder, paint]) => {
+      const renderer = { draw: (target: Target) => this._paint(target, paint) };
+      return { zOrder: () => zOrder as PrimitivePaneViewZOrder, renderer: () => renderer };
+    });
   }
 
   show(data: T | null): void {
     if (data === this._data) return;
     this._data = data;
+    this.redraw();
+  }
+
+  redraw(): void {
     this._chart?.requestUpdate();
   }
 
@@ -57,24 +67,26 @@ export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
     return this._views;
   }
 
+  priceAxisViews() {
+    return this._kind.axisLabels ?? [];
+  }
+
   hitTest(x: number, y: number): PrimitiveHoveredItem | null {
     return (this._data !== null && quietly(() => this._kind.hitTest?.(x, y))) || null;
   }
 
   /** What throws here would leave the rest of the frame unpainted. */
-  private _paint(target: Target): void {
+  private _paint(target: Target, paint: Paint<T>): void {
     const chart = this._chart;
     const data = this._data;
     if (!chart || data === null) return;
     target.useMediaCoordinateSpace(({ context, mediaSize: { width, height } }) => {
-      context.save();
       try {
-        this._kind.paint({ ...chart, context, width, height }, data);
+        paint({ ...chart, context, width, height }, data);
       } catch (error) {
-        console.error("[chart] a layer could not be painted:", error);
-        this._data = null;
+        if (data !== this._failed) console.error("[chart] a layer could not be painted:", error);
+        this._failed = data;
       }
-      context.restore();
     });
   }
 }

@@ -7,10 +7,13 @@ import { ChartNoticeContext } from "../../controls/chart-notice-context";
 import { tellAccountClock } from "../../state/accounts/account-clock";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { t } from "../../texts";
+import { watchPlace } from "../../ui";
 import { LiqBubbles } from "../bubbles/LiqBubbles";
 import { BitcoinCycle } from "../cycle/BitcoinCycle";
 import { LargePositions } from "../positions/LargePositions";
 import { PressureCandles } from "../pressure/PressureCandles";
+import { Zones } from "../zones/Zones";
+import { ZonesStore } from "./zones-store";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -118,4 +121,21 @@ test.each([
   expect(notice()).toBe(t("chart.clockUnknown", { overlay: t(name) }));
   act(() => tellAccountClock(account, 7200));
   expect(notice()).toBeNull();
+});
+
+test("zones rest while nobody sees the chart, and are there when somebody does", async () => {
+  vi.stubGlobal("fetch", () => later().promise);
+  ZonesStore.getState().setSource("p", "liq");
+  const event = { instId: "BTC-USDT-SWAP", side: "long", ts: Date.now(), price: 60_000, notionalUsdt: 1e6 };
+  await show(Zones, "/api/market/history/liquidations", () => ({ ok: true, events: [event] }));
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(notice()).toBe(t("zones.waiting"));
+  const chart = document.body.appendChild(document.createElement("div"));
+  let leave = () => {};
+  act(() => {
+    leave = watchPlace("p", chart);
+  });
+  expect(notice()).toBeNull();
+  leave();
+  chart.remove();
 });

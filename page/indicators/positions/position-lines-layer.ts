@@ -32,11 +32,12 @@ export interface Segment {
 export function createPositionLinesLayer(): SeriesLayer<ShownPositions> {
   let segments: readonly Segment[] = [];
   return new SeriesLayer<ShownPositions>({
-    zOrder: "top",
-    paint: (pane, { lines, background }) => {
-      segments = lines.flatMap((line) => segmentOf(pane, line) ?? []);
-      for (const segment of segments) strokeSegment(pane, segment);
-      writeLabels(pane, segments, background);
+    paint: {
+      top: (pane, { lines, background }) => {
+        segments = lines.flatMap((line) => segmentOf(pane, line) ?? []);
+        for (const segment of segments) strokeSegment(pane, segment);
+        writeLabels(pane, segments, background);
+      },
     },
     hitTest: (x, y) => {
       const line = hitPositionLine(segments, x, y);

@@ -14,7 +14,7 @@ export interface ShownPressure {
 
 const COLOURS: Readonly<Record<Pressure, string>> = { kauf: "#22d3ee", verkauf: "#e879f9" };
 
-export const createPressureLayer = () => new SeriesLayer<ShownPressure>({ zOrder: "normal", paint });
+export const createPressureLayer = () => new SeriesLayer<ShownPressure>({ paint: { normal: paint } });
 
 function paint({ context, chart, series }: Pane, { marks, bars, bull, bear }: ShownPressure): void {
   if (marks.size === 0) return;

@@ -26,7 +26,7 @@ const FONT = '10px Consolas, "SF Mono", Menlo, monospace';
 const LABEL_GAP = 4;
 
 /** Behind the candles. */
-export const createProfileLayer = () => new SeriesLayer<ShownProfiles>({ zOrder: "bottom", paint });
+export const createProfileLayer = () => new SeriesLayer<ShownProfiles>({ paint: { bottom: paint } });
 
 /** Where a profile lies: its lines go from `left` to `right`, its bars grow from one of the two. */
 interface Place {

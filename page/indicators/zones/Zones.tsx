@@ -7,13 +7,14 @@ import { LiquidityZoneTracker, type WallEvent } from "../../feeds/zones/zone-tra
 import { storeZonesSnapshot } from "../../feeds/zones/zones-snapshot";
 import { steadyNow } from "../../state/steady-clock";
 import { useT } from "../../texts";
+import { usePlaceInSight } from "../../ui";
 import { useSeriesLayer } from "../overlays/series-layer";
 import { useZonesSettings, type ZonesSettings } from "../overlays/zones-store";
 import { type CurrentZones, currentZones, type ZoneSources } from "./current-zones";
 import { useWallMessages } from "./use-wall-messages";
 import { zoneLabels } from "./zone-label";
 import { followFuturesBook, followLiquidations, followMinutes, followSpotBook } from "./zone-sources";
-import { createZoneBands, createZoneLabels, type DrawnZones } from "./zones-layer";
+import { createZonesLayer, type DrawnZones } from "./zones-layer";
 
 const ZONES_RECOMPUTE_MS = 1000;
 
@@ -25,7 +26,7 @@ export function Zones(chart: ChartOverlayProps) {
   const { source, style, genaueLinie } = settings;
   const [lacksBook, lacksLiquidations] = [!hasFullBook(symbol), !hasLiquidationFeed(symbol)];
   const [messages, tellWalls] = useWallMessages();
-  const zones = useCurrentZones(symbol, settings, tellWalls);
+  const zones = useCurrentZones(symbol, settings, usePlaceInSight(panelId), tellWalls);
 
   const { text } = look.colours;
   const { background } = look.design;
@@ -39,8 +40,7 @@ export function Zones(chart: ChartOverlayProps) {
     }),
     [zones.shown, style, genaueLinie, t, text, background],
   );
-  useSeriesLayer(chart, createZoneBands, drawn);
-  useSeriesLayer(chart, createZoneLabels, drawn);
+  useSeriesLayer(chart, createZonesLayer, drawn);
 
   const label = t("zones.overlayLabel");
   if ((source === "liq" || lacksBook) && (source === "book" || lacksLiquidations))
@@ -79,6 +79,7 @@ const NONE: CurrentZones = { all: [], shown: [], walls: [], isWaiting: true };
 function useCurrentZones(
   symbol: string,
   settings: Readonly<ZonesSettings>,
+  isInSight: boolean,
   onWalls: (walls: readonly WallEvent[]) => void,
 ): CurrentZones {
   const [zones, setZones] = useState(NONE);
@@ -100,8 +101,10 @@ function useCurrentZones(
     () => (wantsLiquidations ? followLiquidations(symbol, sources) : undefined),
     [symbol, sources, wantsLiquidations],
   );
-  // Other sources bring other walls: none of them is compared with those before.
+  // Other sources bring other walls, and what the price did while nobody looked is not known: none of the walls is
+  // compared with those before.
   useEffect(() => {
+    if (!isInSight) return;
     const tracker = new LiquidityZoneTracker();
     const choice = { minNotionalUsd, maxZones, staerkste, standfest };
     const recompute = () => {
@@ -113,6 +116,6 @@ function useCurrentZones(
     recompute();
     const timer = setInterval(recompute, ZONES_RECOMPUTE_MS);
     return () => clearInterval(timer);
-  }, [symbol, source, buch, minNotionalUsd, maxZones, staerkste, standfest, sources, onWalls]);
+  }, [symbol, source, buch, minNotionalUsd, maxZones, staerkste, standfest, isInSight, sources, onWalls]);
   return zones;
 }

@@ -36,10 +36,7 @@ const LABEL_X = 6;
 const LABEL_PADDING = 4;
 const MOST_MOVES = 8;
 
-/** Behind the candles. */
-export const createZoneBands = () => new SeriesLayer<DrawnZones>({ zOrder: "bottom", paint: paintBands });
-/** In front of them. */
-export const createZoneLabels = () => new SeriesLayer<DrawnZones>({ zOrder: "top", paint: paintLabels });
+export const createZonesLayer = () => new SeriesLayer<DrawnZones>({ paint: { bottom: paintBands, top: paintLabels } });
 
 const isFaint = ({ isStrong, standMinutes }: ShownZone) =>
   !isStrong || (standMinutes !== null && standMinutes < FAINT_BELOW_MINUTES);

@@ -8,11 +8,14 @@ interface Edge {
   bottom: number;
 }
 
-/** Fills between two edges, each a value by its place, in another colour where they have crossed. */
+/** From the first place in view, or one for all. */
+type ValuesInView = Float64Array | number;
+
+/** Fills between two edges, in another colour where they have crossed. */
 export function paintFill(
   context: CanvasRenderingContext2D,
   view: PaneView,
-  [top, bottom]: readonly [top: (place: number) => number, bottom: (place: number) => number],
+  [top, bottom]: readonly [top: ValuesInView, bottom: ValuesInView],
   { farbe, farbeUmgekehrt = farbe }: IndicatorFill,
 ): void {
   let piece: Edge[] = [];
@@ -22,7 +25,9 @@ export function paintFill(
     piece = [];
   };
   for (let place = view.first; place <= view.last; place++) {
-    const edge = { x: view.x(place), top: view.y(top(place)), bottom: view.y(bottom(place)) };
+    const y = (values: ValuesInView) =>
+      view.y(typeof values === "number" ? values : (values[place - view.first] as number));
+    const edge = { x: view.x(place), top: y(top), bottom: y(bottom) };
     if (!Number.isFinite(edge.top + edge.bottom)) {
       close();
       continue;

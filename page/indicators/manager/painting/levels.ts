@@ -44,13 +44,14 @@ export function readableLevels(
   y: (value: number) => number,
   { height, textHeight }: { height: number; textHeight: number },
 ): AxisLevel[] {
-  const readable: AxisLevel[] = [];
-  for (const level of levels) {
-    const place = y(level.value);
+  const taken: number[] = [];
+  return levels.filter(({ value }) => {
+    const place = y(value);
     const isInside = place >= textHeight / 3 && place <= height - textHeight / 3;
-    if (isInside && readable.every(({ value }) => Math.abs(y(value) - place) >= textHeight)) readable.push(level);
-  }
-  return readable;
+    const fits = isInside && taken.every((other) => Math.abs(other - place) >= textHeight);
+    if (fits) taken.push(place);
+    return fits;
+  });
 }
 
 /** Written as the axis's own figures are, which leave them the room. */

@@ -1,4 +1,5 @@
 import type { SlotOutput } from "../../catalogue";
+import type { SlotInView } from "../slot-look";
 import type { PaneView } from "./pane-view";
 
 type Context = CanvasRenderingContext2D;
@@ -11,7 +12,7 @@ export function valueAt({ value, shift = 0 }: SlotOutput, place: number): number
 }
 
 /** Interrupted where values are missing and where a new period begins. */
-export function paintLine(context: Context, view: PaneView, output: SlotOutput): void {
+export function paintLine(context: Context, view: PaneView, { values, output }: SlotInView): void {
   const { shift = 0, starts } = output;
   context.lineJoin = "round";
   context.beginPath();
@@ -21,7 +22,7 @@ export function paintLine(context: Context, view: PaneView, output: SlotOutput):
   let low = 0;
   let high = 0;
   for (let place = view.first; place <= view.last; place++) {
-    const value = valueAt(output, place);
+    const value = values[place - view.first] as number;
     if (!Number.isFinite(value)) {
       isJoined = false;
       continue;
@@ -45,12 +46,12 @@ export function paintLine(context: Context, view: PaneView, output: SlotOutput):
   context.stroke();
 }
 
-export function paintColumns(context: Context, view: PaneView, output: SlotOutput): void {
+export function paintColumns(context: Context, view: PaneView, { values, output }: SlotInView): void {
   const { shift = 0, colour } = output;
   const zero = view.y(0);
   const width = Math.max(1, Math.round(view.spacing * 0.8));
   for (let place = view.first; place <= view.last; place++) {
-    const value = valueAt(output, place);
+    const value = values[place - view.first] as number;
     if (!Number.isFinite(value)) continue;
     if (colour) context.fillStyle = colour(place - shift);
     const y = view.y(value);
@@ -58,10 +59,10 @@ export function paintColumns(context: Context, view: PaneView, output: SlotOutpu
   }
 }
 
-export function paintDots(context: Context, view: PaneView, output: SlotOutput, radius: number): void {
+export function paintDots(context: Context, view: PaneView, { values, output }: SlotInView, radius: number): void {
   const { shift = 0, colour } = output;
   for (let place = view.first; place <= view.last; place++) {
-    const value = valueAt(output, place);
+    const value = values[place - view.first] as number;
     if (!Number.isFinite(value)) continue;
     if (colour) context.fillStyle = colour(place - shift);
     context.beginPath();

@@ -1,5 +1,4 @@
 import type { IndicatorSlot, RunLabelOptions, SlotOutput } from "../../catalogue";
-import { NONE } from "../../maths/study";
 import { writeWithHalo } from "../../overlays/halo-text";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
@@ -26,7 +25,6 @@ const MIN_RUN_PX = 10;
 export function lineRuns(output: SlotOutput, barCount: number): LineRun[] {
   const { shift = 0, starts } = output;
   const runs: LineRun[] = [];
-  if (output.value === NONE) return runs;
   let run: LineRun | null = null;
   for (let place = Math.max(0, shift); place < barCount + shift; place++) {
     if (!Number.isFinite(valueAt(output, place))) run = null;
