@@ -8,6 +8,8 @@ export default defineConfig({
   root: "page",
   base: "./",
   plugins: [react(), notices()],
+  // As texts the dictionaries are read twice as fast as code.
+  json: { stringify: true },
   define: { __LOCAL_WORLD__: String(localWorld) },
   build: {
     outDir: "../dist",
@@ -15,6 +17,18 @@ export default defineConfig({
     target: "chrome140",
     chunkSizeWarningLimit: 4000,
     modulePreload: false,
+    // Each small file costs the first picture a trip to the host, and a piece's code would wait for its styles.
+    cssCodeSplit: false,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: "start", tags: ["$initial"], priority: 1 },
+            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 60_000 },
+          ],
+        },
+      },
+    },
   },
   server: { host: "127.0.0.1", port: 5173, strictPort: true },
 });

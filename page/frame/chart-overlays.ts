@@ -8,55 +8,55 @@ import { useZonesSettings } from "../indicators/overlays/zones-store";
 import { useProfileOverlaySettings } from "../indicators/profiles/profile-store";
 import { VwapAnchorPickStore } from "../indicators/vwap-anchor-pick";
 
+const everyChart = () => import("./every-chart");
+
 /**
- * What hangs in every chart panel: a new piece adds its files and one row in its place. Each is loaded when a chart first
- * shows it, and what fails costs only itself.
+ * What hangs in every chart panel: a new piece adds its files and one row in its place. What a chart doesn't always show
+ * is loaded when one first shows it, and what fails costs only itself.
  */
 export const CHART_OVERLAYS: ChartOverlays = {
   headerSource: [
     {
       id: "positionsFilter",
-      load: async () => (await import("../chart/widgets/ChartPositionsFilterButton")).ChartPositionsFilterButton,
+      load: async () => (await everyChart()).ChartPositionsFilterButton,
     },
   ],
   headerMargin: [
     {
       id: "futureSpace",
-      load: async () => (await import("../chart/widgets/FutureSpaceControl")).FutureSpaceControl,
+      load: async () => (await everyChart()).FutureSpaceControl,
     },
   ],
-  headerEnd: [
-    { id: "countdown", load: async () => (await import("../chart/widgets/CandleCountdown")).CandleCountdown },
-  ],
+  headerEnd: [{ id: "countdown", load: async () => (await everyChart()).CandleCountdown }],
   headerSwitches: [
-    { id: "indicatorPicker", load: async () => (await import("../indicators/picker/PickerButton")).PickerButton },
+    { id: "indicatorPicker", load: async () => (await everyChart()).PickerButton },
     {
       id: "footprint",
-      load: async () => (await import("../analytics/footprint/FootprintSwitch")).FootprintSwitch,
+      load: async () => (await everyChart()).FootprintSwitch,
     },
-    { id: "volumeProfile", load: async () => (await import("../indicators/profiles/ProfileSwitch")).ProfileSwitch },
-    { id: "zones", load: async () => (await import("../indicators/zones/ZonesSwitch")).ZonesSwitch },
-    { id: "liqBubbles", load: async () => (await import("../indicators/bubbles/LiqBubblesSwitch")).LiqBubblesSwitch },
+    { id: "volumeProfile", load: async () => (await everyChart()).ProfileSwitch },
+    { id: "zones", load: async () => (await everyChart()).ZonesSwitch },
+    { id: "liqBubbles", load: async () => (await everyChart()).LiqBubblesSwitch },
     {
       id: "largePositions",
-      load: async () => (await import("../indicators/positions/LargePositionsSwitch")).LargePositionsSwitch,
+      load: async () => (await everyChart()).LargePositionsSwitch,
     },
     {
       id: "bitcoinCycle",
-      load: async () => (await import("../indicators/cycle/BitcoinCycleSwitch")).BitcoinCycleSwitch,
+      load: async () => (await everyChart()).BitcoinCycleSwitch,
     },
     {
       id: "pressureCandles",
-      load: async () => (await import("../indicators/pressure/PressureCandlesSwitch")).PressureCandlesSwitch,
+      load: async () => (await everyChart()).PressureCandlesSwitch,
     },
   ],
   surface: [
-    { id: "watermark", load: async () => (await import("../chart/watermark/ChartWatermark")).ChartWatermark },
-    { id: "contextMenu", load: async () => (await import("../chart/context-menu/ChartContextMenu")).ChartContextMenu },
-    { id: "crosshair", load: async () => (await import("../chart/crosshair/CrosshairSync")).CrosshairSync },
+    { id: "watermark", load: async () => (await everyChart()).ChartWatermark },
+    { id: "contextMenu", load: async () => (await everyChart()).ChartContextMenu },
+    { id: "crosshair", load: async () => (await everyChart()).CrosshairSync },
     {
       id: "rightMargin",
-      load: async () => (await import("../chart/widgets/RightMarginHandle")).RightMarginHandle,
+      load: async () => (await everyChart()).RightMarginHandle,
     },
     {
       id: "volumeProfile",
@@ -107,20 +107,20 @@ export const CHART_OVERLAYS: ChartOverlays = {
       load: async () => (await import("../indicators/manager/VwapAnchorPick")).VwapAnchorPick,
     },
     // Below the pills of the price lines: a stop must always be in reach.
-    { id: "formations", load: async () => (await import("../indicators/formations/Formations")).Formations },
-    { id: "whales", load: async () => (await import("../info/whale/chart/WhaleTradeMarkers")).WhaleTradeMarkers },
-    { id: "priceLines", load: async () => (await import("../chart/price-lines/ChartPriceLines")).ChartPriceLines },
+    { id: "formations", load: async () => (await everyChart()).Formations },
+    { id: "whales", load: async () => (await everyChart()).WhaleTradeMarkers },
+    { id: "priceLines", load: async () => (await everyChart()).ChartPriceLines },
     {
       id: "exchangePositions",
-      load: async () => (await import("../trading/chart-lines/positions/ExchangePositionLines")).ExchangePositionLines,
+      load: async () => (await everyChart()).ExchangePositionLines,
     },
-    { id: "spotOrders", load: async () => (await import("../trading/chart-lines/spot/SpotOrderLines")).SpotOrderLines },
+    { id: "spotOrders", load: async () => (await everyChart()).SpotOrderLines },
     {
       id: "entryMarkers",
-      load: async () => (await import("../trading/chart-lines/entries/EntryMarkers")).EntryMarkers,
+      load: async () => (await everyChart()).EntryMarkers,
     },
-    { id: "drawings", load: async () => (await import("../chart/drawings/layer/DrawingLayer")).DrawingLayer },
-    { id: "chartTrading", load: async () => (await import("../trading/chart-trading/ChartTrading")).ChartTrading },
+    { id: "drawings", load: async () => (await everyChart()).DrawingLayer },
+    { id: "chartTrading", load: async () => (await everyChart()).ChartTrading },
   ],
   indicators: async () => (await import("../indicators/manager")).indicatorEngine,
   dialogs: [

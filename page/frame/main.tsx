@@ -1,9 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { AppShell } from "./AppShell";
-import { CHART_OVERLAYS } from "./chart-overlays";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { learnAppVersion, reportRenderError } from "./error-report";
-import { PANELS } from "./panels";
 
 window.addEventListener("error", (event) => {
   // The chart kit says this of a chart that was removed while one of its own timers still ran.
@@ -25,5 +23,4 @@ createRoot(root, {
 );
 
 // Hardly a workspace has no chart: its code comes while the host still finds out who is signed in.
-const always = CHART_OVERLAYS.surface?.filter(({ useShown }) => !useShown) ?? [];
-for (const row of [PANELS.get("chart"), ...always]) row?.load?.().catch(() => {});
+import("./every-chart").catch(() => {});

@@ -22,6 +22,8 @@ export interface PanelRow {
   least?: readonly [width: number, height: number];
   /** What it does when the dock changes its size; it keeps its pixels when absent. */
   role?: Role;
+  /** The panel in whose group it opens, as the layouts have it. */
+  beside?: string;
   /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
   symbols?: readonly [float: string, dock: string];
   timeframe?: string;
@@ -37,10 +39,11 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Chart",
       size: [720, 460],
       least: [360, 220],
+      beside: "chart-main",
       role: "gives",
       symbols: ["XAUUSD", "XAUUSD"],
       timeframe: "H1",
-      load: async () => (await import("../chart/ChartPanel")).ChartPanel,
+      load: async () => (await import("./every-chart")).ChartPanel,
     },
   ],
   [
@@ -68,6 +71,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Positionen",
       size: [640, 240],
       least: [350, 120],
+      beside: "positions",
       load: async () => (await import("../positions/open/PositionsPanel")).PositionsPanel,
     },
   ],
@@ -77,6 +81,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Verlauf",
       size: [640, 240],
       least: [320, 120],
+      beside: "positions",
       load: async () => (await import("../positions/history/HistoryPanel")).HistoryPanel,
     },
   ],
@@ -86,6 +91,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Account",
       size: [320, 280],
       least: [200, 120],
+      beside: "positions",
       load: async () => (await import("../positions/account/AccountPanel")).AccountPanel,
     },
   ],
@@ -95,6 +101,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "KI-Prognose",
       size: [340, 340],
       least: [220, 160],
+      beside: "trade",
       symbols: ["XAUUSD", "XAUUSD"],
       load: async () => (await import("../info/forecast/AiForecastPanel")).AiForecastPanel,
     },
@@ -105,6 +112,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Pending",
       size: [520, 220],
       least: [320, 120],
+      beside: "positions",
       load: async () => (await import("../positions/pending/PendingOrdersPanel")).PendingOrdersPanel,
     },
   ],
@@ -114,6 +122,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Kalender",
       size: [520, 320],
       least: [300, 160],
+      beside: "positions",
       load: async () => (await import("../info/calendar/CalendarPanel")).CalendarPanel,
     },
   ],
@@ -123,6 +132,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "News",
       size: [520, 320],
       least: [300, 160],
+      beside: "positions",
       load: async () => (await import("../info/news/NewsFeedPanel")).NewsFeedPanel,
     },
   ],
@@ -132,6 +142,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "KI-Coach",
       size: [400, 380],
       least: [260, 240],
+      beside: "trade",
       load: async () => (await import("../info/coach/CoachPanel")).CoachPanel,
     },
   ],
@@ -177,6 +188,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Tagebuch",
       size: [420, 320],
       least: [300, 160],
+      beside: "positions",
       load: async () => (await import("../positions/journal/TagebuchPanel")).TagebuchPanel,
     },
   ],
@@ -185,6 +197,8 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
     {
       title: "Protokoll",
       size: [420, 320],
+      least: [300, 120],
+      beside: "positions",
       load: async () => (await import("../positions/protocol/ProtokollPanel")).ProtokollPanel,
     },
   ],

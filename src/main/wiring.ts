@@ -39,8 +39,12 @@ const lifecycle = createBridgeLifecycle({
   triggerAfterLogin: () => bridgeUpdater.triggerAfterLogin(),
 });
 
+/** Asked while the page still loads: its first picture needn't wait for the server then. */
+let firstAuthStatus: Promise<AuthStatus> | null = null;
+
 /** Creates and connects every service in one piece, so that all handlers exist before the page's first request. */
 export function startServices(): void {
+  firstAuthStatus = checkAuth();
   const applyMenu = (t?: menu.Translate) => menu.apply(mainWindow.get, t);
   applyMenu();
   tray.init({
@@ -83,7 +87,14 @@ export function startServices(): void {
     getKeyStatus: keyStatus.getKeyStatus,
     cryptoStrom,
     refreshAdminRole: adminRole.refresh,
-    auth: { checkAuthStatus: checkAuth, openLoginModal, logout },
+    auth: {
+      checkAuthStatus: () => takeFirstAuthStatus() ?? checkAuth(),
+      openLoginModal: (parent) => {
+        takeFirstAuthStatus();
+        return openLoginModal(parent);
+      },
+      logout,
+    },
   });
 }
 
@@ -109,6 +120,13 @@ export function stopServices(): void {
   terminalUpdater.dispose();
   bridgeUpdater.dispose();
   tray.dispose();
+}
+
+/** It answers one question: a page that is loaded anew must hear what is true by then. */
+function takeFirstAuthStatus(): Promise<AuthStatus> | null {
+  const status = firstAuthStatus;
+  firstAuthStatus = null;
+  return status;
 }
 
 /** Every answer also tells whose bridge key may be used. */

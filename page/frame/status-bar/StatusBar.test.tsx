@@ -19,7 +19,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const settle = (ms = 100) => act(() => vi.advanceTimersByTimeAsync(ms));
 const status = (state: ServerBridgeStatus["state"]) => ({ state, connections: [] }) as unknown as ServerBridgeStatus;
 
 test("shows the newest word of the server, and the key's problem only while nothing is connected", async () => {

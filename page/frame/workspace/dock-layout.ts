@@ -1,7 +1,15 @@
-import { createDockview, type DockviewApi, type IDockviewPanel, type SerializedDockview } from "dockview-react";
+import {
+  type AddPanelOptions,
+  createDockview,
+  type DockviewApi,
+  type IDockviewPanel,
+  type SerializedDockview,
+} from "dockview-react";
 import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { isPanelId, type PanelId } from "../panel-ids";
+import { PANELS } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
 import { panelNeeds, textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
@@ -108,14 +116,28 @@ function hasRoomBelow({ api: { component }, group }: IDockviewPanel, { component
 }
 
 /** Brings the panel of that kind to the front, or opens it. */
-export function openDockPanel(api: DockviewApi, id: string): void {
-  const open = api.getPanel(id) ?? api.getPanel(`${id}-1`);
+export function openDockPanel(api: DockviewApi, id: PanelId): void {
+  const open = findPanel(api, id);
   if (open) {
     open.api.setActive();
     return;
   }
-  api.addPanel({ id, component: id, title: panelTitle(id) });
+  api.addPanel({ id, component: id, title: panelTitle(id), ...placeFor(api, id) });
   SymbolGroupStore.getState().registerPanel(id);
+}
+
+const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getPanel(`${id}-1`);
+
+/** Where the layouts have it; the kit would cover the chart that the user has just touched. */
+function placeFor(api: DockviewApi, id: PanelId): Pick<AddPanelOptions, "position" | "initialHeight"> {
+  const besideOf = (kind: string) => (isPanelId(kind) ? PANELS.get(kind)?.beside : undefined);
+  const beside = besideOf(id);
+  if (!beside) return {};
+  const neighbour = findPanel(api, beside) ?? api.panels.find((panel) => besideOf(panel.api.component) === beside);
+  if (neighbour) return { position: { referencePanel: neighbour, direction: "within" } };
+  const chart = api.getPanel("chart-main");
+  if (beside !== "positions" || !chart) return {};
+  return { position: { referencePanel: chart, direction: "below" }, initialHeight: 220 };
 }
 
 /** One more panel of a kind, as a tab beside the last one of its kind. */
