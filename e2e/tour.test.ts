@@ -16,6 +16,13 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   expect(seen).toEqual(seen.map((_, index) => `Weiter (${index + 1}/${seen.length + 1})`));
   await done.click();
   await done.waitFor({ state: "detached" });
+  // Neither the coach at the tour's end nor a table covers the chart.
+  const panel = (name: string | RegExp) => page.getByRole("tabpanel", { name });
+  await panel("KI-Coach").waitFor();
+  await shell.clickMenu("panels.toggleHistory");
+  await shell.clickMenu("panels.toggleCalendar");
+  await panel("Kalender").waitFor();
+  expect(await panel(/^Chart/).isVisible()).toBe(true);
 
   await page.reload();
   await page.getByRole("tab").first().waitFor();

@@ -1,12 +1,12 @@
 // `node scripts/pictures.mjs FOLDER [WORD…]`: pictures of every layout, dialog and menu in all sizes, looks and languages.
 // Words choose among them by their names: `connect 1024x600 light`.
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { chromium } from "playwright-core";
 import { needChromium } from "./browsers.mjs";
-import { build } from "./build.mjs";
+import { build, ROOT } from "./build.mjs";
 import { startShell } from "./shell.mjs";
 
 const SIZES = [
@@ -14,7 +14,7 @@ const SIZES = [
   [1480, 900],
   [2560, 1440],
 ];
-const LANGUAGES = ["de", "fr"];
+const LANGUAGES = ["de", "en", "fr", "it", "es"];
 const THEMES = ["dark", "light"];
 const TEXT_SIZES = ["compact", "xxl"];
 
@@ -35,6 +35,7 @@ const LAYOUTS = {
   coach: "panels.toggleCoach",
   forecast: "panels.toggleAi",
   journal: "panels.toggleTagebuch",
+  protocol: "panels.toggleProtokoll",
   heatmap: "panels.toggleLiquidityHeatmap",
   ladder: "panels.toggleDom",
   liquidations: "panels.toggleLiquidationHeatmap",
@@ -57,8 +58,21 @@ const DIALOGS = {
   tour: "help.tour",
 };
 /** @typedef {import("playwright-core").Page} Page */
-/** @type {Record<string, (page: Page) => Promise<void>>} What a right click on the beginner's layout opens. */
+/** @typedef {(key: string) => string} Lookup */
+/** @type {Record<string, (page: Page, t: Lookup) => Promise<void>>} What is opened by hand in the beginner's layout. */
 const MENUS = {
+  symbols: async (page) => {
+    await page.evaluate(() => dispatchEvent(new Event("brantel:open-symbol-manager")));
+    await page.waitForTimeout(700);
+  },
+  risk: async (page, t) => {
+    await ticketButton(page, t("trade.modeRisk")).click();
+    // The lines stay from one picture to the next.
+    const show = ticketButton(page, t("trade.risk2.showSl"));
+    if (await show.isVisible()) await show.click();
+    await page.waitForTimeout(700);
+  },
+  classic: (page, t) => ticketButton(page, t("trade.modeClassic")).click(),
   chartmenu: (page) => rightClick(page.locator("[data-tagebuch-symbol]")),
   rowmenu: async (page) => {
     await page.getByRole("tab", { name: "Watchlist" }).click();
@@ -102,6 +116,9 @@ async function takePictures(language) {
     seed: 1,
     alwaysOpen: true,
   });
+  // The toolbar is at its fullest while an event is counted down to.
+  world.server.calendar.plan({ title: "Core CPI m/m", at: world.clock.now() + 25 * 60_000 });
+  const t = textsOf(language);
   const storage = { "brantel-terminal-settings-v1": { state: { hasSeenTour: true, locale: language }, version: 0 } };
   const { shell, ended } = startShell(
     { chromium: needChromium(), headless: true, debugPort: true, storage },
@@ -127,7 +144,7 @@ async function takePictures(language) {
       if (isDialog || layout !== `${command} ${width}`) {
         await shell.clickMenu(command);
         await page.waitForTimeout(isDialog ? 700 : 1500);
-        await open?.(page);
+        await open?.(page, t);
       }
       layout = isDialog ? layout : `${command} ${width}`;
       // The pointer rests where nothing answers to it.
@@ -143,6 +160,24 @@ async function takePictures(language) {
     await world.stop();
     rmSync(home, { recursive: true, force: true, maxRetries: 3 });
   }
+}
+
+/**
+ * @param {string} language
+ * @returns {Lookup}
+ */
+function textsOf(language) {
+  const texts = JSON.parse(readFileSync(join(ROOT, "page", "texts", `${language}.json`), "utf8"));
+  return (key) => key.split(".").reduce((part, name) => part[name], texts);
+}
+
+/**
+ * @param {Page} page
+ * @param {string} name
+ */
+function ticketButton(page, name) {
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  return ticket.getByRole("button", { name, exact: true }).or(ticket.getByRole("radio", { name, exact: true }));
 }
 
 /** @param {import("playwright-core").Locator} place */

@@ -24,7 +24,9 @@ export function FittingTable<R>({ columns, spared, isInFlow = false, className, 
       <Table
         {...table}
         columns={shown}
-        className={classes(styles.table, isInFlow && styles.inFlow, isCompactIn(room) && styles.compact, className)}
+        isTight={isCompactIn(room)}
+        hasSmallText={isCompactIn(room)}
+        className={classes(styles.table, isInFlow && styles.inFlow, className)}
       />
     </div>
   );

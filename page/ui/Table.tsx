@@ -38,7 +38,10 @@ export interface TableProps<R> {
   rowClass?: (row: R) => string | undefined;
   /** A further line under a row, as high as it needs. Rows render again when the function changes. */
   detail?: (row: R) => ReactNode;
-  className?: string;
+  /** Its columns stand closer together. */
+  isTight?: boolean;
+  hasSmallText?: boolean;
+  className?: string | undefined;
 }
 
 /** Up to this many rows are simply all there. */
@@ -142,7 +145,12 @@ export function Table<R>(props: TableProps<R>) {
   const body = (
     <div
       ref={scroller}
-      className={classes(styles.scroller, props.className)}
+      className={classes(
+        styles.scroller,
+        props.isTight && styles.tight,
+        props.hasSmallText && styles.small,
+        props.className,
+      )}
       onContextMenuCapture={(event) => {
         const index = (event.target as Element).closest("[data-index]")?.getAttribute("data-index");
         // The menu key means the row of the cursor; a press beside the rows means none.

@@ -31,3 +31,22 @@ it("shows the text of the hovered element after a moment, and never for one that
   vi.runAllTimers();
   expect(screen.queryByRole("tooltip")).toBeNull();
 });
+
+it("leaves a pressed button alone until the pointer returns to it: its outcome may stand there", () => {
+  render(
+    <Tooltip text="An order is under way">
+      <button type="button">Buy</button>
+    </Tooltip>,
+  );
+  const button = screen.getByRole("button");
+  const hover = (element: Element) => {
+    fireEvent.pointerOver(element);
+    vi.runAllTimers();
+    return screen.queryByRole("tooltip") !== null;
+  };
+  expect(hover(button)).toBe(true);
+  fireEvent.pointerDown(button);
+  expect(hover(button)).toBe(false);
+  expect(hover(document.body)).toBe(false);
+  expect(hover(button)).toBe(true);
+});

@@ -67,7 +67,15 @@ export {
   ToolbarSpace,
 } from "./Panel";
 export { Popover, type PopoverProps } from "./Popover";
-export { FREE_WINDOW, lookAtPlaces, usePlace, usePlaceInSight, usePlaceShown, watchPlace } from "./places";
+export {
+  FREE_WINDOW,
+  isPlaceShown,
+  lookAtPlaces,
+  usePlace,
+  usePlaceInSight,
+  usePlaceShown,
+  watchPlace,
+} from "./places";
 export { RangeField, type RangeFieldProps } from "./RangeField";
 export { type Option, Select, type SelectProps } from "./Select";
 export { Spinner, type SpinnerProps } from "./Spinner";

@@ -11,6 +11,8 @@ const GAP = 6;
 let bubble: HTMLElement | undefined;
 let owner: Element | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
+/** Whoever presses knows what it does, and looks for the outcome beside it: it says nothing more until the pointer returns. */
+let pressed: Element | null = null;
 
 if (typeof document !== "undefined") {
   // Over what is being dragged it would only be in the way.
@@ -21,12 +23,19 @@ if (typeof document !== "undefined") {
     if (target instanceof Element && target.matches(":focus-visible")) aim(target, 0);
   });
   document.addEventListener("focusout", hide);
-  document.addEventListener("pointerdown", hide, { capture: true, passive: true });
+  document.addEventListener("pointerdown", press, { capture: true, passive: true });
   document.addEventListener("scroll", hide, { capture: true, passive: true });
   document.addEventListener("keydown", ({ key }) => key === "Escape" && hide(), { capture: true });
 }
 
+function press({ target }: Event) {
+  hide();
+  pressed = target instanceof Element ? (target.closest("button") ?? target) : null;
+}
+
 function aim(target: EventTarget | null, delay: number) {
+  if (delay > 0 && target instanceof Element && pressed?.contains(target)) return;
+  pressed = null;
   const next = target instanceof Element ? target.closest("[data-tooltip], [data-cut]") : null;
   if (next === owner) return;
   hide();
@@ -45,12 +54,20 @@ function hide() {
   clearTimeout(timer);
   owner?.removeAttribute("aria-describedby");
   owner = null;
+  changes?.disconnect();
   bubble?.remove();
 }
+
+/** What it says may end while it is read. */
+const changes =
+  typeof MutationObserver === "undefined"
+    ? undefined
+    : new MutationObserver(() => (owner && textOf(owner) ? show() : hide()));
 
 function show() {
   const text = owner && textOf(owner);
   if (!owner?.isConnected || !text) return;
+  changes?.observe(owner, { attributeFilter: ["data-tooltip"] });
   bubble ??= Object.assign(document.createElement("div"), { id: "tooltip", role: "tooltip", popover: "manual" });
   bubble.className = styles.tooltip ?? "";
   bubble.textContent = text;

@@ -99,7 +99,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
         {errorBox}
         <Footer>
           {back}
-          <Button variant="danger" disabled={submitting} onClick={() => void disconnect()}>
+          <Button disabled={submitting} onClick={() => void disconnect()}>
             {t(submitting ? "connectDialog.submitting" : "connectDialog.cryptoDisconnect")}
           </Button>
         </Footer>

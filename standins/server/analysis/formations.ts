@@ -5,6 +5,15 @@ const TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1"];
 /** So many bars make one pattern. */
 const LENGTH = 60;
 
+/** As the server writes them, in German for everybody. */
+const NAMES: Record<string, string> = {
+  keil_steigend: "Der Kurs läuft in einem steigenden Keil.",
+  keil_fallend: "Der Kurs läuft in einem fallenden Keil.",
+  kanal_steigend: "Der Kurs läuft in einem steigenden Kanal.",
+  kanal_fallend: "Der Kurs läuft in einem fallenden Kanal.",
+  dreieck_symmetrisch: "Der Kurs läuft in einem Dreieck zusammen.",
+};
+
 interface Point {
   zeit: number;
   preis: number;
@@ -26,7 +35,7 @@ export function formationsOf(market: PriceProcess, symbol: string, hourOffset: n
           formationen: [{ id: `${tf}-${newest[0]?.[0]}`, ...formation }],
           invalidierte: tf === "H1" ? [{ ...patternOf(bars.slice(0, LENGTH)), reife: "invalidiert" }] : [],
           gebrochene: broken ? [broken] : [],
-          texteKontext: [`${tf}: ${formation.typ}`],
+          texteKontext: [`${tf}: ${NAMES[formation.typ] ?? formation.typ}`],
         },
       },
     ];

@@ -41,7 +41,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const { mode, days, from, to } = choice;
   const isWeekly = mode === "woche";
   const data = useFuturesCandles(coin, isWeekly ? "M15" : "M5", isWeekly ? Math.max(days, WEEKS_DAYS) : days);
-  const { candles, loadedAt, failure, isLoading } = data;
+  const { candles, loadedAt, failure, hasMarket, isLoading } = data;
   const [span, setSpan] = useState<PriceSpan | null>(null);
   // Other prices, or other profiles, are looked at anew.
   useEffect(() => setSpan(null), [coin, mode, days]);
@@ -84,7 +84,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
         ) : isLoading ? (
           <LoadingState title={state} />
         ) : (
-          <EmptyState icon={<ChartBarBig />} title={state} />
+          <EmptyState icon={<ChartBarBig />} title={hasMarket ? state : t("profil.keinMarkt", { coin })} />
         )}
       </div>
       {/* In one place, so that nothing moves under a pointer that is about to draw. */}

@@ -8,6 +8,8 @@ import type { Candle } from "../../../state/types";
 const DAY_MS = 86_400_000;
 const PAGE = 1000;
 const MAX_PAGES = 12;
+/** The exchange's code for a symbol that it doesn't trade; the cause of the error thrown for it. */
+export const UNKNOWN_SYMBOL = "40034";
 
 /** The candles of a coin's perpetual on Bitget, over the last days, oldest first. Throws what the exchange says against it. */
 export async function fetchFuturesCandlesPaged(
@@ -48,7 +50,7 @@ async function rowsOf(response: Response): Promise<unknown[]> {
   const rows = response.ok ? bitgetData(answer) : null;
   if (rows) return rows;
   const { msg, code } = isRecord(answer) ? answer : {};
-  throw new Error(String(msg || (response.ok ? code || "bitget" : `HTTP ${response.status}`)));
+  throw new Error(String(msg || (response.ok ? code || "bitget" : `HTTP ${response.status}`)), { cause: code });
 }
 
 function candleOf(row: unknown): Candle[] {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { startPoll } from "../../../state/poll";
 import type { Candle } from "../../../state/types";
-import { fetchFuturesCandlesPaged } from "./futures-candles";
+import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
 
 const REFRESH_MS = 60_000;
 
@@ -11,10 +11,12 @@ export interface FuturesCandles {
   loadedAt: number | null;
   /** Why the last try failed. */
   failure: string | null;
+  /** The exchange doesn't trade the coin: no failure, and nothing to wait for. */
+  hasMarket: boolean;
   isLoading: boolean;
 }
 
-const LOADING: FuturesCandles = { candles: [], loadedAt: null, failure: null, isLoading: true };
+const LOADING: FuturesCandles = { candles: [], loadedAt: null, failure: null, hasMarket: true, isLoading: true };
 
 /** Kept fresh while they are looked at. A failure keeps what was there. */
 export function useFuturesCandles(coin: string, timeframe: string, days: number): FuturesCandles {
@@ -25,10 +27,13 @@ export function useFuturesCandles(coin: string, timeframe: string, days: number)
     const poll = startPoll({
       everyMs: REFRESH_MS,
       ask: () => fetchFuturesCandlesPaged(coin, timeframe, days, ending.signal),
-      take: (candles) => setLoaded({ key, candles, loadedAt: Date.now(), failure: null, isLoading: false }),
+      take: (candles) =>
+        setLoaded({ key, candles, loadedAt: Date.now(), failure: null, hasMarket: true, isLoading: false }),
       failed: (error) => {
-        const failure = (error instanceof Error && error.message) || "?";
-        setLoaded((last) => ({ ...(last.key === key ? last : { key, ...LOADING }), failure, isLoading: false }));
+        const { message, cause } = error instanceof Error ? error : {};
+        const hasMarket = cause !== UNKNOWN_SYMBOL;
+        const now = { failure: hasMarket ? message || "?" : null, hasMarket, isLoading: false };
+        setLoaded((last) => ({ ...(last.key === key ? last : { key, ...LOADING }), ...now }));
       },
       restsHidden: true,
     });
