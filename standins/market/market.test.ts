@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { createClock } from "../clock";
 import type { Bar } from "../types";
 import { createMarket } from ".";
+import { bookAt } from "./book";
 import { Noise } from "./noise";
 import { liquidationsBetween, tradesBefore, tradesBetween } from "./tape";
 
@@ -164,4 +165,22 @@ it("liquidations seen live are those of the history", () => {
   }
   expect(live.length).toBeGreaterThan(3);
   expect(liquidationsBetween(market, "ETHUSD", WEDNESDAY, WEDNESDAY + 599_999)).toEqual(live);
+});
+
+it.each([
+  ["BTCUSD", 0.4],
+  ["ETHUSD", 0.4],
+  ["ETHUSD", 1],
+])("a book of %s has gaps between its prices, and fewer of them on a large venue", (name, share) => {
+  const { clock, market } = marketAt();
+  const reachOf = (venue: number) => {
+    const { bids, asks } = bookAt(market, name, clock.now(), 50, venue);
+    const [prices, best] = [[...bids.keys()], asks.keys().next().value ?? 0];
+    expect(prices).toEqual([...prices].sort((one, other) => other - one));
+    expect(best).toBeGreaterThan(prices[0] ?? 0);
+    return 1 - (prices.at(-1) ?? 0) / best;
+  };
+  expect(reachOf(share)).toBeGreaterThan(0.0001);
+  expect(reachOf(share)).toBeLessThan(0.002);
+  expect(reachOf(share / 2)).toBeGreaterThan(reachOf(share));
 });

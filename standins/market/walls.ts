@@ -17,8 +17,8 @@ export interface Wall {
 
 const SPELL = 10 * 60_000;
 const WALLS_A_SPELL = 3;
-/** At their multiples there is a level in every part of the book. */
-const GRID = 200;
+/** In ticks. At its multiples there is a level in every part of every book. */
+export const WALL_GRID = 200;
 const KEPT_SPELLS = 2000;
 
 /** The walls of one instrument: some come and go by themselves, others on command. */
@@ -32,7 +32,7 @@ export class Walls {
   ) {}
 
   place(wall: Wall): void {
-    const grid = GRID / 10 ** this.listing.digits;
+    const grid = WALL_GRID / 10 ** this.listing.digits;
     const price = Number((Math.round(wall.price / grid) * grid).toFixed(this.listing.digits));
     this.placed.push({ ...wall, price });
   }
@@ -67,14 +67,14 @@ export class Walls {
   private make(start: number): Wall[] {
     const { market, listing } = this;
     const noise = new Noise(hashText(listing.name, market.seed)).at(50, start / SPELL);
-    const price = (market.path(listing.name)?.priceAt(start) ?? 0) / GRID;
+    const price = (market.path(listing.name)?.priceAt(start) ?? 0) / WALL_GRID;
     return Array.from({ length: WALLS_A_SPELL }, () => {
       const side = noise.uniform() < 0.5 ? "bid" : "ask";
       const distance = (side === "bid" ? -1 : 1) * price * (0.001 + 0.012 * noise.uniform());
       const from = start + Math.floor(noise.uniform() * SPELL);
       return {
         side,
-        price: (Math.round(price + distance) * GRID) / 10 ** listing.digits,
+        price: (Math.round(price + distance) * WALL_GRID) / 10 ** listing.digits,
         size: listing.dailyVolume * 0.001 * (1 + 2 * noise.uniform()),
         from,
         until: from + Math.floor(SPELL * (0.2 + 0.8 * noise.uniform())),

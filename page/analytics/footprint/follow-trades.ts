@@ -31,8 +31,7 @@ export function followTrades(symbol: string, source: TradeSource, listener: Trad
   };
   const opened = () => {
     const since = newest;
-    const timer = setTimeout(() => void recall(since), SUBSCRIBED_MS);
-    signal.addEventListener("abort", () => clearTimeout(timer), { once: true });
+    setTimeout(() => signal.aborted || void recall(since), SUBSCRIBED_MS);
   };
   void recall(newest - HOUR);
   void subscribeTrades(symbol, hear, signal, source, "spot", opened);
