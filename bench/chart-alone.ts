@@ -11,36 +11,59 @@ const ROUNDS = 4;
 const SECONDS = 5;
 const SYMBOL = "XAUUSD";
 
-export const row: Row = {
-  name: "A live chart left alone, of one core",
+interface Shares {
+  terminal: number;
+  kit: number;
+  /** What carrying the prices from the host takes by itself. */
+  nothing: number;
+}
+
+let measured: Promise<Shares> | undefined;
+
+const rowOf = (name: string, against: string, baseline: keyof Shares): Row => ({
+  name,
   unit: "%",
-  against: "the bare chart kit with the same prices",
-  /** The whole program as it starts, at the market's own pace, painted without a graphics card. */
+  against,
   async measure() {
-    const terminal = await Terminal.prepare();
-    try {
-      await terminal.start();
-      const { page, world } = terminal;
-      await page.getByText("Kurse werden aktualisiert").first().waitFor();
-      await page.waitForTimeout(SETTLE_MS);
-      const value = await shareOfCore(page);
-      const size = await page.evaluate(() => {
-        const { clientWidth, clientHeight } = document.querySelector("[data-tagebuch-symbol]") ?? document.body;
-        return { width: clientWidth, height: clientHeight };
-      });
-      // An empty document at the same address ends the terminal's own work; the host goes on sending prices.
-      await page.route("**/*", (route) => route.fulfill({ contentType: "text/html", body: "" }));
-      await page.reload();
-      await page.unrouteAll();
-      await page.evaluate(readFileSync(CHART_KIT, "utf8"));
-      await page.evaluate(showKitAlone, { symbol: SYMBOL, bars: world.market.bars(SYMBOL, "H1", 500), size });
-      await page.waitForTimeout(1_000);
-      return { value, baseline: await shareOfCore(page) };
-    } finally {
-      await terminal.close();
-    }
+    measured ??= measureShares();
+    const shares = await measured;
+    return { value: shares.terminal, baseline: shares[baseline] };
   },
-};
+});
+
+export const row = [
+  rowOf("A live chart left alone, of one core", "the bare chart kit with the same prices", "kit"),
+  rowOf("The same", "an empty page that is told the same prices", "nothing"),
+];
+
+/** The whole program as it starts, at the market's own pace, painted without a graphics card. */
+async function measureShares(): Promise<Shares> {
+  const terminal = await Terminal.prepare();
+  try {
+    await terminal.start();
+    const { page, world } = terminal;
+    await page.getByText("Kurse werden aktualisiert").first().waitFor();
+    await page.waitForTimeout(SETTLE_MS);
+    const own = await shareOfCore(page);
+    const size = await page.evaluate(() => {
+      const { clientWidth, clientHeight } = document.querySelector("[data-tagebuch-symbol]") ?? document.body;
+      return { width: clientWidth, height: clientHeight };
+    });
+    // An empty document at the same address ends the terminal's own work; the host goes on sending prices.
+    await page.route("**/*", (route) => route.fulfill({ contentType: "text/html", body: "" }));
+    await page.reload();
+    await page.unrouteAll();
+    await page.evaluate(() => void window.terminal?.bridge?.onTick(() => {}));
+    await page.waitForTimeout(1_000);
+    const nothing = await shareOfCore(page);
+    await page.evaluate(readFileSync(CHART_KIT, "utf8"));
+    await page.evaluate(showKitAlone, { symbol: SYMBOL, bars: world.market.bars(SYMBOL, "H1", 500), size });
+    await page.waitForTimeout(1_000);
+    return { terminal: own, nothing, kit: await shareOfCore(page) };
+  } finally {
+    await terminal.close();
+  }
+}
 
 /** What all processes of the browser take together. Whatever else the machine does only ever adds to it. */
 async function shareOfCore(page: Page): Promise<number> {
