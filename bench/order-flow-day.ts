@@ -32,7 +32,7 @@ const HOUR_MS = 3_600_000;
 const FULL_HOURS = 10;
 const DAY_HOURS = 24;
 
-export interface Held {
+interface Held {
   heapMB: number;
   nodes: number;
   listeners: number;
@@ -69,7 +69,7 @@ export const row = [
 ];
 
 /** The exchanges, the server and the page live through the same hours, in quick motion. */
-export async function passDay(hours: readonly number[], tell: (hour: number, held: Held) => void): Promise<void> {
+async function passDay(hours: readonly number[], tell: (hour: number, held: Held) => void): Promise<void> {
   const world = await startWorld({ seed: 3, alwaysOpen: true, exchanges: ["bitget"] });
   const server = await serveWorld(world);
   const browser = await chromium.launch({

@@ -2,7 +2,7 @@ import type { Connection, SymbolBinding } from "../../types";
 import type { BrokerReason } from "../broker-store";
 
 /** What a poll of the connections says about the active broker. */
-export type ChoiceStep =
+type ChoiceStep =
   { typ: "wahl"; conn: Connection } | { typ: "notnagel"; conn: Connection | null } | { typ: "keine"; conn?: null };
 
 export interface ChoiceInput {
