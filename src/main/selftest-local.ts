@@ -141,7 +141,7 @@ function row(
 }
 
 /** Redirects are answered, not followed. */
-export async function fetchPlainText(address: string, timeoutMs = TIMEOUT_MS): Promise<FetchedText> {
+async function fetchPlainText(address: string, timeoutMs = TIMEOUT_MS): Promise<FetchedText> {
   const start = Date.now();
   const answer = await exchange({
     url: address,

@@ -1,8 +1,8 @@
 import { app } from "electron";
 import type { AuthStatus } from "../page-api/types";
-import { createBridgeLifecycle } from "./bridge/bridge-lifecycle";
 import { spawnStandaloneDetached } from "./bridge/bridge-standalone";
 import { BridgeSubprocessManager } from "./bridge/bridge-subprocess";
+import { createBridgeLifecycle } from "./bridge/lifecycle/bridge-lifecycle";
 import { wireManager } from "./bridge/manager-events";
 import { createBridgeKeys } from "./bridge-key/bridge-key";
 import { createKeyStatusReporter } from "./bridge-key/bridge-key-status";

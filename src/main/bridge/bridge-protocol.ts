@@ -47,45 +47,45 @@ export function isOversized(line: string): boolean {
  * An unfinished line longer than `limit` characters keeps only its last `keep`.
  */
 export class LineSplitter {
-  private pieces: string[] = [];
-  private length = 0;
+  private _pieces: string[] = [];
+  private _length = 0;
 
   constructor(
-    private readonly limit: number,
-    private readonly keep: number,
+    private readonly _limit: number,
+    private readonly _keep: number,
   ) {}
 
   push(text: string, onLine: (line: string) => void): void {
     let start = 0;
     for (let end = text.indexOf("\n"); end !== -1; end = text.indexOf("\n", start)) {
-      const line = this.take(text.slice(start, end));
+      const line = this._take(text.slice(start, end));
       start = end + 1;
       if (line !== "") onLine(line);
     }
-    if (start < text.length) this.add(start === 0 ? text : text.slice(start));
+    if (start < text.length) this._add(start === 0 ? text : text.slice(start));
   }
 
   /** The line that has no end yet. */
   rest(): string {
-    return this.pieces.join("");
+    return this._pieces.join("");
   }
 
-  private take(end: string): string {
+  private _take(end: string): string {
     let line = end;
-    if (this.length > 0) {
-      this.pieces.push(end);
-      line = this.pieces.join("");
-      this.pieces = [];
-      this.length = 0;
+    if (this._length > 0) {
+      this._pieces.push(end);
+      line = this._pieces.join("");
+      this._pieces = [];
+      this._length = 0;
     }
     return line.endsWith("\r") ? line.slice(0, -1) : line;
   }
 
-  private add(piece: string): void {
-    this.pieces.push(piece);
-    this.length += piece.length;
-    if (this.length <= this.limit) return;
-    this.pieces = [this.rest().slice(-this.keep)];
-    this.length = this.keep;
+  private _add(piece: string): void {
+    this._pieces.push(piece);
+    this._length += piece.length;
+    if (this._length <= this._limit) return;
+    this._pieces = [this.rest().slice(-this._keep)];
+    this._length = this._keep;
   }
 }

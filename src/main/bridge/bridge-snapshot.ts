@@ -1,7 +1,5 @@
+import { isRecord } from "../../page-api/is-record";
 import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** One odd entry must not cost the others. */
 export function readSnapshot(params: unknown): BridgeStatusSnapshot {

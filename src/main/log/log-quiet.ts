@@ -40,69 +40,69 @@ function writeTo(output: Output, line: string): void {
 
 /** Counts high-rate notifications and writes one summary line a minute instead of a line each. */
 export class LeiseZaehler {
-  private readonly counts = new Map<string, number>();
-  private since = 0;
-  private timer: NodeJS.Timeout | null = null;
+  private readonly _counts = new Map<string, number>();
+  private _since = 0;
+  private _timer: NodeJS.Timeout | null = null;
 
-  constructor(private readonly output: Output) {}
+  constructor(private readonly _output: Output) {}
 
   merke(method: string): boolean {
     if (!LEISE_METHODEN.includes(method as LeiseMethode)) return false;
-    if (this.counts.size === 0) this.since = Date.now();
-    this.counts.set(method, (this.counts.get(method) ?? 0) + 1);
-    this.timer ??= setTimeout(() => {
-      this.timer = null;
+    if (this._counts.size === 0) this._since = Date.now();
+    this._counts.set(method, (this._counts.get(method) ?? 0) + 1);
+    this._timer ??= setTimeout(() => {
+      this._timer = null;
       this.flush();
     }, INTERVAL_MS).unref();
     return true;
   }
 
   flush(): string | null {
-    if (this.timer) clearTimeout(this.timer);
-    this.timer = null;
-    if (this.counts.size === 0) return null;
-    const seconds = Math.max(0, Math.round((Date.now() - this.since) / 1000));
-    const parts = LEISE_METHODEN.filter((method) => this.counts.has(method)).map(
-      (method) => `${method.slice("event.".length)}=${this.counts.get(method)}`,
+    if (this._timer) clearTimeout(this._timer);
+    this._timer = null;
+    if (this._counts.size === 0) return null;
+    const seconds = Math.max(0, Math.round((Date.now() - this._since) / 1000));
+    const parts = LEISE_METHODEN.filter((method) => this._counts.has(method)).map(
+      (method) => `${method.slice("event.".length)}=${this._counts.get(method)}`,
     );
-    this.counts.clear();
+    this._counts.clear();
     const line = `leise ${parts.join(" ")} (${seconds} s)`;
-    writeTo(this.output, line);
+    writeTo(this._output, line);
     return line;
   }
 }
 
 /** Writes a repeated line once, then once a minute with its count. */
 export class WiederholDrossel {
-  private readonly open = new Map<string, { count: number; line: string; timer: NodeJS.Timeout }>();
+  private readonly _open = new Map<string, { count: number; line: string; timer: NodeJS.Timeout }>();
 
-  constructor(private readonly output: Output) {}
+  constructor(private readonly _output: Output) {}
 
   melde(key: string, line: string): boolean {
     if (typeof key !== "string" || key === "") return false;
-    const entry = this.open.get(key);
+    const entry = this._open.get(key);
     if (entry) {
       entry.count += 1;
       entry.line = line;
       return false;
     }
-    if (this.open.size < MAX_KEYS) {
-      const timer = setTimeout(() => this.end(key), INTERVAL_MS).unref();
-      this.open.set(key, { count: 1, line, timer });
+    if (this._open.size < MAX_KEYS) {
+      const timer = setTimeout(() => this._end(key), INTERVAL_MS).unref();
+      this._open.set(key, { count: 1, line, timer });
     }
-    writeTo(this.output, line);
+    writeTo(this._output, line);
     return true;
   }
 
   flush(): void {
-    for (const key of [...this.open.keys()]) this.end(key);
+    for (const key of [...this._open.keys()]) this._end(key);
   }
 
-  private end(key: string): void {
-    const entry = this.open.get(key);
+  private _end(key: string): void {
+    const entry = this._open.get(key);
     if (!entry) return;
     clearTimeout(entry.timer);
-    this.open.delete(key);
-    if (entry.count > 1) writeTo(this.output, `${entry.line} (×${entry.count} in 60 s)`);
+    this._open.delete(key);
+    if (entry.count > 1) writeTo(this._output, `${entry.line} (×${entry.count} in 60 s)`);
   }
 }

@@ -6,27 +6,27 @@ type Listener = (status: ServerBridgeStatus) => void;
 
 /** Asks the server every few seconds how it sees the user's bridge. */
 export class StatusPoller {
-  private timer: NodeJS.Timeout | null = null;
-  private last: ServerBridgeStatus = record("unknown", null);
-  private readonly listeners = new Set<Listener>();
+  private _timer: NodeJS.Timeout | null = null;
+  private _last: ServerBridgeStatus = record("unknown", null);
+  private readonly _listeners = new Set<Listener>();
 
-  constructor(private readonly send?: SendRequest) {}
+  constructor(private readonly _send?: SendRequest) {}
 
   start(): void {
-    if (this.timer) return;
+    if (this._timer) return;
     void this.refresh();
-    this.timer = setInterval(() => void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
+    this._timer = setInterval(() => void this.refresh(), STATUSBAR_POLL_INTERVAL_MS);
   }
 
   stop(): void {
-    if (this.timer) clearInterval(this.timer);
-    this.timer = null;
+    if (this._timer) clearInterval(this._timer);
+    this._timer = null;
   }
 
   async refresh(): Promise<ServerBridgeStatus> {
-    const status = await this.ask();
-    this.last = status;
-    for (const listener of [...this.listeners]) {
+    const status = await this._ask();
+    this._last = status;
+    for (const listener of [...this._listeners]) {
       try {
         listener(status);
       } catch {
@@ -37,20 +37,20 @@ export class StatusPoller {
   }
 
   getLast(): ServerBridgeStatus {
-    return this.last;
+    return this._last;
   }
 
   /** Also calls back at once with what is known. */
   onUpdate(listener: Listener): () => void {
-    this.listeners.add(listener);
-    listener(this.last);
-    return () => this.listeners.delete(listener);
+    this._listeners.add(listener);
+    listener(this._last);
+    return () => this._listeners.delete(listener);
   }
 
-  private async ask(): Promise<ServerBridgeStatus> {
+  private async _ask(): Promise<ServerBridgeStatus> {
     const url = APP_URL + BRIDGE_STATUS_PATH;
     const bounds = { timeoutMs: 15_000, maxBytes: 1024 * 1024 };
-    const answer = await exchange({ url, cookies: true, cache: "no-cache", ...bounds }, this.send);
+    const answer = await exchange({ url, cookies: true, cache: "no-cache", ...bounds }, this._send);
     if (answer.failure) {
       const message = answer.failure === "timeout" ? "timeout" : answer.message || "Netzwerk-Fehler";
       return record("error", Date.now(), message);

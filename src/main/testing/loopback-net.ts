@@ -18,56 +18,56 @@ export async function loopbackNet(handler: RequestListener): Promise<SendRequest
 }
 
 class LoopbackRequest extends EventEmitter {
-  private body = "";
-  private aborted = false;
-  private current: ReturnType<typeof request> | null = null;
-  private followed = false;
+  private _body = "";
+  private _aborted = false;
+  private _current: ReturnType<typeof request> | null = null;
+  private _followed = false;
 
   constructor(
-    private readonly options: ClientRequestConstructorOptions,
-    private readonly port: number,
+    private readonly _options: ClientRequestConstructorOptions,
+    private readonly _port: number,
   ) {
     super();
   }
 
   write(text: string): void {
-    this.body += text;
+    this._body += text;
   }
 
   end(): void {
-    const { url, protocol, hostname, path, method = "GET" } = this.options;
-    this.send(new URL(url ?? `${protocol}//${hostname}${path}`), method);
+    const { url, protocol, hostname, path, method = "GET" } = this._options;
+    this._send(new URL(url ?? `${protocol}//${hostname}${path}`), method);
   }
 
   followRedirect(): void {
-    this.followed = true;
+    this._followed = true;
   }
 
   abort(): void {
-    this.aborted = true;
-    this.current?.destroy();
+    this._aborted = true;
+    this._current?.destroy();
   }
 
-  private send(url: URL, method: string): void {
-    const headers = { ...this.options.headers, host: url.host };
+  private _send(url: URL, method: string): void {
+    const headers = { ...this._options.headers, host: url.host };
     const path = url.pathname + url.search;
-    this.current = request({ host: "127.0.0.1", port: this.port, path, method, headers }, (response) => {
+    this._current = request({ host: "127.0.0.1", port: this._port, path, method, headers }, (response) => {
       const target = response.headers.location;
-      if (target) this.redirect(response, new URL(target, url));
+      if (target) this._redirect(response, new URL(target, url));
       else this.emit("response", response);
     });
-    this.current.on("error", (error) => {
-      if (!this.aborted) this.emit("error", error);
+    this._current.on("error", (error) => {
+      if (!this._aborted) this.emit("error", error);
     });
-    this.current.end(this.body);
+    this._current.end(this._body);
   }
 
-  private redirect(response: IncomingMessage, target: URL): void {
-    this.followed = this.options.redirect !== "manual";
+  private _redirect(response: IncomingMessage, target: URL): void {
+    this._followed = this._options.redirect !== "manual";
     this.emit("redirect", response.statusCode, "GET", target.href, response.headers);
     response.resume();
-    if (this.aborted) return;
-    if (this.followed) this.send(target, "GET");
+    if (this._aborted) return;
+    if (this._followed) this._send(target, "GET");
     else this.emit("error", new Error("Redirect was cancelled"));
   }
 }

@@ -2,9 +2,9 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createFeed } from "../../../standins/feed";
-import { createBridgeLifecycle } from "../bridge/bridge-lifecycle";
 import { resolveSpawn } from "../bridge/bridge-program";
 import { BridgeSubprocessManager } from "../bridge/bridge-subprocess";
+import { createBridgeLifecycle } from "../bridge/lifecycle/bridge-lifecycle";
 import { createKeyFixture } from "../testing/bridge-keys";
 import { bridgeWorld, tempFolder } from "../testing/bridge-world";
 

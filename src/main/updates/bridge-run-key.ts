@@ -12,17 +12,17 @@ export interface RunKeyOptions {
 
 /** The autostart entry that the standalone bridge made for itself on Windows. */
 export class BridgeRunKey {
-  private readonly options: RunKeyOptions;
+  private readonly _options: RunKeyOptions;
 
   constructor(options: Partial<RunKeyOptions> = {}) {
-    this.options = { platform: process.platform, reg: runReg, ...options };
+    this._options = { platform: process.platform, reg: runReg, ...options };
   }
 
   /** The managed version that the entry starts; null when it points anywhere else. */
   version(managedRoot: string): string | null {
-    if (this.options.platform !== "win32") return null;
+    if (this._options.platform !== "win32") return null;
     try {
-      const output = this.options.reg(["query", RUN_KEY_PATH, "/v", RUN_KEY_NAME]);
+      const output = this._options.reg(["query", RUN_KEY_PATH, "/v", RUN_KEY_NAME]);
       const command = /REG_SZ\s+(.*)/.exec(output)?.[1]?.trim().replace(/^"|"$/g, "") ?? "";
       return versionBelow(managedRoot, command);
     } catch {
@@ -31,8 +31,8 @@ export class BridgeRunKey {
   }
 
   pointTo(binary: string): void {
-    if (this.options.platform !== "win32") return;
-    this.options.reg(["add", RUN_KEY_PATH, "/v", RUN_KEY_NAME, "/t", "REG_SZ", "/d", `"${binary}"`, "/f"]);
+    if (this._options.platform !== "win32") return;
+    this._options.reg(["add", RUN_KEY_PATH, "/v", RUN_KEY_NAME, "/t", "REG_SZ", "/d", `"${binary}"`, "/f"]);
   }
 }
 

@@ -24,22 +24,22 @@ type CycleReason = "startup" | "interval" | "after-login" | "manual";
 
 /** Keeps the bridge current: fetches, checks and installs a new version beside the old ones, then has it started. */
 export class BridgeUpdater {
-  private dependencies: Partial<BridgeUpdaterDependencies> = {};
-  private status: BridgeUpdateStatus = { phase: "idle" };
-  private timers: NodeJS.Timeout[] = [];
-  private inFlight = false;
-  private lastFetchAt = 0;
+  private _dependencies: Partial<BridgeUpdaterDependencies> = {};
+  private _status: BridgeUpdateStatus = { phase: "idle" };
+  private _timers: NodeJS.Timeout[] = [];
+  private _inFlight = false;
+  private _lastFetchAt = 0;
 
   constructor(
-    private readonly versions: BridgeVersions = bridgeVersions,
-    private readonly send?: SendRequest,
-    private readonly feed: () => string = aktiveBasis,
+    private readonly _versions: BridgeVersions = bridgeVersions,
+    private readonly _send?: SendRequest,
+    private readonly _feed: () => string = aktiveBasis,
   ) {}
 
   init(dependencies: Partial<BridgeUpdaterDependencies>): void {
-    this.dependencies = dependencies;
-    this.versions.gc();
-    this.timers = [
+    this._dependencies = dependencies;
+    this._versions.gc();
+    this._timers = [
       setTimeout(() => void this.runCycle("startup"), CHECK_DELAY_MS),
       setInterval(() => void this.runCycle("interval"), CHECK_INTERVAL_MS),
     ];
@@ -56,50 +56,51 @@ export class BridgeUpdater {
   }
 
   getUpdateStatus(): BridgeUpdateStatus {
-    return { ...this.status, activeVersion: this.versions.getActiveVersion() };
+    return { ...this._status, activeVersion: this._versions.getActiveVersion() };
   }
 
   dispose(): void {
-    for (const timer of this.timers) clearTimeout(timer);
-    this.timers = [];
+    for (const timer of this._timers) clearTimeout(timer);
+    this._timers = [];
   }
 
   /** One at a time; what comes meanwhile is dropped. */
   async runCycle(reason: CycleReason): Promise<void> {
-    if (this.inFlight) return;
-    if (reason !== "manual" && Date.now() - this.lastFetchAt < MANIFEST_THROTTLE_MS) return;
+    if (this._inFlight) return;
+    if (reason !== "manual" && Date.now() - this._lastFetchAt < MANIFEST_THROTTLE_MS) return;
     // Set before the fetch: a feed that is down is not to be asked more often.
-    this.lastFetchAt = Date.now();
-    this.inFlight = true;
+    this._lastFetchAt = Date.now();
+    this._inFlight = true;
     try {
-      this.setStatus({ phase: "checking", reason });
-      await this.update();
+      this._setStatus({ phase: "checking", reason });
+      await this._update();
     } catch (failure) {
       console.error(`[bridge-updater] cycle failed (${reason}):`, messageOf(failure));
-      this.setStatus({ phase: "error", message: messageOf(failure) });
+      this._setStatus({ phase: "error", message: messageOf(failure) });
     } finally {
-      this.inFlight = false;
+      this._inFlight = false;
     }
   }
 
-  private async update(): Promise<void> {
-    const { versions, send } = this;
-    const feed = this.feed();
+  private async _update(): Promise<void> {
+    const versions = this._versions;
+    const send = this._send;
+    const feed = this._feed();
     const manifest = await fetchManifest(feed, send).catch((failure) => {
       if (failure.code === 404) return null;
       throw failure;
     });
-    if (!manifest) return this.setStatus({ phase: "idle", note: "no_manifest" });
+    if (!manifest) return this._setStatus({ phase: "idle", note: "no_manifest" });
     const decision = decideUpdate(manifest.payload, versions);
     if (!decision.update) {
       const offered = decision.reason === "uptodate" ? { version: decision.manifest } : {};
-      this.setStatus({ phase: "idle", note: decision.reason, ...offered });
+      this._setStatus({ phase: "idle", note: decision.reason, ...offered });
       versions.gc();
       return;
     }
 
     const { version, artifact, protocol } = decision;
-    this.setStatus({ phase: "downloading", version, percent: 0 });
+    this._setStatus({ phase: "downloading", version, percent: 0 });
     const staging = versions.stagingDir();
     if (!staging) throw new Error("no_staging_dir");
     mkdirSync(staging, { recursive: true });
@@ -108,49 +109,49 @@ export class BridgeUpdater {
     try {
       const url = artifactUrl(artifact.url, feed);
       if (!url) throw new Error("artifact_url_invalid");
-      await httpDownloadToFile(url, partFile, artifact.size, (percent) => this.progress(version, percent), send);
-      this.setStatus({ phase: "verifying", version });
+      await httpDownloadToFile(url, partFile, artifact.size, (percent) => this._progress(version, percent), send);
+      this._setStatus({ phase: "verifying", version });
       await checkPackage(partFile, artifact);
-      this.setStatus({ phase: "installing", version });
+      this._setStatus({ phase: "installing", version });
       install({ version, partFile, artifact, protocol, outer: manifest.outer }, versions);
     } finally {
       rmSync(partFile, { force: true });
     }
-    if (!(await this.activate(version))) return;
+    if (!(await this._activate(version))) return;
     // Only now: until it is known to run, the version before must stay to go back to.
     versions.syncRunKey(version);
     versions.gc();
   }
 
   /** True when the new version runs. Otherwise the next start takes it, unless it was found broken. */
-  private async activate(version: string): Promise<boolean> {
-    const { getManager, isTerminalUpdateReady, requestRestart } = this.dependencies;
+  private async _activate(version: string): Promise<boolean> {
+    const { getManager, isTerminalUpdateReady, requestRestart } = this._dependencies;
     if (getManager?.()?.getState() !== "running" || !requestRestart) {
-      this.setStatus({ phase: "staged", version });
+      this._setStatus({ phase: "staged", version });
       return false;
     }
     if (isTerminalUpdateReady?.()) {
       // That one restarts everything anyway.
-      this.setStatus({ phase: "staged", version, reason: "deferred_terminal_update_ready" });
+      this._setStatus({ phase: "staged", version, reason: "deferred_terminal_update_ready" });
       return false;
     }
     const { ok, reason } = await requestRestart(version).catch(() => ({ ok: false, reason: "restart_threw" }));
-    if (ok) this.setStatus({ phase: "updated", version });
-    else if (reason === "restart_failed") this.setStatus({ phase: "error", version, message: "update_rolled_back" });
-    else this.setStatus({ phase: "staged", version, reason: reason ?? "busy" });
+    if (ok) this._setStatus({ phase: "updated", version });
+    else if (reason === "restart_failed") this._setStatus({ phase: "error", version, message: "update_rolled_back" });
+    else this._setStatus({ phase: "staged", version, reason: reason ?? "busy" });
     return ok;
   }
 
-  private progress(version: string, percent: number): void {
-    if (percent !== this.status.percent) this.setStatus({ phase: "downloading", version, percent });
+  private _progress(version: string, percent: number): void {
+    if (percent !== this._status.percent) this._setStatus({ phase: "downloading", version, percent });
   }
 
-  private setStatus(status: BridgeUpdateStatus): void {
-    this.status = status;
+  private _setStatus(status: BridgeUpdateStatus): void {
+    this._status = status;
     const { phase, ...fields } = status;
     log("updater", phase, fields);
     try {
-      this.dependencies.broadcast?.(status);
+      this._dependencies.broadcast?.(status);
     } catch {
       // A page that can't be reached asks for the status later.
     }

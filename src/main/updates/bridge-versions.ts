@@ -34,13 +34,13 @@ export interface BridgeVersionsOptions {
  * throws: what is unreadable or unsigned does not count, and the seed is always left.
  */
 export class BridgeVersions {
-  private readonly options: BridgeVersionsOptions;
+  private readonly _options: BridgeVersionsOptions;
   /** What the last check of a version's files said, for `getActiveVersion` alone. */
-  private readonly seen = new Map<string, { stamp: string; valid: boolean }>();
+  private readonly _seen = new Map<string, { stamp: string; valid: boolean }>();
 
   constructor(options: Partial<BridgeVersionsOptions> = {}) {
     const { platform = process.platform } = options;
-    this.options = {
+    this._options = {
       managedRoot: () => folderIn(() => app.getPath("userData")),
       seedDir: () => folderIn(() => process.resourcesPath),
       platform,
@@ -52,7 +52,7 @@ export class BridgeVersions {
 
   /** What a start takes from the managed versions: the newest one above the seed whose files check out. */
   resolveManagedBinary(): { path: string; version: string } | null {
-    const entry = this.newestValid((candidate) => this.verifyAndNote(candidate));
+    const entry = this._newestValid((candidate) => this._verifyAndNote(candidate));
     return entry && { path: entry.binary, version: entry.version };
   }
 
@@ -63,16 +63,16 @@ export class BridgeVersions {
 
   /** The same for display and log: a program is hashed again only after its files changed. */
   getActiveVersion(): string {
-    return this.newestValid((candidate) => this.verifiedBefore(candidate))?.version ?? this.seedVersion();
+    return this._newestValid((candidate) => this._verifiedBefore(candidate))?.version ?? this.seedVersion();
   }
 
   seedVersion(): string {
-    return this.readVersionJson(this.options.seedDir())?.version ?? NO_VERSION;
+    return this.readVersionJson(this._options.seedDir())?.version ?? NO_VERSION;
   }
 
   /** The path of the shipped program, if there is one. */
   seedBinary(): string | null {
-    const dir = this.options.seedDir();
+    const dir = this._options.seedDir();
     const path = dir && join(dir, this.binaryName());
     return path && existsSync(path) ? path : null;
   }
@@ -80,7 +80,7 @@ export class BridgeVersions {
   /** The same program outside the terminal's own folder; null when it can't be copied. */
   copySeed(): string | null {
     const seed = this.seedBinary();
-    const dir = this.inRoot("standalone");
+    const dir = this._inRoot("standalone");
     if (!seed || !dir) return null;
     const copy = join(dir, this.binaryName());
     try {
@@ -88,21 +88,21 @@ export class BridgeVersions {
       copyFileSync(seed, copy);
     } catch (failure) {
       // An earlier copy may still run, and can't be replaced then.
-      this.options.log(`Kopie der Bridge fuer den Standalone-Start fehlgeschlagen: ${messageOf(failure)}`);
+      this._options.log(`Kopie der Bridge fuer den Standalone-Start fehlgeschlagen: ${messageOf(failure)}`);
     }
     return existsSync(copy) ? copy : null;
   }
 
   binaryName(): string {
-    return this.options.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
+    return this._options.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
   }
 
   managedRoot(): string | null {
-    return this.options.managedRoot();
+    return this._options.managedRoot();
   }
 
   stagingDir(): string | null {
-    return this.inRoot(".staging");
+    return this._inRoot(".staging");
   }
 
   /** The usable versions, newest first. */
@@ -135,7 +135,7 @@ export class BridgeVersions {
   /** Checks signature, version and program file. A folder placed by hand does not pass. */
   verifyManaged({ version, dir, binary }: ManagedBridgeVersion): boolean {
     try {
-      const expected = signedHash(dir, version, this.options.platform);
+      const expected = signedHash(dir, version, this._options.platform);
       if (!expected) return false;
       if (createHash("sha256").update(readFileSync(binary)).digest("hex") === expected) return true;
       console.warn(`[bridge-updater] sha256 mismatch for managed v${version} — refusing to spawn`);
@@ -154,22 +154,22 @@ export class BridgeVersions {
   recordRunningVersion(version: string): void {
     if (!isVersionText(version)) return;
     this.syncRunKey(version);
-    const dir = this.inRoot(version);
+    const dir = this._inRoot(version);
     if (dir) markRan(dir);
-    noteRunVersion(this.managedRoot(), version, this.options.log);
+    noteRunVersion(this.managedRoot(), version, this._options.log);
   }
 
   /** A version that has run here before only had a bad moment; a new one is left alone for a week. */
   noteFailedStart(version: string): void {
-    const dir = isVersionText(version) ? this.inRoot(version) : null;
+    const dir = isVersionText(version) ? this._inRoot(version) : null;
     if (!dir || hasRun(dir) || version === this.readHighwater()) return;
-    this.options.log(`v${version} wurde nicht bereit — eine Woche gesperrt`);
+    this._options.log(`v${version} wurde nicht bereit — eine Woche gesperrt`);
     markBad(dir);
   }
 
   isBad(version: string): boolean {
-    const dir = this.inRoot(version);
-    const allow = () => this.options.log(`.bad-Marker v${version} abgelaufen — Version wieder zugelassen`);
+    const dir = this._inRoot(version);
+    const allow = () => this._options.log(`.bad-Marker v${version} abgelaufen — Version wieder zugelassen`);
     return dir !== null && isMarkedBad(dir, allow);
   }
 
@@ -177,14 +177,14 @@ export class BridgeVersions {
   syncRunKey(version: string): void {
     const root = this.managedRoot();
     if (!root || !isVersionText(version)) return;
-    const before = this.options.runKey.version(root);
+    const before = this._options.runKey.version(root);
     const binary = join(root, version, this.binaryName());
     if (!before || before === version || !existsSync(binary)) return;
     try {
-      this.options.runKey.pointTo(binary);
-      this.options.log(`Run-Key nachgezogen: v${before} → v${version}`);
+      this._options.runKey.pointTo(binary);
+      this._options.log(`Run-Key nachgezogen: v${before} → v${version}`);
     } catch (failure) {
-      this.options.log(`Run-Key-Nachzug fehlgeschlagen: ${messageOf(failure)}`);
+      this._options.log(`Run-Key-Nachzug fehlgeschlagen: ${messageOf(failure)}`);
     }
   }
 
@@ -199,7 +199,7 @@ export class BridgeVersions {
     if (found.length > 1) {
       const active = this.versionToStart();
       const fallback = found.find(({ version }) => cmpVersion(version, active) < 0)?.version;
-      const autostart = this.options.runKey.version(root);
+      const autostart = this._options.runKey.version(root);
       const wanted = [active, fallback, lastRun(found) ?? this.readHighwater()].filter(
         (version) => version !== undefined,
       );
@@ -207,32 +207,32 @@ export class BridgeVersions {
       const kept = `keep=${keep.join(",")}${autostart ? `, runkey=v${autostart}` : ""}`;
       for (const { version, dir } of found) {
         if (keep.includes(version) || version === autostart || this.isBad(version)) continue;
-        this.options.log(`gc: loesche v${version} (${kept})`);
+        this._options.log(`gc: loesche v${version} (${kept})`);
         remove(dir);
-        if (existsSync(dir)) this.options.log(`gc: v${version} NICHT vollstaendig entfernt (gelockt?)`);
+        if (existsSync(dir)) this._options.log(`gc: v${version} NICHT vollstaendig entfernt (gelockt?)`);
       }
     }
     remove(join(root, ".staging"));
   }
 
-  private newestValid(isValid: (entry: ManagedBridgeVersion) => boolean): ManagedBridgeVersion | null {
+  private _newestValid(isValid: (entry: ManagedBridgeVersion) => boolean): ManagedBridgeVersion | null {
     const seed = this.seedVersion();
     return this.listManaged().find((entry) => cmpVersion(entry.version, seed) > 0 && isValid(entry)) ?? null;
   }
 
-  private verifiedBefore(entry: ManagedBridgeVersion): boolean {
-    const seen = this.seen.get(entry.dir);
-    return seen?.stamp === stampOf(entry) ? seen.valid : this.verifyAndNote(entry);
+  private _verifiedBefore(entry: ManagedBridgeVersion): boolean {
+    const seen = this._seen.get(entry.dir);
+    return seen?.stamp === stampOf(entry) ? seen.valid : this._verifyAndNote(entry);
   }
 
-  private verifyAndNote(entry: ManagedBridgeVersion): boolean {
+  private _verifyAndNote(entry: ManagedBridgeVersion): boolean {
     const stamp = stampOf(entry);
     const valid = this.verifyManaged(entry);
-    this.seen.set(entry.dir, { stamp, valid });
+    this._seen.set(entry.dir, { stamp, valid });
     return valid;
   }
 
-  private inRoot(name: string): string | null {
+  private _inRoot(name: string): string | null {
     const root = this.managedRoot();
     return root && join(root, name);
   }

@@ -1,4 +1,5 @@
 import { WHALE_SERVICE_ORIGIN } from "../../page-api/hosts";
+import { isRecord } from "../../page-api/is-record";
 import type { WhaleHttpResponse } from "../../page-api/types";
 import { IS_PACKAGED } from "../config";
 import { decodeBase64 } from "./base64";
@@ -100,9 +101,6 @@ async function readBounded(response: Response): Promise<Buffer> {
   }
   return Buffer.concat(chunks);
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const sameSet = (names: readonly string[], wanted: readonly string[]) =>
   names.length === wanted.length && wanted.every((name) => names.includes(name));

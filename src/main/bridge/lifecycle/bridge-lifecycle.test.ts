@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AuthStatus, LifecycleResult } from "../../page-api/types";
-import { createKeyFixture } from "../testing/bridge-keys";
+import type { AuthStatus, LifecycleResult } from "../../../page-api/types";
+import { createKeyFixture } from "../../testing/bridge-keys";
 import { type BridgeLifecycle, createBridgeLifecycle } from "./bridge-lifecycle";
 
 let fixture: ReturnType<typeof createKeyFixture>;
