@@ -1,8 +1,8 @@
 import type { Tick } from "../../../src/page-api/types";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { tellAccountClock } from "../../state/accounts/account-clock";
+import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
-import { fetchHistoryPage } from "../../state/prices/broker-reads-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
@@ -46,9 +46,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   /** The server has no running bars: what has passed of one is told by the finished minutes. */
   let lentMinutes: readonly Candle[] = [];
   let price = 0;
-  let lastBid = 0;
-  let lastAsk = 0;
-  let lastChangeMs = 0;
+  const isNews = createNewsCheck();
 
   const isSilent = () => Date.now() - lastTickMs > SILENCE_MS;
 
@@ -133,17 +131,6 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     void readIfDue();
   };
 
-  /** The server tells the last prices again and again, through the whole weekend, and without their time. */
-  const isNews = ({ bid, ask }: Tick): boolean => {
-    const isChanged = lastBid > 0 && (bid !== lastBid || ask !== lastAsk);
-    lastBid = bid;
-    lastAsk = ask;
-    if (!isChanged) return false;
-    const isSure = Date.now() - lastChangeMs < DOUBT_MS;
-    lastChangeMs = Date.now();
-    return isSure;
-  };
-
   // Also without prices: the computer may wake up to a closed market, and a quiet one has finished bars too.
   live.onCheck = () => void readIfDue();
   const stopListening = addTickListener(onTick);
@@ -154,6 +141,22 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     live.onCheck = null;
     live.stop();
     void requestTickSubscription(connectionId, [], "active", panelId);
+  };
+}
+
+/** The server tells the last prices again and again, through the whole weekend, and without their time. */
+function createNewsCheck(): (tick: Tick) => boolean {
+  let lastBid = 0;
+  let lastAsk = 0;
+  let lastChangeMs = 0;
+  return ({ bid, ask }) => {
+    const isChanged = lastBid > 0 && (bid !== lastBid || ask !== lastAsk);
+    lastBid = bid;
+    lastAsk = ask;
+    if (!isChanged) return false;
+    const isSure = Date.now() - lastChangeMs < DOUBT_MS;
+    lastChangeMs = Date.now();
+    return isSure;
   };
 }
 

@@ -13,6 +13,7 @@ import { type HeikinAshiState, toHeikinAshi, updateHeikinAshi } from "../heikin-
 import { type CandleSeries, type ChartApi, inOrder, kitTime, pointAt, quietly } from "../kit";
 import { priceFormatFor } from "../price-texts";
 import type { ChartStyle } from "./chart-style";
+import { addLongSeries } from "./long-series";
 import { NewestValueLabel } from "./newest-value-label";
 
 type Companion =
@@ -36,8 +37,8 @@ export class PriceSeries {
     style: ChartStyle,
   ) {
     // Added before the main series, the real candles lie under it.
-    const under = _overlay === "realCandles" ? _chart.addSeries(CandlestickSeries, QUIET) : null;
-    this.candles = _chart.addSeries(CandlestickSeries, this._showsCandles() ? {} : QUIET);
+    const under = _overlay === "realCandles" ? addLongSeries(_chart, CandlestickSeries, QUIET) : null;
+    this.candles = addLongSeries(_chart, CandlestickSeries, this._showsCandles() ? {} : QUIET);
     this._companion = under ? { shows: "candles", series: under } : this._addCloses();
     this._candleLabel = this._showsCandles() ? new NewestValueLabel(this.candles) : null;
     this._closeLabel = this._companion?.shows === "close" ? new NewestValueLabel(this._companion.series) : null;
@@ -102,12 +103,12 @@ export class PriceSeries {
   private _addCloses(): Companion | null {
     const chart = this._chart;
     if (this._kind === "line")
-      return { shows: "close", series: chart.addSeries(LineSeries, { lineWidth: 2, priceLineVisible: false }) };
+      return { shows: "close", series: addLongSeries(chart, LineSeries, { lineWidth: 2, priceLineVisible: false }) };
     if (this._kind === "area")
-      return { shows: "close", series: chart.addSeries(AreaSeries, { lineWidth: 2, priceLineVisible: false }) };
+      return { shows: "close", series: addLongSeries(chart, AreaSeries, { lineWidth: 2, priceLineVisible: false }) };
     if (this._overlay !== "realLine") return null;
     const options = { lineWidth: 1, priceLineVisible: false, crosshairMarkerVisible: false } as const;
-    return { shows: "close", series: chart.addSeries(LineSeries, options) };
+    return { shows: "close", series: addLongSeries(chart, LineSeries, options) };
   }
 
   private _toHeikinAshi(bar: Candle, before: Candle | undefined) {

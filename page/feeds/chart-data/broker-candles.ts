@@ -1,5 +1,5 @@
+import { loadHistoryPaged } from "../../state/prices/bar-history";
 import { barsCacheKey, getCachedBars } from "../../state/prices/bars-cache";
-import { loadHistoryPaged } from "../../state/prices/broker-reads-history";
 import { cutAtLastGap } from "../../state/prices/candles";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { uploadServerHistory } from "../../state/server/history-upload";

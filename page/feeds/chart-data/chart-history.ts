@@ -1,4 +1,4 @@
-import { fetchHistoryPage, joinOlderPage } from "../../state/prices/broker-reads-history";
+import { fetchHistoryPage, joinOlderPage } from "../../state/prices/bar-history";
 import { mergeBarsByTime } from "../../state/prices/candles";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";

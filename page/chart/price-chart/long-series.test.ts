@@ -1,0 +1,62 @@
+import { AreaSeries, CandlestickSeries, createChart, LineSeries, MismatchDirection } from "lightweight-charts";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type ChartApi, kitTime } from "../kit";
+import { addLongSeries } from "./long-series";
+import { letChartsRun } from "./test-kit";
+
+interface LongSeries<T> {
+  setData(points: T[]): void;
+  update(point: T, isOlder?: boolean): void;
+  data(): readonly unknown[];
+  dataByIndex(index: number, direction?: MismatchDirection): unknown;
+}
+
+let chart: ChartApi;
+beforeEach(() => {
+  letChartsRun();
+  chart = createChart(document.body.appendChild(document.createElement("div")));
+});
+afterEach(() => chart.remove());
+
+const close = (minute: number, value = 100 + Math.sin(minute)) => ({ time: kitTime(minute * 60), value });
+const candle = (minute: number, value = 100 + Math.sin(minute)) => {
+  return { time: kitTime(minute * 60), open: 100, high: 102, low: 98, close: value };
+};
+const listOf = <T>(point: (minute: number) => T, from: number, to: number) =>
+  Array.from({ length: to - from }, (_, at) => point(from + at));
+
+function expectWhole<T>(series: LongSeries<T>, point: (minute: number, value?: number) => T): void {
+  series.setData(listOf(point, 0, 5000));
+  // More new points than the newest part may hold, and late news of an old one.
+  for (const added of listOf(point, 5000, 6500)) series.update(added);
+  series.update(point(2000, 99), true);
+  series.update(point(6499, 101));
+
+  const expected = listOf(point, 0, 6500);
+  expected[2000] = point(2000, 99);
+  expected[6499] = point(6499, 101);
+  expect(series.data()).toEqual(expected);
+  const { NearestLeft, NearestRight } = MismatchDirection;
+  for (const at of [10, 4999, 6499]) expect(series.dataByIndex(at)).toEqual(expected[at]);
+  expect(series.dataByIndex(9999, NearestLeft)).toEqual(expected[6499]);
+  expect(series.dataByIndex(-5, NearestRight)).toEqual(expected[0]);
+
+  series.setData(expected.slice(0, 3));
+  expect(series.data()).toEqual(expected.slice(0, 3));
+}
+
+test("older points stand apart, and whoever uses the series sees one", () => {
+  expectWhole(addLongSeries(chart, CandlestickSeries, {}), candle);
+  expectWhole(addLongSeries(chart, LineSeries, {}), close);
+  expectWhole(addLongSeries(chart, AreaSeries, {}), close);
+});
+
+test("a price touches only the newest part", () => {
+  const series = addLongSeries(chart, CandlestickSeries, {});
+  series.setData(listOf(candle, 0, 5000));
+  const lengths = chart
+    .panes()[0]
+    ?.getSeries()
+    .map((part) => part.data().length);
+  expect(lengths).toEqual([4000, 1000]);
+});
