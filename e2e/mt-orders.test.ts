@@ -40,6 +40,27 @@ test.each([
   await expect.poll(() => row.count()).toBe(0);
 });
 
+test.each([
+  ["of this machine", LOCAL],
+  ["elsewhere, of whose symbols only the names are known", REMOTE],
+])("a broker that takes only quarters of a point gets no other stops, from an account %s", async (_, account) => {
+  const terminal = await launch();
+  const { page } = terminal;
+  const { buy, bought, showStops } = await openTicket(terminal, account, "NAS100");
+  await showStops.click();
+  await buy.click();
+  await page.getByText(/Buy .* NAS100 — Ausgeführt/).waitFor();
+  const [first] = bought();
+  const stop = page.locator(`[data-price-line^="pos-sl-${account.id}"]`);
+  await stop.waitFor();
+  // Away from the market: on this chart a few pixels are more than the whole distance.
+  await drag(terminal, stop, 9);
+  await page.getByText(/^SL verschoben auf/).waitFor();
+  const moved = bought()[0];
+  expect(moved?.sl).toBeLessThan(first?.sl ?? 0);
+  expect([first?.sl, first?.tp, moved?.sl].map((price) => (price ?? Number.NaN) % 0.25)).toEqual([0, 0, 0]);
+});
+
 test("while the server's account data fail, the bridge's own word sizes the order and shows it everywhere", async () => {
   const terminal = await launch();
   const { world } = terminal;

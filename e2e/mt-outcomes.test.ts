@@ -109,8 +109,10 @@ test("a ticket that another window covers takes no quick trade, and comes to the
   const { page, shell } = terminal;
   const { bought } = await openClassic(terminal, LOCAL);
   await page.getByText("Frei", { exact: true }).click();
-  // The layout's windows lie one upon the other, as they would after a user's own work.
-  await page.getByRole("region", { name: "KI-Prognose" }).waitFor();
+  await page.getByRole("region", { name: "KI-Prognose" }).getByText("KI-Prognose").hover();
+  await page.mouse.down();
+  await page.getByRole("region", { name: "Trade-Panel" }).hover();
+  await page.mouse.up();
   await shell.clickMenu("trade.quickBuy");
   await page.getByText("Trade-Panel geöffnet — Order dort bestätigen.").waitFor();
   expect(bought()).toEqual([]);

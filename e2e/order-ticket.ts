@@ -14,8 +14,8 @@ interface Position {
   tpProfit: number;
 }
 
-/** The order ticket for EURUSD on one account, with the positions beside it. */
-export async function openTicket(terminal: Terminal, account: typeof LOCAL) {
+/** The order ticket for one symbol on one account, with the positions beside it. */
+export async function openTicket(terminal: Terminal, account: typeof LOCAL, symbol = "EURUSD") {
   const { page, world } = terminal;
   await terminal.usable();
   await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
@@ -23,16 +23,16 @@ export async function openTicket(terminal: Terminal, account: typeof LOCAL) {
   await ticket.getByRole("button", { name: "Nordwind" }).first().click();
   await ticket.getByRole("button", { name: "XAUUSD", exact: true }).click();
   const picker = page.getByRole("dialog");
-  await picker.getByRole("textbox").fill("EURUSD");
-  await picker.getByRole("region", { name: account.name }).getByText("EURUSD").first().click();
+  await picker.getByRole("textbox").fill(symbol);
+  await picker.getByRole("region", { name: account.name }).getByText(symbol).first().click();
   return {
     ticket,
     showStops: ticket.getByRole("button", { name: "SL anzeigen" }),
     buy: ticket.getByRole("button", { name: /^Kaufen/ }),
-    row: page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "BUY" }),
+    row: page.getByRole("row").filter({ hasText: symbol }).filter({ hasText: "BUY" }),
     bought: () =>
       (world.accounts.positions(account.id) as unknown as Position[]).filter(
-        ({ symbol, type }) => symbol === "EURUSD" && type === "buy",
+        (held) => held.symbol === symbol && held.type === "buy",
       ),
   };
 }

@@ -2,7 +2,7 @@ import type { MtTradeCommand } from "../../src/page-api/types";
 import type { Clock, Market } from "../types";
 import { type Deal, Ledger } from "./ledger";
 import { convert } from "./money";
-import { checkVolume, Refusal } from "./refusal";
+import { checkPriceStep, checkVolume, Refusal } from "./refusal";
 import { type BrokerSymbol, roundTo, type SymbolList, type SymbolSource } from "./symbols";
 
 export interface MtTradeResult {
@@ -104,6 +104,7 @@ export class MtAccount {
       const source = this.symbols.get(request.symbol);
       if (!source) throw new Refusal(10021);
       checkVolume(source, request.volume);
+      checkPriceStep(source, request.price, 10015);
       const ticket = String(this.nextTicket++);
       this.pending.set(ticket, { ...request, ticket, source, placedAt: this.clock.now() });
       this.watch(source);
@@ -122,8 +123,8 @@ export class MtAccount {
     return this.symbols.all().map((symbol) => {
       const contractSize = this.symbols.get(symbol.name)?.contractSize;
       if (!contractSize || symbol.path.startsWith("Crypto")) return symbol;
-      const { point, profit } = symbol;
-      return { ...symbol, trade_tick_size: point, trade_tick_value: contractSize * point * rateOf(profit) };
+      const size = symbol.trade_tick_size ?? symbol.point;
+      return { ...symbol, trade_tick_size: size, trade_tick_value: contractSize * size * rateOf(symbol.profit) };
     });
   }
 
@@ -282,6 +283,7 @@ export class MtAccount {
   private checkStops(position: Position): void {
     const { sl, tp, source } = position;
     const { stops_level, point } = source.symbol;
+    for (const level of [sl, tp]) if (level !== null) checkPriceStep(source, level, 10016);
     const sign = position.type === "buy" ? 1 : -1;
     const price = this.priceToClose(position);
     const distance = stops_level * point;

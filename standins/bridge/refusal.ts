@@ -4,6 +4,7 @@ import type { SymbolSource } from "./symbols";
 const MESSAGES = {
   10013: "Ungültige Anfrage",
   10014: "Ungültiges Volumen",
+  10015: "Ungültiger Preis",
   10016: "Ungültige SL/TP-Werte",
   10018: "Markt geschlossen",
   10019: "Nicht genug Margin",
@@ -22,4 +23,10 @@ export function checkVolume({ symbol }: SymbolSource, volume: number | undefined
   const steps = (volume ?? Number.NaN) / volume_step;
   const isWhole = Math.abs(steps - Math.round(steps)) < 1e-6;
   if (!volume || !isWhole || volume < volume_min || volume > volume_max) throw new Refusal(10014);
+}
+
+/** Brokers take only whole steps of a price, and tell a wrong stop from a wrong price. */
+export function checkPriceStep({ symbol }: SymbolSource, price: number, retcode: 10015 | 10016): void {
+  const steps = price / (symbol.trade_tick_size ?? symbol.point);
+  if (Math.abs(steps - Math.round(steps)) > 1e-3) throw new Refusal(retcode);
 }

@@ -46,6 +46,8 @@ export interface SymbolListOptions {
 }
 
 const GROUPS = { forex: "Forex", metal: "Metals", index: "Indices", energy: "Energies", crypto: "Crypto" };
+/** Prices of these move in larger steps than their digits say. */
+const COARSE_STEPS: Record<string, number> = { NAS100: 0.25 };
 const SHARE_LEADER = "SPX500";
 
 export function createSymbolList(market: Market, { suffix = "", count = 0 }: SymbolListOptions): SymbolList {
@@ -59,10 +61,11 @@ export function createSymbolList(market: Market, { suffix = "", count = 0 }: Sym
     get: (name) => sources.get(name),
     quote({ instrument, factor, symbol }, at) {
       const quote = market.quote(instrument, at) ?? { bid: 0, ask: 0, last: 0, time: 0 };
-      if (factor === 1) return quote;
-      const price = (value: number) => roundTo(value * factor, symbol.digits);
+      const step = symbol.trade_tick_size ?? symbol.point;
+      if (factor === 1 && step === symbol.point) return quote;
+      const price = (value: number) => roundTo(Math.round((value * factor) / step) * step, symbol.digits);
       const bid = price(quote.bid);
-      return { ...quote, bid, ask: Math.max(price(quote.ask), roundTo(bid + symbol.point, symbol.digits)), last: bid };
+      return { ...quote, bid, ask: Math.max(price(quote.ask), roundTo(bid + step, symbol.digits)), last: bid };
     },
   };
 }
@@ -89,6 +92,7 @@ function sourceOf(market: Market, instrument: Instrument, suffix: string): Symbo
     volume_min: kind === "index" ? 0.1 : 0.01,
     volume_step: kind === "index" ? 0.1 : 0.01,
     volume_max: isForex ? 100 : 50,
+    ...(COARSE_STEPS[name] && { trade_tick_size: COARSE_STEPS[name] }),
   };
   return { symbol, contractSize, instrument: name, factor: 1 };
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { isRecord } from "../../../src/page-api/is-record";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { finiteOrNull } from "../../state/numbers";
@@ -7,7 +8,6 @@ import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
 import { steadyNow } from "../../state/steady-clock";
-import { isRecord } from "../../state/storage/create-store";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
 import {
   isNotOffered,

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useAccountNews } from "../../state/accounts/account-news";
+import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { startPoll } from "../../state/poll";
-import { loadHistoryDeals } from "../../state/prices/broker-reads";
 import { dealMark, readDeal, sumDealProfitSince, toCents } from "../history/deals";
 
 const READ_EVERY_MS = 60_000;

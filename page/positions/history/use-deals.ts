@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useAccountNews } from "../../state/accounts/account-news";
-import { loadHistoryDeals } from "../../state/prices/broker-reads";
+import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { type BookedDeal, dealMark, readDeal } from "./deals";
 
 interface ReadDeals {

@@ -1,8 +1,8 @@
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
+import { isRecord } from "../../../src/page-api/is-record";
 import { textOrNull } from "../../state/numbers";
 import { type JournalScreenshot, journalApi } from "../../state/server/journal-routes";
-import { isRecord } from "../../state/storage/create-store";
 import { currentLanguage, useT } from "../../texts";
 import { Cut, EmptyState, IconButton, LoadingState } from "../../ui";
 import styles from "./JournalPicture.module.css";

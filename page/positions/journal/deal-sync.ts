@@ -1,5 +1,6 @@
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { errorText, loadHistoryDeals } from "../../state/prices/broker-reads";
+import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import { errorText } from "../../state/error-text";
 import { AuthStore } from "../../state/server/auth-store";
 import { journalApi } from "../../state/server/journal-routes";
 import { currentSession } from "../../state/server/user-session";

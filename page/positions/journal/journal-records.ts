@@ -1,3 +1,4 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import type {
   JournalAccount,
@@ -7,7 +8,6 @@ import type {
   JournalPosition,
   JournalScreenshot,
 } from "../../state/server/journal-routes";
-import { isRecord } from "../../state/storage/create-store";
 
 /** What is usable of the server's answers: an odd entry costs itself alone. */
 

@@ -1,5 +1,5 @@
 import { baseCoinOf } from "../../feeds/base-coin";
-import { errorText } from "../../state/prices/broker-reads";
+import { errorText } from "../../state/error-text";
 import { journalApi } from "../../state/server/journal-routes";
 import { currentSession } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";

@@ -45,7 +45,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
   if (loading) return <LoadingState title="Lade Positionen …" />;
   const isEmpty = visible.length === 0;
   return (
-    <Panel>
+    <Panel className={styles.panel}>
       <PanelHeader
         className={styles.header}
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}

@@ -1,7 +1,7 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
-import { isNearer, positiveOrNull, roundToDigits } from "../../state/numbers";
+import { isNearer, positiveOrNull } from "../../state/numbers";
 import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
-import type { SymbolTerms } from "../../trading/metatrader/maths/symbol-records";
+import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
 import { formatGrouped } from "../../ui/format";
 
 /** A text key, with what its text names. */
@@ -18,7 +18,7 @@ export const signOf = ({ type }: Pick<MtPosition, "type">): 1 | -1 | null =>
 
 /** The stop at the entry. */
 export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
-  const sl = roundToDigits(openPrice, terms.digits);
+  const sl = toPriceStep(openPrice, terms);
   if ((current - sl) * sign <= 0) return { fault: "positions.beInLoss" };
   if (isNearer(current, sl, terms.stopDistance)) return { fault: "positions.beTooClose" };
   return { sl };
@@ -26,9 +26,9 @@ export function breakEvenStop(sign: 1 | -1, openPrice: number, current: number, 
 
 /** The stop half way between entry and price, or as near to the price as the broker allows. */
 export function profitStop(sign: 1 | -1, openPrice: number, current: number, terms: SymbolTerms): Stop {
-  const half = openPrice + 0.5 * (current - openPrice);
-  const nearest = current - sign * terms.stopDistance;
-  const sl = roundToDigits(isNearer(current, half, terms.stopDistance) ? nearest : half, terms.digits);
+  const half = toPriceStep(openPrice + 0.5 * (current - openPrice), terms);
+  const nearest = () => toPriceStep(current - sign * terms.stopDistance, terms, sign === 1 ? Math.floor : Math.ceil);
+  const sl = isNearer(current, half, terms.stopDistance) ? nearest() : half;
   return (sl - openPrice) * sign > 0 ? { sl } : { fault: "positions.slProfitTooClose" };
 }
 

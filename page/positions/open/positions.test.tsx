@@ -11,7 +11,7 @@ import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { withPolledPositions } from "../../state/accounts/mt-positions";
-import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { AuthStore } from "../../state/server/auth-store";
 import { steadyNow } from "../../state/steady-clock";
@@ -110,7 +110,7 @@ test("no row wanders from its place, whatever order the sources list them in", (
   expect(book.priced()[0]).toBe(first);
 });
 
-const TERMS = { digits: 5, stopDistance: 0.0008, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 };
+const TERMS = { digits: 5, priceStep: 0, stopDistance: 0.0008, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 };
 
 test("moves a stop to the entry or into the profit, as near as the broker lets it", () => {
   expect(breakEvenStop(1, 1.1, 1.101, TERMS)).toEqual({ sl: 1.1 });
@@ -122,6 +122,11 @@ test("moves a stop to the entry or into the profit, as near as the broker lets i
   expect(profitStop(1, 1.1, 1.101, { ...TERMS, stopDistance: 0.0012 })).toEqual({
     fault: "positions.slProfitTooClose",
   });
+  // Half way lies too near; the nearest that is allowed lies between two prices that the broker takes.
+  const coarse = { ...TERMS, digits: 2, priceStep: 0.25, stopDistance: 0.9 };
+  expect(profitStop(1, 100, 101.5, coarse)).toEqual({ sl: 100.5 });
+  expect(profitStop(-1, 101.5, 100, coarse)).toEqual({ sl: 101 });
+  expect(breakEvenStop(1, 100.1, 102, coarse)).toEqual({ sl: 100 });
 });
 
 test("a partial close keeps to the broker's steps and leaves something over", () => {

@@ -1,10 +1,6 @@
-import { isRecord } from "../../state/storage/create-store";
-import {
-  isPositiveOrderValue,
-  type OrdersFault,
-  SPOT_ORDER_SIDES,
-  type SpotSide,
-} from "../../trading/chart-lines/spot/spot-orders";
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
+import { type OrdersFault, SPOT_ORDER_SIDES, type SpotSide } from "../../trading/chart-lines/spot/spot-orders";
 
 export const CRYPTO_MARKETS = ["spot", "futures"] as const;
 export type OrdersMarket = (typeof CRYPTO_MARKETS)[number];
@@ -56,8 +52,8 @@ function readOrder(
   const { symbol, orderId, orderType, size, status, price = null, createdAt = null } = order;
   const side = SPOT_ORDER_SIDES.find((known) => known === order.side);
   if (typeof symbol !== "string" || symbol === "" || typeof orderId !== "string" || orderId === "") return undefined;
-  if (typeof orderType !== "string" || !side || !isPositiveOrderValue(size)) return undefined;
-  if (price !== null && !isPositiveOrderValue(price)) return undefined;
+  if (typeof orderType !== "string" || !side || !isPositive(size)) return undefined;
+  if (price !== null && !isPositive(price)) return undefined;
   if (typeof status !== "string") return undefined;
   if (createdAt !== null && !(typeof createdAt === "number" && Number.isFinite(createdAt) && createdAt >= 0))
     return undefined;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 
 export const MT_PENDING_TYPES = [
   "buy_limit",

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
-import type { CryptoOpenOrder, CryptoPosition } from "../../state/server/crypto-types";
+import type { CryptoOpenOrder, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { parseChartAmount } from "./amount";
 import { resolveCloseRequest } from "./close-requests";
-import { limitOrStop } from "./drafts";
+import { closeAmountForPercent, limitOrStop } from "./drafts";
 import { checkMarginUse, isFreshAccount } from "./margin";
 import { openSize, parseFuturesLimitOrderLines, parsePlanOrderLines } from "./order-lines";
+import { tradableSize } from "./tradable-size";
 
 const ORDER: CryptoOpenOrder = {
   orderId: "7",
@@ -49,6 +50,12 @@ test.each([
   ["short", 99, 0, "limit"],
 ] as const)("a %s order at %d waits at a price of %d as %s", (side, price, last, kind) => {
   expect(limitOrStop(side, price, last)).toBe(kind);
+});
+
+test("all of a position is all of it, and half of it no step less", () => {
+  const rule = { quantityPrecision: 3, sizeStep: 0.001 } as CryptoSymbolRule;
+  const closed = (held: number, percent: number) => tradableSize(closeAmountForPercent(held, percent) ?? 0, rule);
+  expect([closed(0.119, 100), closed(0.238, 50), closed(0.119, 50)]).toEqual(["0.119", "0.119", "0.059"]);
 });
 
 const ACCOUNT = { marginMode: "crossed", leverage: { cross: 10 }, verfuegbarUsd: 1000, equityUsd: 1000 };

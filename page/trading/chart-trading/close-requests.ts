@@ -15,17 +15,18 @@ interface OwnPositions {
 export function resolveCloseRequest(
   { exchange, symbol, holdSide, cTime, menge }: CloseRequest,
   { exchangeId, exSym, positionen }: OwnPositions,
-): { holdSide: HoldSide; menge: string } | null {
+): { holdSide: HoldSide; menge: string; cTime: CryptoPosition["cTime"] } | null {
   if (!exchangeId || exchange !== exchangeId || symbol !== exSym) return null;
   const position = positionen.find(
     (one) =>
       one.symbol === symbol &&
       one.holdSide === holdSide &&
       one.available > 0 &&
-      (cTime === null || one.cTime === cTime),
+      (cTime === null || String(one.cTime) === String(cTime)),
   );
   if (!position) return null;
   const available = withoutDust(position.available);
   const wanted = withoutDust(numberOf(menge));
-  return { holdSide, menge: plainNumber(wanted > 0 && wanted <= available ? wanted : available) };
+  const size = wanted > 0 && wanted <= available ? wanted : available;
+  return { holdSide, menge: plainNumber(size), cTime: position.cTime };
 }

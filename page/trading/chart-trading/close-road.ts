@@ -12,7 +12,7 @@ import { sendClose } from "./send-action";
 export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolean {
   const asked = desk.state.getState().market.rule && resolve(desk, request);
   if (!asked || desk.hasEnded) return false;
-  const { holdSide, menge } = asked;
+  const { holdSide, menge, cTime } = asked;
   const place = { account: accountOf(request.exchange), symbol: request.symbol, side: holdSide };
   if (asksUnseen(desk.place.panelId, place)) return false;
   const key = makerRunKey(request.exchange, request.symbol, holdSide);
@@ -24,7 +24,7 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
   const aktiv = MakerEntryStore.getState().e.aktivSchliessen && !request.sofort;
   const asMaker = makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
   // Whoever asked may have taken its own notice away: that nothing was closed must stand somewhere.
-  const note = (text: string, size = menge) => recordMakerFailure(key, text, "close", size);
+  const note = (text: string, size = menge) => recordMakerFailure(key, text, "close", size, cTime);
   const fail = (text: string, size = menge) => {
     note(text, size);
     desk.say(text);
@@ -32,14 +32,14 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
 
   const close = async (isWanted = false): Promise<void> => {
     if (desk.hasEnded) return fail(t("chartHandel.kontextGewechselt"));
-    const now = resolve(desk, request);
+    const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
     if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
     const isFree = await desk.whileBusy(async () => {
       const { rule } = desk.state.getState().market;
       if (!rule) return fail(t("chartHandel.regelFehlt"), now.menge);
       const road = desk.road(() => void close(true), isWanted);
-      const outcome = await sendClose(road, rule, { seite: holdSide, menge: now.menge, asMaker });
+      const outcome = await sendClose(road, rule, { seite: holdSide, menge: now.menge, cTime, asMaker });
       if (outcome?.result === "refused" || outcome?.result === "unsent") note(outcome.message, now.menge);
     });
     if (!isFree) fail(t("chartHandel.beschaeftigt"), now.menge);

@@ -1,4 +1,5 @@
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import { withoutDust } from "../crypto/decimal-text";
 import { type HoldSide, oppositeSide } from "./order-lines";
 
 /** An order that is being prepared on the chart. */
@@ -16,7 +17,7 @@ export function limitOrStop(seite: HoldSide, price: number, lastPrice: number): 
 }
 
 export function closeAmountForPercent(available: number, percent: number): number | null {
-  return available > 0 && percent >= 1 && percent <= 100 ? (available * percent) / 100 : null;
+  return available > 0 && percent >= 1 && percent <= 100 ? withoutDust((available * percent) / 100) : null;
 }
 
 /** Where a draft begins that was given no price: on the side where it waits as a limit order. */

@@ -1,6 +1,6 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { FuturesAccountMeta } from "../../state/server/crypto-types";
-import { isRecord } from "../../state/storage/create-store";
 
 /** The futures account behind the chart, as far as an order's size depends on it. */
 export interface ChartTradeAccount extends Pick<FuturesAccountMeta, "marginMode" | "leverage"> {

@@ -1,8 +1,8 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi } from "../../state/server/crypto-routes";
 import type { CryptoSymbolRule } from "../../state/server/crypto-types";
 import { steadyNow } from "../../state/steady-clock";
-import { isRecord } from "../../state/storage/create-store";
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 import {
   type ChartOrderLine,

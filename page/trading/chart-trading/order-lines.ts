@@ -1,6 +1,7 @@
-import { isPositive, numberOf } from "../../feeds/numbers";
+import { isRecord } from "../../../src/page-api/is-record";
+import { numberOf } from "../../feeds/numbers";
+import { isPositive } from "../../state/numbers";
 import type { CryptoOpenOrder, CryptoPlanOrder } from "../../state/server/crypto-types";
-import { isRecord } from "../../state/storage/create-store";
 import { withoutDust } from "../crypto/decimal-text";
 
 export type HoldSide = "long" | "short";

@@ -1,4 +1,4 @@
-import type { CryptoFuturesOrderRequest, CryptoSymbolRule } from "../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { t } from "../../texts";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { MakerEntryStore } from "../crypto/maker-store";
@@ -104,11 +104,18 @@ export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent
   }
 }
 
+interface ClosedPosition {
+  seite: HoldSide;
+  menge: string;
+  cTime: CryptoPosition["cTime"];
+  asMaker: boolean;
+}
+
 /** Closes at the market price, or as a maker. */
 export function sendClose(
   road: TradeRoad,
   rule: CryptoSymbolRule,
-  { seite: holdSide, menge, asMaker }: { seite: HoldSide; menge: string; asMaker: boolean },
+  { seite: holdSide, menge, cTime, asMaker }: ClosedPosition,
 ): Sent {
   const check = closingOrder({ symbol: road.pair, holdSide }, menge, rule);
   if (!check.ok) return refused(road, errorText(check.errorKey));
@@ -117,8 +124,9 @@ export function sendClose(
   return pressClose({
     ...road,
     request,
+    cTime,
     mode: asMaker ? "maker" : "normal",
-    startRun: () => startRun(road, rule, request, t("chartHandel.schliessenGuenstig", values)),
+    startRun: () => startRun(road, rule, request, t("chartHandel.schliessenGuenstig", values), cTime),
     done: () => t("chartHandel.schliessenSchnell", values),
     failed: ({ message }) => message,
   });
@@ -183,9 +191,15 @@ function run(
 }
 
 /** False when another run holds the side. */
-function startRun(road: TradeRoad, rule: CryptoSymbolRule, request: FuturesRequest, text: string): boolean {
+function startRun(
+  road: TradeRoad,
+  rule: CryptoSymbolRule,
+  request: FuturesRequest,
+  text: string,
+  cTime?: CryptoPosition["cTime"],
+): boolean {
   const { symbol, panelId } = road;
-  if (!startOrderRun({ request, symbol, pricePrecision: rule.pricePrecision })) return false;
+  if (!startOrderRun({ request, symbol, pricePrecision: rule.pricePrecision, cTime })) return false;
   const told = { id: "", name: nameOfCommand({ kind: "order", request }), panelId };
   tellOutcome(told, { result: "done", message: "" }, { text });
   return true;

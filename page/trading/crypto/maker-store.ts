@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore } from "../../state/storage/create-store";
 
 /** A limit order some price steps behind the price that is trailed until the market takes it. */
 export interface MakerEntrySettings {

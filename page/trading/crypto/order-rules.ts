@@ -1,4 +1,4 @@
-import { isPositive } from "../../feeds/numbers";
+import { isPositive } from "../../state/numbers";
 import type {
   CryptoFuturesOrderRequest,
   CryptoPlanOrderRequest,

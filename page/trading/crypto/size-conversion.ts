@@ -1,4 +1,4 @@
-import { isPositive } from "../../feeds/numbers";
+import { isPositive } from "../../state/numbers";
 import { floorToDecimals, floorToStep } from "./decimal-text";
 import type { SizeUnit } from "./size-units";
 

@@ -1,3 +1,4 @@
+import { isPositive } from "../../state/numbers";
 import { createPersistedStore } from "../../state/storage/create-store";
 import { type TrancheState, updateTranchen } from "./tranchen";
 
@@ -45,7 +46,7 @@ export const TranchenStore = createPersistedStore<TranchenStoreState>({ key: "ke
     }),
   zuruecksetzen: (key, size) =>
     set(({ staende }) => ({
-      staende: { ...staende, [key]: { tranchen: [], letzteMenge: Number.isFinite(size) && size > 0 ? size : 0 } },
+      staende: { ...staende, [key]: { tranchen: [], letzteMenge: isPositive(size) ? size : 0 } },
     })),
 }));
 

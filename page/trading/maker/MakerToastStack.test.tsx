@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installHost, serverOf } from "../../state/test-host";
 import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
 import { immediateCloseIntents } from "./immediate-close";
 import { MakerToastStack } from "./MakerToastStack";
@@ -96,6 +97,28 @@ test("a close that no view takes is said, and the message stays", () => {
   press("Ja, jetzt");
   screen.getByText(/^Das Trade-Fenster zeigt gerade/);
   screen.getByText("BTCUSDT Long: NICHT geschlossen");
+});
+
+test("an old message never closes a later position of the same side, and says that its own is gone", async () => {
+  const later = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "9" };
+  const server = serverOf({
+    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [later] }, spot: { assets: [] } }),
+  });
+  installHost({ api: { fetch: server.fetch } });
+  const asked: CloseRequest[] = [];
+  const endOther = registerCloseRequestHandler((request) => {
+    asked.push(request);
+    return request.cTime === null || request.cTime === later.cTime;
+  });
+  takes = false;
+  render(<MakerToastStack />);
+  end({ cTime: "5" });
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  await pass(100);
+  endOther();
+  expect(asked).toMatchObject([{ cTime: "5" }]);
+  screen.getByText(/^Position hat sich inzwischen geändert/);
 });
 
 test("an end that nobody knows is not called a failure", () => {

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { type Lookup, useT } from "../../texts";
 import { Badge, IconButton } from "../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { closeRestNow, takeCloseIntent } from "./immediate-close";
+import { closeRestNow, isPositionGone, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
 import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
 import { useRunNames } from "./use-run-names";
@@ -21,13 +21,14 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   const t = useT();
   const names = useRunNames(runKey);
   const [isHovered, setHovered] = useState(false);
-  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
+  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow> | "geaendert">(null);
   const { art, aktion, zeitMs, menge, rest } = outcome;
   const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
   const closeNow = () => {
     const result = closeRestNow(runKey, outcome);
     setClosed(result);
     if (result === "ok") dismiss();
+    else if (result) void isPositionGone(runKey, outcome).then((isGone) => isGone && setClosed("geaendert"));
   };
   useEffect(() => {
     setClosed(null);
@@ -61,6 +62,7 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
         <div key={line}>{line}</div>
       ))}
       {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
+      {closed === "geaendert" && <div className={styles.warning}>{t("chartHandel.positionGeaendert")}</div>}
       {canClose && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
       {canClose && !mustCheck && (
         <div className={styles.buttons}>

@@ -1,8 +1,10 @@
 import { steadyNow } from "../../state/steady-clock";
+import { endReport } from "./end-report";
+import { FillTally } from "./fill-tally";
 import { formatOrderSize, isPostOnlyRejection, makerOrderSide, makerStep } from "./maker-step";
 import { askOrderState, lookAtOrder, type MakerBoerse, type OrderState } from "./order-state";
 import { messageOf, textsOf } from "./run-errors";
-import type { FollowSettings, MakerEndReason, MakerFinalReport, MakerRunReport, MakerRunRequest } from "./run-types";
+import type { FollowSettings, MakerEndReason, MakerRunReport, MakerRunRequest } from "./run-types";
 import { wait } from "./run-types";
 
 export const MAKER_MAX_REJECTIONS = 5;
@@ -12,8 +14,6 @@ export const MAKER_CANCEL_CHECKS = 4;
 export const MAKER_CHECK_INTERVAL_MS = 400;
 export const MAKER_MAX_UNKNOWN = 5;
 export const MAKER_AFTER_PLACE_WAIT_MS = 300;
-/** What is left at or below it counts as filled. */
-export const MAKER_EPSILON = 1e-9;
 
 interface FollowRun extends Pick<MakerRunRequest, "seite" | "aktion" | "menge" | "tick"> {
   boerse: MakerBoerse;
@@ -33,13 +33,10 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
   const { abstandTicks, minAbstandMs, nachAblauf } = einstellungen;
   const seite = makerOrderSide(run.seite, run.aktion);
   const amount = Number(run.menge);
+  const fills = new FillTally(amount);
   const startMs = jetzt();
   let startPreis = 0;
   let order: { orderId: string; kennung: string; preis: number } | null = null;
-  /** Of the order that is in the market. */
-  let filledOnOrder = 0;
-  /** By the orders that are over. */
-  let filled = 0;
   let anpassungen = 0;
   let rejections = 0;
   let unknowns = 0;
@@ -48,22 +45,17 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
   let isDone = false;
   let wake = () => {};
 
-  const remaining = () => amount - filled;
-  const isFilled = () => remaining() <= MAKER_EPSILON;
-
   function finish(grund: MakerEndReason, orderOffen: boolean, text?: string): void {
     if (isDone) return;
     isDone = true;
-    const report = endReport({ amount, done: filled + filledOnOrder, grund, orderOffen, anpassungen, text });
+    const report = endReport({ amount, done: fills.filled, grund, orderOffen, anpassungen, text });
     const hasFailed = report.art === "beendet" && grund === "fehler";
     melde(hasFailed ? { art: "fehler", text: text || "fehler" } : report);
   }
 
   function book(gefuellt: number): void {
-    // An exchange that is behind may answer less than it has told before.
-    filled += Math.max(gefuellt, filledOnOrder);
+    fills.end(gefuellt);
     order = null;
-    filledOnOrder = 0;
   }
 
   function countRejection(): void {
@@ -74,11 +66,11 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
   /** Takes over what was seen of the order; answers whether that told where it stands. */
   function take(state: OrderState): boolean {
     if (state.art === "offen") {
-      filledOnOrder = Math.max(filledOnOrder, state.gefuellt);
+      fills.see(state.gefuellt);
       rejections = 0;
     } else if (state.art === "fertig") {
       book(state.gefuellt);
-      if (isFilled() || state.storniert) finish("fremd_storniert", false);
+      if (fills.isFilled() || state.storniert) finish("fremd_storniert", false);
     } else if (state.art === "abgelehnt") {
       book(state.gefuellt);
       countRejection();
@@ -99,7 +91,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
       if (state.art === "fertig") return book(state.gefuellt);
       if (state.art === "abgelehnt") return void take(state);
       if (state.art === "offen") {
-        filledOnOrder = Math.max(filledOnOrder, state.gefuellt);
+        fills.see(state.gefuellt);
         if (hasFailed) return finish("storno_fehlgeschlagen", true);
       }
       if (check < MAKER_CANCEL_CHECKS) await warte(MAKER_CHECK_INTERVAL_MS);
@@ -109,7 +101,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
 
   /** Answers whether an order went out. */
   async function place(preis: number): Promise<boolean> {
-    const menge = formatOrderSize(remaining());
+    const menge = formatOrderSize(fills.remaining);
     if (menge === "0") {
       finish("zeit", false);
       return false;
@@ -118,7 +110,6 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     let text = "keine Order-Nummer von der Boerse";
     const settle = (orderId: string) => {
       order = { orderId, kennung, preis };
-      filledOnOrder = 0;
       placedMs = jetzt();
     };
     try {
@@ -142,7 +133,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     }
     if (state.art === "offen") {
       settle(state.orderId);
-      filledOnOrder = state.gefuellt;
+      fills.see(state.gefuellt);
       return true;
     }
     if (state.art === "gibt_es_nicht") finish("fehler", false, text);
@@ -150,7 +141,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     else if (state.art === "abgelehnt") take(state);
     else {
       book(state.gefuellt);
-      if (isFilled() || state.storniert) finish("fremd_storniert", false, text);
+      if (fills.isFilled() || state.storniert) finish("fremd_storniert", false, text);
       return true;
     }
     return false;
@@ -164,7 +155,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     if (isDone || state.art !== "offen") return false;
     await cancel();
     if (isDone) return false;
-    if (isFilled()) finish("zeit", false);
+    if (fills.isFilled()) finish("zeit", false);
     if (isDone || isStopping || !(await place(preis))) return false;
     anpassungen += 1;
     return true;
@@ -202,7 +193,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     if (decision.art === "setzen") isPlacing = await place(decision.preis);
     else if (decision.art === "verschieben") isPlacing = await move(decision.preis);
     if (isDone || isStopping) return;
-    const restMenge = formatOrderSize(Math.max(0, remaining() - filledOnOrder));
+    const restMenge = formatOrderSize(fills.rest);
     melde({ art: "laeuft", orderPreis: order?.preis ?? null, anpassungen, seitMs: jetzt() - startMs, restMenge });
     await pause(isPlacing);
     if (isStopping || !order) return;
@@ -230,22 +221,4 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     isStopping = true;
     wake();
   };
-}
-
-interface RunEnd {
-  amount: number;
-  /** What was filled of it. */
-  done: number;
-  grund: MakerEndReason;
-  orderOffen: boolean;
-  anpassungen: number;
-  text?: string | undefined;
-}
-
-export function endReport({ amount, done, grund, orderOffen, anpassungen, text }: RunEnd): MakerFinalReport {
-  const rest = amount - done;
-  if (rest <= MAKER_EPSILON) return { art: "gefuellt", anpassungen };
-  if (!(done > MAKER_EPSILON)) return { art: "beendet", grund, orderOffen };
-  const amounts = { gefuellt: formatOrderSize(done), rest: formatOrderSize(rest) };
-  return { art: "teilgefuellt", anpassungen, ...amounts, grund, orderOffen, ...(text && { text }) };
 }

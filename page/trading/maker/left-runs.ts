@@ -3,7 +3,7 @@ import { cryptoTradeApi } from "../../state/server/crypto-routes";
 import { onSessionEnd } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
-import { endReport } from "./follow-loop";
+import { endReport } from "./end-report";
 import { askOrder } from "./futures-orders";
 import {
   heardOfRun,
@@ -159,11 +159,11 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
 }
 
 /** Answers false once the user has dismissed what was said of the run. */
-function tell(id: string, { key, menge, schritte, aktion }: OpenRun, report: MakerFinalReport): boolean {
+function tell(id: string, { key, menge, schritte, aktion, cTime }: OpenRun, report: MakerFinalReport): boolean {
   const { ausgang, belegt } = MakerRunStore.getState();
   const last = shown.get(id);
   if (last && ausgang[key] !== last) return false;
-  const outcome = makerOutcome(report, menge, schritte, aktion);
+  const outcome = { ...makerOutcome(report, menge, schritte, aktion), ...(cTime !== undefined && { cTime }) };
   if (last && saysTheSame(last, outcome)) return true;
   logEnd(key, report, menge);
   // What another run there has to say comes first.

@@ -1,4 +1,5 @@
 import { logProtokoll } from "../../positions/protocol/protocol-store";
+import type { CryptoPosition } from "../../state/server/crypto-types";
 import { onSessionEnd } from "../../state/server/user-session";
 import { createStore } from "../../state/storage/create-store";
 import type { MakerAction, MakerEndReason, MakerFinalReport, MakerPlace, MakerSide } from "./run-types";
@@ -27,6 +28,8 @@ export interface MakerRunOutcome {
   gefuellt?: string;
   rest?: string;
   text?: string;
+  /** When the position that it was to close was opened: a later one of the same side isn't meant. */
+  cTime?: CryptoPosition["cTime"];
 }
 
 type ByRun<T> = Readonly<Record<string, T>>;
@@ -151,12 +154,21 @@ export function makerOutcome(
 }
 
 /** For a run that was refused before it started: told like a run's outcome, unless one runs there. */
-export function recordMakerFailure(key: string, text: string, aktion: MakerAction, menge: string): void {
+export function recordMakerFailure(
+  key: string,
+  text: string,
+  aktion: MakerAction,
+  menge: string,
+  cTime?: CryptoPosition["cTime"],
+): void {
   if (!key) return;
   logProtokoll("fehler", protocolPlaceOf(key), text, { menge });
   const { belegt, fortschritt, meldeAusgang } = MakerRunStore.getState();
   if (belegt[key] !== undefined || fortschritt[key]) return;
-  meldeAusgang(key, makerOutcome({ art: "fehler", text }, menge, 0, aktion));
+  meldeAusgang(key, {
+    ...makerOutcome({ art: "fehler", text }, menge, 0, aktion),
+    ...(cTime !== undefined && { cTime }),
+  });
 }
 
 export const UNDELIVERED_STOP = "stopp_nicht_zugestellt";

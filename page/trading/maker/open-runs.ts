@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord, repairEntries } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore, repairEntries } from "../../state/storage/create-store";
 import { USER_MARK_PREFIX } from "../../state/storage/user-keys";
 import type { MakerRunOutcome } from "./maker-runs";
 import type { MakerAction, PlacedOrder } from "./run-types";
@@ -10,6 +11,7 @@ export interface OpenRun {
   aktion: MakerAction;
   menge: string;
   startMs: number;
+  cTime?: MakerRunOutcome["cTime"];
   schritte: number;
   /** The last order that the page placed. */
   order?: PlacedOrder;

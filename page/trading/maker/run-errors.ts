@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { t } from "../../texts";
 import { tradeErrorKeyOf } from "../crypto/trade-errors";
 

@@ -1,8 +1,8 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { soonOrFailed, statusOf } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { ServerMakerRun } from "../../state/server/crypto-types";
 import { askInSession } from "../../state/server/user-session";
-import { isRecord } from "../../state/storage/create-store";
 import { resultOf } from "../crypto/sending/exchange-commands";
 import { startLocalMakerRun } from "./futures-orders";
 import { UNDELIVERED_STOP } from "./maker-runs";

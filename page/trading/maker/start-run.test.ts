@@ -100,7 +100,7 @@ function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
       idempotenzKey: () => `key-${++keys}`,
     },
     { pricePrecision: 1, meldeOrt: (place) => places.push(place) },
-    { key: KEY, ueberServer, melde: (report) => reports.push(report) },
+    { key: KEY, ueberServer, cTime: "5", melde: (report) => reports.push(report) },
   );
   return { reports, places, stop };
 }
@@ -125,7 +125,7 @@ test("the server's run is followed and stopped, and the protocol tells it all", 
   expect(MakerRunStore.getState().reservieren(KEY)).toBe(false);
   stop();
   await pass(2000);
-  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false, cTime: "5" });
   expect([places, server.stops, reports.at(-1)?.art]).toEqual([["server"], 1, "beendet"]);
   const kinds = ProtokollStore.getState().eintraege.map(({ art }) => art);
   expect(kinds).toEqual(["storno", "order", "klick"]);
@@ -224,7 +224,7 @@ test("after a reload the page tells what became of its own order, until that is 
   market.exchange.fill(0.4);
   reload();
   await pass(100);
-  expect(outcome()).toMatchObject({ art: "teilgefuellt", gefuellt: "0.4", rest: "0.6", orderOffen: true });
+  expect(outcome()).toMatchObject({ art: "teilgefuellt", gefuellt: "0.4", rest: "0.6", orderOffen: true, cTime: "5" });
   market.exchange.fill(0.6);
   await pass(6000);
   expect(outcome()).toMatchObject({ art: "gefuellt", orderOffen: false });

@@ -3,7 +3,14 @@ import { currentSession } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { startLocalMakerRun } from "./futures-orders";
 import { pursueRun } from "./left-runs";
-import { heardOfRun, MakerRunStore, makerOutcome, makerRunStoppers, stopMakerRun } from "./maker-runs";
+import {
+  heardOfRun,
+  type MakerRunOutcome,
+  MakerRunStore,
+  makerOutcome,
+  makerRunStoppers,
+  stopMakerRun,
+} from "./maker-runs";
 import { changeOpenRun, noteOpenRun } from "./open-runs";
 import { messageOf } from "./run-errors";
 import { logEnd, logStart, logStep } from "./run-news";
@@ -21,6 +28,8 @@ export interface MakerLaunch {
   key: string;
   /** Asks the server first: there the run outlives this window. */
   ueberServer: boolean;
+  /** Of the position that is closed. */
+  cTime?: MakerRunOutcome["cTime"];
   melde?(report: MakerRunReport): void;
 }
 
@@ -34,7 +43,8 @@ export function startMakerRun(
   launch: MakerLaunch,
 ): () => void {
   const { aktion, menge } = request;
-  const { key, ueberServer } = launch;
+  const { key, ueberServer, cTime } = launch;
+  const position = cTime === undefined ? {} : { cTime };
   const { meldePreis, meldeFortschritt, meldeAusgang } = MakerRunStore.getState();
   const id = newClientId();
   const session = currentSession();
@@ -51,7 +61,11 @@ export function startMakerRun(
     isOver = true;
     makerRunStoppers.delete(key);
     logEnd(key, report, rest);
-    const outcome = { ...makerOutcome(report, rest, schritte, aktion), ...(rest !== menge && { auftrag: menge }) };
+    const outcome = {
+      ...makerOutcome(report, rest, schritte, aktion),
+      ...(rest !== menge && { auftrag: menge }),
+      ...position,
+    };
     meldeAusgang(key, outcome);
     pursueRun(id, outcome);
   };
@@ -83,7 +97,7 @@ export function startMakerRun(
 
   heardOfRun.set(key, steadyNow());
   logStart(key, aktion, menge, ort);
-  noteOpenRun(id, { key, aktion, menge, startMs, schritte });
+  noteOpenRun(id, { key, aktion, menge, startMs, schritte, ...position });
   progress(null);
   const run: MakerRunRequest = { ...request, melde, merkeOrder: (order) => changeOpenRun(id, { order }) };
   const options: ServerRunOptions = {

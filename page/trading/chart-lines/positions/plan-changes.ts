@@ -1,9 +1,9 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoSymbolRule, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { currentSession } from "../../../state/server/user-session";
-import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { plainNumber, toast } from "../../../ui";
 import type { CommandResult } from "../../commands/outcome";

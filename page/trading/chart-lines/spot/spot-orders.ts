@@ -1,6 +1,7 @@
+import { isRecord } from "../../../../src/page-api/is-record";
+import { isPositive } from "../../../state/numbers";
 import { statusOf } from "../../../state/server/api-client";
 import type { CryptoOpenOrder } from "../../../state/server/crypto-types";
-import { isRecord } from "../../../state/storage/create-store";
 import { withoutDust } from "../../crypto/decimal-text";
 
 export const SPOT_ORDER_SIDES = ["buy", "sell"] as const;
@@ -32,9 +33,6 @@ export type SpotOrdersCheck = { ok: true; orders: SpotOrder[] } | { ok: false; g
 export const openSizeOf = ({ size, filledSize }: SpotOrder): number =>
   Math.max(0, withoutDust(size - (Number(filledSize) || 0)));
 
-export const isPositiveOrderValue = (value: unknown): value is number =>
-  typeof value === "number" && Number.isFinite(value) && value > 0;
-
 /** An answer with one order that can't be right is right in none: a level that isn't there costs more than no level. */
 export function validateSpotOrdersResponse(answer: unknown, exchange: string | null, symbol: string): SpotOrdersCheck {
   const refused = (grund: OrdersFault) => ({ ok: false, grund }) as const;
@@ -54,8 +52,8 @@ const isSpotOrder = ({ market, orderId, orderType, side, size, price }: Record<s
   orderId !== "" &&
   typeof orderType === "string" &&
   SPOT_ORDER_SIDES.includes(side as SpotSide) &&
-  isPositiveOrderValue(size) &&
-  (price === null || isPositiveOrderValue(price));
+  isPositive(size) &&
+  (price === null || isPositive(price));
 
 export function cryptoOrdersErrorReason(error: unknown): OrdersFault {
   const status = statusOf(error);

@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from "react";
 import { shallow } from "zustand/shallow";
+import { isRecord } from "../../../../src/page-api/is-record";
 import { startPoll } from "../../../state/poll";
 import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoEntriesAnswer, EntriesOfSide } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
-import { isRecord } from "../../../state/storage/create-store";
 import { exchangeKey, subscribeCryptoPositions } from "../positions/positions-feed";
 import { entriesNow, type SideSizes, sideSizes } from "./entries";
 

@@ -1,4 +1,4 @@
-import { isPositive } from "../../../feeds/numbers";
+import { isPositive } from "../../../state/numbers";
 
 /** One side of a cross position. All of them stand in for each other with the account's whole balance. */
 export interface CrossTranche {

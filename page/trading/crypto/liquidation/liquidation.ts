@@ -1,4 +1,4 @@
-import { isPositive } from "../../../feeds/numbers";
+import { isPositive } from "../../../state/numbers";
 
 /** Where a position would be liquidated, reckoned here: the exchange knows it only once the position is there. */
 export const MAINTENANCE_RATE_DEFAULT = 0.004;

@@ -1,5 +1,4 @@
-import { isPositive } from "../../../feeds/numbers";
-import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
+import { finiteOrNull, isPositive, positiveOrNull } from "../../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply, FuturesAccountMeta } from "../../../state/server/crypto-types";
 import { type CrossTranche, crossLiquidationPrice, impliedMaintenanceRatio } from "./cross-liquidation";
 import { type LiquidationPreview, liquidationPreview } from "./liquidation";

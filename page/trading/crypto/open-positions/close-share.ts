@@ -42,15 +42,17 @@ export function closeShare(asked: AskedClose, now: () => SectionNow, isWanted = 
   }
   const request = { ...order, exchange, ...gates.communityFlag() };
   const { symbol: pair, side } = order;
+  const { cTime } = position;
   void pressClose({
     request,
+    cTime,
     mode: makerMode({
       aktiv: MakerEntryStore.getState().e.aktivSchliessen,
       istMarkt: true,
       laeuft: MakerRunStore.getState().laeuft(makerRunKey(exchange, pair, side)),
     }),
     startRun: () =>
-      startOrderRun({ request, symbol: pair.replace(/T$/, ""), pricePrecision: rule.pricePrecision }) !== null,
+      startOrderRun({ request, symbol: pair.replace(/T$/, ""), pricePrecision: rule.pricePrecision, cTime }) !== null,
     panelId,
     isWanted,
     onWanted: () => closeShare(asked, now, true),

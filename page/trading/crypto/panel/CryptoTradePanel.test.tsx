@@ -211,6 +211,12 @@ test("a close that is asked for from elsewhere is taken when it can start, by th
   expect(dispatchCloseRequest({ ...REQUEST, symbol: "ETHUSDT" })).toBe(false);
   let release = () => {};
   answer = () => new Promise((resolve) => (release = () => resolve(ok({ orderId: "1" }))));
+  // What is left of an entry is reckoned, and no step less of it is closed for that.
+  expect(dispatchCloseRequest({ ...REQUEST, menge: "0.011899999999999999" })).toBe(true);
+  await settle();
+  release();
+  await settle();
+  expect(sent.splice(0).map(({ body }) => body.size)).toEqual(["0.0119"]);
   expect(dispatchCloseRequest(REQUEST)).toBe(true);
   expect(dispatchCloseRequest(REQUEST)).toBe(false);
   await settle();

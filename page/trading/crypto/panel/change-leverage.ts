@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import type { LeverageRequest } from "../../../state/server/crypto-types";
-import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { marginModeOf } from "../liquidation/planned-liquidation";

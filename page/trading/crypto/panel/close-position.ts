@@ -6,6 +6,7 @@ import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
+import { withoutDust } from "../decimal-text";
 import { MakerEntryStore } from "../maker-store";
 import { closingOrder, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
@@ -36,7 +37,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
     tellFault(panelId, t(`cryptoTrade.err.${errorKey}`), ...(asked.isRequested ? [null] : []));
   if (!position) return void fail("closePositionChanged");
   if (!rule) return void fail("closeRuleUnavailable");
-  const { symbol, holdSide: side, available } = position;
+  const { symbol, holdSide: side, available, cTime } = position;
   const quantity = asked.quantity === undefined ? available : Number(asked.quantity);
   if (!(quantity > 0 && quantity <= available)) return void fail("amountInvalid");
   const order = closingOrder(position, quantity, rule);
@@ -46,8 +47,9 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   const isPart = Number(menge) < position.size;
   void pressClose({
     request,
+    cTime,
     mode: modeOf(asked, runs),
-    startRun: () => runs.start({ request, symbol: name, pricePrecision: rule.pricePrecision }),
+    startRun: () => runs.start({ request, symbol: name, pricePrecision: rule.pricePrecision, cTime }),
     panelId,
     isWanted,
     onWanted: () => send(desk, asked, true),
@@ -74,7 +76,9 @@ export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean 
   if (asksUnseen(source.panelId, place)) return false;
   if (runningAt(CommandsStore.getState(), place) || mode === "blockieren" || (mode === "maker" && isHeld()))
     return false;
-  closePosition(desk, asked, () => recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity));
+  closePosition(desk, asked, () =>
+    recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity, position.cTime),
+  );
   return true;
 }
 
@@ -100,6 +104,6 @@ const findPosition = (
 
 /** What can't be read closes the position. */
 function quantityOf(menge: string | undefined, available: number): string {
-  const wanted = Number(menge);
+  const wanted = withoutDust(Number(menge));
   return plainNumber(wanted > 0 && wanted <= available ? wanted : available);
 }

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
+import { isRecord } from "../../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { startPoll } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoHoldingsAnswer, CryptoMeta, CryptoPositionsReply } from "../../../state/server/crypto-types";
-import { isRecord } from "../../../state/storage/create-store";
 import {
   type PositionsFeedState,
   subscribeCryptoPositions,

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { isRecord } from "../../../../src/page-api/is-record";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { tpslSchalterApi } from "../../../state/server/tpsl-routes";
-import { isRecord } from "../../../state/storage/create-store";
 
 export interface TpslSwitch {
   /** Null while it isn't known. */

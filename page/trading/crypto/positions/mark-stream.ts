@@ -1,10 +1,11 @@
-import { isPositive, numberOf } from "../../../feeds/numbers";
+import { isRecord } from "../../../../src/page-api/is-record";
+import { numberOf } from "../../../feeds/numbers";
 import { bitgetData, bitgetTickerUrl } from "../../../feeds/rest/bitget-rest";
 import { fetchFeedJson } from "../../../feeds/rest/fetch-with-timeout";
 import { bitgetWire, channelData, SocketStream, STREAM_SILENCE_MS } from "../../../feeds/streams/socket-stream";
+import { isPositive } from "../../../state/numbers";
 import { type Poll, startPoll } from "../../../state/poll";
 import { steadyNow } from "../../../state/steady-clock";
-import { isRecord } from "../../../state/storage/create-store";
 
 /** The price by which the exchange values futures positions, and decides on their liquidation. */
 export interface MarkTick {

@@ -1,5 +1,4 @@
-import { isPositive } from "../../../feeds/numbers";
-import { finiteOrNull } from "../../../state/numbers";
+import { finiteOrNull, isPositive } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 
 type Priced = Pick<CryptoPosition, "holdSide" | "size" | "markPrice" | "unrealizedPL">;

@@ -1,10 +1,10 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { startPoll } from "../../../state/poll";
 import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
 import { clockStampOf, steadyNow } from "../../../state/steady-clock";
-import { isRecord } from "../../../state/storage/create-store";
 
 export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
 

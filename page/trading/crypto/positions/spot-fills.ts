@@ -1,4 +1,4 @@
-import { isPositive } from "../../../feeds/numbers";
+import { isPositive } from "../../../state/numbers";
 import type { SpotFill } from "../../../state/server/crypto-types";
 
 /** What is held of a coin, and what it cost on average. */

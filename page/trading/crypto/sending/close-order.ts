@@ -23,6 +23,8 @@ export const closingOrder = (
   });
 
 interface PressedCloseOrder extends CommandPress {
+  /** Of the position. */
+  cTime: CryptoPosition["cTime"];
   request: CryptoFuturesOrderRequest & { exchange: string };
   mode: ReturnType<typeof makerMode>;
   /** False when another run holds the side. */
@@ -31,7 +33,7 @@ interface PressedCloseOrder extends CommandPress {
 
 /** The road of every close: to the market, or by a maker run. Null when nothing was sent; the user then knows why. */
 export async function pressClose(close: PressedCloseOrder): Promise<ExchangeOutcome | null> {
-  const { request, mode, startRun, ...press } = close;
+  const { request, mode, startRun, cTime: _, ...press } = close;
   const command: ExchangeCommand = { kind: "order", request };
   if (mode === "normal") return pressExchangeCommand(command, press);
   if (mode === "maker")
@@ -41,9 +43,9 @@ export async function pressClose(close: PressedCloseOrder): Promise<ExchangeOutc
   return refuse(close);
 }
 
-function refuse({ request, panelId }: PressedCloseOrder): null {
+function refuse({ request, panelId, cTime }: PressedCloseOrder): null {
   const { exchange, symbol, side, size } = request;
-  recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", size);
+  recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", size, cTime);
   tellFault(panelId, t("maker.laeuftSchon"));
   return null;
 }

@@ -1,8 +1,8 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoOrderRequest, CryptoPlanOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
-import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";

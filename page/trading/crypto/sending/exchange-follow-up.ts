@@ -1,9 +1,9 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { keepAsking } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/steady-clock";
-import { isRecord } from "../../../state/storage/create-store";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, whileFree } from "../../commands/running-commands";

@@ -1,5 +1,6 @@
-import { isPositive, numberOf } from "../../../feeds/numbers";
+import { numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
+import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoPositionsReply } from "../../../state/server/crypto-types";

@@ -1,6 +1,6 @@
 import { newClientId } from "../../../state/client-id";
 import { powerOfTenth } from "../../../state/numbers";
-import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
 import { MakerRunStore, makerRunKey } from "../../maker/maker-runs";
 import { isFinal, type MakerPlace, type MakerRunReport } from "../../maker/run-types";
 import { startMakerRun } from "../../maker/start-run";
@@ -14,6 +14,8 @@ export interface OrderRun {
   /** The pair as the page names it. */
   symbol: string;
   pricePrecision: number | undefined;
+  /** Of the position that it closes. */
+  cTime?: CryptoPosition["cTime"];
   melde?: (report: MakerRunReport) => void;
   meldeOrt?: (place: MakerPlace) => void;
 }
@@ -22,7 +24,14 @@ export interface OrderRun {
  * Has an order follow the price of its own pair as a maker, whatever is shown meanwhile. Answers how to stop it; null when
  * another run holds that side.
  */
-export function startOrderRun({ request, symbol, pricePrecision = 2, melde, meldeOrt }: OrderRun): (() => void) | null {
+export function startOrderRun({
+  request,
+  symbol,
+  pricePrecision = 2,
+  cTime,
+  melde,
+  meldeOrt,
+}: OrderRun): (() => void) | null {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;
   const key = makerRunKey(exchange, pair, side);
   if (!MakerRunStore.getState().reservieren(key)) return null;
@@ -49,6 +58,7 @@ export function startOrderRun({ request, symbol, pricePrecision = 2, melde, meld
     {
       key,
       ueberServer: true,
+      cTime,
       melde: (report) => {
         melde?.(report);
         if (!isFinal(report)) return;

@@ -1,10 +1,10 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { startPoll } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { SharedSources } from "../../../state/shared-sources";
-import { isRecord } from "../../../state/storage/create-store";
 import { exchangeKey, isNotOffered } from "../positions/positions-feed";
 import { settleUnclear } from "./tpsl-unclear";
 

@@ -1,6 +1,6 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { AuthStore } from "../../../state/server/auth-store";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
-import { isRecord } from "../../../state/storage/create-store";
 import { readJson, writeText } from "../../../state/storage/local-storage";
 import { TPSL_UNCLEAR_PREFIX } from "../../../state/storage/user-keys";
 

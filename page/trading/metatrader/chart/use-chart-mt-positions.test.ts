@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { BrokerStore } from "../../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { AuthStore } from "../../../state/server/auth-store";
 import { installHost, later } from "../../../state/test-host";
 import { t } from "../../../texts";

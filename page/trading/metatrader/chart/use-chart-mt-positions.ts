@@ -1,13 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { BeatView } from "../../../state/beat";
-import { roundToDigits } from "../../../state/numbers";
 import type { Lookup } from "../../../texts";
 import { toast } from "../../../ui";
 import { type CommandAction, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { checkMovedLevel } from "../maths/moved-level";
-import { findSymbolRecord, symbolTerms } from "../maths/symbol-records";
+import { findSymbolRecord, knownSymbolRecord, symbolTerms, toPriceStep } from "../maths/symbol-records";
 import { closePosition, movePositionLevel, type PositionId } from "../sending/position-commands";
 import {
   type ChartMtPosition,
@@ -77,11 +76,11 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
   const now = useRef({ panelId, symbol, lineDigits, barsRef, t });
   now.current = { panelId, symbol, lineDigits, barsRef, t };
 
-  const handlePositionDrag = useCallback(
-    (position: ChartMtPosition, level: PositionLevel, price: number) =>
-      setPreview({ line: positionLineId(position, level), price }),
-    [],
-  );
+  const handlePositionDrag = useCallback((position: ChartMtPosition, level: PositionLevel, price: number) => {
+    const { symbol: dragged, lineDigits: digits } = now.current;
+    const terms = symbolTerms(knownSymbolRecord(position.connectionId, dragged), dragged, digits);
+    setPreview({ line: positionLineId(position, level), price: toPriceStep(price, terms) });
+  }, []);
 
   const handlePositionDragEnd = useCallback(async (position: ChartMtPosition, level: PositionLevel, price: number) => {
     const line = positionLineId(position, level);
@@ -89,7 +88,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       const { symbol: dropSymbol, lineDigits: digitsOfChart } = now.current;
       const found = await findSymbolRecord(id.connectionId, dropSymbol);
       const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
-      const moved = roundToDigits(price, terms.digits);
+      const moved = toPriceStep(price, terms);
       if (!(Number.isFinite(moved) && moved > 0)) return;
       const { panelId: panel, t: text } = now.current;
       // After another symbol's bars have come, their last close says nothing about this position.

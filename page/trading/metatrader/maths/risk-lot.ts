@@ -1,11 +1,11 @@
-import { positiveOrNull, roundToDigits } from "../../../state/numbers";
+import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { OrderPrices } from "../ticket/order-prices";
 import type { TicketForm } from "../ticket/ticket-forms";
 import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
 import { pipValuePerLot } from "./price-move-value";
 import { floorToVolumeStep, pipSize } from "./symbol-maths";
-import type { SymbolTerms } from "./symbol-records";
+import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** What a risk-sized order follows from, as it stands on the screen. */
 export interface RiskTicket {
@@ -22,7 +22,7 @@ export function sizeByRisk(
   { symbol, form, prices, lines, terms }: RiskTicket,
 ): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
-  const levelOf = (price: number | null) => (price === null ? null : roundToDigits(price, terms.digits));
+  const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
   const result = computeRiskLot(direction, {
     longSl: levelOf(lines.longSl),
     shortSl: levelOf(lines.shortSl),

@@ -1,9 +1,8 @@
-import { roundToDigits } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeDirection } from "../ticket/trade-lines-store";
 import type { SwingLevels } from "./swing-levels-store";
 import { pipSize } from "./symbol-maths";
-import type { SymbolTerms } from "./symbol-records";
+import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** How far behind the last swing a stop is put. */
 const SWING_PIPS = 5;
@@ -41,10 +40,10 @@ export function firstGuideLines(
   symbol: string,
   { bid, ask }: BidAsk,
   { swingLow, swingHigh }: SwingLevels,
-  { digits, stopDistance }: Pick<SymbolTerms, "digits" | "stopDistance">,
+  terms: Pick<SymbolTerms, "digits" | "priceStep" | "stopDistance">,
 ): { longSl: number; shortSl: number } {
   const mid = (bid + ask) / 2;
-  const least = GUIDE_SPREADS * Math.max(0, ask - bid) + stopDistance;
+  const least = GUIDE_SPREADS * Math.max(0, ask - bid) + terms.stopDistance;
   const away = (pips: number) => {
     const distance = pips * pipSize(symbol);
     return Math.max(distance < mid ? distance : mid * GUIDE_SHARE, least);
@@ -54,7 +53,7 @@ export function firstGuideLines(
   const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
   const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
   return {
-    longSl: roundToDigits(support > 0 && support <= mid - margin ? support : mid - away(GUIDE_PIPS), digits),
-    shortSl: roundToDigits(resistance >= mid + margin ? resistance : mid + away(GUIDE_PIPS), digits),
+    longSl: toPriceStep(support > 0 && support <= mid - margin ? support : mid - away(GUIDE_PIPS), terms),
+    shortSl: toPriceStep(resistance >= mid + margin ? resistance : mid + away(GUIDE_PIPS), terms),
   };
 }

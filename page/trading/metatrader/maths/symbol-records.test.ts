@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { placeholderSymbol } from "../../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import type { BrokerSymbol } from "../../../state/types";
 import { findSymbolRecord, symbolTerms, withVolumes } from "./symbol-records";

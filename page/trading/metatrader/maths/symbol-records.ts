@@ -1,6 +1,6 @@
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
-import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
+import { finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 import { symbolDigits } from "./symbol-maths";
 
@@ -13,9 +13,25 @@ type List = ReadonlyMap<string, BrokerSymbol>;
 export async function findSymbolRecord(connectionId: string, symbol: string): Promise<SymbolLookup> {
   const { symbols, error } = await loadSymbols(connectionId);
   if (error !== null) return { art: "unavailable" };
+  const record = recordIn(symbols, symbol);
+  return record ? { art: "ok", record } : { art: "missing" };
+}
+
+/** Null, too, while the account's list hasn't been read. */
+export const knownSymbolRecord = (connectionId: string, symbol: string): BrokerSymbol | null =>
+  recordIn(SymbolListsStore.getState().lists.get(connectionId)?.symbols ?? [], symbol);
+
+function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | null {
   const list = byName(symbols);
   const record = list.get(symbol) ?? list.get(symbol.toUpperCase());
-  return record ? { art: "ok", record } : { art: "missing" };
+  return record ? withPriceStep(record, symbol) : null;
+}
+
+/** Where only the name is known, the coarsest step that others have: without one, most stops would be refused. */
+function withPriceStep(record: BrokerSymbol, symbol: string): BrokerSymbol {
+  if (record.digits !== null) return record;
+  const steps = recordsElsewhere(symbol).flatMap(({ trade_tick_size }) => positiveOrNull(trade_tick_size) ?? []);
+  return steps.length > 0 ? { ...record, trade_tick_size: Math.max(...steps) } : record;
 }
 
 /**
@@ -25,12 +41,17 @@ export async function findSymbolRecord(connectionId: string, symbol: string): Pr
 export const withVolumes = (record: BrokerSymbol, symbol: string): BrokerSymbol =>
   positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) };
 
-function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
+function recordsElsewhere(symbol: string): BrokerSymbol[] {
   const root = symbolRoot(symbol);
-  const records = [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) =>
-    symbols.filter(({ name, volume_min }) => positiveOrNull(volume_min) && symbolRoot(name) === root),
+  if (root === "") return [];
+  return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) =>
+    symbols.filter(({ name }) => symbolRoot(name) === root),
   );
-  if (root === "" || records.length === 0) return {};
+}
+
+function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
+  const records = recordsElsewhere(symbol).filter(({ volume_min }) => positiveOrNull(volume_min));
+  if (records.length === 0) return {};
   const known = (field: "volume_min" | "volume_step" | "volume_max") =>
     records.flatMap((record) => positiveOrNull(record[field]) ?? []);
   const most = known("volume_max");
@@ -56,14 +77,26 @@ function byName(symbols: readonly BrokerSymbol[]): List {
   return list;
 }
 
-/** What a record says about stops and volumes; 0 where it says nothing. */
-export interface SymbolTerms {
-  digits: number;
+/** What a record says about prices, stops and volumes; 0 where it says nothing. */
+export interface SymbolTerms extends PriceGrid {
   /** The nearest that a stop may lie to the market. */
   stopDistance: number;
   volumeMin: number;
   volumeStep: number;
   volumeMax: number;
+}
+
+export interface PriceGrid {
+  digits: number;
+  /** Coarser than the digits on many indices. */
+  priceStep: number;
+}
+
+/** As the broker takes prices of the symbol: what lies between two steps is refused. */
+export function toPriceStep(price: number, { digits, priceStep }: PriceGrid, round = Math.round): number {
+  const step = priceStep || 10 ** -digits;
+  // The dust of the division must not make another step of it.
+  return roundToDigits(round(Number((price / step).toFixed(6))) * step, digits);
 }
 
 export function symbolTerms(
@@ -75,6 +108,7 @@ export function symbolTerms(
   const point = positiveOrNull(record?.point) ?? 10 ** -digits;
   return {
     digits,
+    priceStep: positiveOrNull(record?.trade_tick_size) ?? 0,
     stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
     volumeStep: positiveOrNull(record?.volume_step) ?? 0,

@@ -1,6 +1,6 @@
 import { followAccounts } from "../../../state/accounts/account-news";
+import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { keepAsking } from "../../../state/poll";
-import { loadHistoryDeals } from "../../../state/prices/broker-reads";
 import { AuthStore } from "../../../state/server/auth-store";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
 import { steadyNow } from "../../../state/steady-clock";

@@ -1,5 +1,6 @@
 import type { BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
 import { newClientId } from "../../../state/client-id";
+import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { type BridgeCommandResult, bridgeCommandsApi, waitForCommandResult } from "../../../state/server/bridge-routes";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
@@ -83,7 +84,7 @@ export function closeMtPosition({ ticket, volume, ...sending }: MtClose): Promis
 
 /** Refuses a volume that is none, where `closeMtPosition` would close everything. */
 export async function closeMtPartial(close: MtClose & { volume: number }): Promise<MtCommandOutcome> {
-  return isLevel(close.volume) ? closeMtPosition(close) : notSent(close.conn, "Ungültiges Teilvolumen");
+  return isPositive(close.volume) ? closeMtPosition(close) : notSent(close.conn, "Ungültiges Teilvolumen");
 }
 
 export interface MtModify extends Sending {
@@ -252,7 +253,5 @@ const notSent = ({ local }: MtCommandTarget, message: string): MtCommandOutcome 
 /** For an account that isn't in the list, and so has no road. */
 export const notInList = (): MtCommandOutcome => outcome("unsent", "server", UNKNOWN_CONNECTION);
 
-const isLevel = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;
-
 /** A 0 would take the stop off the position: what is no price is left out. */
-const levels = (sl: unknown, tp: unknown) => ({ ...(isLevel(sl) ? { sl } : {}), ...(isLevel(tp) ? { tp } : {}) });
+const levels = (sl: unknown, tp: unknown) => ({ ...(isPositive(sl) ? { sl } : {}), ...(isPositive(tp) ? { tp } : {}) });

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { AuthStore } from "../../../state/server/auth-store";
-import { isRecord } from "../../../state/storage/create-store";
 import { storedCommands } from "../../commands/stored-commands";
 import { isEqualOrder, type SentCommand, withFewerLots } from "./command-traces";
 

@@ -35,7 +35,7 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
         key={symbol}
         symbol={symbol}
         prices={prices}
-        digits={terms.digits}
+        grid={terms}
         brokerDigits={record?.digits ?? null}
         direction={form.direction}
         volume={classicLot(form.lot)}

@@ -161,7 +161,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, onAs
           <OrderButtons panelId={panelId} source={source} onOrder={submit} />
         </footer>
       </div>
-      <PublishedVolume source={source} />
+      <ForChart source={source} />
     </Panel>
   );
 }
@@ -177,13 +177,15 @@ function Balance({ prices }: { prices: OrderPricesStore }) {
   );
 }
 
-/** Tells the chart the lots, for the money beside its lines. */
-function PublishedVolume({ source }: { source: TicketSource }) {
+/** Tells the chart the lots, for the money beside its lines, and where these may lie. */
+function ForChart({ source }: { source: TicketSource }) {
   const ticket = useTicket(source);
   const { symbol, form, mode, lines } = ticket;
+  const { priceStep } = ticket.terms;
   const ofRisk = () => (lines.shown ? sizeByRisk(form.direction, ticket).lot : null);
   const volume = (mode === "risk" ? ofRisk() : classicLot(form.lot)) ?? 0;
   const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
   useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume, moveMoney), [symbol, volume, moveMoney]);
+  useEffect(() => OrderDraftStore.getState().setPriceStep(symbol, priceStep), [symbol, priceStep]);
   return null;
 }

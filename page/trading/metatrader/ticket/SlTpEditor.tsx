@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { positiveOrNull } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { Button, Cut, classes, formatPrice, NumberField, type Option, Select, TextField } from "../../../ui";
-import { markSlip } from "../../../ui/decimal";
+import { markSlip, plainDecimal } from "../../../ui/decimal";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import {
@@ -17,8 +17,9 @@ import {
 import { suggestSl } from "../maths/stop-behind-swing";
 import type { SwingLevels } from "../maths/swing-levels-store";
 import { pointFromDigits, symbolPoint } from "../maths/symbol-maths";
+import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
-import { fillPrice, levelFault, midOf } from "./order-ticket";
+import { draftLevel, draftText, fillPrice, levelFault, midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
 import type { TradeDirection } from "./trade-lines-store";
 import { UNUSABLE_FIELD } from "./unreadable-field";
@@ -28,7 +29,8 @@ export interface SlTpEditorProps {
   symbol: string;
   /** The entry is the middle of the quote; without a quote only prices can be typed. */
   prices: OrderPricesStore;
-  digits: number;
+  /** Where the account takes prices. */
+  grid: PriceGrid;
   brokerDigits: number | null;
   direction: TradeDirection;
   volume: number | null;
@@ -54,7 +56,7 @@ const UNITS = [
 
 /** Stop-loss and take-profit of a classic order. Mount it anew for every symbol. */
 export function SlTpEditor(props: SlTpEditorProps) {
-  const { symbol, prices, direction, volume, allowSlCurrency, brokerDigits } = props;
+  const { symbol, prices, direction, volume, allowSlCurrency, brokerDigits, grid } = props;
   const t = useT();
   const point = pointFromDigits(brokerDigits) ?? symbolPoint(symbol);
   const hasEntry = prices((state) => state.quote !== null);
@@ -64,14 +66,14 @@ export function SlTpEditor(props: SlTpEditorProps) {
     const [entry, fill] = quote ? [midOf(quote), fillPrice(direction, quote)] : [0, 0];
     return { direction, entry, fill, symbol, volume, point, moveValue };
   };
-  const slLevel = positiveOrNull(Number(props.slPrice));
-  const derivedFrom = [direction, volume, symbol, props.digits, point, hasEntry, moveValue?.from];
+  const slLevel = draftLevel(props.slPrice, grid);
+  const derivedFrom = [direction, volume, symbol, grid.digits, grid.priceStep, point, hasEntry, moveValue?.from];
 
   const sl = useLevelInput({
     text: props.slPrice,
     onChange: props.onSlChange,
     emptyMode: "price",
-    digits: props.digits,
+    grid,
     derive: (mode, value) => slPriceFromMode(mode, value, basis()),
     derivedFrom,
   });
@@ -79,7 +81,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
     text: props.tpPrice,
     onChange: props.onTpChange,
     emptyMode: "none",
-    digits: props.digits,
+    grid,
     derive: (mode, value) => resolveTpPrice(mode, value, basis(), slLevel),
     derivedFrom: [...derivedFrom, slLevel],
   });
@@ -89,7 +91,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
 
   const options = (usable: (mode: SlTpInputMode) => boolean): Option<SlTpInputMode>[] =>
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key) }));
-  const distance = { prices, symbol, point, volume, direction, digits: props.digits };
+  const distance = { prices, symbol, point, volume, direction, grid };
   const fault = ({ mode, value }: LevelInputState): string | null => {
     const slip = mode === "price" && markSlip(value, basis().entry);
     if (slip) return `trade.sltp.${slip}`;
@@ -112,7 +114,9 @@ export function SlTpEditor(props: SlTpEditorProps) {
         hasEntry={hasEntry}
       />
       <div className={styles.stopLines}>
-        {props.slPrice !== "" && <LevelDistanceLine level="sl" text={props.slPrice} mode={sl.mode} {...distance} />}
+        {props.slPrice !== "" && (
+          <LevelDistanceLine level="sl" text={draftText(props.slPrice, grid)} input={sl} {...distance} />
+        )}
         {faultOf(sl)}
         <SlSuggestionButton
           {...distance}
@@ -129,7 +133,9 @@ export function SlTpEditor(props: SlTpEditorProps) {
         input={tp}
         hasEntry={hasEntry}
       />
-      {props.tpPrice !== "" && <LevelDistanceLine level="tp" text={props.tpPrice} mode={tp.mode} {...distance} />}
+      {props.tpPrice !== "" && (
+        <LevelDistanceLine level="tp" text={draftText(props.tpPrice, grid)} input={tp} {...distance} />
+      )}
       {tp.mode === "rr" && slLevel === null && <Warning text={t("trade.sltp.needSl")} />}
       {faultOf(tp)}
     </>
@@ -186,17 +192,17 @@ interface DistanceProps {
   point: number;
   volume: number | null;
   direction: TradeDirection;
-  digits: number;
+  grid: PriceGrid;
 }
 
 interface DistanceLineProps extends DistanceProps {
   level: "sl" | "tp";
   text: string;
-  mode: SlTpInputMode;
+  input: LevelInputState;
 }
 
 /** Follows the price by itself, so that the inputs above it never render for a tick. */
-function LevelDistanceLine({ level, text, mode, prices, symbol, point, volume, direction }: DistanceLineProps) {
+function LevelDistanceLine({ level, text, input, prices, symbol, point, volume, direction }: DistanceLineProps) {
   const t = useT();
   const { quote, moveValue } = prices();
   const mid = quote && midOf(quote);
@@ -206,9 +212,11 @@ function LevelDistanceLine({ level, text, mode, prices, symbol, point, volume, d
   const distance = levelDistance(mid, price, symbol, point);
   const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
   const isStop = level === "sl";
+  // Also a typed price may lie between two that the broker takes.
+  const isOther = input.mode !== "price" || Number(plainDecimal(input.value)) !== price;
   return (
     <div className={styles.distance}>
-      {mode !== "price" && price !== null && <b>{text}</b>}
+      {isOther && price !== null && <b>{text}</b>}
       <Cut>
         {distance
           ? t("trade.sltp.distance", { pips: Math.round(distance.pips), points: Math.round(distance.points) })
@@ -229,12 +237,12 @@ interface SuggestionProps extends DistanceProps {
   onPick: (text: string) => void;
 }
 
-function SlSuggestionButton({ prices, symbol, direction, digits, levels, isSecond, onPick }: SuggestionProps) {
+function SlSuggestionButton({ prices, symbol, direction, grid, levels, isSecond, onPick }: SuggestionProps) {
   const t = useT();
   // Only the text is taken from the prices, so that this renders when the suggestion changes and not with every tick.
   const text = prices(({ quote }) => {
     const found = suggestSl(direction, levels, quote && midOf(quote), symbol);
-    return found ? `${found.art} ${formatPrice(found.price, digits)}` : null;
+    return found ? `${found.art} ${formatPrice(toPriceStep(found.price, grid), grid.digits)}` : null;
   });
   if (!text) return null;
   const [art, price = ""] = text.split(" ");

@@ -9,7 +9,7 @@ import type {
 } from "../../../../src/page-api/types";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { BrokerStore } from "../../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { setRelayedTickConnections } from "../../../state/prices/bridge-pushes";
 import { AuthStore } from "../../../state/server/auth-store";
 import type { ServerTicks } from "../../../state/server/bridge-routes";

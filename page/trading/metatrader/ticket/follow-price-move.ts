@@ -4,7 +4,7 @@ import type { MtPosition } from "../../../state/accounts/mt-position";
 import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { type Poll, startPoll } from "../../../state/poll";
-import { fetchMargin, fetchTick } from "../../../state/prices/broker-reads";
+import { fetchMargin, fetchTick } from "../../../state/prices/tick-and-margin";
 import { normalizeTicks } from "../../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
 import type { BrokerSymbol } from "../../../state/types";

@@ -1,7 +1,7 @@
 import { shallow } from "zustand/shallow";
 import { createStore } from "../../../state/storage/create-store";
 
-/** The stop-loss and take-profit of a classic order, as typed or dragged on the chart, and its lots. */
+/** The stop-loss and take-profit of a classic order, as typed or dragged on the chart, and what the chart must know of it. */
 export interface OrderDraft {
   /** Price texts, empty for none. */
   sl: string;
@@ -10,6 +10,8 @@ export interface OrderDraft {
   volume: number;
   /** What these lots win or lose when the price moves by 1.0; 0 while that is unknown. */
   moveMoney: number;
+  /** Of the account that the order is for; 0 while it is unknown. */
+  priceStep: number;
 }
 
 interface OrderDraftState {
@@ -18,9 +20,10 @@ interface OrderDraftState {
   setSl(symbol: string, sl: string): void;
   setTp(symbol: string, tp: string): void;
   setVolume(symbol: string, volume: number, moveMoney?: number): void;
+  setPriceStep(symbol: string, priceStep: number): void;
 }
 
-export const ORDER_DRAFT_DEFAULT: OrderDraft = Object.freeze({ sl: "", tp: "", volume: 0, moveMoney: 0 });
+export const ORDER_DRAFT_DEFAULT: OrderDraft = Object.freeze({ sl: "", tp: "", volume: 0, moveMoney: 0, priceStep: 0 });
 
 export const OrderDraftStore = createStore<OrderDraftState>((set) => {
   const change = (symbol: string, patch: Partial<OrderDraft>) =>
@@ -34,6 +37,7 @@ export const OrderDraftStore = createStore<OrderDraftState>((set) => {
     setSl: (symbol, sl) => change(symbol, { sl }),
     setTp: (symbol, tp) => change(symbol, { tp }),
     setVolume: (symbol, volume, moveMoney = 0) => change(symbol, { volume, moveMoney }),
+    setPriceStep: (symbol, priceStep) => change(symbol, { priceStep }),
   };
 });
 

@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
 import { SWING_LEVELS_DEFAULT } from "../maths/swing-levels-store";
+import { ORDER_DRAFT_DEFAULT } from "./order-draft-store";
 import { createOrderPrices } from "./order-prices";
+import { checkOrder } from "./order-ticket";
 import { TICKET_START } from "./ticket-forms";
 import { TRADE_LINES_DEFAULT } from "./trade-lines-store";
 
@@ -13,7 +15,7 @@ const TICKET = {
     ...createOrderPrices({ bid: 1.1, ask: 1.1002 }).getState(),
     moveValue: { perLot: 100_000, from: "broker" } as const,
   },
-  terms: { digits: 5, stopDistance: 0, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 },
+  terms: { digits: 5, priceStep: 0, stopDistance: 0, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 },
 };
 
 test.each([
@@ -45,7 +47,7 @@ test("without anybody's word on the money of a move the lots come from the field
 });
 
 test("the first lines keep away from the price, however near the last swing is", () => {
-  const terms = { digits: 5, stopDistance: 0 };
+  const terms = { digits: 5, priceStep: 0, stopDistance: 0 };
   const near = { swingLow: 1.1004, swingHigh: 1.0997, refPrice: 1.1, source: "swing" } as const;
   const quote = { bid: 1.1, ask: 1.1 };
   expect(firstGuideLines("EURUSD", quote, near, terms)).toEqual({ longSl: 1.098, shortSl: 1.102 });
@@ -65,4 +67,19 @@ test.each([
   const lines = { ...TRADE_LINES_DEFAULT, ...firstGuideLines(symbol, quote, SWING_LEVELS_DEFAULT, terms) };
   for (const direction of ["long", "short"] as const)
     expect(sizeByRisk(direction, { ...TICKET, symbol, terms, prices, lines }).blocked).toBe(false);
+});
+
+test("levels between two prices that the broker takes go out at the nearer one, in both modes", () => {
+  const terms = { ...TICKET.terms, digits: 2, priceStep: 0.25 };
+  const prices = {
+    ...TICKET.prices,
+    quote: { bid: 21_400, ask: 21_401.5 },
+    moveValue: { perLot: 1, from: "broker" } as const,
+  };
+  const draft = { ...ORDER_DRAFT_DEFAULT, sl: "21380.37", tp: "21440.4" };
+  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 21_380.37 };
+  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, draft, lines, unlisted: false };
+  expect(checkOrder("buy", { ...ticket, mode: "classic" })).toMatchObject({ sl: 21_380.25, tp: 21_440.5 });
+  // Twice 21.1 above 21401.5, and no more: what is sent was sized by the stop that is sent.
+  expect(checkOrder("buy", { ...ticket, mode: "risk" })).toMatchObject({ sl: 21_380.25, tp: 21_444 });
 });

@@ -4,6 +4,7 @@ import type { TradeMode } from "../../../state/settings-store";
 import { type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, moneyAtLevel } from "../maths/sl-tp-maths";
 import { roundLots } from "../maths/symbol-maths";
+import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
 import type { OrderDraft } from "./order-draft-store";
 import type { TradeDirection } from "./trade-lines-store";
 
@@ -35,16 +36,27 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
 
 function checkClassicOrder(
   side: "buy" | "sell",
-  { form, draft }: Ticket,
+  { form, draft, terms }: Ticket,
   mid: number,
 ): CheckedOrder | { fault: string | null } {
   const volume = classicLot(form.lot);
   if (volume === null) return { fault: null };
-  const sl = positiveOrNull(Number(draft.sl));
-  const tp = positiveOrNull(Number(draft.tp));
+  const sl = draftLevel(draft.sl, terms);
+  const tp = draftLevel(draft.tp, terms);
   const direction = directionOf(side);
   const fault = levelFault("sl", sl, direction, mid) ?? levelFault("tp", tp, direction, mid);
   return fault ? { fault } : { volume, sl, tp };
+}
+
+/** As it is sent, wherever it was typed or dragged to. One that comes to no price is left to the broker to refuse. */
+export function draftLevel(text: string, grid: PriceGrid): number | null {
+  const price = positiveOrNull(Number(text));
+  return price && (toPriceStep(price, grid) || price);
+}
+
+export function draftText(text: string, grid: PriceGrid): string {
+  const level = draftLevel(text, grid);
+  return level === null || level === Number(text) ? text : level.toFixed(grid.digits);
 }
 
 /** The text key of a level that lies on the wrong side of the price. */
@@ -71,7 +83,7 @@ export const classicLot = (text: string): number | null => positiveOrNull(roundL
 
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
-  const { mode, form, prices, lines, draft } = ticket;
+  const { mode, form, prices, lines, draft, terms } = ticket;
   if (!prices.quote) return null;
   if (mode === "risk") {
     if (!lines.shown) return null;
@@ -80,7 +92,7 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
   }
   const volume = classicLot(form.lot);
   if (volume === null) return null;
-  const sl = positiveOrNull(Number(draft.sl));
+  const sl = draftLevel(draft.sl, terms);
   const isFitting = levelFault("sl", sl, directionOf(side), midOf(prices.quote)) === null;
   const fill = fillPrice(directionOf(side), prices.quote);
   return { volume, risk: isFitting ? moneyAtLevel(fill, sl, volume, prices.moveValue) : null };

@@ -1,5 +1,8 @@
 import { useEffect, useRef, useState } from "react";
+import { positiveOrNull } from "../../../state/numbers";
 import type { SlTpInputMode } from "../maths/sl-tp-maths";
+import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
+import { draftText } from "./order-ticket";
 
 interface TypedLevel {
   mode: SlTpInputMode;
@@ -19,12 +22,12 @@ export function useLevelInput(options: {
   text: string;
   onChange: (text: string) => void;
   emptyMode: SlTpInputMode;
-  digits: number;
+  grid: PriceGrid;
   derive: (mode: SlTpInputMode, value: string) => number | null;
   /** What a typed level is worked out from beside the price; later prices alone don't move it. */
   derivedFrom: readonly unknown[];
 }): LevelInputState {
-  const { text, onChange, emptyMode, digits, derive, derivedFrom } = options;
+  const { text, onChange, emptyMode, grid, derive, derivedFrom } = options;
   const [input, setInput] = useState<TypedLevel>({ mode: "price", value: text, typed: false });
   const written = useRef(text);
 
@@ -32,9 +35,14 @@ export function useLevelInput(options: {
     written.current = next;
     if (next !== text) onChange(next);
   };
-  const output = ({ mode, value }: TypedLevel) => {
+  const levelOf = ({ mode, value }: TypedLevel): number | null => {
     const price = derive(mode, value);
-    if (price !== null) write(price.toFixed(digits));
+    return price && positiveOrNull(toPriceStep(price, grid));
+  };
+  const output = (typed: TypedLevel) => {
+    const { mode } = typed;
+    const price = levelOf(typed);
+    if (price !== null) write(price.toFixed(grid.digits));
     // A typed price that can't be read is no other one.
     else if (mode === "none" || mode === "price") write("");
   };
@@ -53,7 +61,8 @@ export function useLevelInput(options: {
 
   return {
     ...input,
-    isLost: input.typed && input.mode !== "none" && input.value !== "" && derive(input.mode, input.value) === null,
+    value: input.typed ? input.value : draftText(input.value, grid),
+    isLost: input.typed && input.mode !== "none" && input.value !== "" && levelOf(input) === null,
     change: (patch) => {
       const next = { ...input, ...patch, typed: true };
       setInput(next);

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { fetchMargin } from "../../../state/prices/broker-reads";
+import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import type { TradeMode } from "../../../state/settings-store";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { demoQuote } from "../maths/sample-bars";

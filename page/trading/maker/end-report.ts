@@ -1,0 +1,23 @@
+import { formatOrderSize } from "./maker-step";
+import type { MakerEndReason, MakerFinalReport } from "./run-types";
+
+/** What is left at or below it counts as filled. */
+export const MAKER_EPSILON = 1e-9;
+
+interface RunEnd {
+  amount: number;
+  /** What was filled of it. */
+  done: number;
+  grund: MakerEndReason;
+  orderOffen: boolean;
+  anpassungen: number;
+  text?: string | undefined;
+}
+
+export function endReport({ amount, done, grund, orderOffen, anpassungen, text }: RunEnd): MakerFinalReport {
+  const rest = amount - done;
+  if (rest <= MAKER_EPSILON) return { art: "gefuellt", anpassungen };
+  if (!(done > MAKER_EPSILON)) return { art: "beendet", grund, orderOffen };
+  const amounts = { gefuellt: formatOrderSize(done), rest: formatOrderSize(rest) };
+  return { art: "teilgefuellt", anpassungen, ...amounts, grund, orderOffen, ...(text && { text }) };
+}
