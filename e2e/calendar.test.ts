@@ -28,6 +28,14 @@ test("an event is counted down to, comes out with its figure, and the market's a
   const countdown = countdownOf(terminal);
   await expect.poll(() => countdown.textContent()).toContain("US Core CPI m/m");
   expect(await countdown.textContent()).toMatch(/in 1\d Min/);
+  // The event comes, whether or not the calendar can be reached.
+  world.server.fail("/api/market/ereignisse", { drop: true });
+  await lookAgain(terminal);
+  await countdown.getByRole("note", { name: /^Kalender vor \d+ \w+ gelesen$/ }).waitFor();
+  expect(await countdown.textContent()).toMatch(/in 1\d Min/);
+  world.server.mend("/api/market/ereignisse");
+  await lookAgain(terminal);
+  await expect.poll(() => countdown.getByRole("note").count()).toBe(0);
   const calendar = await openPanel(terminal, "tools.calendar", "Kalender");
   const event = calendar.getByRole("listitem").filter({ hasText: "Core CPI m/m" }).last();
   await expect.poll(() => event.textContent()).toMatch(/in 1\d Min/);

@@ -16,9 +16,10 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   expect(seen).toEqual(seen.map((_, index) => `Weiter (${index + 1}/${seen.length + 1})`));
   await done.click();
   await done.waitFor({ state: "detached" });
-  // Neither the coach at the tour's end nor a table covers the chart.
+  // The coach at the tour's end doesn't cover the order ticket, nor a table the chart.
   const panel = (name: string | RegExp) => page.getByRole("tabpanel", { name });
-  await panel("KI-Coach").waitFor();
+  await page.getByRole("tab", { name: "KI-Coach" }).waitFor();
+  expect(await panel("Trade-Panel").isVisible()).toBe(true);
   await shell.clickMenu("panels.toggleHistory");
   await shell.clickMenu("panels.toggleCalendar");
   await panel("Kalender").waitFor();

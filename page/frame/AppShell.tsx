@@ -4,7 +4,6 @@ import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { failedLine, SafetyNet } from "../controls/SafetyNet";
 import { PositionSectionsContext } from "../positions/open/sections";
 import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
-import { isSignedIn } from "../state/price-freshness/status-bar-rules";
 import { AuthStore } from "../state/server/auth-store";
 import { SettingsStore } from "../state/settings-store";
 import { applyTheme } from "../state/theme/apply-theme";
@@ -23,6 +22,7 @@ import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
+import { isSignedIn } from "./status-bar/status-bar-rules";
 import { UpdateBanner } from "./update-banner/UpdateBanner";
 import { Workspace } from "./workspace/Workspace";
 

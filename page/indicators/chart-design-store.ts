@@ -1,5 +1,6 @@
 import { useMemo } from "react";
-import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
+import { isRecord } from "../../src/page-api/is-record";
+import { createPersistedStore, repairEntries } from "../state/storage/create-store";
 
 /** The look of a chart. What is missing is the chart's own default, which comes from the theme. */
 export interface ChartDesign {

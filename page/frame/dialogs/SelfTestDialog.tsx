@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { isRecord } from "../../../src/page-api/is-record";
 import type { LocalSelfTestReport } from "../../../src/page-api/types";
 import { type ApiError, apiClient } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 import { currentLanguage, useT } from "../../texts";
 import { Button, Dialog, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
 import type { ShellDialogProps } from "../dialogs";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { isValidThemeValue } from "../../state/theme/theme-colors";
 import type { ThemePalette } from "../../state/theme/theme-palettes";
 import { offerDownload } from "../offer-download";

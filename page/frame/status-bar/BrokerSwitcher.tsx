@@ -1,11 +1,11 @@
 import { ChevronDown } from "lucide-react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
-import { availabilityKey } from "../../state/price-freshness/status-bar-rules";
 import type { Connection } from "../../state/types";
 import { type Lookup, useT } from "../../texts";
 import { classes, Dot, Menu } from "../../ui";
 import styles from "./StatusBar.module.css";
+import { availabilityKey } from "./status-bar-rules";
 
 /** Names the account that orders and figures refer to, and changes it. */
 export function BrokerSwitcher() {

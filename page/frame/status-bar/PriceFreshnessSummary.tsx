@@ -4,10 +4,10 @@ import { useAccountName } from "../../state/accounts/account-name";
 import { useFreshnessClock } from "../../state/price-freshness/price-freshness-clock";
 import { FRESHNESS_STATES, type FreshnessState } from "../../state/price-freshness/price-freshness-server";
 import { freshnessTexts } from "../../state/price-freshness/price-freshness-texts";
-import { summarizeFreshness } from "../../state/price-freshness/status-bar-rules";
 import { idOfBridgeData } from "../../state/server/bridge-routes";
 import { classes, Popover } from "../../ui";
 import bar from "./StatusBar.module.css";
+import { summarizeFreshness } from "./status-bar-rules";
 
 const TEXTS = {
   german: {

@@ -3,7 +3,6 @@ import type { TerminalApi } from "../../../src/page-api/terminal";
 import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } from "../../../src/page-api/types";
 import { useFit } from "../../controls/use-fit";
 import { useAccountName } from "../../state/accounts/account-name";
-import { isSignedIn, statusTone } from "../../state/price-freshness/status-bar-rules";
 import { AuthStore } from "../../state/server/auth-store";
 import { useAppVersion, useHostValue } from "../../state/use-host-value";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
@@ -13,6 +12,7 @@ import { AccountFigures } from "./AccountFigures";
 import { BrokerSwitcher } from "./BrokerSwitcher";
 import { PriceFreshnessSummary } from "./PriceFreshnessSummary";
 import styles from "./StatusBar.module.css";
+import { isSignedIn, statusTone } from "./status-bar-rules";
 
 const MAX_CONNECTIONS = 6;
 

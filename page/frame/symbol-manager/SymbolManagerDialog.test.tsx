@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";

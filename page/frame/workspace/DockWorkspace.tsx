@@ -8,7 +8,7 @@ import {
 import "dockview-react/dist/styles/dockview.css";
 import { PanelsTopLeft } from "lucide-react";
 import { type FunctionComponent, useCallback, useLayoutEffect, useRef } from "react";
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";

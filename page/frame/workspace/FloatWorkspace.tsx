@@ -8,7 +8,6 @@ import { isPanelId } from "../panel-ids";
 import { FloatingWindow } from "./FloatingWindow";
 import styles from "./FloatWorkspace.module.css";
 import {
-  type Area,
   addNewPanel,
   changePanel,
   type FloatModel,
@@ -25,6 +24,7 @@ import { PanelContent } from "./PanelContent";
 import { textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, panelsFromDockModel } from "./panel-records";
 import { useChosenPreset } from "./use-chosen-preset";
+import type { Area } from "./window-rect";
 
 /** Every panel is a free window. */
 export function FloatWorkspace() {

@@ -2,16 +2,8 @@ import { Minus, Square, X } from "lucide-react";
 import { type PointerEvent, type ReactNode, useEffect, useRef } from "react";
 import { classes, FREE_WINDOW, IconButton } from "../../ui";
 import styles from "./FloatingWindow.module.css";
-import {
-  type Area,
-  clampRect,
-  type Edges,
-  FLOAT_TITLE_BAR_HEIGHT,
-  type FloatPanel,
-  type Rect,
-  resizeRect,
-  shownRect,
-} from "./float-layout";
+import { type FloatPanel, shownRect } from "./float-layout";
+import { type Area, clampRect, type Edges, FLOAT_TITLE_BAR_HEIGHT, type Rect, resizeRect } from "./window-rect";
 
 const HANDLES: readonly Edges[] = ["e", "s", "w", "n", "nw", "ne", "sw", "se"];
 

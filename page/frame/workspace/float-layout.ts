@@ -1,16 +1,21 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { isPanelId } from "../panel-ids";
 import { PANELS } from "../panels";
+import { coversTicket, freePlaces } from "./free-places";
+import { panelNeeds } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord } from "./panel-records";
 import { panelTitle } from "./panel-titles";
-
-export interface Rect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
+import {
+  type Area,
+  clampRect,
+  FLOAT_MIN_HEIGHT,
+  FLOAT_MIN_WIDTH,
+  FLOAT_TITLE_BAR_HEIGHT,
+  isInside,
+  type Rect,
+  within,
+} from "./window-rect";
 
 /** A window; its place is relative to the workspace's top left corner. */
 export interface FloatPanel extends PanelRecord, Rect {
@@ -26,15 +31,6 @@ export interface FloatModel {
   /** What the next window to be raised gets. */
   nextZ: number;
 }
-
-export interface Area {
-  width: number;
-  height: number;
-}
-
-export const FLOAT_MIN_WIDTH = 240;
-export const FLOAT_MIN_HEIGHT = 160;
-export const FLOAT_TITLE_BAR_HEIGHT = 30;
 
 const DEFAULT_SIZE = [420, 320] as const;
 
@@ -80,20 +76,25 @@ function cascade<P extends PanelRecord>(
     const rect = within({ ...place, ...sizeOf(panel) }, area);
     return { id, component, title, ...(params ? { params } : {}), ...rect, z: index + 1 };
   });
-  return { panels: placed, nextZ: placed.length + 1 };
+  return { panels: area ? withFreeTicket(placed, area) : placed, nextZ: placed.length + 1 };
 }
 
-/** Keeps a piece of every window, and its whole title bar, within reach. */
-export function clampRect(rect: Rect, area: Area): Rect {
-  const width = Math.max(FLOAT_MIN_WIDTH, rect.width);
-  const height = Math.max(FLOAT_MIN_HEIGHT, rect.height);
-  return {
-    width,
-    height,
-    x: between(rect.x, -(width - 120), Math.max(0, area.width - 80)),
-    y: between(rect.y, 0, Math.max(0, area.height - FLOAT_TITLE_BAR_HEIGHT)),
-  };
+/** A pile that would hide the order ticket is laid out side by side. */
+function withFreeTicket(panels: FloatPanel[], area: Area): FloatPanel[] {
+  const windows = panels.map(({ component, x, y, width, height }) => {
+    const { least, role } = panelNeeds(component);
+    const frame = {
+      width: Math.max(FLOAT_MIN_WIDTH, least.width + BORDERS),
+      height: Math.max(FLOAT_MIN_HEIGHT, least.height + FLOAT_TITLE_BAR_HEIGHT + BORDERS),
+    };
+    return { x, y, width, height, least: frame, isTicket: role === "last" };
+  });
+  if (!coversTicket(windows)) return panels;
+  const places = freePlaces(windows, area);
+  return panels.map((panel, index) => ({ ...panel, ...places[index] }));
 }
+
+const BORDERS = 2;
 
 /** Where a window is shown: one that was seen whole on a larger screen is seen whole here too. */
 export const shownRect = (panel: FloatPanel, area: Area): Rect =>
@@ -102,42 +103,6 @@ export const shownRect = (panel: FloatPanel, area: Area): Rect =>
 /** Where the user has put it. */
 export const placePanel = (model: FloatModel, id: string, rect: Rect, area: Area): FloatModel =>
   changePanel(model, id, { ...rect, overhangs: !isInside(rect, area) });
-
-const isInside = ({ x, y, width, height }: Rect, area: Area) =>
-  x >= 0 && y >= 0 && x + width <= area.width && y + height <= area.height;
-
-/** Moved in so far, and cut where it must be, that it is seen whole. */
-function within(rect: Rect, area: Area = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY }): Rect {
-  const width = Math.max(FLOAT_MIN_WIDTH, Math.min(rect.width, area.width));
-  const height = Math.max(FLOAT_MIN_HEIGHT, Math.min(rect.height, area.height));
-  return {
-    width,
-    height,
-    x: Math.max(0, Math.min(rect.x, area.width - width)),
-    y: Math.max(0, Math.min(rect.y, area.height - height)),
-  };
-}
-
-const between = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
-
-/** Which edges a handle moves: "n" or "s" with "w" or "e". */
-export type Edges = "n" | "s" | "w" | "e" | "nw" | "ne" | "sw" | "se";
-
-/** The edge that isn't dragged stays where it is, also when the window has become as small as it may. */
-export function resizeRect(start: Rect, edges: Edges, dx: number, dy: number): Rect {
-  const rect = { ...start };
-  if (edges.includes("e")) rect.width = start.width + dx;
-  if (edges.includes("s")) rect.height = start.height + dy;
-  if (edges.includes("w")) {
-    rect.width = Math.max(FLOAT_MIN_WIDTH, start.width - dx);
-    rect.x = start.x + start.width - rect.width;
-  }
-  if (edges.includes("n")) {
-    rect.height = Math.max(FLOAT_MIN_HEIGHT, start.height - dy);
-    rect.y = start.y + start.height - rect.height;
-  }
-  return rect;
-}
 
 export function changePanel(model: FloatModel, id: string, change: Partial<FloatPanel>): FloatModel {
   return { ...model, panels: model.panels.map((panel) => (panel.id === id ? { ...panel, ...change } : panel)) };

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { panelTitle } from "./panel-titles";
 
 /** A panel of a workspace, whichever way the workspace lays it out. */

@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore } from "../../state/storage/create-store";
 import type { LinkGroup } from "../../state/types";
 
 export interface SymbolSnapshot {

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import type { WorkspaceConfig } from "../../state/workspace/layout-presets";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { offerDownload } from "../offer-download";

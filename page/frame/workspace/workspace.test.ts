@@ -1,18 +1,17 @@
 import { expect, test } from "vitest";
 import {
   addNewPanel,
-  clampRect,
   floatLayoutFromPanels,
   floatLayoutFromPreset,
   openPanel,
   placePanel,
   raisePanel,
   repairFloatModel,
-  resizeRect,
   shownRect,
 } from "./float-layout";
 import { nextPanelNumber, panelsFromDockModel } from "./panel-records";
 import { legacyTitleReplacement } from "./panel-titles";
+import { type Area, clampRect, type Rect, resizeRect } from "./window-rect";
 import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
 
 const AREA = { width: 1480, height: 800 };
@@ -31,6 +30,23 @@ test("docked panels become windows: charts on the diagonal, the rest in columns"
   expect(many.panels[11]).toMatchObject({ x: 1140, y: 24 });
   expect(floatLayoutFromPanels([panel("chart"), panel("trade")], SMALL).panels[1]).toMatchObject({ x: 704, y: 24 });
   expect(floatLayoutFromPreset("constructor").panels[0]?.id).toBe("chart-main");
+});
+
+test("nothing lies over the order ticket, and where there is room, no window over another", () => {
+  const overlapsOf = (layout: string, area: Area) => {
+    const { panels } = floatLayoutFromPreset(layout, area);
+    const areCrossing = (one: Rect, other: Rect) =>
+      one.x < other.x + other.width &&
+      other.x < one.x + one.width &&
+      one.y < other.y + other.height &&
+      other.y < one.y + one.height;
+    return panels.flatMap((one, index) =>
+      panels.slice(index + 1).flatMap((other) => (areCrossing(one, other) ? [[one.id, other.id]] : [])),
+    );
+  };
+  expect(overlapsOf("daytrader", AREA)).toEqual([]);
+  for (const layout of ["daytrader", "multimon"])
+    expect(overlapsOf(layout, SMALL).filter((ids) => ids.includes("trade"))).toEqual([]);
 });
 
 test("a piece of a window always stays within reach", () => {

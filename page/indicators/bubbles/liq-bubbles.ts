@@ -1,6 +1,7 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { lastBarAt } from "../../chart/last-bar-at";
+import { isPositive } from "../../state/numbers";
 import { timeframeSeconds } from "../../state/prices/timeframes";
-import { isRecord } from "../../state/storage/create-store";
 
 /** What was liquidated at one time and about one price. */
 export interface LiqBubble {
@@ -44,7 +45,7 @@ export function readLiqBubbles(answer: unknown): readonly LiqBubble[] {
 
 const isBubble = (value: unknown): value is LiqBubble =>
   isRecord(value) &&
-  [value.t, value.p, value.usd].every((number) => Number.isFinite(number) && (number as number) > 0) &&
+  [value.t, value.p, value.usd].every(isPositive) &&
   (value.seite === "long" || value.seite === "short");
 
 /** Bubbles older than the first candle are left out. `barsAhead` is by how much the bars' times run ahead of UTC. */

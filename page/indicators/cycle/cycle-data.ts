@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
-import { isRecord } from "../../state/storage/create-store";
 
 export const CYCLE_PATH = "/api/public/daten/zyklus";
 

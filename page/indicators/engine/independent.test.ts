@@ -27,7 +27,7 @@ import {
   WMA,
 } from "trading-signals";
 import { expect, test } from "vitest";
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { runIndicator } from "./run-indicator";
 import { testBars } from "./test-bars";
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { type BrokenChannel, isTime, readBoundary } from "./formation-types";
 
 /** What lies behind is not even looked at: the server names the newest first. */

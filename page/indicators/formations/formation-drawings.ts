@@ -4,8 +4,10 @@ import { DrawingPrimitive } from "../../chart/drawings/drawing-primitive";
 import type { ChartContext } from "../../chart/drawings/place-drawing";
 import { drawingRendererFor } from "../../chart/drawings/renderers";
 import { quietly } from "../../chart/kit";
+import type { Candle } from "../../state/types";
 import { FormationLabels } from "./formation-labels";
 import type { Point } from "./formation-types";
+import { hasCandle } from "./has-candle";
 
 /** One line or text of a pattern, placed on the chart. */
 export interface ShownLine {
@@ -31,12 +33,13 @@ export class FormationDrawings {
   private readonly _targets = new Map<string, { line: IPriceLine; shown: string }>();
   private readonly _labels: FormationLabels;
 
-  /** `halo` is the colour behind the texts. */
+  /** `paper` is the colour behind the candles. */
   constructor(
     private readonly _context: ChartContext,
-    halo: string,
+    paper: string,
+    bars: () => readonly Candle[],
   ) {
-    this._labels = new FormationLabels(halo);
+    this._labels = new FormationLabels(paper, (box) => hasCandle(_context, bars(), box));
   }
 
   show(lines: readonly ShownLine[], targets: readonly ShownTarget[]): void {

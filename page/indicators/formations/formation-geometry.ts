@@ -1,5 +1,6 @@
 import { lastBarAt } from "../../chart/last-bar-at";
-import { type FormationLine, isPrice, type Point, priceOn } from "./formation-types";
+import { isPositive } from "../../state/numbers";
+import { type FormationLine, type Point, priceOn } from "./formation-types";
 
 /** A place on the time scale: a bar, or an empty one behind the last. In their order. */
 export type Slots = readonly { readonly time: number }[];
@@ -33,7 +34,7 @@ function projectFormationLine(
       endAt(second.time + apart / closing, Math.max(second.time, opposite[1].time));
   }
   const price = priceOn([first, second], end);
-  return isPrice(price) ? [first, { time: end, price }] : [first, second];
+  return isPositive(price) ? [first, { time: end, price }] : [first, second];
 }
 
 const slopeOf = (first: Point, second: Point) => (second.price - first.price) / (second.time - first.time);

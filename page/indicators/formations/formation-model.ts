@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { positiveOrNull } from "../../state/numbers";
-import { isRecord } from "../../state/storage/create-store";
 import { validateBrokenChannels } from "./broken-channels";
 import {
   type BrokenChannel,

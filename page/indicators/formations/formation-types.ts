@@ -1,4 +1,5 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
 
 /** In this order everywhere; patterns of other timeframes aren't shown. */
 export const FORMATION_TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1", "W1", "MN"] as const;
@@ -75,12 +76,10 @@ const LATEST_SECOND = 8.64e12;
 
 export const isTime = (value: unknown): value is number =>
   typeof value === "number" && value > 0 && value <= LATEST_SECOND;
-export const isPrice = (value: unknown): value is number =>
-  typeof value === "number" && Number.isFinite(value) && value > 0;
 
 export function readPoint(point: unknown): Point | null {
   const { zeit, preis } = isRecord(point) ? point : {};
-  return isTime(zeit) && isPrice(preis) ? { time: zeit, price: preis } : null;
+  return isTime(zeit) && isPositive(preis) ? { time: zeit, price: preis } : null;
 }
 
 /** Both ends of a boundary. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { t } from "../../texts";
 import { placeFormationLine } from "./formation-geometry";
-import { freePlace } from "./formation-labels";
+import { placeText, type TextBox } from "./formation-labels";
 import { buildFormationModel } from "./formation-model";
 import {
   buildFormationSelection,
@@ -192,9 +192,21 @@ test.each([
   expect(brokerSourceSlug(broker, platform)).toBe(slug);
 });
 
-test("a text beside a pattern moves to the nearest line that no other text has", () => {
-  const place = (y: number, left = 0) => ({ left, right: left + 100, y });
-  expect(freePlace(place(50), [place(200), place(50, 150)], 300)).toEqual(place(50));
-  expect(freePlace(place(50), [place(45)], 300)).toEqual(place(65));
-  expect(freePlace(place(15), [place(15), place(30)], 300)).toEqual(place(45));
+test("a text beside a pattern moves off other texts and candles, and stays where it is as long as it can", () => {
+  const size = { width: 400, height: 300 };
+  const placeOf = (candles: readonly number[], taken: readonly TextBox[] = [], last?: number) => {
+    const hasCandle = ({ left, top, bottom }: TextBox) => left > 200 && candles.some((y) => y > top && y < bottom);
+    const { left, bottom, choice, isFree } = placeText({ x: 200, y: 105 }, 100, size, taken, hasCandle, last);
+    return { left, bottom, choice, isFree };
+  };
+  const right = { left: 206, bottom: 100, choice: 0, isFree: true };
+  const left = { left: 94, bottom: 100, choice: 1, isFree: true };
+  expect(placeOf([])).toEqual(right);
+  expect(placeOf([95])).toEqual(left);
+  expect(placeOf([], [], 1)).toEqual(left);
+  const row = { left: 0, right: 400, top: 85, bottom: 100 };
+  expect(placeOf([], [row])).toEqual({ ...right, bottom: 85, choice: 2 });
+  const leftSide = { left: 0, right: 200, top: 0, bottom: 300 };
+  const all = Array.from({ length: 60 }, (_, index) => index * 5 + 1);
+  expect(placeOf(all, [leftSide])).toEqual({ ...right, isFree: false });
 });

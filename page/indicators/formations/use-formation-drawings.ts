@@ -32,14 +32,15 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
     if (!kit || !series) return;
     const width = () => quietly(() => kit.timeScale().width()) ?? 0;
     const height = () => quietly(() => kit.paneSize().height) ?? 0;
-    const drawings = new FormationDrawings({ chart: kit, series, width, height }, background);
+    const context = { chart: kit, series, width, height };
+    const drawings = new FormationDrawings(context, background, () => barsRef.current);
     drawingsRef.current = drawings;
     return () => {
       drawingsRef.current = null;
       // A chart that makes room for another timeframe stays in view until that one has candles, with its drawings.
       if (chartRef.current === kit) drawings.show([], []);
     };
-  }, [chartRef, seriesRef, chartVersion, background]);
+  }, [chartRef, seriesRef, barsRef, chartVersion, background]);
 
   // Another tick is other bars, which change in place.
   useEffect(() => {

@@ -1,5 +1,6 @@
 import type { StoreApi } from "zustand";
-import { createPersistedStore, isRecord, type PersistedStore, repairEntries } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore, type PersistedStore, repairEntries } from "../../state/storage/create-store";
 
 interface Entries<T> {
   byPanel: Record<string, T>;

@@ -1,3 +1,4 @@
+import { positiveOrNull } from "../../state/numbers";
 import { createPanelStore } from "./panel-entries";
 
 /** Prices where much liquidity waits. */
@@ -30,7 +31,7 @@ export const ZONES_DEFAULTS: Readonly<ZonesSettings> = {
 /** What a stored or chosen value becomes. */
 const REPAIR = {
   source: oneOf(["liq", "both"], "book"),
-  minNotionalUsd: (value: unknown) => (Number.isFinite(value) && (value as number) > 0 ? (value as number) : null),
+  minNotionalUsd: positiveOrNull,
   style: oneOf(["lines"], "areas"),
   maxZones: wholeWithin(1, 20, ZONES_DEFAULTS.maxZones),
   buch: oneOf(["spot", "futures"], "beide"),

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
-import { isRecord } from "../../state/storage/create-store";
 import type { PositionenFilter } from "../overlays/positionen-store";
 
 export type Side = "long" | "short";

@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { createPanelStore } from "../overlays/panel-entries";
 
 /** One profile of what is seen, of the last day or week; or one for each day, week or month. */

@@ -12,7 +12,7 @@ import { LIQUIDATION_ZONE_WINDOW_MS } from "../../feeds/zones/liquidity-zones";
 import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
-import { marketHistoryApi } from "../../state/server/market-history-routes";
+import { type BookFrame, type BookFramesAnswer, marketHistoryApi } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ZoneSources } from "./current-zones";
 
@@ -45,13 +45,19 @@ export const followFuturesBook: Follow = (symbol, sources) => {
 /** The recorded minutes, which tell how long a wall has stood; of the same books that the zones are made of. */
 export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
   const ending = new AbortController();
-  const names = historySymbolCandidates(symbol);
+  // The recordings go by the exchange's names.
+  const names = historySymbolCandidates(symbol).reverse();
+  const rangeOf = (from: number, to: number) => [names[0] ?? symbol, "1m", from, to] as const;
+  const readSpot = minutesReader((from, to) => marketHistoryApi.orderbookBands(...rangeOf(from, to), ending.signal));
+  const readFutures = minutesReader((from, to) =>
+    marketHistoryApi.orderbookBandsQuelle(...rangeOf(from, to), "alle-futures", ending.signal),
+  );
   const poll = startPoll({
     everyMs: MINUTE_MS,
     restsHidden: true,
-    ask: () => readMinutes(names[0] ?? symbol, buch, ending.signal),
-    take: (minutes) => {
-      sources.minutes = minutes;
+    ask: () => Promise.all([buch === "futures" ? [] : readSpot(), buch === "spot" ? [] : readFutures()]),
+    take: (books) => {
+      sources.minutes = mergeFramesPerMinute(books);
     },
     failed: (error) => {
       const { status } = error as ApiError;
@@ -68,17 +74,22 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
   };
 }
 
-async function readMinutes(name: string, buch: ZonesSettings["buch"], signal: AbortSignal) {
-  const now = Date.now();
-  const range = [name, "1m", now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS, now] as const;
-  const [spot, futures] = await Promise.all([
-    buch === "futures" ? null : marketHistoryApi.orderbookBands(...range, signal),
-    buch === "spot" ? null : marketHistoryApi.orderbookBandsQuelle(...range, "alle-futures", signal),
-  ]);
-  return mergeFramesPerMinute([
-    spot?.frames ?? [],
-    futures ? framesWithMostSources(futures.frames, futures.quellenJeTs) : [],
-  ]);
+/** The minutes of one recording. Those that are over don't change, so only what came since is asked for. */
+function minutesReader(ask: (from: number, to: number) => Promise<BookFramesAnswer>) {
+  let frames: readonly BookFrame[] = [];
+  let sourcesByTime: NonNullable<BookFramesAnswer["quellenJeTs"]> = [];
+  return async () => {
+    const now = Date.now();
+    const since = now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS;
+    const newest = frames.at(-1)?.ts ?? 0;
+    // The last two may have been read before all exchanges were in them. A clock that was set back begins anew.
+    const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
+    const answer = await ask(from, now);
+    const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
+    frames = [...frames.filter(isKept), ...answer.frames];
+    sourcesByTime = [...sourcesByTime.filter(isKept), ...(answer.quellenJeTs ?? [])];
+    return framesWithMostSources(frames, sourcesByTime);
+  };
 }
 
 /** Those of the last hours from the server, and every new one. The same may come from both. */

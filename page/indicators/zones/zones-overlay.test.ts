@@ -1,11 +1,11 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { LiquidityZoneTracker } from "../../feeds/zones/zone-tracker";
 import { t } from "../../texts";
 import { ZONES_DEFAULTS } from "../overlays/zones-store";
 import { currentZones, type ShownZone, type ZoneSources } from "./current-zones";
 import { wallText } from "./use-wall-messages";
 import { standText, trendText, zoneLabels } from "./zone-label";
-import { keepLiquidations } from "./zone-sources";
+import { followMinutes, keepLiquidations } from "./zone-sources";
 import { freePlace } from "./zones-layer";
 
 const NOW = 1e12;
@@ -43,6 +43,37 @@ test("a liquidation heard live and recorded by the server counts once, and none 
   const kept = sources();
   keepLiquidations(kept, [at(now - 6 * 3_600_000 - 1, 5), at(now, 1800), at(now, 1800.0000001), at(now, 900)]);
   expect([...kept.liquidations.values()].map(({ notionalUsdt }) => Math.round(notionalUsdt ?? 0))).toEqual([1800, 900]);
+});
+
+test("of the recorded minutes only the new ones are asked for, by the exchange's name", async () => {
+  vi.useFakeTimers({ now: NOW });
+  const asked: [symbol: string | null, minutes: number][] = [];
+  const fetch = async ({ url }: { url: string }) => {
+    const query = new URL(url).searchParams;
+    const [from, to] = [Number(query.get("from")), Number(query.get("to"))];
+    const first = Math.ceil(from / 60_000) * 60_000;
+    const times = Array.from({ length: Math.floor((to - first) / 60_000) + 1 }, (_, index) => first + index * 60_000);
+    asked.push([query.get("symbol"), times.length]);
+    const frames = times.map((ts) => ({ ts, b: [[99_900, 1]], a: [] }));
+    // The last minute still lacks an exchange.
+    const quellenJeTs = times.map((ts) => ({ ts, quellen: to - ts < 60_000 ? ["a"] : ["a", "b"] }));
+    return { status: 200, ok: true, data: { ok: true, frames, quellenJeTs } };
+  };
+  vi.stubGlobal("terminal", { api: { fetch } });
+  const kept = sources();
+  const end = followMinutes("BTCUSD", kept, "futures");
+  await vi.advanceTimersByTimeAsync(125_000);
+  const minutes = kept.minutes.map(({ ts }) => ts);
+  end();
+  expect(asked).toEqual([
+    ["BTCUSDT", 31],
+    ["BTCUSDT", 3],
+    ["BTCUSDT", 3],
+  ]);
+  const [first = 0] = minutes;
+  expect(minutes).toEqual(Array.from({ length: 30 }, (_, index) => first + index * 60_000));
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 test("a futures book that comes or goes is no wall that was pulled", () => {

@@ -9,6 +9,7 @@ import styles from "./Banner.module.css";
 import type { BannerEvent } from "./banner-events";
 import { DISPLAY_COUNTS, readNewsDisplayCount, saveNewsDisplayCount } from "./banner-storage";
 import { headlineOf, impactOf, nameOf } from "./banner-texts";
+import { CalendarAge } from "./CalendarAge";
 import { formatReactionPercent, type MarketReaction, reactionReading } from "./market-reaction";
 import type { Countdown } from "./use-banner";
 
@@ -24,7 +25,7 @@ const SIMULTANEOUS_SHOWN = 4;
 /** All that is known of an event: its figures, what happens at the same time, and how the markets took it. */
 export function CountdownDetails({ countdown, onOpenCalendar, onMinimise }: Props) {
   const t = useT();
-  const { focus, events, status, reactions, setFocus, dismiss } = countdown;
+  const { focus, events, status, age, reactions, setFocus, dismiss } = countdown;
   const [isExplained, setExplained] = useState(false);
   const [displayCount, setDisplayCount] = useState(readNewsDisplayCount);
   const { title, rest } = headlineOf(t, countdown);
@@ -40,6 +41,7 @@ export function CountdownDetails({ countdown, onOpenCalendar, onMinimise }: Prop
         <IconButton size="small" label={t("news.bannerMinimieren")} icon={<Minus />} onClick={onMinimise} />
         <IconButton size="small" label={t("news.dismiss")} icon={<X />} onClick={dismiss} />
       </header>
+      <CalendarAge age={age} />
       <Figures event={focus} />
       {others.length > 0 && <Simultaneous events={others} onOpenCalendar={onOpenCalendar} />}
       {status === "active" && reactions.length > 0 && <Reactions reactions={reactions} />}

@@ -9,8 +9,10 @@ import { type EventLoad, isRateLimited } from "../events/use-event-window";
 import styles from "./Banner.module.css";
 import { isBannerMinimised, saveBannerMinimised } from "./banner-storage";
 import { headlineOf } from "./banner-texts";
+import { CalendarAge } from "./CalendarAge";
 import { CountdownDetails } from "./CountdownDetails";
 import { type Countdown, useBanner } from "./use-banner";
+import { usePulse } from "./use-pulse";
 
 interface Props {
   /** "streifen" is a strip across the window, "leiste" one line in the toolbar with a pop-up. */
@@ -23,8 +25,7 @@ const openCalendarPanel = () => sendEvent("brantel:open-panel", { id: "calendar"
 /** Warns before an economic release and reports on it for half an hour; says so when it can't. */
 export function NewsCountdownBanner({ ort = "streifen", onOpenCalendar = openCalendarPanel }: Props) {
   const { load, now, countdown } = useBanner();
-  if (load.failure) return <OutOfService load={load} now={now} isLine={ort === "leiste"} />;
-  if (!countdown) return null;
+  if (!countdown) return load.failure && <OutOfService load={load} now={now} isLine={ort === "leiste"} />;
   const Form = ort === "leiste" ? ToolbarForm : StripForm;
   return <Form countdown={countdown} onOpenCalendar={onOpenCalendar} />;
 }
@@ -78,13 +79,15 @@ function StripForm({ countdown, onOpenCalendar }: FormProps) {
 
 function CompactLine({ countdown, children }: { countdown: Countdown; children: React.ReactNode }) {
   const { title, rest } = headlineOf(useT(), countdown);
+  const bolt = usePulse(countdown.status === "imminent");
   return (
     <div className={styles.line} data-status={countdown.status}>
-      <Zap className={styles.bolt} />
+      <Zap ref={bolt} className={styles.bolt} />
       <Cut className={styles.name}>
         <bdi>{title}</bdi>
       </Cut>{" "}
       <Cut className={styles.rest}>{rest}</Cut>
+      <CalendarAge age={countdown.age} isShort />
       {children}
     </div>
   );

@@ -1,6 +1,6 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 import { type BannerEvent, marketName } from "./banner-events";
 
 /** How far a market has moved since an event. */

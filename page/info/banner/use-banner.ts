@@ -26,6 +26,8 @@ export interface Countdown {
   events: readonly BannerEvent[];
   status: Exclude<CountdownStatus, "past" | "upcoming">;
   secondsToEvent: number;
+  /** How long ago the calendar was read (ms), once newer answers are missing. */
+  age: number | null;
   reactions: readonly MarketReaction[];
   setFocus(id: string): void;
   /** Hides it until the event enters its next status. */
@@ -61,8 +63,10 @@ export function useBanner(): Banner {
     setDismissed(next);
     writeDismissedNewsEvents(next);
   };
+  // The event comes, whether or not the calendar can be reached.
+  const age = load.failure && Math.max(0, now - load.receivedAt);
   const events = [focus, ...found.filter((event) => event !== focus)];
-  return { load, now, countdown: { focus, events, status, secondsToEvent, reactions, setFocus, dismiss } };
+  return { load, now, countdown: { focus, events, status, secondsToEvent, age, reactions, setFocus, dismiss } };
 }
 
 const NOTHING: readonly MarketReaction[] = [];

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
-import { isRecord } from "../../state/storage/create-store";
 import { allowedCoachCommand } from "./coach-command";
 import type { ScanScope } from "./market-scan";
 

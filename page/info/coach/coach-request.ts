@@ -1,7 +1,7 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { textOrNull } from "../../state/numbers";
 import { apiClient, statusOf } from "../../state/server/api-client";
 import { type ExperienceLevel, SettingsStore } from "../../state/settings-store";
-import { isRecord } from "../../state/storage/create-store";
 import type { Locale } from "../../state/types";
 import type { CoachContext } from "./coach-context";
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { loadHistoryDeals } from "../../state/prices/broker-reads";
+import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { askInSession } from "../../state/server/user-session";
 import { useAppVersion } from "../../state/use-host-value";
 import { type Lookup, t } from "../../texts";

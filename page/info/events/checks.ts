@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 
 /** Says whether a value from outside has a form. Checks are put together, and the record types are read off them. */
 export type Check<T> = (value: unknown) => value is T;

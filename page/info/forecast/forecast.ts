@@ -1,7 +1,7 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { fetchCandles } from "../../feeds/rest/candles";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 
 export interface Forecast {
   expected: number;

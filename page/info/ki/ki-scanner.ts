@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 
 export const KI_ASSET_CLASSES = ["krypto", "rwa", "hebel_etf", "meme", "unbekannt"] as const;
 export type KiAssetClass = (typeof KI_ASSET_CLASSES)[number];

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
-import { isRecord } from "../../state/storage/create-store";
 import { parseKiScanner } from "./ki-scanner";
 import type { KiDecision, KiLimit, KiPosition, KiReasons, KiTerminalStand } from "./ki-types";
 

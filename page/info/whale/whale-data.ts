@@ -1,6 +1,6 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 
 /** What the server has seen of large traders. Times are texts as the server writes them. */
 export interface WhaleFeed {

@@ -1,4 +1,5 @@
-import { createStore, isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
+import { createStore } from "../../../state/storage/create-store";
 import { storedCommands } from "../../../trading/commands/stored-commands";
 import { type Confirmation, encodeConfirmation, expiryIn5Minutes, newNonce } from "../protocol/confirmation";
 import type { WhaleIntent } from "../protocol/trade-intent";

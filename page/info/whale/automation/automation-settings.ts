@@ -1,4 +1,4 @@
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
 import { plainNumber } from "../../../ui";
 
 /** The numbers that the user sets, in the order of the form, with the keys of their labels. */

@@ -1,6 +1,6 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../../state/numbers";
 import { apiClient } from "../../../state/server/api-client";
-import { isRecord } from "../../../state/storage/create-store";
 
 export const BACKTEST_DAYS = [7, 14, 21, 30] as const;
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
 import { bytesToHex, utf8 } from "./bytes";
 import { assertWellFormed, CanonicalJsonError, canonicalJson } from "./canonical-json";
 import { hasExactly, INTENT_RULES, isIdText, isText, type WhaleIntent } from "./trade-intent";

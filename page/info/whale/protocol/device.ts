@@ -1,6 +1,6 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import type { TerminalApi } from "../../../../src/page-api/terminal";
 import type { WhaleIdentity, WhaleKeyStatus, WhaleNewKey } from "../../../../src/page-api/types";
-import { isRecord } from "../../../state/storage/create-store";
 import { base64ToBytes, bytesToBase64 } from "./bytes";
 
 const SIGNATURE_BYTES = 64;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
 import { hasLoneSurrogate } from "./canonical-json";
 
 /** A trade that the whale service proposes. A confirmation takes over all of it as it is. */

@@ -1,6 +1,6 @@
 import { WHALE_SERVICE_ORIGIN } from "../../../../src/page-api/hosts";
+import { isRecord } from "../../../../src/page-api/is-record";
 import type { WhaleIdentity } from "../../../../src/page-api/types";
-import { isRecord } from "../../../state/storage/create-store";
 import { parseJson } from "../../../state/storage/local-storage";
 import { visible } from "../visible-text";
 import { base64ToBytes, bytesToBase64, bytesToBase64Url, sha256Hex, utf8 } from "./bytes";

@@ -1,0 +1,53 @@
+import { computePriceFreshness, isMetaTrader, type PriceFreshness } from "../../state/price-freshness/price-freshness";
+import type { FreshnessClock } from "../../state/price-freshness/price-freshness-clock";
+import type { FreshnessState } from "../../state/price-freshness/price-freshness-server";
+import { type BridgeDataConnection, idOfBridgeData } from "../../state/server/bridge-routes";
+import type { Connection } from "../../state/types";
+import type { Tone } from "../../ui";
+
+const STATUS_TONES: Record<string, Tone> = {
+  connected: "success",
+  waiting: "warning",
+  offline: "danger",
+  error: "danger",
+};
+
+/** What the server says of the bridge, as a colour; grey for all that is no verdict. */
+export const statusTone = (state: string): Tone => STATUS_TONES[state] ?? "neutral";
+
+const NO_PROOF = new Set(["error", "unknown", "logged_out"]);
+
+/** The server speaks of a bridge to signed-in users only. */
+export const isSignedIn = (state: string): boolean => !NO_PROOF.has(state);
+
+export interface AccountFreshness {
+  entry: BridgeDataConnection;
+  freshness: PriceFreshness;
+}
+
+/** Each MetaTrader account's prices, and the worst word that must stand for all of them; null without accounts. */
+export function summarizeFreshness(
+  clock: FreshnessClock,
+): { zustand: FreshnessState; accounts: AccountFreshness[] } | null {
+  const connections = clock.snapshot.data?.connections;
+  if (!Array.isArray(connections)) return null;
+  const accounts = connections.filter(isMetaTrader).map((entry) => ({
+    entry,
+    freshness: computePriceFreshness(
+      clock.snapshot,
+      idOfBridgeData(entry) ?? "",
+      undefined,
+      clock.jetzt,
+      clock.offline,
+    ),
+  }));
+  if (accounts.length === 0) return null;
+  const states = new Set(accounts.map(({ freshness }) => freshness.zustand));
+  const zustand = (["still", "unbekannt", "frisch"] as const).find((state) => states.has(state)) ?? "markt_zu";
+  return { zustand, accounts };
+}
+
+/** The key of the text that says why the connection can't be used; none while it can. */
+export function availabilityKey({ state, verfuegbarkeitGrund }: Connection): string | null {
+  return state === "connected" ? null : `status.verbindung.${verfuegbarkeitGrund ?? "nicht_verbunden"}`;
+}

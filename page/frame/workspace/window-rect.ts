@@ -1,0 +1,66 @@
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Area {
+  width: number;
+  height: number;
+}
+
+export const FLOAT_MIN_WIDTH = 240;
+export const FLOAT_MIN_HEIGHT = 160;
+export const FLOAT_TITLE_BAR_HEIGHT = 30;
+
+/** Keeps a piece of every window, and its whole title bar, within reach. */
+export function clampRect(rect: Rect, area: Area): Rect {
+  const width = Math.max(FLOAT_MIN_WIDTH, rect.width);
+  const height = Math.max(FLOAT_MIN_HEIGHT, rect.height);
+  return {
+    width,
+    height,
+    x: between(rect.x, -(width - 120), Math.max(0, area.width - 80)),
+    y: between(rect.y, 0, Math.max(0, area.height - FLOAT_TITLE_BAR_HEIGHT)),
+  };
+}
+
+/** Moved in so far, and cut where it must be, that it is seen whole. */
+export function within(
+  rect: Rect,
+  area: Area = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY },
+): Rect {
+  const width = Math.max(FLOAT_MIN_WIDTH, Math.min(rect.width, area.width));
+  const height = Math.max(FLOAT_MIN_HEIGHT, Math.min(rect.height, area.height));
+  return {
+    width,
+    height,
+    x: Math.max(0, Math.min(rect.x, area.width - width)),
+    y: Math.max(0, Math.min(rect.y, area.height - height)),
+  };
+}
+
+export const isInside = ({ x, y, width, height }: Rect, area: Area) =>
+  x >= 0 && y >= 0 && x + width <= area.width && y + height <= area.height;
+
+/** Which edges a handle moves: "n" or "s" with "w" or "e". */
+export type Edges = "n" | "s" | "w" | "e" | "nw" | "ne" | "sw" | "se";
+
+/** The edge that isn't dragged stays where it is, also when the window has become as small as it may. */
+export function resizeRect(start: Rect, edges: Edges, dx: number, dy: number): Rect {
+  const rect = { ...start };
+  if (edges.includes("e")) rect.width = start.width + dx;
+  if (edges.includes("s")) rect.height = start.height + dy;
+  if (edges.includes("w")) {
+    rect.width = Math.max(FLOAT_MIN_WIDTH, start.width - dx);
+    rect.x = start.x + start.width - rect.width;
+  }
+  if (edges.includes("n")) {
+    rect.height = Math.max(FLOAT_MIN_HEIGHT, start.height - dy);
+    rect.y = start.y + start.height - rect.height;
+  }
+  return rect;
+}
+
+const between = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
