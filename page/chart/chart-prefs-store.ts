@@ -1,5 +1,6 @@
+import { isRecord } from "../../src/page-api/is-record";
 import { clampFutureBars, FUTURE_BARS_DEFAULT } from "../state/prices/timeframes";
-import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
+import { createPersistedStore, repairEntries } from "../state/storage/create-store";
 
 /** In the order of the menus. */
 export const CHART_KINDS = ["candles", "line", "area", "heikin-ashi"] as const;

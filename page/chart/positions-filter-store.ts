@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord, repairEntries } from "../state/storage/create-store";
+import { isRecord } from "../../src/page-api/is-record";
+import { createPersistedStore, repairEntries } from "../state/storage/create-store";
 import type { LinkGroup } from "../state/types";
 
 /** Connection id -> true. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../src/page-api/types";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { loadConnections, resetConnectionMemory } from "../state/accounts/connections";
-import { placeholderSymbol } from "../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import { installHost, later } from "../state/test-host";
 import { SymbolPicker, type SymbolPickerProps } from "./SymbolPicker";
 

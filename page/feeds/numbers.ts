@@ -4,8 +4,6 @@ export function numberOf(value: unknown): number {
   return typeof value === "string" && value.trim() !== "" ? Number(value) : Number.NaN;
 }
 
-export const isPositive = (value: number): boolean => Number.isFinite(value) && value > 0;
-
 const LATEST_DATE_MS = 8_640_000_000_000_000;
 
 /** A time in ms that a date can hold. */

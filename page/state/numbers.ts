@@ -6,10 +6,10 @@ export const textOrNull = (value: unknown): string | null => (typeof value === "
 export const finiteOrNull = (value: unknown): number | null =>
   typeof value === "number" && Number.isFinite(value) ? value : null;
 
-export const positiveOrNull = (value: unknown): number | null => {
-  const number = finiteOrNull(value);
-  return number !== null && number > 0 ? number : null;
-};
+export const isPositive = (value: unknown): value is number =>
+  typeof value === "number" && Number.isFinite(value) && value > 0;
+
+export const positiveOrNull = (value: unknown): number | null => (isPositive(value) ? value : null);
 
 /** Digits are cut to a whole number from 0 to 8. */
 export const roundToDigits = (value: number, digits: number): number =>

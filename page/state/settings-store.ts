@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord, layOver } from "./storage/create-store";
+import { isRecord } from "../../src/page-api/is-record";
+import { createPersistedStore, layOver } from "./storage/create-store";
 import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme/theme-palettes";
 import type { Locale } from "./types";
 

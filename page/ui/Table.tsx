@@ -1,4 +1,3 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -14,7 +13,8 @@ import { classes } from "./classes";
 import { ContextMenu, type MenuEntries } from "./Menu";
 import styles from "./Table.module.css";
 import { HeadCell, Row } from "./TableParts";
-import { type Column, type Sort, sortRows, template } from "./table-columns";
+import { type Column, nextSort, type Sort, sortRows, template } from "./table-columns";
+import { useShownRows } from "./use-shown-rows";
 
 export interface TableProps<R> {
   label: string;
@@ -44,9 +44,6 @@ export interface TableProps<R> {
   className?: string | undefined;
 }
 
-/** Up to this many rows are simply all there. */
-const FEW = 60;
-
 /** Fills its place and scrolls; of a long list only the visible rows exist. */
 export function Table<R>(props: TableProps<R>) {
   const { label, columns, rows, rowKey, empty, selected, onSelect, onActivate, rowMenu, rowClass, detail } = props;
@@ -57,36 +54,10 @@ export function Table<R>(props: TableProps<R>) {
   useEffect(() => {
     if (selected) setCursor(selected);
   }, [selected]);
-  const [rowHeight, setRowHeight] = useState(24);
   const [widths, setWidths] = useState<Record<string, number>>({});
   const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
 
-  const many = sorted.length > FEW;
-  const virtual = useVirtualizer({
-    count: many ? sorted.length : 0,
-    getScrollElement: () => scroller.current,
-    estimateSize: () => rowHeight,
-    getItemKey: (index) => rowKey(sorted[index] as R),
-    overscan: 6,
-    scrollPaddingEnd: rowHeight,
-  });
-  const visible = virtual.getVirtualItems();
-  const first = many ? (visible[0]?.index ?? 0) : 0;
-  const count = many ? visible.length : sorted.length;
-  const before = visible[0]?.start ?? 0;
-  const after = many ? virtual.getTotalSize() - (visible.at(-1)?.end ?? 0) : 0;
-
-  // Row heights follow the text size, and so does the head.
-  const head = useRef<HTMLTableRowElement>(null);
-  useEffect(() => {
-    const observer = new ResizeObserver(([entry]) => {
-      const height = entry?.borderBoxSize[0]?.blockSize;
-      if (height) setRowHeight(height);
-    });
-    if (head.current) observer.observe(head.current);
-    return () => observer.disconnect();
-  }, []);
-  useEffect(() => virtual.measure(), [rowHeight]);
+  const { first, count, before, after, rowHeight, head, measure, scrollTo } = useShownRows(sorted, rowKey, scroller);
 
   // Rows keep their handlers, so that a change of one row renders that row alone.
   const handlers = useRef({ onSelect, onActivate });
@@ -104,8 +75,7 @@ export function Table<R>(props: TableProps<R>) {
     if (!row) return;
     setCursor(rowKey(row));
     props.onMove?.(row);
-    if (many) virtual.scrollToIndex(next);
-    else scroller.current?.querySelector(`[data-index="${next}"]`)?.scrollIntoView({ block: "nearest" });
+    scrollTo(next);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     // Keys typed into a control inside a row are not for the table.
@@ -129,14 +99,7 @@ export function Table<R>(props: TableProps<R>) {
   };
 
   const sortByColumn = (column: Column<R>) => {
-    const first = sort?.column !== column.id;
-    // Numbers are mostly wanted with the largest on top; a third click gives the given order back.
-    const downFirst = column.align === "right";
-    const next = first
-      ? { column: column.id, descending: downFirst }
-      : sort.descending === downFirst
-        ? { column: column.id, descending: !downFirst }
-        : null;
+    const next = nextSort(sort, column);
     setSort(next);
     props.onSortChange?.(next);
   };
@@ -201,7 +164,7 @@ export function Table<R>(props: TableProps<R>) {
                 selected={onSelect ? key === selected : undefined}
                 className={rowClass?.(row)}
                 detail={detail as ((row: unknown) => ReactNode) | undefined}
-                measure={detail && many ? virtual.measureElement : undefined}
+                measure={detail && measure}
                 choose={choose as (row: unknown, key: string) => void}
                 activate={activate as (row: unknown) => void}
               />

@@ -20,6 +20,14 @@ export interface Sort {
   descending: boolean;
 }
 
+/** What a click on a column's head makes of the sorting: a third click gives the given order back. */
+export function nextSort<R>(sort: Sort | null, { id, align }: Column<R>): Sort | null {
+  // Numbers are mostly wanted with the largest on top.
+  const downFirst = align === "right";
+  if (sort?.column !== id) return { column: id, descending: downFirst };
+  return sort.descending === downFirst ? { column: id, descending: !downFirst } : null;
+}
+
 const BASE_TEXT = 13;
 
 /** The grid's tracks; `widths` holds the columns that were dragged to a width in pixels. */

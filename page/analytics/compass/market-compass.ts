@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 
 /** The server writes in two languages. */
 export type CompassLanguage = "de" | "en";

@@ -1,11 +1,12 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { bitgetSymbolOf } from "../../feeds/catalogue";
 import { BITGET_REST_BASE } from "../../feeds/endpoints";
-import { isPositive, numberOf } from "../../feeds/numbers";
+import { numberOf } from "../../feeds/numbers";
 import { bitgetData } from "../../feeds/rest/bitget-rest";
 import { fetchFeedJson } from "../../feeds/rest/fetch-with-timeout";
 import type { MarketTrade } from "../../feeds/streams/trades";
+import { isPositive } from "../../state/numbers";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
-import { isRecord } from "../../state/storage/create-store";
 import type { TradeSource } from "./trade-source";
 
 const PAGE = 500;

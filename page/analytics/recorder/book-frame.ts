@@ -1,6 +1,7 @@
-import { isPositive, numberOf } from "../../feeds/numbers";
+import { isRecord } from "../../../src/page-api/is-record";
+import { numberOf } from "../../feeds/numbers";
 import type { BookSnapshot } from "../../feeds/streams/books";
-import { isRecord } from "../../state/storage/create-store";
+import { isPositive } from "../../state/numbers";
 
 export const FRAME_LEVELS_PER_SIDE = 50;
 

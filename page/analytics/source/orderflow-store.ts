@@ -1,6 +1,7 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import type { FeedExchange } from "../../feeds/streams/subscribe";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
-import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { createPersistedStore } from "../../state/storage/create-store";
 import { ORDER_FLOW_EXCHANGES } from "./orderflow-source";
 
 export type OrderflowUnit = "usd" | "coin";

@@ -1,3 +1,4 @@
+import { isPositive } from "../../state/numbers";
 import type { OrderflowUnit } from "./orderflow-store";
 
 /** For the narrowest places: two digits below 100, whole numbers above. 1.2k, 250k, 0.012. */
@@ -26,4 +27,4 @@ function inLargestUnit(value: number): string {
   return String(Number(value.toFixed(value >= 1 ? 2 : 4)));
 }
 
-const worth = (coins: number, price: number) => (Number.isFinite(price) && price > 0 ? coins * price : 0);
+const worth = (coins: number, price: number) => (isPositive(price) ? coins * price : 0);

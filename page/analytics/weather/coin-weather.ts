@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 
 /** The server's figures of one coin's last day; null for what it doesn't know. */
 export interface CoinWeather {

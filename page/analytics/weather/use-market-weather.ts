@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react";
+import { isRecord } from "../../../src/page-api/is-record";
 import { answerEntries } from "../../indicators/formations/formation-model";
 import { fetchFormationen } from "../../indicators/formations/formations-route";
 import { type Poll, startPoll } from "../../state/poll";
 import { apiClient } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 import { type MarketWeather, readMarketWeather } from "./coin-weather";
 
 const MARKET_WEATHER_REFRESH_MS = 60_000;

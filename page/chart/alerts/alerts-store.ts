@@ -1,6 +1,8 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { newClientId } from "../../state/client-id";
+import { isPositive } from "../../state/numbers";
 import { alertsApi } from "../../state/server/user-routes";
-import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { createPersistedStore } from "../../state/storage/create-store";
 import { listCopy } from "../../state/sync/list-copy";
 import { registerServerCopy } from "../../state/sync/registry";
 
@@ -56,7 +58,7 @@ export const AlertsStore = createPersistedStore<AlertsState>(
       dirtyCounter: 0,
       addAlert: (name, price, direction) => {
         const symbol = name.trim();
-        if (!ALERT_SYMBOL_PATTERN.test(symbol) || !isPrice(price)) return null;
+        if (!ALERT_SYMBOL_PATTERN.test(symbol) || !isPositive(price)) return null;
         if (get().alerts.filter((alert) => alert.active).length >= MAX_ALERTS) return null;
         const added = { id: newClientId("al"), symbol, price, direction, active: true, createdAt: Date.now() };
         change((alerts) => [...withoutOldestFired(alerts, MAX_ALERTS - 1), added]);
@@ -64,7 +66,7 @@ export const AlertsStore = createPersistedStore<AlertsState>(
       },
       removeAlert: (id) => change((alerts) => alerts.filter((alert) => alert.id !== id)),
       updatePrice: (id, price, direction) => {
-        if (isPrice(price)) patch(id, direction ? { price, direction } : { price });
+        if (isPositive(price)) patch(id, direction ? { price, direction } : { price });
       },
       markTriggered: (id, price) => patch(id, { active: false, triggeredAt: Date.now(), triggeredPrice: price }),
       setAll: (alerts) => set({ alerts: validAlerts(alerts) }),
@@ -100,7 +102,7 @@ export function isValidPriceAlert(value: unknown): value is PriceAlert {
     typeof id === "string" &&
     typeof symbol === "string" &&
     ALERT_SYMBOL_PATTERN.test(symbol) &&
-    isPrice(price) &&
+    isPositive(price) &&
     (direction === "above" || direction === "below") &&
     typeof active === "boolean" &&
     typeof createdAt === "number"
@@ -122,8 +124,4 @@ function withoutOldestFired(alerts: PriceAlert[], limit: number): PriceAlert[] {
 
 function validAlerts(list: unknown): PriceAlert[] {
   return Array.isArray(list) ? list.filter(isValidPriceAlert) : [];
-}
-
-function isPrice(value: unknown): value is number {
-  return Number.isFinite(value) && (value as number) > 0;
 }

@@ -1,4 +1,5 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
 import type { LinkGroup } from "../../state/types";
 import type { DrawingTool } from "../../state/workspace/chart-tools-store";
 
@@ -77,7 +78,7 @@ const isFlag = (value: unknown) => typeof value === "boolean";
 const IS_SOUND: Readonly<Record<keyof Style, (value: unknown) => boolean>> = {
   sync: isFlag,
   locked: isFlag,
-  width: (value) => Number.isFinite(value) && Number(value) > 0,
+  width: isPositive,
   lineStyle: (value) => value === "solid" || value === "dashed" || value === "dotted",
   opacity: Number.isFinite,
   extendLeft: isFlag,

@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore } from "../../state/storage/create-store";
 import { listCopy } from "../../state/sync/list-copy";
 import { registerServerCopy } from "../../state/sync/registry";
 import { type Drawing, isValidDrawing, withSoundStyle } from "./drawing";

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { createMarket, type PriceProcess } from "../../../standins/market";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, pushChannel } from "../../state/test-host";
 import type { ChartPanelModel } from "../contract";
 import { account, letChartsRun } from "../price-chart/test-kit";

@@ -2,7 +2,7 @@ import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import { SwingLevelsStore } from "../../trading/metatrader/maths/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgeLifecycleState } from "../../../src/page-api/types";
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { usePanelSource } from "./use-panel-source";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { SymbolListResult } from "../../state/accounts/symbols/broker-reads-symbols";
+import type { SymbolListResult } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { positiveOrNull } from "../../state/numbers";
 import type { Candle } from "../../state/types";

@@ -1,5 +1,6 @@
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { SettingsStore } from "../../state/settings-store";
+import { toPriceStep } from "../../trading/metatrader/maths/symbol-records";
 import { OrderDraftStore, orderDraftOf, showsDraftLines } from "../../trading/metatrader/ticket/order-draft-store";
 import { TradeLinesStore, tradeLinesOf } from "../../trading/metatrader/ticket/trade-lines-store";
 import type { PriceLine } from "../contract";
@@ -16,15 +17,16 @@ export function useDraftLines({ symbol, digits }: PriceLineChart): PriceLineSour
   const { setSl, setTp } = OrderDraftStore.getState();
   const lineOf = (kind: "sl" | "tp", set: typeof setSl): PriceLine[] => {
     const price = parsePositivePrice(draft[kind]);
-    const onDrag = (to: number) => set(symbol, to.toFixed(digits));
+    const onDrag = (to: number) => set(symbol, toPriceStep(to, { digits, priceStep: draft.priceStep }).toFixed(digits));
     return price === null ? [] : [{ id: `draft-${kind}`, price, kind, source: "draft", draggable: true, onDrag }];
   };
   return { lines: { draft: [...lineOf("sl", setSl), ...lineOf("tp", setTp)] } };
 }
 
 /** The guide lines of a risk-sized order. */
-export function useRiskLines({ symbol }: PriceLineChart): PriceLineSource {
+export function useRiskLines({ symbol, digits }: PriceLineChart): PriceLineSource {
   const { shown, longSl, shortSl, tp, direction } = TradeLinesStore((state) => tradeLinesOf(state, symbol));
+  const priceStep = OrderDraftStore((state) => orderDraftOf(state, symbol).priceStep);
   if (!useRiskMode() || !shown) return { lines: {} };
   const { setLongSl, setShortSl } = TradeLinesStore.getState();
   const risk: PriceLine[] = [];
@@ -38,7 +40,7 @@ export function useRiskLines({ symbol }: PriceLineChart): PriceLineSource {
       draggable: true,
       label: side === "long" ? "Long-SL" : "Short-SL",
       dim: direction !== side,
-      onDrag: (to) => set(symbol, to),
+      onDrag: (to) => set(symbol, toPriceStep(to, { digits, priceStep })),
     });
   };
   stop("long", longSl, setLongSl);

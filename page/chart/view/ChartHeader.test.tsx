@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { placeholderSymbol } from "../../state/accounts/symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { onEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";

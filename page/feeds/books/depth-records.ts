@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { numberOf } from "../numbers";
 
 /** [price, quantity in coins] */

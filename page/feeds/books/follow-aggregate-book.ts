@@ -1,10 +1,11 @@
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { steadyNow } from "../../state/steady-clock";
-import { isRecord } from "../../state/storage/create-store";
 import { historySymbolCandidates } from "../catalogue";
-import { isPositive, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { BOOK_FRAME_MAX_AGE_MS, gesamtbuchStatusAction, parseGesamtbuch } from "./aggregate-book";
 import type { BookMaps } from "./book-buckets";
 

@@ -1,5 +1,6 @@
-import { isRecord } from "../../state/storage/create-store";
-import { isPositive, numberOf } from "../numbers";
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
+import { numberOf } from "../numbers";
 import { okxContractValue } from "../streams/okx-contracts";
 import { channelData, okxWire, SocketStream } from "../streams/socket-stream";
 

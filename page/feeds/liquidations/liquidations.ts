@@ -1,6 +1,7 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
 import { entryIn, OKX_SWAP_INST_IDS } from "../catalogue";
-import { isPositive, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { type FeedUnsubscribe, keepStreaming } from "../streams/keep-streaming";
 import { ensureOkxContractValues } from "../streams/okx-contracts";
 import { type LiquidationEvent, OkxLiquidationStream } from "./liquidation-stream";

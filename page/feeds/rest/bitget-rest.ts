@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
-import { isRecord } from "../../state/storage/create-store";
 import { bitgetSymbolOf, entryIn } from "../catalogue";
 import { BITGET_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";

@@ -1,8 +1,9 @@
+import { isPositive } from "../../state/numbers";
 import { isSoundBar } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
-import { isPositive, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "./fetch-with-timeout";
 

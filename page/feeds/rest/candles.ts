@@ -1,10 +1,11 @@
+import { isPositive } from "../../state/numbers";
 import { sortUniqueBars } from "../../state/prices/candles";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";
-import { isPositive, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
 import { fetchFeedJson } from "./fetch-with-timeout";
 

@@ -1,9 +1,10 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { type CryptoMarket, toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
+import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
-import { isPositive, isValidSourceTime, numberOf } from "../numbers";
+import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
 import { fetchFeedJson } from "./fetch-with-timeout";
 

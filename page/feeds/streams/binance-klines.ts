@@ -1,4 +1,4 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { BINANCE_KLINE_SYMBOLS, entryIn } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
 import { numberOf } from "../numbers";

@@ -1,9 +1,10 @@
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
 import { type Poll, startPoll } from "../../state/poll";
 import { steadyNow } from "../../state/steady-clock";
-import { isRecord } from "../../state/storage/create-store";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
-import { isPositive, isValidSourceTime, numberOf } from "../numbers";
+import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl, isBitgetMarket } from "../rest/bitget-rest";
 import { fetchFeedJson } from "../rest/fetch-with-timeout";
 import { bitgetWire, channelData, SocketStream } from "./socket-stream";

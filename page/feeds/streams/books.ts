@@ -1,4 +1,5 @@
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import { isPositive } from "../../state/numbers";
 import {
   BITGET_FUTURES_STREAM_SYMBOLS,
   BITGET_SPOT_STREAM_SYMBOLS,
@@ -7,7 +8,7 @@ import {
   okxInstId,
 } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
-import { isPositive, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { contractSizeOf } from "./okx-contracts";
 import { bitgetWire, channelData, okxWire, SocketStream, type StreamWire } from "./socket-stream";
 

@@ -1,6 +1,7 @@
-import { isRecord } from "../../state/storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { isPositive } from "../../state/numbers";
 import { OKX_INSTRUMENTS_URL } from "../endpoints";
-import { isPositive, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { fetchWithTimeout } from "../rest/fetch-with-timeout";
 
 const LOAD_TIMEOUT_MS = 10_000;

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { SERVER_ORIGIN } from "../../state/server/api-client";
-import { isRecord } from "../../state/storage/create-store";
 import { entryIn, OANDA_STREAM_INSTRUMENTS } from "../catalogue";
 import { numberOf } from "../numbers";
 import { type Line, type LineEvents, SocketStream } from "./socket-stream";

@@ -1,6 +1,6 @@
+import { isPositive } from "../../state/numbers";
 import { type BookMaps, bucketIndex, floorToBucket } from "../books/book-buckets";
 import type { LiquidationPoint } from "../liquidations/liquidations";
-import { isPositive } from "../numbers";
 import { type BucketSums, zonesFromBuckets } from "./zones-from-buckets";
 
 export type ZoneSide = "bid" | "ask" | "liq_long" | "liq_short";

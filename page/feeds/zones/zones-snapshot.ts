@@ -1,3 +1,4 @@
+import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { type BookMaps, bookBucketSize } from "../books/book-buckets";
 import { type DepthLevel, parseDepthSnapshot } from "../books/depth-records";
@@ -5,7 +6,6 @@ import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL } from "../endpoints";
 import type { LiquidationPoint } from "../liquidations/liquidations";
 import { loadRecentLiquidations } from "../liquidations/recent-liquidations";
-import { isPositive } from "../numbers";
 import { fetchWithTimeout } from "../rest/fetch-with-timeout";
 import { detectBookZones, detectLiquidationZones, type LiquidityZone } from "./liquidity-zones";
 

@@ -1,3 +1,4 @@
+import { isPositive } from "../numbers";
 import type { ServerTicks } from "../server/bridge-routes";
 
 export interface BidAsk {
@@ -15,9 +16,7 @@ export function normalizeTicks(ticks: ServerTicks | null | undefined): Map<strin
   for (const [symbol, tick] of entries) {
     if (typeof symbol !== "string" || symbol === "" || !tick) continue;
     const { bid, ask } = tick;
-    if (isPrice(bid) && isPrice(ask)) prices.set(symbol, { bid, ask });
+    if (isPositive(bid) && isPositive(ask)) prices.set(symbol, { bid, ask });
   }
   return prices;
 }
-
-const isPrice = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value) && value > 0;

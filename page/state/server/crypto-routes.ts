@@ -1,4 +1,4 @@
-import { isRecord } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { type ApiError, apiClient, soonOrFailed, statusOf } from "./api-client";
 import type {
   CryptoEntriesAnswer,

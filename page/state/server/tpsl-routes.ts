@@ -1,4 +1,4 @@
-import { isRecord } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { type ApiError, apiClient } from "./api-client";
 import { idempotent, lacks, query, rejectExchangeMissing, TRADE, unlessRefused } from "./crypto-routes";
 import type { PositionTpslPlan, TpslCancelRequest, TpslModifyRequest, TpslPlaceRequest } from "./crypto-types";

@@ -1,4 +1,5 @@
 import { create, type StoreApi, type UseBoundStore } from "zustand";
+import { isRecord } from "../../../src/page-api/is-record";
 import { readJson, writeText } from "./local-storage";
 import { endStorageFull, tellStorageFull } from "./storage-full";
 
@@ -136,10 +137,6 @@ export function layOver<S extends object>(stored: unknown, initial: S): S {
     return isRecord(fallback) ? isRecord(value) : typeof value === typeof fallback;
   });
   return { ...initial, ...Object.fromEntries(usable) };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 /**

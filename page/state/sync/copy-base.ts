@@ -1,4 +1,5 @@
-import { flushPersistedStores, isRecord } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { flushPersistedStores } from "../storage/create-store";
 import { readJson, writeText } from "../storage/local-storage";
 import { USER_MARK_PREFIX } from "../storage/user-keys";
 import type { ServerCopy } from "./registry";

@@ -1,4 +1,4 @@
-import { isRecord } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 
 /**
  * The three-way join of a user's work. `base` is what both sides had when they last agreed. What was added there stays,

@@ -1,5 +1,5 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { workspacesApi } from "../server/user-routes";
-import { isRecord } from "../storage/create-store";
 
 /** By name. An answer without a list is a failure: taken for an empty one, it would have the server's copies replaced. */
 export async function readWorkspaces(): Promise<ReadonlyMap<string, unknown>> {

@@ -1,6 +1,7 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../accounts/broker-context/broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
-import { defaultTextOf, isRecord, rehydrateStores } from "../storage/create-store";
+import { defaultTextOf, rehydrateStores } from "../storage/create-store";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
 import { STORE_KEY } from "../storage/user-keys";
 import { storageOwner } from "../storage/user-storage";

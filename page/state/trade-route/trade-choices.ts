@@ -1,4 +1,4 @@
-import { isRecord } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
 import { readJson, writeText } from "../storage/local-storage";
 
 export const TRADE_WAHL_KEY = "brantel-trade-wahl-v1";

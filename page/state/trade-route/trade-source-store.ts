@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore } from "../storage/create-store";
 
 interface TradeSourceState {
   /** Panel id -> the connection whose prices the panel shows in place of the automatic source. */

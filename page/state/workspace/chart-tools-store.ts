@@ -1,4 +1,5 @@
-import { createPersistedStore, isRecord, layOver } from "../storage/create-store";
+import { isRecord } from "../../../src/page-api/is-record";
+import { createPersistedStore, layOver } from "../storage/create-store";
 
 /** What the toolbar switches on with one click; the main chart draws them while their ids are on. */
 export const QUICK_INDICATORS = [

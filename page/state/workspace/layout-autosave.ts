@@ -1,7 +1,7 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
 import { workspacesApi } from "../server/user-routes";
-import { isRecord } from "../storage/create-store";
 import { readText, writeText } from "../storage/local-storage";
 import { USER_MARK_PREFIX } from "../storage/user-keys";
 import { sendEvent } from "../window-events";

@@ -1,7 +1,8 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import type { ApiError } from "../server/api-client";
 import { AuthStore } from "../server/auth-store";
 import { type RemoteWorkspace, workspacesApi } from "../server/user-routes";
-import { createPersistedStore, isRecord, layOver } from "../storage/create-store";
+import { createPersistedStore, layOver } from "../storage/create-store";
 import {
   INITIAL_WORKSPACE_CONFIG,
   LAYOUT_PRESETS,

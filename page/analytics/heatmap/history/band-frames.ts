@@ -1,5 +1,6 @@
-import { isPositive, numberOf } from "../../../feeds/numbers";
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
+import { numberOf } from "../../../feeds/numbers";
+import { isPositive } from "../../../state/numbers";
 import { DAY_MS, HEATMAP_MAX_LOOKBACK_MS, type HeatmapView, heatmapTimeWindow } from "../view/heatmap-view";
 import { type LoadedSpan, missingSpan, type Span } from "./loaded-spans";
 

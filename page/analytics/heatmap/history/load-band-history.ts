@@ -1,5 +1,6 @@
-import { isPositive, numberOf } from "../../../feeds/numbers";
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
+import { numberOf } from "../../../feeds/numbers";
+import { isPositive } from "../../../state/numbers";
 import { type BandFrame, type BandHistoryRange, parseBandFrame, RESOLUTION_MS } from "./band-frames";
 import { readPages } from "./read-pages";
 

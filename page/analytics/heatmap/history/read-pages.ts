@@ -1,4 +1,4 @@
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
 import type { Span } from "./loaded-spans";
 
 interface Reading<T> {

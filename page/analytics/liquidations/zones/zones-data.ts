@@ -1,4 +1,4 @@
-import { isRecord } from "../../../state/storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
 
 /** An hour: its start in seconds, and its prices. */
 export interface ZoneCandle {

@@ -1,8 +1,8 @@
+import { isRecord } from "../../../../src/page-api/is-record";
 import { BITGET_REST_BASE } from "../../../feeds/endpoints";
 import { numberOf } from "../../../feeds/numbers";
 import { bitgetData, bitgetGranularity } from "../../../feeds/rest/bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "../../../feeds/rest/fetch-with-timeout";
-import { isRecord } from "../../../state/storage/create-store";
 import type { Candle } from "../../../state/types";
 
 const DAY_MS = 86_400_000;

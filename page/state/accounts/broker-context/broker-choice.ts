@@ -1,4 +1,4 @@
-import { isRecord } from "../../storage/create-store";
+import { isRecord } from "../../../../src/page-api/is-record";
 import { parseJson, readJson, writeText } from "../../storage/local-storage";
 import type { SymbolBinding } from "../../types";
 

@@ -5,7 +5,7 @@ import type { Connection } from "../../types";
 import { SymbolGroupStore } from "../../workspace/symbol-groups-store";
 import { type BrokerReason, BrokerStore } from "../broker-store";
 import { resetConnectionMemory } from "../connections";
-import { placeholderSymbol } from "../symbols/broker-reads-symbols";
+import { placeholderSymbol } from "../symbols/read-symbols";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
 import { chooseActiveBroker } from "./broker-context-rules";
 import { matchFavouritesOnBroker } from "./prefetch-history";

@@ -1,6 +1,6 @@
 import type { Connection } from "../../types";
 import { BrokerStore } from "../broker-store";
-import type { SymbolListResult } from "../symbols/broker-reads-symbols";
+import type { SymbolListResult } from "../symbols/read-symbols";
 import { holdSymbolLoad, setSymbolListComplete } from "../symbols/symbol-list-status";
 import { isCompleteList, loadSymbols, SymbolListsStore } from "../symbols/symbol-lists";
 import { connectedById, isUsableBroker } from "./broker-context-rules";

@@ -1,4 +1,4 @@
-import { fetchHistoryPage } from "../../prices/broker-reads-history";
+import { fetchHistoryPage } from "../../prices/bar-history";
 import { uploadServerHistory } from "../../server/history-upload";
 import type { BrokerSymbol } from "../../types";
 import { FavoritesStore } from "../../workspace/favorites-store";

@@ -3,7 +3,7 @@ import type { BridgeCallResult } from "../../../../src/page-api/types";
 import { installHost, later } from "../../test-host";
 import type { Connection } from "../../types";
 import { BrokerStore } from "../broker-store";
-import { placeholderSymbol } from "./broker-reads-symbols";
+import { placeholderSymbol } from "./read-symbols";
 import { cancelAllSymbolLoads, keepSymbolsFresh, loadSymbols, SymbolListsStore } from "./symbol-lists";
 
 const account: Connection = {

@@ -2,8 +2,8 @@ import { type Poll, startPoll } from "../../poll";
 import { createStore } from "../../storage/create-store";
 import { connectedById, lostConnections } from "../broker-context/broker-context-rules";
 import { BrokerStore } from "../broker-store";
-import { readSymbols, type SymbolListResult } from "./broker-reads-symbols";
 import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
+import { readSymbols, type SymbolListResult } from "./read-symbols";
 
 /** Until then, an account without a list is one whose list is on its way. */
 export const SYMBOL_LIST_MAX_ATTEMPTS = 5;

@@ -1,5 +1,5 @@
+import { errorText } from "../error-text";
 import type { Candle } from "../types";
-import { errorText } from "./broker-reads";
 import { candlesFromArrays, cutAtLastGap, isPlausibleGap, sortUniqueBars } from "./candles";
 
 export const HISTORY_MAX_COUNT = 5000;

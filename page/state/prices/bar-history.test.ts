@@ -1,14 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
-import { hasCryptoCatalogue, isCryptoCatalogueComplete } from "../accounts/symbols/crypto-catalogue";
-import { cancelSymbolLoad, loadSymbols } from "../accounts/symbols/symbol-lists";
-import { installHost, later, serverOf } from "../test-host";
-import { fetchTick, loadHistoryDeals } from "./broker-reads";
-import { fetchHistoryPage, loadHistoryPaged } from "./broker-reads-history";
+import { installHost } from "../test-host";
+import { fetchHistoryPage, loadHistoryPaged } from "./bar-history";
 import { cutAtLastGap, isPlausibleGap } from "./candles";
-
-beforeEach(() => vi.useFakeTimers());
-afterEach(() => vi.useRealTimers());
 
 const at = (text: string) => Date.parse(`${text}Z`) / 1000;
 
@@ -94,54 +88,4 @@ test("a day without real prices doesn't cost the days before it", async () => {
   installHost({ bridge: { history } });
   const bars = await loadHistoryPaged("c", "EURUSD", "D1", () => {});
   expect(bars.map(({ time }) => days.indexOf(time))).toEqual([0, 1, 3, 4]);
-});
-
-test("reads never fail: what goes wrong is in the result", async () => {
-  installHost({});
-  expect(await loadHistoryDeals("c", 7)).toEqual({ deals: [], truncated: false, error: "no_bridge" });
-  const historyDeals = vi.fn().mockRejectedValue(new Error("gone"));
-  const tick = vi.fn().mockResolvedValue({ ok: true, result: { bid: 0, ask: 1 } });
-  installHost({ bridge: { historyDeals, tick } });
-  expect(await loadHistoryDeals("c")).toMatchObject({ error: "gone" });
-  expect(historyDeals).toHaveBeenCalledWith({ connection_id: "c" });
-  // Without the damaged one the rest would add up to a wrong sum.
-  historyDeals.mockResolvedValue({ ok: true, result: { deals: [{ profit: 1 }, null] } });
-  expect(await loadHistoryDeals("c")).toMatchObject({ deals: [], error: "deals_failed" });
-  expect(await fetchTick("c", "EURUSD")).toBeNull();
-});
-
-test("an account without a bridge here lists the symbols that the server has prices of", async () => {
-  const connections = [{ id: "c", ticks: { EURUSD: { bid: 1, ask: 1 }, XAUUSD: { bid: 1, ask: 1 } } }];
-  const symbols = async () => ({ ok: true as const, result: { symbols: [] } });
-  installHost({ api: serverOf({ "/api/bridge/data": () => ({ connections }) }), bridge: { symbols } });
-  expect(await loadSymbols("c")).toMatchObject({ symbols: [{ name: "EURUSD" }, { name: "XAUUSD" }], truncated: true });
-  expect(await loadSymbols("other")).toEqual({ symbols: [], truncated: false, error: "no_symbols" });
-});
-
-test("two callers share one exchange load; after a cancel or time-out the late answer changes nothing", async () => {
-  const answers = [later<unknown>(), later<unknown>(), later<unknown>()];
-  let call = 0;
-  const server = serverOf({ "/api/crypto/trade/symbols": () => answers[call++]?.promise });
-  installHost({ api: server });
-  const catalogue = { spot: ["BTCUSDT"], futures: [] };
-
-  const shared = [loadSymbols("crypto-okx"), loadSymbols("crypto-okx")];
-  expect(server.asked).toEqual(["GET /api/crypto/trade/symbols?exchange=okx"]);
-  expect(cancelSymbolLoad("crypto-okx")).toBe(true);
-  for (const result of shared) expect(await result).toMatchObject({ symbols: [], error: "veraltet" });
-  answers[0]?.settle(catalogue);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(hasCryptoCatalogue("okx")).toBe(false);
-
-  const slow = loadSymbols("crypto-okx");
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(await slow).toMatchObject({ error: "no_symbols", truncated: true });
-  answers[1]?.settle(catalogue);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(isCryptoCatalogueComplete("okx")).toBe(false);
-
-  const good = loadSymbols("crypto-okx");
-  answers[2]?.settle(catalogue);
-  expect(await good).toMatchObject({ symbols: [{ name: "BTCUSD" }], truncated: false, error: null });
-  expect(isCryptoCatalogueComplete("okx")).toBe(true);
 });

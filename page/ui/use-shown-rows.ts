@@ -1,0 +1,52 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { type RefObject, useEffect, useRef, useState } from "react";
+
+/** Up to this many rows are simply all there. */
+const FEW = 60;
+
+/** Which rows of a table exist just now, and the room that the others take before and after them. */
+export function useShownRows<R>(
+  rows: readonly R[],
+  rowKey: (row: R) => string,
+  scroller: RefObject<HTMLDivElement | null>,
+) {
+  const [rowHeight, setRowHeight] = useState(24);
+  const many = rows.length > FEW;
+  const virtual = useVirtualizer({
+    count: many ? rows.length : 0,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    getItemKey: (index) => rowKey(rows[index] as R),
+    overscan: 6,
+    scrollPaddingEnd: rowHeight,
+  });
+  const visible = virtual.getVirtualItems();
+
+  // Row heights follow the text size, and so does the head.
+  const head = useRef<HTMLTableRowElement>(null);
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      const height = entry?.borderBoxSize[0]?.blockSize;
+      if (height) setRowHeight(height);
+    });
+    if (head.current) observer.observe(head.current);
+    return () => observer.disconnect();
+  }, []);
+  useEffect(() => virtual.measure(), [rowHeight]);
+
+  return {
+    first: many ? (visible[0]?.index ?? 0) : 0,
+    count: many ? visible.length : rows.length,
+    before: visible[0]?.start ?? 0,
+    after: many ? virtual.getTotalSize() - (visible.at(-1)?.end ?? 0) : 0,
+    rowHeight,
+    /** Goes to the table's head. */
+    head,
+    /** For rows that differ in height; none while all of them exist. */
+    measure: many ? virtual.measureElement : undefined,
+    scrollTo(index: number) {
+      if (many) virtual.scrollToIndex(index);
+      else scroller.current?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: "nearest" });
+    },
+  };
+}
