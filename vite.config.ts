@@ -23,6 +23,8 @@ export default defineConfig({
       output: {
         codeSplitting: {
           groups: [
+            // The browser compiles files beside each other.
+            { name: "libraries", test: /node_modules/, tags: ["$initial"], priority: 2 },
             { name: "start", tags: ["$initial"], priority: 1 },
             { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 60_000 },
           ],

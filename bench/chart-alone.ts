@@ -5,8 +5,10 @@ import { Terminal } from "../e2e/terminal";
 import { CHART_KIT, type Size } from "./chart-page";
 import type { Row } from "./row";
 
-/** What a start leaves to be done is over by then, and nobody has touched the terminal for a while. */
+/** What a start leaves to be done is over by then. */
 const SETTLE_MS = 35_000;
+/** Nobody has touched the terminal for so long. */
+const ALONE_MS = 600_000;
 const ROUNDS = 4;
 const SECONDS = 5;
 const SYMBOL = "XAUUSD";
@@ -38,11 +40,12 @@ export const row = [
 
 /** The whole program as it starts, at the market's own pace, painted without a graphics card. */
 async function measureShares(): Promise<Shares> {
-  const terminal = await Terminal.prepare();
+  const terminal = await Terminal.prepare({ now: Date.now() });
   try {
     await terminal.start();
     const { page, world } = terminal;
     await page.getByText("Kurse werden aktualisiert").first().waitFor();
+    await terminal.passTime(ALONE_MS);
     await page.waitForTimeout(SETTLE_MS);
     const own = await shareOfCore(page);
     const size = await page.evaluate(() => {

@@ -121,7 +121,7 @@ function useLook(): void {
 function useNativeMenu(): void {
   const locale = SettingsStore((state) => state.locale);
   useEffect(() => {
-    setLanguage(locale);
+    void setLanguage(locale);
   }, [locale]);
   // The lookup changes with the language on the screen, which follows the setting.
   const t = useT();

@@ -1,4 +1,6 @@
 import { createRoot } from "react-dom/client";
+import { SettingsStore } from "../state/settings-store";
+import { setLanguage } from "../texts";
 import { AppShell } from "./AppShell";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { learnAppVersion, reportRenderError } from "./error-report";
@@ -14,6 +16,8 @@ window.addEventListener("error", (event) => {
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
 learnAppVersion();
+// What fails here leaves the terminal in German.
+await setLanguage(SettingsStore.getState().locale).catch(console.error);
 createRoot(root, {
   onCaughtError: (error, { componentStack }) => reportRenderError(error, componentStack),
 }).render(

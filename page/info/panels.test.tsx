@@ -20,12 +20,12 @@ const server = serverOf({
   "/api/market/reaktion": () => ({ reaktionen: [{ symbol: "XAUUSD", vor: 100, jetzt: 99, pct: -1 }, { symbol: 1 }] }),
 });
 
-beforeEach(() => {
+beforeEach(async () => {
   vi.useFakeTimers({ now: NOON });
   localStorage.clear();
   server.asked.length = 0;
   installHost({ api: server });
-  setLanguage("en");
+  await setLanguage("en");
   AuthStore.setState({ authenticated: true, loading: false, userId: "anna" });
 });
 afterEach(() => {

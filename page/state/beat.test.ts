@@ -31,7 +31,7 @@ async function follow(seconds: number) {
   }
 }
 
-test("all views change together, ten times a second, and twice once nobody has touched anything for a while", async () => {
+test("all views change together, ten times a second, and ever less often while nobody touches anything", async () => {
   const tasks: string[] = [];
   views = ["chart", "button"].map((name) => new BeatView(() => tasks.push(`${name} ${performance.now()}`)));
   await follow(1);
@@ -39,10 +39,15 @@ test("all views change together, ten times a second, and twice once nobody has t
   await follow(1);
   expect(tasks.length / 2).toBe(10);
   expect(new Set(tasks.map((task) => task.split(" ")[1])).size).toBe(10);
-  await follow(35);
-  tasks.length = 0;
-  await follow(2);
-  expect(tasks.length / 2).toBe(4);
+  for (const [seconds, beats] of [
+    [35, 4],
+    [300, 2],
+  ] as const) {
+    await follow(seconds);
+    tasks.length = 0;
+    await follow(2);
+    expect(tasks.length / 2).toBe(beats);
+  }
 });
 
 test.each(["pointermove", "pointerdown", "keydown", "wheel"])(

@@ -2,9 +2,11 @@ import { steadyNow } from "./steady-clock";
 
 /** The eye follows no candle faster than this; no view is shown more often. */
 export const BEAT_MS = 100;
-/** Whoever only watches reads no faster. */
-const WATCHED_BEAT_MS = 500;
-const WATCHED_AFTER_MS = 30_000;
+/** Whoever only watches reads no faster, and after a while hardly anybody does. */
+const SLOWER_BEATS = [
+  { untouchedMs: 300_000, beatMs: 1000 },
+  { untouchedMs: 30_000, beatMs: 500 },
+];
 
 const waiting = new Set<BeatView>();
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -70,9 +72,9 @@ export const onBeat =
 
 function plan(): void {
   const now = steadyNow();
-  const pause = now - touchedMs > WATCHED_AFTER_MS ? WATCHED_BEAT_MS : BEAT_MS;
+  const slower = SLOWER_BEATS.find(({ untouchedMs }) => now - touchedMs > untouchedMs);
   const firstMs = Math.min(...Array.from(waiting, ({ dueMs }) => dueMs));
-  const dueMs = Math.max(now, lastMs + pause, firstMs);
+  const dueMs = Math.max(now, lastMs + (slower?.beatMs ?? BEAT_MS), firstMs);
   if (dueMs >= nextMs) return;
   clearTimeout(timer);
   nextMs = dueMs;

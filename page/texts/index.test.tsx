@@ -1,6 +1,11 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, it } from "vitest";
-import { currentLanguage, detectBrowserLanguage, menuTexts, setLanguage, TRANSLATION_RESOURCES, t, useT } from ".";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { currentLanguage, detectBrowserLanguage, menuTexts, setLanguage, t, useT } from ".";
+import de from "./de.json";
+import en from "./en.json";
+import es from "./es.json";
+import fr from "./fr.json";
+import it from "./it.json";
 
 type Tree = { [key: string]: Tree | string };
 
@@ -9,23 +14,18 @@ const leaves = (tree: Tree, path = ""): [string, string][] =>
     typeof value === "string" ? [[path + key, value] as [string, string]] : leaves(value, `${path}${key}.`),
   );
 
-const placeholders = (language: keyof typeof TRANSLATION_RESOURCES) =>
-  Object.fromEntries(
-    leaves(TRANSLATION_RESOURCES[language].translation as unknown as Tree).map(([key, text]) => [
-      key,
-      (text.match(/{{.*?}}/g) ?? []).sort(),
-    ]),
-  );
+const placeholders = (dictionary: object) =>
+  Object.fromEntries(leaves(dictionary as Tree).map(([key, text]) => [key, (text.match(/{{.*?}}/g) ?? []).sort()]));
 
 beforeEach(() => setLanguage("de"));
 afterEach(cleanup);
 
-it("holds the same keys with the same placeholders in every language", () => {
-  const german = placeholders("de");
-  for (const language of ["en", "fr", "it", "es"] as const) expect(placeholders(language)).toEqual(german);
+test("holds the same keys with the same placeholders in every language", () => {
+  const german = placeholders(de);
+  for (const dictionary of [en, fr, it, es]) expect(placeholders(dictionary)).toEqual(german);
 });
 
-it.each([
+test.each([
   ["a plain text", "common.cancel", undefined, "Abbrechen"],
   ["an element of a list", "panelHelp.chart.sections.1.heading", undefined, expect.stringMatching(/^(?!panelHelp)/)],
   ["the default for a missing key", "account.bucket_xyz", "xyz", "xyz"],
@@ -49,23 +49,28 @@ it.each([
   expect(t(key, values)).toEqual(text);
 });
 
-it("shows German for a language without a dictionary", () => {
-  setLanguage("en");
+test("shows German for a language without a dictionary", async () => {
+  await setLanguage("en");
   expect(t("common.cancel")).toBe("Cancel");
-  setLanguage("pt");
+  await setLanguage("pt");
   expect([t("common.cancel"), currentLanguage()]).toEqual(["Abbrechen", "de"]);
+  // The last choice counts, whichever dictionary comes first.
+  const french = setLanguage("fr");
+  await setLanguage("de");
+  await french;
+  expect(currentLanguage()).toBe("de");
 });
 
-it("switches mounted views and the labels of the native menu", () => {
+test("switches mounted views and the labels of the native menu", async () => {
   const View = () => <p>{useT()("common.cancel")}</p>;
   render(<View />);
   expect(menuTexts()["menu.file"]).toBe("Datei");
-  act(() => setLanguage("en"));
+  await act(() => setLanguage("en"));
   expect(screen.getByText("Cancel")).toBeTruthy();
   expect(menuTexts()["menu.file"]).toBe("File");
 });
 
-it.each([
+test.each([
   ["de-CH", "de"],
   ["EN-us", "en"],
   ["pt-BR", "en"],

@@ -1,10 +1,6 @@
 import { createInstance } from "i18next";
 import { initReactI18next, useTranslation } from "react-i18next";
 import de from "./de.json";
-import en from "./en.json";
-import es from "./es.json";
-import fr from "./fr.json";
-import it from "./it.json";
 
 /** In the order of the language list in the settings. */
 export const SUPPORTED_LANGUAGES = ["de", "en", "fr", "it", "es"] as const;
@@ -18,23 +14,25 @@ export const LANGUAGE_NAMES: Record<Language, string> = {
   es: "Español",
 };
 
-export const TRANSLATION_RESOURCES = {
-  de: { translation: de },
-  en: { translation: en },
-  fr: { translation: fr },
-  it: { translation: it },
-  es: { translation: es },
-};
-
 /** Values for the placeholders; `defaultValue` is the text of a key that no dictionary holds. */
 export type TextValues = { defaultValue?: string; [name: string]: string | number | null | undefined };
 export type Lookup = (key: string, valuesOrDefault?: TextValues | string) => string;
 
-const FALLBACK: Language = "de";
+const FALLBACK = "de" satisfies Language;
+const NAMESPACE = "translation";
+
+/** Each takes time at the start, and only one of them is read. */
+const OTHER_DICTIONARIES = {
+  en: () => import("./en.json"),
+  fr: () => import("./fr.json"),
+  it: () => import("./it.json"),
+  es: () => import("./es.json"),
+};
 
 const i18n = createInstance();
 void i18n.use(initReactI18next).init({
-  resources: TRANSLATION_RESOURCES,
+  resources: { [FALLBACK]: { [NAMESPACE]: de } },
+  defaultNS: NAMESPACE,
   lng: FALLBACK,
   fallbackLng: FALLBACK,
   initAsync: false,
@@ -62,9 +60,18 @@ const lookups = Object.fromEntries(
   SUPPORTED_LANGUAGES.map((language) => [language, ((key, values) => t(key, values)) satisfies Lookup]),
 ) as Record<Language, Lookup>;
 
-/** Takes effect at once in every mounted view; a language without a dictionary shows German. */
-export function setLanguage(language: string): void {
+let wanted: Language = FALLBACK;
+
+/** Answers when every mounted view shows it, for German at once. A language without a dictionary shows German. */
+export async function setLanguage(language: string): Promise<void> {
   const next = SUPPORTED_LANGUAGES.find((known) => known === language) ?? FALLBACK;
+  wanted = next;
+  if (next !== FALLBACK && !i18n.hasResourceBundle(next, NAMESPACE)) {
+    const { default: texts } = await OTHER_DICTIONARIES[next]();
+    i18n.addResourceBundle(next, NAMESPACE, texts);
+    // Another one was chosen meanwhile.
+    if (wanted !== next) return;
+  }
   if (next !== i18n.language) void i18n.changeLanguage(next);
   // Screen readers and hyphenation go by the document's language.
   if (typeof document !== "undefined") document.documentElement.lang = next;

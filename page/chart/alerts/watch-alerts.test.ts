@@ -47,9 +47,9 @@ beforeEach(() => {
   BrokerStore.getState().setSymbols(names("XAUUSD"));
   stop = watchPriceAlerts();
 });
-afterEach(() => {
+afterEach(async () => {
   stop();
-  setLanguage("de");
+  await setLanguage("de");
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -84,9 +84,9 @@ test("the message is in the language of the moment, and asks for leave where nob
   addAlert("XAUUSD", 2000, "above");
   addAlert("XAUUSD", 2001, "above");
   price(1990);
-  setLanguage("en");
+  await setLanguage("en");
   price(2000.25);
-  setLanguage("de");
+  await setLanguage("de");
   price(2001);
   await vi.advanceTimersByTimeAsync(0);
   expect(shown).toEqual([

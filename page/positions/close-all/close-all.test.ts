@@ -31,7 +31,7 @@ const REFUSED: BridgeCallResult = { ok: true, result: { success: false, error: "
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  setLanguage("en");
+  await setLanguage("en");
   sent.length = 0;
   answers = {};
   office = [];

@@ -29,7 +29,7 @@ const press = async (name: string, role = "button") => {
 beforeEach(async () => {
   vi.useFakeTimers();
   installHost({ api: server });
-  setLanguage("en");
+  await setLanguage("en");
   stored = { ...FRESH, automatikAn: false, ausfuehrungBereit: true };
   afterSaving = null;
   render(<WhaleAutomation />);
