@@ -1,5 +1,5 @@
 import type { RefObject } from "react";
-import { firstChangedBar, surplusBars } from "../../feeds/chart-data/candle-merge";
+import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import { BeatView } from "../../state/beat";
 import type { Candle } from "../../state/types";
 import type { StreamStatus } from "../contract";
@@ -76,7 +76,7 @@ export class LiveBars {
   append(bar: Candle): void {
     const bars = this._panel.bars();
     bars.push(bar);
-    bars.splice(0, surplusBars(bars.length));
+    dropSurplus(bars);
     this.changed();
   }
 
@@ -106,7 +106,7 @@ export class LiveBars {
       return;
     }
     quietly(() => this.write(bars, isKept ? from + changed : 0));
-    bars.splice(0, surplusBars(bars.length));
+    dropSurplus(bars);
     this._panel.barsChanged();
   }
 
@@ -177,4 +177,8 @@ export class LiveBars {
     const steps = isAlways ? due : stepsToFollow(room, due, this._panel.marginBars());
     if (steps > 0) chart.view.moveTo({ from: range.from + steps, to: range.to + steps });
   }
+}
+
+function dropSurplus(bars: Candle[]): void {
+  if (bars.length > MAX_CHART_BARS) bars.splice(0, bars.length - MAX_CHART_BARS);
 }

@@ -3,12 +3,6 @@ import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 
 export const MAX_CHART_BARS = 50_000;
-/** Whatever is reckoned from the first bar on begins anew when that one goes: better twice a day than each minute. */
-const DROPPED_AT_ONCE = 1000;
-
-/** How many of the oldest bars a list of this length has to lose. */
-export const surplusBars = (length: number) =>
-  length > MAX_CHART_BARS ? length - MAX_CHART_BARS + DROPPED_AT_ONCE : 0;
 
 /**
  * The chart's bars with the exchange's candles laid over them. The running bar keeps the extremes that either side saw,
@@ -22,7 +16,7 @@ export function mergeRecoveredCandles(
   keepLocalClose: boolean,
 ): Candle[] {
   const first = fetched[0];
-  if (!first) return [...bars];
+  if (!first) return bars.slice(-MAX_CHART_BARS);
   const running = barBucket(timeframe, nowMs)?.time;
   // All but the end of a long list stays as it is, down to the records.
   let at = bars.length;
@@ -32,8 +26,7 @@ export function mergeRecoveredCandles(
     const own = candle.time === running ? local.findLast((bar) => bar.time === running) : undefined;
     return own ? joined(own, candle, keepLocalClose) : candle;
   });
-  const merged = [...bars.slice(0, at), ...mergeSortedBars(renewed, local)];
-  return merged.slice(surplusBars(merged.length));
+  return [...bars.slice(0, at), ...mergeSortedBars(renewed, local)].slice(-MAX_CHART_BARS);
 }
 
 function joined(own: Candle, fetched: Candle, keepLocalClose: boolean): Candle {

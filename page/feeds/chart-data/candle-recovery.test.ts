@@ -33,12 +33,12 @@ describe("the merge with the exchange's candles", () => {
     expect(mergeRecoveredCandles(local, fetched, "M1", now, false).at(-1)?.close).toBe(11);
   });
 
-  test("tells the chart where it must write, also when a full list drops its oldest bars", () => {
+  test("tells the chart where it must write, also when a full list drops its oldest bar", () => {
     expect(firstChangedBar(local, mergeRecoveredCandles(local, fetched, "M1", now, true))).toBe(1);
     const full = minutes(MAX_CHART_BARS, 1);
     const merged = mergeRecoveredCandles(full, minutes(3), "M1", now, false);
-    expect(merged.length).toBeLessThan(MAX_CHART_BARS);
-    expect(firstChangedBar(full, merged)).toBe(merged.length - 1);
+    expect(merged).toHaveLength(MAX_CHART_BARS);
+    expect(firstChangedBar(full, merged)).toBe(MAX_CHART_BARS - 1);
   });
 });
 
