@@ -29,7 +29,8 @@ export function profitStop(sign: 1 | -1, openPrice: number, current: number, ter
   const half = toPriceStep(openPrice + 0.5 * (current - openPrice), terms);
   const nearest = () => toPriceStep(current - sign * terms.stopDistance, terms, sign === 1 ? Math.floor : Math.ceil);
   const sl = isNearer(current, half, terms.stopDistance) ? nearest() : half;
-  return (sl - openPrice) * sign > 0 ? { sl } : { fault: "positions.slProfitTooClose" };
+  // Between coarse steps, half way may come out at the entry or at the price itself.
+  return (sl - openPrice) * sign > 0 && (current - sl) * sign > 0 ? { sl } : { fault: "positions.slProfitTooClose" };
 }
 
 export function partialLot(

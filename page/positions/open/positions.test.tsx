@@ -127,6 +127,9 @@ test("moves a stop to the entry or into the profit, as near as the broker lets i
   expect(profitStop(1, 100, 101.5, coarse)).toEqual({ sl: 100.5 });
   expect(profitStop(-1, 101.5, 100, coarse)).toEqual({ sl: 101 });
   expect(breakEvenStop(1, 100.1, 102, coarse)).toEqual({ sl: 100 });
+  // The average of several entries lies between two prices; the next one is the market.
+  const atMarket = { ...coarse, stopDistance: 0 };
+  expect(profitStop(1, 100.1, 100.25, atMarket)).toEqual({ fault: "positions.slProfitTooClose" });
 });
 
 test("a partial close keeps to the broker's steps and leaves something over", () => {
@@ -154,6 +157,8 @@ const subscribed: (readonly string[])[] = [];
 
 beforeEach(() => {
   vi.useFakeTimers();
+  // The clock has just leapt: to a window that nobody touches, prices come late.
+  window.dispatchEvent(new Event("pointermove"));
   commands.length = 0;
   subscribed.length = 0;
   answered = Promise.resolve();

@@ -97,6 +97,7 @@ test.each([
   [{ menge: "0.1" }, "0.1"],
   [{ menge: "0.4" }, "0.3"],
   [{ menge: "all" }, "0.3"],
+  [{ menge: "0.00000000000005" }, "0.00000000000005"],
   [{ cTime: 5 }, "0.3"],
   [{ cTime: 6 }, undefined],
   [{ holdSide: "short" }, undefined],

@@ -1,7 +1,5 @@
-import { numberOf } from "../../feeds/numbers";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { plainNumber } from "../../ui";
-import { withoutDust } from "../crypto/decimal-text";
+import { amountToClose } from "../crypto/sending/close-order";
 import type { CloseRequest } from "../maker/close-requests";
 import type { HoldSide } from "./order-lines";
 
@@ -24,9 +22,5 @@ export function resolveCloseRequest(
       one.available > 0 &&
       (cTime === null || String(one.cTime) === String(cTime)),
   );
-  if (!position) return null;
-  const available = withoutDust(position.available);
-  const wanted = withoutDust(numberOf(menge));
-  const size = wanted > 0 && wanted <= available ? wanted : available;
-  return { holdSide, menge: plainNumber(size), cTime: position.cTime };
+  return position ? { holdSide, menge: amountToClose(menge, position.available), cTime: position.cTime } : null;
 }

@@ -28,7 +28,11 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
     const result = closeRestNow(runKey, outcome);
     setClosed(result);
     if (result === "ok") dismiss();
-    else if (result) void isPositionGone(runKey, outcome).then((isGone) => isGone && setClosed("geaendert"));
+    else if (result)
+      void isPositionGone(runKey, outcome).then((isGone) => {
+        // By then the toast may tell of a later run.
+        if (isGone) setClosed((last) => last && "geaendert");
+      });
   };
   useEffect(() => {
     setClosed(null);

@@ -29,7 +29,7 @@ export function closeRestNow(runKey: string, { rest, menge, cTime }: MakerRunOut
 /** Whether the account says that the position is no more. Nobody closes a later one in its place. */
 export async function isPositionGone(runKey: string, { cTime }: MakerRunOutcome): Promise<boolean> {
   const run = parseMakerRunKey(runKey);
-  if (!run || cTime === undefined) return false;
+  if (!run || (cTime ?? null) === null) return false;
   const account = await soonOrFailed(readCryptoPositions(run.exchange)).catch(() => null);
   const positions = account?.futures?.positions;
   const isIt = ({ symbol, holdSide, cTime: opened }: CryptoPosition) =>

@@ -192,6 +192,17 @@ test("half a position is asked about and closed at the futures' precision, with 
   expect(told()).toEqual(["BTCUSDT Long: 0.0062 geschlossen"]);
 });
 
+test("all of a position is closed, also when the exchange's figure for it is a hair below its steps", async () => {
+  positions = [{ ...LONG, size: 0.0119, available: 0.011899999999999999 }];
+  await open("futures");
+  await press("radio", "Schliessen");
+  await press("button", t("cryptoTrade.closeBtn"));
+  await press("button", "Ja, schliessen");
+  expect(dispatchCloseRequest(REQUEST)).toBe(true);
+  await settle();
+  expect(sent.map(({ body }) => body.size)).toEqual(["0.0119", "0.0119"]);
+});
+
 test.each([
   ["none", [], /^Keine offene Position in BTCUSDT/],
   ["not known", "unknown" as const, /Positionen derzeit nicht verfügbar/],

@@ -1,6 +1,5 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
-import { plainNumber } from "../../../ui/decimal";
 import { asksUnseen } from "../../commands/ask-first";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
@@ -8,7 +7,7 @@ import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
 import { MakerEntryStore } from "../maker-store";
-import { closingOrder, pressClose } from "../sending/close-order";
+import { amountToClose, closingOrder, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
 import type { DeskNow, OrderDesk } from "./order-desk";
 
@@ -37,7 +36,8 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
     tellFault(panelId, t(`cryptoTrade.err.${errorKey}`), ...(asked.isRequested ? [null] : []));
   if (!position) return void fail("closePositionChanged");
   if (!rule) return void fail("closeRuleUnavailable");
-  const { symbol, holdSide: side, available, cTime } = position;
+  const { symbol, holdSide: side, cTime } = position;
+  const available = withoutDust(position.available);
   const quantity = asked.quantity === undefined ? available : Number(asked.quantity);
   if (!(quantity > 0 && quantity <= available)) return void fail("amountInvalid");
   const order = closingOrder(position, quantity, rule);
@@ -67,7 +67,7 @@ export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean 
   if (!source || !futuresRule || source.exchange !== exchange || source.pair !== symbol) return false;
   const position = findPosition(source, { symbol, holdSide, ...(cTime !== null && { cTime }) });
   if (!position) return false;
-  const quantity = quantityOf(menge, position.available);
+  const quantity = amountToClose(menge, position.available);
   const asked = { exchange, position, isImmediate, quantity, isRequested: true };
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const key = makerRunKey(exchange, symbol, holdSide);
@@ -101,9 +101,3 @@ const findPosition = (
       position.available > 0 &&
       (cTime === undefined || String(position.cTime) === String(cTime)),
   );
-
-/** What can't be read closes the position. */
-function quantityOf(menge: string | undefined, available: number): string {
-  const wanted = withoutDust(Number(menge));
-  return plainNumber(wanted > 0 && wanted <= available ? wanted : available);
-}

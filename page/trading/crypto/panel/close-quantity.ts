@@ -22,5 +22,5 @@ interface TypedQuantity {
 /** The coins that were typed, as such or as their value; null unless they are a part of what can be closed. */
 export function typedQuantity({ text, unit, price, available, decimals }: TypedQuantity): string | null {
   const coins = unit === "coin" ? Number(text) : price ? Number(text) / price : 0;
-  return coins > 0 && coins <= available ? formatDecimal(coins, decimals) : null;
+  return coins > 0 && coins <= withoutDust(available) ? formatDecimal(coins, decimals) : null;
 }

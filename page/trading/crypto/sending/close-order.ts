@@ -1,7 +1,9 @@
 import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
+import { plainNumber } from "../../../ui/decimal";
 import { tellFault } from "../../commands/tell-outcome";
 import { type makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
+import { withoutDust } from "../decimal-text";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "./send-exchange-command";
@@ -21,6 +23,14 @@ export const closingOrder = (
     leverageAcknowledged: true,
     rule,
   });
+
+/** Of a request for a part, in coins. What can't be read, or is more than there is, closes the position. */
+export function amountToClose(asked: string | undefined, held: number): string {
+  const [amount, available] = [Number(asked), withoutDust(held)];
+  // An amount that is nothing but dust must not pass for none: it is left to be refused as too small.
+  const wanted = withoutDust(amount) || amount;
+  return plainNumber(wanted > 0 && wanted <= available ? wanted : available);
+}
 
 interface PressedCloseOrder extends CommandPress {
   /** Of the position. */

@@ -2,7 +2,7 @@ import { afterEach, expect, test } from "vitest";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import type { BrokerSymbol } from "../../../state/types";
-import { findSymbolRecord, symbolTerms, withVolumes } from "./symbol-records";
+import { findSymbolRecord, symbolTerms, toPriceStep, withVolumes } from "./symbol-records";
 
 const listed = (...symbols: (Partial<BrokerSymbol> & { name: string })[]) => ({
   symbols: symbols.map((symbol) => ({ ...placeholderSymbol(symbol.name), ...symbol })),
@@ -36,4 +36,37 @@ test("an account that knows names alone takes the strictest volumes that others 
 test("a symbol without decimals has none", () => {
   expect(symbolTerms({ ...placeholderSymbol("JP225"), digits: 0 }, "JP225")).toMatchObject({ digits: 0 });
   expect(symbolTerms(placeholderSymbol("JP225"), "JP225")).toMatchObject({ digits: 2 });
+});
+
+test.each([
+  ["none", 1.09553, 5, 0, 1.09553],
+  ["finer than the digits", 1.095534, 5, 1e-9, 1.09553],
+  ["a third of a point", 150.1234, 3, 0.0003, 150.123],
+  ["coarser than the digits", 21_380.37, 2, 0.25, 21_380.25],
+  ["no whole number of points", 100.4, 2, 0.3, 100.5],
+  ["as large as the price", 1.0955, 5, 1, 1.0955],
+  ["larger than the price", 0.55, 5, 100, 0.55],
+])("a price step that is %s never takes a stop away or far from its place", (_, price, digits, priceStep, sent) => {
+  expect(toPriceStep(price, { digits, priceStep })).toBe(sent);
+});
+
+test("the room to the price stays whole, also when the step is finer than the digits", () => {
+  expect(toPriceStep(100.677, { digits: 2, priceStep: 0.001 }, Math.floor)).toBe(100.67);
+});
+
+test("a relayed account takes the price step of the same symbol elsewhere, and writes it in full", async () => {
+  const lists = new Map([
+    ["relayed", listed({ name: "USD/CHF" }, { name: "XAGUSD.r" })],
+    [
+      "a",
+      listed(
+        { name: "USD/JPY", digits: 3, trade_tick_size: 0.001 },
+        { name: "USD/CHF", digits: 5, trade_tick_size: 0.00001 },
+        { name: "XAGUSD", digits: 3, trade_tick_size: 0.025 },
+      ),
+    ],
+  ]);
+  SymbolListsStore.setState({ lists });
+  expect(await termsOf("relayed", "USD/CHF")).toMatchObject({ priceStep: 0.00001 });
+  expect(await termsOf("relayed", "XAGUSD.r")).toMatchObject({ priceStep: 0.025, digits: 3 });
 });

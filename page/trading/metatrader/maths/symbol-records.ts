@@ -1,6 +1,6 @@
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
-import { finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
+import { decimalsOf, finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 import { symbolDigits } from "./symbol-maths";
 
@@ -42,10 +42,12 @@ export const withVolumes = (record: BrokerSymbol, symbol: string): BrokerSymbol 
   positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) };
 
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
-  const root = symbolRoot(symbol);
+  // USD/JPY says nothing about USD/CHF.
+  const rootOf = (name: string) => symbolRoot(name.replace("/", ""));
+  const root = rootOf(symbol);
   if (root === "") return [];
   return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) =>
-    symbols.filter(({ name }) => symbolRoot(name) === root),
+    symbols.filter(({ name }) => rootOf(name) === root),
   );
 }
 
@@ -92,9 +94,13 @@ export interface PriceGrid {
   priceStep: number;
 }
 
+/** No broker's prices jump by more than this share of themselves: a larger step is a mistake, and would move stops far. */
+const LARGEST_STEP = 0.01;
+
 /** As the broker takes prices of the symbol: what lies between two steps is refused. */
 export function toPriceStep(price: number, { digits, priceStep }: PriceGrid, round = Math.round): number {
-  const step = priceStep || 10 ** -digits;
+  const byDigits = 10 ** -digits;
+  const step = priceStep > byDigits && priceStep <= price * LARGEST_STEP ? priceStep : byDigits;
   // The dust of the division must not make another step of it.
   return roundToDigits(round(Number((price / step).toFixed(6))) * step, digits);
 }
@@ -104,11 +110,13 @@ export function symbolTerms(
   symbol: string,
   otherwiseDigits = symbolDigits(symbol),
 ): SymbolTerms {
-  const digits = finiteOrNull(record?.digits) ?? otherwiseDigits;
+  const priceStep = positiveOrNull(record?.trade_tick_size) ?? 0;
+  // Digits that are guessed must be able to write every step.
+  const digits = finiteOrNull(record?.digits) ?? Math.max(otherwiseDigits, decimalsOf(priceStep));
   const point = positiveOrNull(record?.point) ?? 10 ** -digits;
   return {
     digits,
-    priceStep: positiveOrNull(record?.trade_tick_size) ?? 0,
+    priceStep,
     stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
     volumeStep: positiveOrNull(record?.volume_step) ?? 0,
