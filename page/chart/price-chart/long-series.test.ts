@@ -54,9 +54,8 @@ test("older points stand apart, and whoever uses the series sees one", () => {
 test("a price touches only the newest part", () => {
   const series = addLongSeries(chart, CandlestickSeries, {});
   series.setData(listOf(candle, 0, 5000));
-  const lengths = chart
-    .panes()[0]
-    ?.getSeries()
-    .map((part) => part.data().length);
-  expect(lengths).toEqual([4000, 1000]);
+  const [older, whole] = chart.panes()[0]?.getSeries() ?? [];
+  expect(older?.data()).toHaveLength(4000);
+  // Whose object the kit doesn't know, in that series it shows no crosshair of another chart.
+  expect(whole).toBe(series);
 });

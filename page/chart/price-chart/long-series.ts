@@ -24,7 +24,9 @@ export function addLongSeries<K extends Kind>(
 ): ISeriesApi<K> {
   type Point = SeriesDataItemTypeMap[K];
   const older = chart.addSeries(definition, { ...options, ...QUIET });
-  const newest = chart.addSeries(definition, options);
+  const series = chart.addSeries(definition, options);
+  // The kit knows a series by this very object, so it answers for the whole, and a copy of it for the newest part.
+  const newest: ISeriesApi<K> = Object.assign(Object.create(Object.getPrototypeOf(series)), series);
   // Two lines meet in a point that both have.
   const shared = definition.type === "Candlestick" ? 0 : 1;
   let olderCount = 0;
@@ -80,7 +82,7 @@ export function addLongSeries<K extends Kind>(
       newest.applyOptions(changed);
     },
   };
-  return Object.assign(Object.create(newest), whole);
+  return Object.assign(series, whole);
 }
 
 const timeOf = (point: { time: unknown } | undefined) => Number(point?.time ?? 0);

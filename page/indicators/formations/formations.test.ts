@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ChartContext } from "../../chart/drawings/place-drawing";
 import { t } from "../../texts";
 import { placeFormationLine } from "./formation-geometry";
 import { placeText, type TextBox } from "./formation-labels";
@@ -13,6 +14,7 @@ import { mergeFormationTargets, targetTitle } from "./formation-targets";
 import { lineText } from "./formation-texts";
 import type { FormationEntry, FormationLine, FormationTarget } from "./formation-types";
 import { brokerSourceSlug } from "./formations-route";
+import { hasCandle } from "./has-candle";
 
 const boundary = (from: number, price: number, to: number, end: number) => ({
   punkte: { start: { zeit: from, preis: price }, ende: { zeit: to, preis: end } },
@@ -209,4 +211,22 @@ test("a text beside a pattern moves off other texts and candles, and stays where
   const leftSide = { left: 0, right: 200, top: 0, bottom: 300 };
   const all = Array.from({ length: 60 }, (_, index) => index * 5 + 1);
   expect(placeOf(all, [leftSide])).toEqual({ ...right, isFree: false });
+});
+
+test("a text may stand neither on a candle nor on the line of the newest price", () => {
+  // A bar each ten pixels, and a price for each pixel from the lower edge on.
+  const scale = {
+    timeToIndex: () => 2,
+    coordinateToLogical: (x: number) => x / 10,
+    logicalToCoordinate: (position: number) => position * 10,
+    coordinateToTime: (x: number) => Math.round(x / 10) * 60,
+  };
+  const context = {
+    chart: { timeScale: () => scale },
+    series: { coordinateToPrice: (y: number) => 100 - y },
+  } as unknown as ChartContext;
+  const bar = (time: number, low: number, high: number) => ({ time, open: low, high, low, close: high, volume: 0 });
+  const bars = [bar(0, 10, 20), bar(60, 10, 20), bar(120, 60, 70)];
+  const isTaken = (top: number) => hasCandle(context, bars, { left: 0, right: 9, top, bottom: top + 5 });
+  expect([82, 50, 28].map(isTaken)).toEqual([true, false, true]);
 });
