@@ -11,7 +11,8 @@ type Kind = "Candlestick" | "Line" | "Area";
 
 /** The newest part holds at least so many points of a long series, and at most twice as many. */
 const NEWEST = 1000;
-const QUIET = { priceLineVisible: false, lastValueVisible: false } as const;
+/** Without a word of the kit on the price axis. */
+export const QUIET = { priceLineVisible: false, lastValueVisible: false } as const;
 
 /**
  * At each change of one point the kit makes all points of that series anew, which with 50,000 bars took most of the time

@@ -13,13 +13,11 @@ import { type HeikinAshiState, toHeikinAshi, updateHeikinAshi } from "../heikin-
 import { type CandleSeries, type ChartApi, inOrder, kitTime, pointAt, quietly } from "../kit";
 import { priceFormatFor } from "../price-texts";
 import type { ChartStyle } from "./chart-style";
-import { addLongSeries } from "./long-series";
+import { addLongSeries, QUIET } from "./long-series";
 import { NewestValueLabel } from "./newest-value-label";
 
 type Companion =
   { shows: "close"; series: ISeriesApi<"Line"> | ISeriesApi<"Area"> } | { shows: "candles"; series: CandleSeries };
-
-const QUIET = { priceLineVisible: false, lastValueVisible: false } as const;
 
 /** The candles of a chart, and what some kinds of chart show besides or instead of them. */
 export class PriceSeries {

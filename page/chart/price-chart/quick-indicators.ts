@@ -5,8 +5,7 @@ import type { ChartColours } from "../../state/theme/theme-colors";
 import type { Candle } from "../../state/types";
 import { QUICK_EMA_COLORS } from "../chart-look";
 import { type ChartApi, inOrder, kitTime, pointAt } from "../kit";
-
-const UNMARKED = { priceLineVisible: false, lastValueVisible: false } as const;
+import { QUIET } from "./long-series";
 
 /**
  * What the toolbar switches on with one click. Their newest point is reckoned from the one before it; those that are off
@@ -69,7 +68,7 @@ class VolumeColumns implements QuickSeries {
     chart: ChartApi,
     public colours: ChartColours,
   ) {
-    this._series = chart.addSeries(HistogramSeries, { ...UNMARKED, priceFormat: { type: "volume" }, priceScaleId: "" });
+    this._series = chart.addSeries(HistogramSeries, { ...QUIET, priceFormat: { type: "volume" }, priceScaleId: "" });
     this._series.priceScale().applyOptions({ scaleMargins: { top: 0.78, bottom: 0 }, borderVisible: false });
   }
 
@@ -107,7 +106,7 @@ class EmaLine implements QuickSeries {
   ) {
     this.id = `ema-${_period}`;
     this._series = _chart.addSeries(LineSeries, {
-      ...UNMARKED,
+      ...QUIET,
       color: QUICK_EMA_COLORS[_period] ?? "#9aa4b2",
       lineWidth: 1 satisfies LineWidth,
       crosshairMarkerVisible: false,

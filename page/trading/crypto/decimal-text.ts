@@ -1,3 +1,4 @@
+import { isPositive } from "../../state/numbers";
 import { plainDecimal, plainNumber } from "../../ui/decimal";
 
 /**
@@ -44,8 +45,7 @@ export function floorToPrecisionAndStep(value: unknown, precision: number, step:
   if (text === null) return null;
   const size = Number(text);
   const stepSize = Number(step);
-  const stepped =
-    Number.isFinite(stepSize) && stepSize > 0 ? floorToUnits(size, stepSize, 10 ** clampDecimals(precision)) : null;
+  const stepped = isPositive(stepSize) ? floorToUnits(size, stepSize, 10 ** clampDecimals(precision)) : null;
   const result = stepped ?? size;
   return result > 0 ? result : null;
 }

@@ -163,7 +163,7 @@ function tell(id: string, { key, menge, schritte, aktion, cTime }: OpenRun, repo
   const { ausgang, belegt } = MakerRunStore.getState();
   const last = shown.get(id);
   if (last && ausgang[key] !== last) return false;
-  const outcome = { ...makerOutcome(report, menge, schritte, aktion), ...(cTime !== undefined && { cTime }) };
+  const outcome = makerOutcome(report, menge, schritte, aktion, cTime);
   if (last && saysTheSame(last, outcome)) return true;
   logEnd(key, report, menge);
   // What another run there has to say comes first.

@@ -137,8 +137,9 @@ export function makerOutcome(
   menge: string,
   schritte: number,
   aktion: MakerAction,
+  cTime?: CryptoPosition["cTime"],
 ): MakerRunOutcome {
-  const common = { menge, aktion, zeitMs: Date.now() };
+  const common = { menge, aktion, cTime, zeitMs: Date.now() };
   switch (report.art) {
     case "gefuellt":
       return { ...common, art: "gefuellt", grund: "gefuellt", orderOffen: false, schritte: report.anpassungen };
@@ -165,10 +166,7 @@ export function recordMakerFailure(
   logProtokoll("fehler", protocolPlaceOf(key), text, { menge });
   const { belegt, fortschritt, meldeAusgang } = MakerRunStore.getState();
   if (belegt[key] !== undefined || fortschritt[key]) return;
-  meldeAusgang(key, {
-    ...makerOutcome({ art: "fehler", text }, menge, 0, aktion),
-    ...(cTime !== undefined && { cTime }),
-  });
+  meldeAusgang(key, makerOutcome({ art: "fehler", text }, menge, 0, aktion, cTime));
 }
 
 export const UNDELIVERED_STOP = "stopp_nicht_zugestellt";

@@ -44,7 +44,6 @@ export function startMakerRun(
 ): () => void {
   const { aktion, menge } = request;
   const { key, ueberServer, cTime } = launch;
-  const position = cTime === undefined ? {} : { cTime };
   const { meldePreis, meldeFortschritt, meldeAusgang } = MakerRunStore.getState();
   const id = newClientId();
   const session = currentSession();
@@ -62,9 +61,8 @@ export function startMakerRun(
     makerRunStoppers.delete(key);
     logEnd(key, report, rest);
     const outcome = {
-      ...makerOutcome(report, rest, schritte, aktion),
+      ...makerOutcome(report, rest, schritte, aktion, cTime),
       ...(rest !== menge && { auftrag: menge }),
-      ...position,
     };
     meldeAusgang(key, outcome);
     pursueRun(id, outcome);
@@ -97,7 +95,7 @@ export function startMakerRun(
 
   heardOfRun.set(key, steadyNow());
   logStart(key, aktion, menge, ort);
-  noteOpenRun(id, { key, aktion, menge, startMs, schritte, ...position });
+  noteOpenRun(id, { key, aktion, menge, startMs, schritte, cTime });
   progress(null);
   const run: MakerRunRequest = { ...request, melde, merkeOrder: (order) => changeOpenRun(id, { order }) };
   const options: ServerRunOptions = {

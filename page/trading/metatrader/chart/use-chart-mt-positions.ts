@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { BeatView } from "../../../state/beat";
+import { isPositive } from "../../../state/numbers";
 import type { Lookup } from "../../../texts";
 import { toast } from "../../../ui";
 import { type CommandAction, whileFree } from "../../commands/running-commands";
@@ -89,7 +90,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       const found = await findSymbolRecord(id.connectionId, dropSymbol);
       const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
       const moved = toPriceStep(price, terms);
-      if (!(Number.isFinite(moved) && moved > 0)) return;
+      if (!isPositive(moved)) return;
       const { panelId: panel, t: text } = now.current;
       // After another symbol's bars have come, their last close says nothing about this position.
       const current = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
