@@ -135,8 +135,9 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
 
   private async placePage({ session, targetId }: BrowserPage): Promise<void> {
     const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
+    const state = this.visible ? this.state : "minimized";
     // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
-    const windowState = this.visible || SETTINGS.headless ? this.state : "minimized";
+    const windowState = SETTINGS.headless && state === "minimized" ? "normal" : state;
     const { x: left, y: top, width, height } = this.bounds;
     // The browser takes a size, or another state, only in the normal one.
     await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
