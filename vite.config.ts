@@ -26,7 +26,8 @@ export default defineConfig({
             // The browser compiles files beside each other.
             { name: "libraries", test: /node_modules/, tags: ["$initial"], priority: 2 },
             { name: "start", tags: ["$initial"], priority: 1 },
-            { name: "shared", minShareCount: 2, entriesAware: true, entriesAwareMergeThreshold: 60_000 },
+            // One file: several would import each other, and a class could run before the one that it extends.
+            { name: "shared", minShareCount: 2 },
           ],
         },
       },
