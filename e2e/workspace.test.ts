@@ -61,6 +61,36 @@ test("a layout made in one window has an order ticket, and charts, that can be u
         await expect.poll(tooSmall, { message: `${preset} of ${made.width} at ${size.width}` }).toEqual([]);
       }
     }
+}, 240_000);
+
+test("positions stay in view when the window becomes low, and what was typed into the ticket stays too", async () => {
+  const { page, shell } = await launch();
+  await page.getByRole("tab").first().waitFor();
+  await page.setViewportSize({ width: 1480, height: 1000 });
+  await shell.clickMenu("layout.reset.daytrader");
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await ticket
+    .getByRole("button", { name: /Nordwind/ })
+    .first()
+    .click();
+  await ticket.getByText("Klassisch", { exact: true }).click();
+  const stop = ticket.getByRole("textbox", { name: "Stop-Loss" });
+  await stop.fill("2500");
+  const tall = await settled(() => dockOf(page));
+
+  await shell.clickMenu("density.xxl");
+  await page.setViewportSize({ width: 1024, height: 600 });
+  const position = page.getByRole("row").filter({ hasText: "BUY" }).first();
+  const bottom = async () => ((await position.boundingBox())?.y ?? 1000) + 30;
+  await expect.poll(bottom).toBeLessThan(560);
+  expect(await stop.inputValue()).toBe("2500");
+  // The label of that stop has its price where this button is.
+  await page.getByRole("button", { name: /^Formationen \(/ }).click({ trial: true, timeout: 5000 });
+
+  await page.setViewportSize({ width: 1480, height: 1000 });
+  await shell.clickMenu("density.large");
+  await expect.poll(() => dockOf(page)).toEqual(tall);
+  expect(await stop.inputValue()).toBe("2500");
 });
 
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {

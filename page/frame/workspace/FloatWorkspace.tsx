@@ -11,6 +11,7 @@ import {
   addNewPanel,
   changePanel,
   type FloatModel,
+  fitModel,
   floatLayoutFromPanels,
   floatLayoutFromPreset,
   openPanel,
@@ -46,6 +47,8 @@ export function FloatWorkspace() {
   useStoredModel(latest, show);
 
   useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, latestArea.current)));
+
+  useEffect(() => show(fitModel(latest.current, area)), [area, show]);
 
   useEffect(lookAtPlaces, [model, area]);
 

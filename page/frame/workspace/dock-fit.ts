@@ -1,5 +1,5 @@
 import type { DockviewApi, SerializedDockview } from "dockview-react";
-import { fitGrid, type Group, groupSizes, type Role, type Size, strongestRole } from "./dock-room";
+import { fitGrid, type Group, groupSizes, type Role, type Size, strongestRole, withRowBelowChart } from "./dock-room";
 import { panelNeeds, textScale } from "./panel-needs";
 
 /** A stored layout as it looks in the dock of now: it may come from another screen, or from before least sizes. */
@@ -16,8 +16,11 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): () => voi
   const fit = () => {
     if (place.clientWidth === 0 || place.clientHeight === 0) return;
     api.layout(place.clientWidth, place.clientHeight);
-    const needsOf = needsIn(api.toJSON());
-    applySizes(api, groupSizes(fitGrid(arranged, api, needsOf)), needsOf);
+    const model = api.toJSON();
+    const needsOf = needsIn(model);
+    const grid = fitGrid(withRowBelowChart(arranged, api, needsOf), api, needsOf);
+    if (orderOf(grid) !== orderOf(model.grid)) api.fromJSON({ ...model, grid }, { reuseExistingPanels: true });
+    applySizes(api, groupSizes(grid), needsOf);
     fitted = shapeOf(api.toJSON().grid);
   };
   const changes = api.onDidLayoutChange(() => {
@@ -34,6 +37,12 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): () => voi
     changes.dispose();
   };
 }
+
+/** Which groups stand beside and below which. */
+const orderOf = ({ root, orientation }: SerializedDockview["grid"]): string => {
+  const visit = ({ data }: typeof root): unknown => (Array.isArray(data) ? data.map(visit) : data.id);
+  return JSON.stringify([orientation, visit(root)]);
+};
 
 const shapeOf = (grid: SerializedDockview["grid"]) =>
   JSON.stringify(grid, (key, value) => (key === "activeView" ? undefined : value));

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Share, shareRoom } from "./dock-room";
+import { type Share, shareRoom, withRowBelowChart } from "./dock-room";
 
 const chart = (size: number): Share => ({ size, least: 360, bare: 144, role: "gives" });
 const list = (size: number): Share => ({ size, least: 200, bare: 40, role: "keeps" });
@@ -20,4 +20,29 @@ test.each([
   ],
 ])("%s", (_, shares, room, sizes) => {
   expect(shareRoom(shares, room)).toEqual(sizes);
+});
+
+test("a row across a dock that is too low for it and the ticket stands below the chart", () => {
+  type Grid = Parameters<typeof withRowBelowChart>[0];
+  const leaf = (id: string, size: number) => ({ type: "leaf" as const, size, data: { id, views: [id] } });
+  const branch = <T>(data: T[], size: number) => ({ type: "branch" as const, size, data });
+  const columns = branch([leaf("chart", 1200), leaf("ticket", 300)], 700);
+  const tall = {
+    root: branch([columns, leaf("list", 200)], 1500),
+    width: 1500,
+    height: 900,
+    orientation: "VERTICAL",
+  } as Grid;
+  const needs = { chart: chart(0), list: list(0), ticket: ticket(0) };
+  const needsOf = ({ id }: { id: string }) => {
+    const { least, role } = needs[id as keyof typeof needs];
+    return { least: { width: least, height: least }, role };
+  };
+  expect(withRowBelowChart(tall, { width: 1500, height: 560 }, needsOf)).toBe(tall);
+  expect(withRowBelowChart(tall, { width: 1500, height: 500 }, needsOf)).toMatchObject({
+    orientation: "HORIZONTAL",
+    root: {
+      data: [{ size: 1200, data: [{ data: { id: "chart" } }, { data: { id: "list" } }] }, { data: { id: "ticket" } }],
+    },
+  });
 });

@@ -29,6 +29,26 @@ export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): 
   return { ...grid, ...room, root: { ...fitNode(grid.root, axis, room, needsOf), size: room[across(axis)] } };
 }
 
+/**
+ * Where a row across the whole dock and an order ticket above it don't both have room, the row stands below the chart
+ * alone, and the ticket gets the whole height.
+ */
+export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
+  const { data } = grid.root;
+  if (axisOf(grid) !== "height" || !Array.isArray(data) || data.length !== 2) return grid;
+  const [columns, row] = data as [Node, Node];
+  if (!Array.isArray(columns.data) || Array.isArray(row.data) || needsOf(row.data).role !== "keeps") return grid;
+  const needed = data.map((child) => needsAlong("height", child, "width", needsOf).least);
+  if (sum(needed) <= height) return grid;
+  const chart = columns.data.find(({ data: group }) => !Array.isArray(group) && needsOf(group).role === "gives");
+  if (!chart || !groupsIn(columns).some((group) => needsOf(group).role === "last")) return grid;
+  const below: Node = { type: "branch", size: chart.size ?? 0, data: [{ ...chart, size: columns.size ?? 0 }, row] };
+  const root = { ...columns, size: height, data: columns.data.map((column) => (column === chart ? below : column)) };
+  return { ...grid, orientation: "HORIZONTAL" as Grid["orientation"], width, height, root };
+}
+
+const groupsIn = ({ data }: Node): Group[] => (Array.isArray(data) ? data.flatMap(groupsIn) : [data]);
+
 /** The size of each group by its id. */
 export function groupSizes(grid: Grid): ReadonlyMap<string, Size> {
   const sizes = new Map<string, Size>();

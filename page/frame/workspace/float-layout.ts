@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { isPanelId } from "../panel-ids";
 import { PANELS } from "../panels";
-import { coversTicket, freePlaces } from "./free-places";
+import { coversTicket, freePlace, freePlaces, hidesTicket, type PlacedWindow } from "./free-places";
 import { panelNeeds } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord } from "./panel-records";
 import { panelTitle } from "./panel-titles";
@@ -52,7 +52,7 @@ export function floatLayoutFromPanels(panels: readonly PanelRecord[], room?: Are
   return cascade(panels, (panel) => floatWindowSize(panel.component), room);
 }
 
-/** Charts step down a diagonal on the left; everything else stands in columns beside them, moved in where they would be cut off. */
+/** Charts step down a diagonal on the left, everything else stands in columns beside them. */
 function cascade<P extends PanelRecord>(
   panels: readonly P[],
   sizeOf: (panel: P) => { width: number; height: number },
@@ -73,25 +73,26 @@ function cascade<P extends PanelRecord>(
         column.y = 24;
       }
     }
-    const rect = within({ ...place, ...sizeOf(panel) }, area);
-    return { id, component, title, ...(params ? { params } : {}), ...rect, z: index + 1 };
+    return { id, component, title, ...(params ? { params } : {}), ...place, ...sizeOf(panel), z: index + 1 };
   });
-  return { panels: area ? withFreeTicket(placed, area) : placed, nextZ: placed.length + 1 };
+  return { panels: area ? inRoom(placed, area) : placed, nextZ: placed.length + 1 };
 }
 
-/** A pile that would hide the order ticket is laid out side by side. */
-function withFreeTicket(panels: FloatPanel[], area: Area): FloatPanel[] {
-  const windows = panels.map(({ component, x, y, width, height }) => {
-    const { least, role } = panelNeeds(component);
-    const frame = {
-      width: Math.max(FLOAT_MIN_WIDTH, least.width + BORDERS),
-      height: Math.max(FLOAT_MIN_HEIGHT, least.height + FLOAT_TITLE_BAR_HEIGHT + BORDERS),
-    };
-    return { x, y, width, height, least: frame, isTicket: role === "last" };
-  });
-  if (!coversTicket(windows)) return panels;
+/** Windows that would be cut off, or would hide the order ticket, are laid out side by side. */
+function inRoom(panels: FloatPanel[], area: Area): FloatPanel[] {
+  const windows = panels.map((panel) => placedWindow(panel.component, panel));
+  if (panels.every((panel) => isInside(panel, area)) && !coversTicket(windows)) return panels;
   const places = freePlaces(windows, area);
   return panels.map((panel, index) => ({ ...panel, ...places[index] }));
+}
+
+function placedWindow(component: string, { x, y, width, height }: Rect): PlacedWindow {
+  const { least, role } = panelNeeds(component);
+  const frame = {
+    width: Math.max(FLOAT_MIN_WIDTH, least.width + BORDERS),
+    height: Math.max(FLOAT_MIN_HEIGHT, least.height + FLOAT_TITLE_BAR_HEIGHT + BORDERS),
+  };
+  return { x, y, width, height, least: frame, isTicket: role === "last" };
 }
 
 const BORDERS = 2;
@@ -143,9 +144,33 @@ export function addNewPanel(model: FloatModel, kind: NewPanelKind, area?: Area):
 
 function addPanel(model: FloatModel, panel: PanelRecord, place: Rect, area?: Area): FloatModel {
   const offset = (model.panels.length % 8) * 28;
-  const rect = within({ ...place, x: place.x + offset, y: place.y + offset }, area);
-  const added = { ...panel, ...rect, z: model.nextZ };
-  return { panels: [...model.panels, added], nextZ: model.nextZ + 1 };
+  const wanted = within({ ...place, x: place.x + offset, y: place.y + offset }, area);
+  const others = area ? model.panels.map((other) => placedWindow(other.component, visibleRect(other, area))) : [];
+  const rect =
+    area && hidesTicket(wanted, others) ? freePlace(placedWindow(panel.component, wanted), others, area) : wanted;
+  const next = { panels: [...model.panels, { ...panel, ...rect, z: model.nextZ }], nextZ: model.nextZ + 1 };
+  // There may be no room beside it.
+  return area ? withTicketsInFront(next, area) : next;
+}
+
+/** In a workspace that has become too small for its windows they are moved in, and may come to lie over a ticket. */
+export const fitModel = (model: FloatModel, area: Area): FloatModel =>
+  model.panels.every((panel) => panel.overhangs || isInside(panel, area)) ? model : withTicketsInFront(model, area);
+
+function withTicketsInFront(model: FloatModel, area: Area): FloatModel {
+  const windows = model.panels.map((panel) => ({
+    ...placedWindow(panel.component, visibleRect(panel, area)),
+    id: panel.id,
+    z: panel.z,
+  }));
+  const isHidden = (ticket: (typeof windows)[number]) =>
+    windows.some((other) => !other.isTicket && other.z > ticket.z && hidesTicket(other, [ticket]));
+  return windows.filter(isHidden).reduce((changed, { id }) => raisePanel(changed, id), model);
+}
+
+function visibleRect(panel: FloatPanel, area: Area): Rect {
+  const rect = shownRect(panel, area);
+  return panel.minimized ? { ...rect, height: FLOAT_TITLE_BAR_HEIGHT } : rect;
 }
 
 /** What a stored or imported model still says without its damaged windows; null when all were damaged. */

@@ -14,22 +14,35 @@ const TITLE_WEIGHT = 20;
 const TICKET_WEIGHT = 1000;
 
 export const coversTicket = (windows: readonly PlacedWindow[]): boolean =>
-  windows.some(
-    (ticket, index) => ticket.isTicket && windows.slice(index + 1).some((later) => sharedArea(ticket, later) > 0),
-  );
+  windows.some((window, index) => hidesTicket(window, windows.slice(0, index)));
+
+export const hidesTicket = (window: Rect, others: readonly PlacedWindow[]): boolean =>
+  others.some((other) => other.isTicket && sharedArea(window, other) > 0);
 
 /** Places for all windows beside each other: as large as they may be for that, and where even that is too much, overlapping the least. */
 export function freePlaces(windows: readonly PlacedWindow[], area: Area): Rect[] {
   let best = { rects: [] as Rect[], cost: Number.POSITIVE_INFINITY };
+  for (const share of SHARES)
+    for (const order of [inTurn, largestFirst]) {
+      const found = placeAll(
+        windows.map((window) => shrunk(window, share, area)),
+        order,
+        area,
+      );
+      if (found.cost < best.cost) best = found;
+      if (best.cost === 0) return grown(best.rects, windows, area);
+    }
+  return grown(best.rects, windows, area);
+}
+
+/** A place for one more window that hides no ticket, and of the others as little as may be; smaller only where it must be. */
+export function freePlace(window: PlacedWindow, others: readonly PlacedWindow[], area: Area): Rect {
+  let rect: Rect = window;
   for (const share of SHARES) {
-    const found = placeAll(
-      windows.map((window) => shrunk(window, share, area)),
-      area,
-    );
-    if (found.cost < best.cost) best = found;
-    if (best.cost === 0) break;
+    rect = cheapestPlace(shrunk({ ...window, isTicket: false }, share, area), others, area).rect;
+    if (!hidesTicket(rect, others)) break;
   }
-  return best.rects;
+  return rect;
 }
 
 function shrunk(window: PlacedWindow, share: number, area: Area): PlacedWindow {
@@ -44,11 +57,17 @@ function shrunk(window: PlacedWindow, share: number, area: Area): PlacedWindow {
   return { ...window, width: sizeOf("width"), height: sizeOf("height") };
 }
 
-/** The ticket chooses first, at the upper right; the others in turn. */
-function placeAll(windows: readonly PlacedWindow[], area: Area): { rects: Rect[]; cost: number } {
+type Order = (one: PlacedWindow, other: PlacedWindow) => number;
+const inTurn: Order = () => 0;
+const largestFirst: Order = (one, other) => other.width * other.height - one.width * one.height;
+
+/** The ticket chooses first, at the upper right. */
+function placeAll(windows: readonly PlacedWindow[], order: Order, area: Area): { rects: Rect[]; cost: number } {
   const placed = new Map<PlacedWindow, PlacedWindow>();
   let cost = 0;
-  for (const window of [...windows].sort((one, other) => Number(other.isTicket) - Number(one.isTicket))) {
+  for (const window of [...windows].sort(
+    (one, other) => Number(other.isTicket) - Number(one.isTicket) || order(one, other),
+  )) {
     const found = cheapestPlace(window, [...placed.values()], area);
     placed.set(window, { ...window, ...found.rect });
     cost += found.cost;
@@ -56,6 +75,27 @@ function placeAll(windows: readonly PlacedWindow[], area: Area): { rects: Rect[]
   const rectOf = ({ x, y, width, height }: Rect): Rect => ({ x, y, width, height });
   return { rects: windows.map((window) => rectOf(placed.get(window) ?? window)), cost };
 }
+
+/** All were made smaller alike: what is left beside one it takes back, up to the size that it had. */
+function grown(rects: readonly Rect[], windows: readonly PlacedWindow[], area: Area): Rect[] {
+  const result = rects.map((rect) => ({ ...rect }));
+  for (const [index, rect] of result.entries()) {
+    const wanted = windows[index];
+    if (!wanted || wanted.isTicket) continue;
+    const others = result.filter((other) => other !== rect);
+    if (others.some((other) => sharedArea(rect, other) > 0)) continue;
+    const right = others.filter((other) => other.x >= rect.x + rect.width && isBeside(rect, other, "y", "height"));
+    const end = Math.min(area.width, ...right.map(({ x }) => x)) - GAP;
+    rect.width = Math.max(rect.width, Math.min(wanted.width, end - rect.x));
+    const below = others.filter((other) => other.y >= rect.y + rect.height && isBeside(rect, other, "x", "width"));
+    const bottom = Math.min(area.height, ...below.map(({ y }) => y)) - GAP;
+    rect.height = Math.max(rect.height, Math.min(wanted.height, bottom - rect.y));
+  }
+  return result;
+}
+
+const isBeside = (one: Rect, other: Rect, from: "x" | "y", size: "width" | "height") =>
+  one[from] < other[from] + other[size] && other[from] < one[from] + one[size];
 
 function cheapestPlace({ width, height, isTicket }: PlacedWindow, others: readonly PlacedWindow[], area: Area) {
   const [right, bottom] = [area.width - width, area.height - height];

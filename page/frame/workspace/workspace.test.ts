@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import {
   addNewPanel,
+  type FloatModel,
+  fitModel,
   floatLayoutFromPanels,
   floatLayoutFromPreset,
   openPanel,
@@ -11,7 +13,7 @@ import {
 } from "./float-layout";
 import { nextPanelNumber, panelsFromDockModel } from "./panel-records";
 import { legacyTitleReplacement } from "./panel-titles";
-import { type Area, clampRect, type Rect, resizeRect } from "./window-rect";
+import { clampRect, isInside, type Rect, resizeRect } from "./window-rect";
 import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
 
 const AREA = { width: 1480, height: 800 };
@@ -28,25 +30,35 @@ test("docked panels become windows: charts on the diagonal, the rest in columns"
   expect(nextZ).toBe(4);
   const many = floatLayoutFromPanels(Array.from({ length: 12 }, (_, index) => panel(`p${index}`, "news")));
   expect(many.panels[11]).toMatchObject({ x: 1140, y: 24 });
-  expect(floatLayoutFromPanels([panel("chart"), panel("trade")], SMALL).panels[1]).toMatchObject({ x: 704, y: 24 });
   expect(floatLayoutFromPreset("constructor").panels[0]?.id).toBe("chart-main");
 });
 
+const overlapsIn = ({ panels }: FloatModel) => {
+  const areCrossing = (one: Rect, other: Rect) =>
+    one.x < other.x + other.width &&
+    other.x < one.x + one.width &&
+    one.y < other.y + other.height &&
+    other.y < one.y + one.height;
+  return panels.flatMap((one, index) =>
+    panels.slice(index + 1).flatMap((other) => (areCrossing(one, other) ? [[one.id, other.id]] : [])),
+  );
+};
+
 test("nothing lies over the order ticket, and where there is room, no window over another", () => {
-  const overlapsOf = (layout: string, area: Area) => {
-    const { panels } = floatLayoutFromPreset(layout, area);
-    const areCrossing = (one: Rect, other: Rect) =>
-      one.x < other.x + other.width &&
-      other.x < one.x + one.width &&
-      one.y < other.y + other.height &&
-      other.y < one.y + one.height;
-    return panels.flatMap((one, index) =>
-      panels.slice(index + 1).flatMap((other) => (areCrossing(one, other) ? [[one.id, other.id]] : [])),
-    );
-  };
-  expect(overlapsOf("daytrader", AREA)).toEqual([]);
+  expect(overlapsIn(floatLayoutFromPreset("daytrader", AREA))).toEqual([]);
+  for (const layout of ["beginner", "scalper"]) expect(overlapsIn(floatLayoutFromPreset(layout, SMALL))).toEqual([]);
   for (const layout of ["daytrader", "multimon"])
-    expect(overlapsOf(layout, SMALL).filter((ids) => ids.includes("trade"))).toEqual([]);
+    expect(overlapsIn(floatLayoutFromPreset(layout, SMALL)).filter((ids) => ids.includes("trade"))).toEqual([]);
+});
+
+test.each([AREA, SMALL])("whatever is opened later leaves the order ticket free too", (area) => {
+  for (const layout of ["beginner", "daytrader", "multimon"]) {
+    let model = floatLayoutFromPreset(layout, area);
+    for (const kind of ["chart", "positions", "chart"] as const) model = addNewPanel(model, kind, area).model;
+    model = openPanel(model, "liquidityHeatmap", area);
+    expect(model.panels.every((window) => isInside(window, area))).toBe(true);
+    expect(overlapsIn(model).filter(([below]) => below === "trade")).toEqual([]);
+  }
 });
 
 test("a piece of a window always stays within reach", () => {
@@ -65,6 +77,13 @@ test("a window from a larger screen is seen whole, unless the user pushed it ove
   };
   expect(shownAfter(rect)).toEqual([{ ...rect, x: 704, y: 80 }]);
   expect(shownAfter({ ...rect, x: 1400 })).toEqual([{ ...rect, x: 944 }]);
+});
+
+test("the order ticket comes to the front where a smaller workspace pushes windows over it", () => {
+  const trade = { ...panel("trade"), x: 1100, y: 20, width: 320, height: 460, z: 1 };
+  const model = { panels: [trade, { ...panel("news"), x: 600, y: 20, width: 480, height: 300, z: 2 }], nextZ: 3 };
+  expect(fitModel(model, AREA)).toBe(model);
+  expect(fitModel(model, SMALL).panels[0]).toEqual({ ...trade, z: 3 });
 });
 
 test("windows are opened once, raised and numbered past the taken ones", () => {
