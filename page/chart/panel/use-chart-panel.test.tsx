@@ -100,6 +100,30 @@ test("another kind of chart keeps the bars; another symbol begins without them",
   expect(SwingLevelsStore.getState().levels).toMatchObject({ EURUSD: { refPrice: 1.1 }, XAUUSD: { refPrice: 3000 } });
 });
 
+test("another kind of chart shows the bars and prices that the user looks at", async () => {
+  const show = async () => {
+    panel.overlay.chartRef.current?.applyOptions({ autoSize: false });
+    panel.overlay.chartRef.current?.resize(400, 300, true);
+    await wait(100);
+  };
+  const seen = () => ({
+    bars: panel.overlay.chartRef.current?.timeScale().getVisibleLogicalRange(),
+    prices: panel.overlay.seriesRef.current?.priceScale().getVisibleRange(),
+  });
+  await show();
+  panel.overlay.chartRef.current?.timeScale().setVisibleLogicalRange({ from: 40, to: 90 });
+  panel.overlay.seriesRef.current?.priceScale().setVisibleRange({ from: 1, to: 1.5 });
+  await wait(100);
+  const before = seen();
+  expect(before.bars?.to).toBeCloseTo(90);
+  // The second one comes while the chart, behind another tab, has no size yet.
+  for (const kind of ["area", "candles"] as const) act(() => ChartPrefsStore.getState().setKind("p", kind));
+  await show();
+  expect(seen().bars?.from).toBeCloseTo(before.bars?.from ?? 0);
+  expect(seen().bars?.to).toBeCloseTo(90);
+  expect(seen().prices).toEqual(before.prices);
+});
+
 test("another timeframe leaves the last candles standing until its own come; another symbol doesn't", async () => {
   const charts = () => panel.overlay.containerRef.current?.childElementCount;
   const late = later<void>();

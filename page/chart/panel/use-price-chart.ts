@@ -2,7 +2,7 @@ import { useEffect, useReducer, useRef } from "react";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { quietly } from "../kit";
 import type { ChartStyle } from "../price-chart/chart-style";
-import { type ChartShape, PriceChart } from "../price-chart/price-chart";
+import { type ChartLook, type ChartShape, PriceChart } from "../price-chart/price-chart";
 import type { PanelRefs } from "./panel-refs";
 
 export interface PriceChartInputs extends ChartShape {
@@ -31,6 +31,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
   const latest = useRef(inputs);
   latest.current = inputs;
   const left = useRef<PriceChart | null>(null);
+  const lastLook = useRef<ChartLook | null>(null);
 
   create.current = () => {
     const element = refs.containerRef.current;
@@ -49,13 +50,15 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     if (!isSameData) {
       refs.barsRef.current = [];
       refs.meansSinceRef.current = Number.POSITIVE_INFINITY;
+      lastLook.current = null;
     }
     refs.dataMetaRef.current = { symbol, timeframe, dataIdentity };
     const bars = refs.barsRef.current;
     chart.setSeriesData(bars, 0);
     chart.showQuickIndicators(quickIndicators, bars);
     refs.frames.follow(chart.kit);
-    if (bars.length > 1) chart.fitView(bars);
+    if (bars.length > 1 && lastLook.current) chart.lookAs(lastLook.current);
+    else if (bars.length > 1) chart.fitView(bars);
 
     const stopWatching = watchPriceAxis(element, refs);
     raiseChartVersion();
@@ -63,6 +66,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     return () => {
       stopWatching();
       quietly(() => refs.rendererRef.current?.leave());
+      lastLook.current = chart.look();
       const next = latest.current;
       const isOtherTimeframe =
         next.timeframe !== timeframe && next.symbol === symbol && next.dataIdentity === dataIdentity;

@@ -3,7 +3,7 @@ import { initialVisibleRange } from "../chart-look";
 import { type CandleSeries, type ChartApi, kitTime, quietly } from "../kit";
 
 /** Positions on the time scale. */
-interface Range {
+export interface Range {
   from: number;
   to: number;
 }
@@ -27,6 +27,7 @@ export class ChartView {
   private _width = 0;
   /** The first look waits for a width. */
   private _isUnfitted = false;
+  private _wanted: Range | null = null;
 
   constructor(
     private readonly _chart: ChartApi,
@@ -47,15 +48,24 @@ export class ChartView {
     this._next = range;
   }
 
-  /** The first look at so many bars. */
-  fit(barCount: number): void {
+  /** The first look at so many bars; at the `wanted` ones, counted from the newest, where there is such a wish. */
+  fit(barCount: number, wanted: Range | null = null): void {
     const scale = this._chart.timeScale();
     // Behind another tab a chart has no width, and it comes back with the one that it had.
     this._width = scale.width() || this._width;
-    const range = initialVisibleRange(barCount, this._width);
+    const first = initialVisibleRange(barCount, this._width);
+    const range = first && wanted ? shifted(wanted, barCount - 1) : first;
     if (range) this.moveTo(range);
-    else if (barCount > 0) quietly(() => scale.fitContent());
+    else if (barCount > 0 && this._width > 0) quietly(() => scale.fitContent());
     this._isUnfitted = !range;
+    this._wanted = wanted;
+  }
+
+  /** What is in view, counted from the newest bar: in another chart the same bars can have other positions. */
+  rangeFrom(newest: number): Range | null {
+    if (this._isUnfitted) return this._wanted;
+    const { range } = this;
+    return range && newest > 0 ? shifted(range, -newest) : null;
   }
 
   /**
@@ -85,7 +95,7 @@ export class ChartView {
     this._width = width;
     // There may be other bars by now than when the look was asked for.
     if (this._isUnfitted && newest > 0) {
-      this.fit(newest + 1);
+      this.fit(newest + 1, this._wanted);
       return;
     }
     const { range } = this;
@@ -103,4 +113,5 @@ export class ChartView {
   }
 }
 
+const shifted = ({ from, to }: Range, by: number): Range => ({ from: from + by, to: to + by });
 const barsIn = ({ from, to }: Range) => to - from + 1;

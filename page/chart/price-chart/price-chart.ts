@@ -5,7 +5,7 @@ import type { Candle } from "../../state/types";
 import type { ChartKind, HaOverlayMode } from "../chart-prefs-store";
 import { type CandleSeries, type ChartApi, kitTime, type LineSeries, quietly, removeChart } from "../kit";
 import { type ChartStyle, styleOptions } from "./chart-style";
-import { ChartView } from "./chart-view";
+import { ChartView, type Range } from "./chart-view";
 import { FutureSlots } from "./future-slots";
 import { PriceSeries } from "./price-series";
 import { QuickIndicators } from "./quick-indicators";
@@ -17,6 +17,12 @@ export interface ChartShape {
   timeframe: string;
   /** The bars follow real weeks and months. */
   calendar: boolean;
+}
+
+/** Where somebody looks: the bars counted from the newest one, and the prices once he has chosen them himself. */
+export interface ChartLook {
+  bars: Range | null;
+  prices: { from: number; to: number } | null;
 }
 
 /** More changed bars than these are written faster as a whole. */
@@ -100,6 +106,21 @@ export class PriceChart implements ChartCandleView {
 
   fitView(bars: readonly Candle[]): void {
     this.view.fit(bars.length);
+  }
+
+  look(): ChartLook {
+    const axis = this.candles.priceScale();
+    const isChosen = quietly(() => !axis.options().autoScale);
+    return {
+      bars: this.view.rangeFrom(this.lastPosition()),
+      prices: (isChosen && quietly(() => axis.getVisibleRange())) || null,
+    };
+  }
+
+  /** The look at another chart of the same bars. */
+  lookAs({ bars, prices }: ChartLook): void {
+    this.view.fit(this.lastPosition() + 1, bars);
+    if (prices) quietly(() => this.candles.priceScale().setVisibleRange(prices));
   }
 
   get newestTime(): number {

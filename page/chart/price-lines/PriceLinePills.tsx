@@ -2,6 +2,7 @@ import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useSync
 import { SettingsStore } from "../../state/settings-store";
 import type { ChartHandles, ChartOverlayProps, PriceLine } from "../contract";
 import { claimPress, quietly } from "../kit";
+import { ChartControls } from "./chart-controls";
 import { NativeLines } from "./native-lines";
 import { type PillHands, PriceLinePill } from "./PriceLinePill";
 import styles from "./PriceLines.module.css";
@@ -86,19 +87,28 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   const refPrice = useSyncExternalStore(hasLines ? onPrice : never, () => barsRef.current.at(-1)?.close ?? 0);
   useLayoutEffect(() => {
     if (!hasLines) return;
+    const area = containerRef.current?.parentElement;
+    const controls = area && new ChartControls(area, requestFrame);
     let scaleWidth = 0;
-    return onFrame(() => {
+    const endFrames = onFrame(() => {
       drag.deliver();
       const chart = chartRef.current;
       const pane = chart && quietly(() => chart.paneSize());
-      placer.place(latest.current.lines, yOf, pane?.height || Number.POSITIVE_INFINITY, drag);
-      if (!latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts")) return;
+      const height = pane?.height || Number.POSITIVE_INFINITY;
+      const isRightToo = latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts");
+      const free = controls?.freeBand(height, isRightToo) ?? { top: 0, bottom: height };
+      placer.place(latest.current.lines, yOf, height, free, drag);
+      if (!isRightToo) return;
       const width = (chart && quietly(() => chart.priceScale("right").width())) || SCALE_WIDTH_GUESS;
       if (width === scaleWidth) return;
       scaleWidth = width;
       layer.current?.style.setProperty("--scale-width", `${width}px`);
     });
-  }, [hasLines, placer, drag, yOf, chartRef, onFrame]);
+    return () => {
+      endFrames();
+      controls?.end();
+    };
+  }, [hasLines, placer, drag, yOf, chartRef, containerRef, onFrame, requestFrame]);
 
   return (
     <div ref={layer} className={styles.layer}>

@@ -1,5 +1,5 @@
 import type { PriceLine } from "../contract";
-import { layoutPriceLinePills, type PillPlace } from "./pill-layout";
+import { type Band, layoutPriceLinePills, type PillPlace } from "./pill-layout";
 
 interface Pill extends PillPlace {
   element: HTMLElement;
@@ -17,6 +17,7 @@ export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private _lines: readonly PriceLine[] = [];
   private _paneHeight = 0;
+  private _free: Band = { top: 0, bottom: 0 };
   private _stale = true;
 
   add(id: string, element: HTMLElement): () => void {
@@ -40,9 +41,11 @@ export class PillPlacer {
     lines: readonly PriceLine[],
     yOf: (price: number) => number | null,
     paneHeight: number,
+    free: Band,
     dragged: { id: string | null; y: number | null },
   ): void {
     let moved = this._stale || lines !== this._lines || paneHeight !== this._paneHeight;
+    if (free.top !== this._free.top || free.bottom !== this._free.bottom) moved = true;
     for (const line of lines) {
       const pill = this._pills.get(line.id);
       if (!pill) continue;
@@ -53,11 +56,12 @@ export class PillPlacer {
     if (!moved) return;
     this._lines = lines;
     this._paneHeight = paneHeight;
+    this._free = free;
     this._stale = false;
 
     const pills = lines.flatMap(({ id }) => (id === dragged.id ? [] : (this._pills.get(id) ?? [])));
     for (const pill of pills) pill.height ||= pill.element.offsetHeight || DEFAULT_HEIGHT;
-    const places = layoutPriceLinePills(pills, paneHeight);
+    const places = layoutPriceLinePills(pills, paneHeight, free);
     for (const [at, pill] of pills.entries()) show(pill, places[at] ?? null);
     const held = dragged.id === null ? undefined : this._pills.get(dragged.id);
     if (held) show(held, held.y);

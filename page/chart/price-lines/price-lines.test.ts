@@ -12,8 +12,24 @@ test.each([
   ["far ones stay", [pill(150), pill(10)], [150, 10]],
   ["one at the top is seen whole", [pill(2), pill(12)], [9, 29]],
   ["outside or unknown", [pill(-1), pill(201), pill(null), pill(Number.NaN)], [null, null, null, null]],
-  ["pushed out of the pane", [pill(180), pill(180)], [180, null]],
+  ["at the bottom the upper one makes room", [pill(180), pill(190)], [171, 191]],
 ])("places pills: %s", (_, pills, places) => expect(layoutPriceLinePills(pills, 200)).toEqual(places));
+
+test.each([
+  ["beside the buttons", [pill(10), pill(190)], [59, 141]],
+  [
+    "over them where a stop would be lost otherwise",
+    Array.from({ length: 6 }, () => pill(190)),
+    [91, 111, 131, 151, 171, 191],
+  ],
+  [
+    "without the lowest where not even the pane has room",
+    Array.from({ length: 11 }, () => pill(5)),
+    [...Array.from({ length: 10 }, (_, at) => 9 + 20 * at), null],
+  ],
+])("places pills %s", (_, pills, places) =>
+  expect(layoutPriceLinePills(pills, 200, { top: 50, bottom: 150 })).toEqual(places),
+);
 
 const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, refPrice: 2000, draftMoney: 50 };
 const line = (fields: Partial<PriceLine>): PriceLine => ({

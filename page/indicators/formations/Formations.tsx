@@ -1,4 +1,5 @@
 import type { ChartOverlayProps } from "../../chart/contract";
+import { CHART_CONTROLS } from "../../chart/price-lines/chart-controls";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { SettingsStore } from "../../state/settings-store";
 import { useT } from "../../texts";
@@ -19,7 +20,7 @@ export function Formations(chart: ChartOverlayProps) {
   useFormationDrawings(chart, model, selection);
   const showsBroken = SettingsStore((state) => state.brokenChannelsVisible);
   return (
-    <div className={styles.corner}>
+    <div className={styles.corner} {...CHART_CONTROLS}>
       <FormationBox model={model} barsAhead={useBarsAhead(chart)} selection={selection} onSelect={setSelection} />
       <div className={styles.strip}>
         <Select

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../src/page-api/is-record";
+import { isRecord, recordsOf } from "../../../src/page-api/is-record";
 import { positiveOrNull } from "../../state/numbers";
 import { validateBrokenChannels } from "./broken-channels";
 import {
@@ -39,8 +39,7 @@ export function buildFormationModel(symbol: string, answer: unknown): FormationM
   return { symbol, entries, lines, targets, broken };
 }
 
-export const answerEntries = (answer: unknown): Raw[] =>
-  isRecord(answer) && Array.isArray(answer.eintraege) ? answer.eintraege.filter(isRecord) : [];
+export const answerEntries = (answer: unknown): Raw[] => (isRecord(answer) ? recordsOf(answer.eintraege) : []);
 
 function collectTimeframeFormations(symbol: string, tf: string, { formationen, invalidierte }: Raw) {
   const entries: FormationEntry[] = [];
@@ -90,7 +89,7 @@ function maturityOf({ reife, ausbruchPending, fehlausbruch }: Raw): Pick<Formati
 }
 
 function readTargets(ziele: unknown): Pick<FormationTarget, "preis" | "aktiv" | "richtung">[] {
-  return (Array.isArray(ziele) ? ziele.filter(isRecord) : []).flatMap(({ preis, aktiv, richtung }) => {
+  return recordsOf(ziele).flatMap(({ preis, aktiv, richtung }) => {
     const price = positiveOrNull(preis);
     return price === null
       ? []

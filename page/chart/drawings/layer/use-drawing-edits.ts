@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
 import type { ChartOverlayProps } from "../../contract";
-import { holdScroll } from "../../kit";
+import { type ChartApi, holdScroll } from "../../kit";
 import { DrawingsStore } from "../drawings-store";
 import { DrawingDrag } from "./drawing-drag";
 import type { Found } from "./drawing-sheet";
@@ -52,40 +52,9 @@ export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): v
             hand,
             copyTo: copies ? panelId : null,
           });
-      endDrag = follow(drag, hand);
-    };
-
-    /** The chart stands still until the pointer is let go, also under a locked drawing. */
-    const follow = (drag: DrawingDrag | null, start: Hand) => {
-      const free = holdScroll(chartRef.current as NonNullable<typeof chartRef.current>);
-      const held = new AbortController();
-      let hand = start;
-      const end = () => {
-        held.abort();
-        free();
+      endDrag = followHand(element, kit, hand, drag, () => {
         endDrag = null;
-      };
-      const onMove = (event: PointerEvent) => {
-        if (event.pointerId !== start.id) return;
-        hand = handOf(event, element);
-        drag?.move(hand);
-      };
-      const onEnd = (event: PointerEvent) => event.pointerId === start.id && end();
-      const onEscape = (event: KeyboardEvent) => {
-        if (event.key !== "Escape") return;
-        event.stopPropagation();
-        drag?.giveBack();
-        end();
-      };
-      window.addEventListener("pointermove", onMove, { signal: held.signal });
-      window.addEventListener("pointerup", onEnd, { signal: held.signal });
-      window.addEventListener("pointercancel", onEnd, { signal: held.signal });
-      window.addEventListener("keydown", onEscape, { signal: held.signal, capture: true });
-      onKeysHeld((event) => {
-        hand = withKeys(hand, event);
-        drag?.move(hand);
-      }, held.signal);
-      return end;
+      });
     };
 
     // Before the chart itself, which would begin to scroll.
@@ -106,6 +75,39 @@ export function useDrawingEdits(chart: ChartOverlayProps, sheetRef: SheetRef): v
       point(null);
     };
   }, [containerRef, chartRef, sheetRef, panelId, chartVersion]);
+}
+
+/** The drag goes with the pointer until that is let go. The chart stands still so long, also under a locked drawing. */
+function followHand(element: Element, chart: ChartApi, start: Hand, drag: DrawingDrag | null, ended: () => void) {
+  const free = holdScroll(chart);
+  const held = new AbortController();
+  let hand = start;
+  const end = () => {
+    held.abort();
+    free();
+    ended();
+  };
+  const onMove = (event: PointerEvent) => {
+    if (event.pointerId !== start.id) return;
+    hand = handOf(event, element);
+    drag?.move(hand);
+  };
+  const onEnd = (event: PointerEvent) => event.pointerId === start.id && end();
+  const onEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.stopPropagation();
+    drag?.giveBack();
+    end();
+  };
+  window.addEventListener("pointermove", onMove, { signal: held.signal });
+  window.addEventListener("pointerup", onEnd, { signal: held.signal });
+  window.addEventListener("pointercancel", onEnd, { signal: held.signal });
+  window.addEventListener("keydown", onEscape, { signal: held.signal, capture: true });
+  onKeysHeld((event) => {
+    hand = withKeys(hand, event);
+    drag?.move(hand);
+  }, held.signal);
+  return end;
 }
 
 const hasTool = () => ChartToolsStore.getState().drawingTool !== "none";

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useSeriesMarkers } from "../../../chart/use-series-markers";
 import { startPoll } from "../../../state/poll";
 import { steadyNow } from "../../../state/steady-clock";
@@ -32,7 +33,7 @@ function CoinMarkers({ coin, chart }: { coin: string; chart: ChartOverlayProps }
   }, [feed, mode, showMarkers, barsRef, chartVersion, barsTick]);
 
   return (
-    <div className={styles.corner} data-chart-corner>
+    <div className={styles.corner} data-chart-corner {...CHART_CONTROLS}>
       <Select
         label={t("walChart.titel")}
         hideLabel
