@@ -107,3 +107,20 @@ test("a page that is loaded anew while an order is moved begins, and tells that 
   await page.reload();
   await page.getByText(/Die Order liegt nicht mehr im Markt/).waitFor();
 });
+
+test("a stop that is moved is one stop in the end, though the old one stayed at first and the page ended", async () => {
+  const { page, world, chart, pill, account, near, confirm, drag } = await openChart();
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "buy");
+  const stop = { ...LONG, action: "close", orderType: "market", size: "0.01" };
+  const old = account.plans.placeOrder({ ...stop, triggerPrice: near(-0.002) });
+  const stops = () => account.plans.orderRecords().map(({ orderId }) => orderId);
+  world.server.fail("DELETE /api/crypto/trade/plan-order", { status: 429, body: { error: "rate_limited" } });
+  await drag("futures-p:", 20);
+  await confirm();
+  await chart.getByText(/Der neue Stop liegt an der Börse, der alte vorerst auch noch/).waitFor();
+  await expect.poll(() => pill("futures-p:").count()).toBe(2);
+  expect(stops()).toEqual([old, expect.any(String)]);
+  await page.reload();
+  world.server.mend("DELETE /api/crypto/trade/plan-order");
+  await expect.poll(stops, { timeout: 20_000 }).toEqual([expect.not.stringMatching(old)]);
+});

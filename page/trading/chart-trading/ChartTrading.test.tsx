@@ -153,6 +153,19 @@ test("one press sends one order of the size that was shown, and a large one asks
   expect(orders()).toHaveLength(2);
 });
 
+test("a stop that is moved keeps the distance of its limit, and one that can't be read isn't taken for none", async () => {
+  const stop = { ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", orderType: "limit" };
+  exchange.plans = [{ ...stop, triggerPrice: 24_000.1, executePrice: 23_500.4 }];
+  await show();
+  act(() => line("p:7")?.onDragEnd?.(24_100.2));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()).toMatchObject([{ body: { triggerPrice: "24100.2", executePrice: "23600.5" } }]);
+  expect(screen.queryByText(t("chartOrder.bestandFehler"))).toBeNull();
+  exchange.plans = null as never;
+  await settle(10_100);
+  screen.getByText(t("chartOrder.bestandFehler"));
+});
+
 test("without a price of now nothing is sent, and no stop is taken for a limit order", async () => {
   await show();
   type("50");
@@ -164,6 +177,17 @@ test("without a price of now nothing is sent, and no stop is taken for a limit o
   expect(screen.getByRole("button", { name: t("chartOrder.setzen") })).toHaveProperty("disabled", true);
   await press("Kaufen");
   expect(told()).toEqual([t("trade.priceWaiting")]);
+  expect(orders()).toEqual([]);
+});
+
+test("a press right after a sleep finds no price", async () => {
+  await show();
+  type("50");
+  // The timers slept, too: nothing has noticed yet.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  act(() => void fireEvent.click(screen.getByRole("button", { name: "Kaufen" })));
+  expect(told()).toEqual([t("trade.priceWaiting")]);
+  await settle();
   expect(orders()).toEqual([]);
 });
 

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, Ellipsis, Plus, Settings } from "lucide-react";
 import { useCallback, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { CHART_CONTROLS } from "../../chart/price-lines/chart-controls";
 import { usePanelFits } from "../../controls/panel-fit";
 import { useT } from "../../texts";
 import { Button, IconButton, Popover } from "../../ui";
@@ -35,7 +36,7 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
   const account = <span className={styles.account}>{exchangeName}</span>;
   const settings = t("chartHandel.einstellungen");
   return (
-    <div ref={corner} className={styles.corner}>
+    <div ref={corner} className={styles.corner} {...CHART_CONTROLS}>
       <div className={styles.bar}>
         {leiste ? (
           <>

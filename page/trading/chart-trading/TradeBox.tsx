@@ -26,7 +26,9 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
   if (pending) return <Question desk={desk} action={pending} chart={chart} />;
   return (
     <div className={styles.box}>
-      {market.bestand === "fehler" && <Notice tone="warning">{t("chartOrder.bestandFehler")}</Notice>}
+      {(market.bestand === "fehler" || market.isPlansUnknown) && (
+        <Notice tone="warning">{t("chartOrder.bestandFehler")}</Notice>
+      )}
       {draft && <DraftForm desk={desk} draft={draft} amount={amount} chart={chart} positions={positions} />}
     </div>
   );

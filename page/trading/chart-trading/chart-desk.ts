@@ -8,7 +8,7 @@ import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
-import { livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
+import { dropOldPrices, livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import {
   type ChartTradeAction,
@@ -139,6 +139,7 @@ export class ChartDesk {
   }
 
   quickTrade(seite: HoldSide, weg: "schnell" | "guenstig", text: string, asks: boolean): void {
+    dropOldPrices(this.view().prices);
     const action = this._quickAction(seite, weg, text);
     if (typeof action === "string") {
       this.say(action);
@@ -173,6 +174,7 @@ export class ChartDesk {
 
   confirm(): void {
     const { pending, isBusy } = this.state.getState();
+    dropOldPrices(this.view().prices);
     if (pending && !isBusy) this._ask(pending);
   }
 

@@ -88,7 +88,10 @@ export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent
     }
     case "planVerschieben": {
       const { linie, neuerTrigger } = action;
-      const terms = { ...moved(linie), orderType: linie.orderType, triggerPrice: neuerTrigger };
+      const { orderType, trigger, executePrice } = linie;
+      // The question names the trigger alone. A limit that was set further away, so that a stop is filled in a fall, stays so.
+      const executeOffset = executePrice === null ? 0 : executePrice - trigger;
+      const terms = { ...moved(linie), orderType, triggerPrice: neuerTrigger, executeOffset };
       return replace(
         road,
         { kind: "cancelPlan", request: { symbol, orderId: linie.orderId, exchange } },

@@ -5,7 +5,7 @@ import type {
   CryptoSpotOrderRequest,
   CryptoSymbolRule,
 } from "../../state/server/crypto-types";
-import { floorToPrecisionAndStep, formatDecimal } from "./decimal-text";
+import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-text";
 
 type Rule = Pick<
   CryptoSymbolRule,
@@ -82,6 +82,8 @@ export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<Crypt
 
 export interface PlanOrderInput extends Omit<FuturesOrderInput, "price"> {
   triggerPrice: string | number;
+  /** How far from its trigger a limit order is placed. */
+  executeOffset?: number;
 }
 
 /** Of an order that waits at the exchange for its price: a size that the exchange refuses would leave no stop at all. */
@@ -93,7 +95,12 @@ export function validatePlanOrder(input: PlanOrderInput): OrderCheck<Omit<Crypto
   if (size === null) return refused("amountInvalid");
   const triggerPrice = formatDecimal(input.triggerPrice, rule.pricePrecision);
   if (triggerPrice === null) return refused("priceInvalid");
-  const executed = orderType === "limit" ? { executePrice: triggerPrice } : {};
+  const executePrice = formatDecimal(
+    withoutDust(Number(triggerPrice) + (input.executeOffset ?? 0)),
+    rule.pricePrecision,
+  );
+  if (executePrice === null) return refused("priceInvalid");
+  const executed = orderType === "limit" ? { executePrice } : {};
   return {
     ok: true,
     body: { symbol, side, action, orderType, size, triggerPrice, ...executed, leverage_acknowledged: true },

@@ -6,7 +6,7 @@ import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { EntryMarkers } from "./EntryMarkers";
 
 const feed = vi.hoisted(() => ({ stand: { art: "laedt" } as unknown }));
-vi.mock("../../crypto/entries/entries-feed", () => ({ useEinstiege: () => feed.stand }));
+vi.mock("../../crypto/entries/use-einstiege", () => ({ useEinstiege: () => feed.stand }));
 
 afterEach(cleanup);
 

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { useSeriesMarkers } from "../../../chart/use-series-markers";
-import { useEinstiege } from "../../crypto/entries/entries-feed";
+import { useEinstiege } from "../../crypto/entries/use-einstiege";
 import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { entryMarkers } from "./entry-markers";
 

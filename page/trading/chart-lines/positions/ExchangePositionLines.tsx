@@ -6,6 +6,7 @@ import {
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../../../chart/positions-filter-store";
+import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
@@ -68,7 +69,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
     <>
       {followed && notices && createPortal(<PositionsStatusHint exchange={followed} />, notices)}
       {followed && <TpslLines key={identityOf(chart, positions)} chart={chart} positions={positions} plans={plans} />}
-      <div className={styles.list}>
+      <div className={styles.list} {...CHART_CONTROLS}>
         {chips.length > 0 && <LevelChips chart={chart} levels={chips} />}
         {view.liste && (
           <TranchenList eintraege={tranches} luecken={gaps} quelleFehlt={isMissing} onSchliessen={closeTranche} />

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
@@ -83,7 +84,7 @@ export function TpslLines({ chart, positions, plans }: Props) {
   };
   return (
     <>
-      <div className={styles.drafts}>
+      <div className={styles.drafts} {...CHART_CONTROLS}>
         {positions.map((position) => {
           const side = positions.length > 1 ? ` ${position.holdSide === "long" ? "L" : "S"}` : "";
           return (["tp", "sl"] as const).map((kind) => (

@@ -19,8 +19,8 @@ const RULE = { pricePrecision: 2, quantityPrecision: 3 };
 const PLACE = { panelId: "chart", exchange: "bitget" };
 
 let plans: PositionTpslPlan[];
-/** What a change is answered with; it is carried out unless refused. */
-let answer: { status: number; error?: string };
+/** What a change is answered with; it is carried out unless refused, or when the network has sent it twice. */
+let answer: { status: number; error?: string; isSecond?: boolean };
 let isTold: boolean;
 let sent: Record<string, unknown>[];
 
@@ -32,8 +32,8 @@ beforeEach(() => {
       return isTold ? { status: 200, ok: true, data: { ok: true, plans } } : { status: 500, ok: false, data: {} };
     const change = (body ?? {}) as Record<string, unknown>;
     sent.push(change);
-    const { status, error } = answer;
-    if (status === 200 || status === 504)
+    const { status, error, isSecond } = answer;
+    if (status === 200 || status === 504 || isSecond)
       plans = method === "DELETE" ? [] : [{ ...PLAN, triggerPrice: Number(change.triggerPrice) }];
     return { status, ok: status === 200, data: { error } };
   };
@@ -67,6 +67,16 @@ test.each([
   void deletePlan(PLAN, PLACE);
   await pass(350);
   expect(texts()).toEqual([`SL BTCUSDT: ${t(`chart.tpsl.${text}`)}`]);
+});
+
+test("a change that the network has sent twice is no failure, though the second one is refused", async () => {
+  answer = { status: 400, error: "exchange_error", isSecond: true };
+  void movePlan(PLAN, 95, RULE, PLACE);
+  await pass(350);
+  expect(texts()).toEqual([t("chart.posModSlOk", { price: "95" })]);
+  void deletePlan(PLAN, PLACE);
+  await pass(350);
+  expect(texts()).toEqual([t("trade.orderGone", { command: "SL BTCUSDT" })]);
 });
 
 test("a change whose answer was lost is no failure: it is asked for, and then told", async () => {

@@ -6,7 +6,7 @@ import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { plainNumber, toast } from "../../../ui";
-import type { CommandResult } from "../../commands/outcome";
+import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import { type CommandPlace, whileFree } from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { formatDecimal } from "../../crypto/decimal-text";
@@ -52,6 +52,7 @@ export const deletePlan = (plan: PositionTpslPlan, place: PlanPlace): Promise<vo
   change(plan, place, {
     send: () => positionTpslApi.cancel({ ...plan, exchange: place.exchange }),
     refused: (code) => t(`chart.tpsl.${DELETE_FAULTS[code] ?? "errDelete"}`),
+    gone: t("trade.orderGone", { command: `${kindOfPlan(plan).toUpperCase()} ${plan.symbol}` }),
     isDone: (plans) => plans.every(({ orderId }) => orderId !== plan.orderId),
   });
 
@@ -65,6 +66,8 @@ interface PlanChange {
   /** Without it the vanished line says enough. */
   done?: string;
   refused(code: string): string;
+  /** For a plan that isn't there any more, though nobody said that it was this which ended it. */
+  gone?: string;
   /** Whether the exchange's plans are as they were wanted. */
   isDone(plans: readonly PositionTpslPlan[]): boolean;
 }
@@ -75,28 +78,26 @@ async function change(plan: PositionTpslPlan, { panelId, exchange }: PlanPlace, 
   const told = { id, name: `${kindOfPlan(plan).toUpperCase()} ${symbol}`, panelId, ticket, isVital: true };
   const session = currentSession();
   const tellUnclear = () => tellOutcome(told, { result: "unclear", message: t("chart.tpsl.errUnclear") }, { text: "" });
+  const tell = (outcome: CommandOutcome) => {
+    const text = outcome.message || wanted.done;
+    logChange(plan, exchange, outcome.result === "done" ? text : `${told.name}: ${text}`, outcome.result);
+    if (currentSession() === session && text) tellOutcome(told, outcome, { text });
+  };
 
   const isFree = await whileFree(placeOfPlan(exchange, ticket), { action: "modify" }, async () => {
     const unlocked = pause(LOCKED_MS);
-    const outcome = await outcomeOf(wanted);
-    logChange(
-      plan,
-      exchange,
-      outcome.result === "done" ? wanted.done : `${told.name}: ${outcome.message}`,
-      outcome.result,
-    );
+    const { isKnown, ...outcome } = await outcomeOf(wanted);
+    if (isKnown) tell(outcome);
     if (currentSession() !== session) return;
     if (outcome.result === "unclear") tellUnclear();
-    else if (outcome.result !== "done" || wanted.done) tellOutcome(told, outcome, { text: wanted.done ?? "" });
 
     const plans = await plansAfter(exchange, tellUnclear);
     await unlocked;
     if (!plans || currentSession() !== session) return;
     toast.dismiss(id);
-    if (outcome.result !== "unclear") return;
-    const isDone = wanted.isDone(plans);
-    const result = isDone ? "done" : "refused";
-    if (!isDone || wanted.done) tellOutcome(told, { result, message: wanted.refused("") }, { text: wanted.done ?? "" });
+    if (isKnown) return;
+    if (!wanted.isDone(plans)) tell({ result: "refused", message: wanted.refused("") });
+    else tell({ result: "done", message: outcome.result === "refused" ? (wanted.gone ?? "") : "" });
   });
   if (isFree) return;
   tellFault(panelId, t("chart.tpsl.errBusy"));
@@ -111,13 +112,19 @@ function logChange(plan: PositionTpslPlan, exchange: string, text: string | unde
   logProtokoll(art, protocolPlaceOf(makerRunKey(exchange, symbol, holdSide)), text ?? name);
 }
 
-async function outcomeOf({ send, refused }: PlanChange) {
+/**
+ * `isKnown`: nothing more needs to be asked. The network may send a change twice when the first answer got lost, and the
+ * second one is refused: without a reason, only the plans tell whether anything was done.
+ */
+async function outcomeOf({ send, refused }: PlanChange): Promise<CommandOutcome & { isKnown: boolean }> {
   try {
     await soonOrFailed(send());
-    return { result: "done", message: "" } as const;
+    return { result: "done", message: "", isKnown: true };
   } catch (error) {
     const data = isRecord(error) && isRecord(error.data) ? error.data : {};
-    return { result: resultOf(error), message: refused(String(data.error ?? "")) };
+    const code = String(data.error ?? "");
+    const result = resultOf(error);
+    return { result, message: refused(code), isKnown: result === "unsent" || code in DELETE_FAULTS };
   }
 }
 

@@ -1,6 +1,6 @@
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { useT } from "../../../texts";
-import { useEinstiege } from "../../crypto/entries/entries-feed";
+import { useEinstiege } from "../../crypto/entries/use-einstiege";
 import { MakerEntryStore } from "../../crypto/maker-store";
 import { TranchenStore } from "../../crypto/tranchen-view-store";
 import { gapsOf, type Tranche, tranchesOf } from "./tranche-lines";

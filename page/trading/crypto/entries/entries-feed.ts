@@ -1,13 +1,10 @@
-import { useEffect, useMemo, useState } from "react";
-import { shallow } from "zustand/shallow";
 import { isRecord } from "../../../../src/page-api/is-record";
 import { startPoll } from "../../../state/poll";
 import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoEntriesAnswer, EntriesOfSide } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
-import { exchangeKey, subscribeCryptoPositions } from "../positions/positions-feed";
-import { entriesNow, type SideSizes, sideSizes } from "./entries";
+import { exchangeKey } from "../positions/positions-feed";
 
 export type EinstiegeStand =
   | { art: "laedt" }
@@ -16,6 +13,8 @@ export type EinstiegeStand =
   /** The server doesn't know of entries. */
   | { art: "nicht_verfuegbar" }
   | { art: "fehler"; text: string };
+
+export const LOADING: EinstiegeStand = { art: "laedt" };
 
 export const EINSTIEGE_POLL_MS = 15_000;
 
@@ -42,63 +41,6 @@ export function subscribeEinstiege(
 
 export const refreshEinstiege = (exchange: Wanted["exchange"], symbol: string): void =>
   feeds.sourceOf({ exchange, symbol })?.refresh();
-
-/** The same, with what was closed a moment ago taken off. */
-export function useEinstiege(
-  exchange: Wanted["exchange"],
-  symbol: string | null | undefined,
-  enabled = true,
-): EinstiegeStand {
-  const wanted = enabled && symbol ? einstiegeFeedKey(exchange, symbol) : null;
-  const [followed, setFollowed] = useState<Followed>({ wanted: null, stand: LOADING, sizes: null });
-
-  useEffect(() => {
-    if (wanted === null || !symbol) return;
-    const change = (patch: Partial<Followed>) =>
-      setFollowed((last) => ({
-        ...(last.wanted === wanted ? last : { stand: LOADING, sizes: null }),
-        ...patch,
-        wanted,
-      }));
-    let told: SideSizes | null = null;
-    let hasSizes = false;
-    const ends = [
-      subscribeEinstiege(exchange, symbol, (stand) => change({ stand })),
-      subscribeCryptoPositions((reply) => {
-        const positions = reply?.futures?.positions;
-        const sizes = positions ? sideSizes(positions, symbol) : null;
-        if (shallow(sizes, told)) return;
-        told = sizes;
-        change({ sizes });
-        if (hasSizes) refreshEinstiege(exchange, symbol);
-        hasSizes = true;
-      }, exchange),
-    ];
-    return () => {
-      for (const end of ends) end();
-    };
-  }, [exchange, symbol, wanted]);
-
-  const { stand, sizes } = followed;
-  const [long, short] = [sizes?.long, sizes?.short];
-  const now = useMemo(
-    () =>
-      stand.art === "da" && long !== undefined && short !== undefined
-        ? { ...stand, antwort: entriesNow(stand.antwort, { long, short }) }
-        : stand,
-    [stand, long, short],
-  );
-  // What was told of another pair is nothing that is known of this one.
-  return followed.wanted === wanted ? now : LOADING;
-}
-
-interface Followed {
-  wanted: string | null;
-  stand: EinstiegeStand;
-  sizes: SideSizes | null;
-}
-
-const LOADING: EinstiegeStand = { art: "laedt" };
 
 function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) => void) {
   let hasData = false;

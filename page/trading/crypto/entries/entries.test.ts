@@ -4,8 +4,8 @@ import { expect, test, vi } from "vitest";
 import type { Einstieg } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
 import { entriesNow, trimEinstiegeToPosition } from "./entries";
-import { useEinstiege } from "./entries-feed";
 import { formatQuantity, formatTrimmedPrice, type TrancheInput, tranchePnl } from "./tranche-figures";
+import { useEinstiege } from "./use-einstiege";
 
 const entry = (menge: number, gebuehr: number | null = 3): Einstieg => ({
   id: String(menge),

@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { formatPrice, formatProfit, Notice } from "../../../ui";
-import { useEinstiege } from "../entries/entries-feed";
+import { useEinstiege } from "../entries/use-einstiege";
 import { MakerEntryStore } from "../maker-store";
 import { livePositionPnl } from "../positions/position-figures";
 import { TranchenStore } from "../tranchen-view-store";

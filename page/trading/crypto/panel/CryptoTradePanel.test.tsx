@@ -169,6 +169,39 @@ test("a futures order waits for the risks to be read, and is one order however o
   expect(told()).toEqual(["Long 0.02 BTCUSDT · Bitget: Order platziert."]);
 });
 
+test("an order that was pressed for by the price from before a sleep is none", async () => {
+  await open("spot");
+  await press("button", /^Guthaben 1234.56/);
+  // The timers slept, too: nothing has noticed yet.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  fireEvent.click(screen.getByRole("button", { name: SEND }));
+  expect(told()).toEqual([t("trade.priceWaiting")]);
+  await settle();
+  expect(sent).toEqual([]);
+  await press("button", SEND);
+  expect(sent).toHaveLength(1);
+});
+
+test("a limit price that was typed for one pair is none for the next, nor are its coins", async () => {
+  setCryptoCatalogue(["BTCUSDT", "ETHUSDT"], ["BTCUSDT", "ETHUSDT"], "bitget");
+  const change = async (symbol: string) => {
+    act(() => SymbolGroupStore.getState().setGroupSymbol("blue", symbol));
+    await settle(200);
+  };
+  const value = (label: string) => (screen.getByRole("textbox", { name: label }) as HTMLInputElement).value;
+  await open("futures");
+  await change("ETHUSD");
+  await press("radio", "Limit");
+  type("Einsatz / Marge (USDT)", "100");
+  type("Limit-Preis", "3000");
+  await change("BTCUSD");
+  expect([value("Einsatz / Marge (USDT)"), value("Limit-Preis")]).toEqual(["100", ""]);
+  await press("radio", "BTC");
+  type("Menge (BTC)", "10");
+  await change("ETHUSD");
+  expect(value("Menge (BTC)")).toBe("");
+});
+
 test("a leverage that changed since the size was shown stops the order, and the new one is shown", async () => {
   await open("futures");
   type("Einsatz / Marge (USDT)", "100");

@@ -26,7 +26,7 @@ import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
 import styles from "./CryptoPanel.module.css";
 import { takeCloseRequest } from "./close-position";
-import { type CryptoForm, changeCryptoForm, cryptoFormOf, useCryptoForm } from "./crypto-form";
+import { type CryptoForm, changeCryptoForm, cryptoFormOf, formOfPair, useCryptoForm } from "./crypto-form";
 import { firstLeverage } from "./crypto-ticket";
 import { FuturesForm } from "./FuturesForm";
 import type { CryptoSource, OrderDesk } from "./order-desk";
@@ -53,7 +53,8 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
   const exchangeName = nameOf(connection) || t("connectDialog.providerKindCrypto");
   const tier = exchangeTier(exchange, null, connection);
   const pair = toExchangeSymbol(symbol, exchange);
-  const form = useCryptoForm(panelId);
+  const unit = useUnit(connection.id);
+  const form = formOfPair(useCryptoForm(panelId), pair, unit);
   const [market, setMarket] = useMarket(panelId);
   const prices = usePairPrices({ exchange, pair, symbol, market });
   const { reply: positions, state: positionsState } = useExchangePositions(exchange);
@@ -67,7 +68,6 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
   const ofFutures = usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
   const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "view" });
   const runs = useMakerRun();
-  const unit = useUnit(connection.id);
 
   const source: CryptoSource | null =
     meta && pair
@@ -93,7 +93,7 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
   const desk = useRef(() => latest.current).current;
   const change = (patch: Partial<CryptoForm>) => {
     dropFault(panelId);
-    changeCryptoForm(panelId, patch);
+    changeCryptoForm(panelId, { ...formOfPair(cryptoFormOf(panelId), pair, unit), ...patch, typedFor: pair });
   };
   useEffect(() => registerCloseRequestHandler((request) => takeCloseRequest(desk, request)), [desk]);
   useEffect(() => () => dropQuestion(panelId), [panelId]);

@@ -81,7 +81,7 @@ const useIsSending = ({ exchange, pair }: CryptoSource): boolean =>
 function AccountLeverage({ account }: Pick<CryptoSource, "account">) {
   const t = useT();
   if (!account) return null;
-  const { cross = 0, long, short } = account.leverage;
+  const { cross = 0, long, short } = account.leverage ?? {};
   const isCross = marginModeOf(account.marginMode) === "crossed";
   if (isCross && cross < 1) return null;
   return (

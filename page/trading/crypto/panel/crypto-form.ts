@@ -16,6 +16,8 @@ export interface CryptoForm {
   /** How much of a position to close, by position key. */
   closeAmounts: Readonly<Record<string, string>>;
   closeUnits: Readonly<Record<string, "coin" | "usd">>;
+  /** The pair that price and amount were typed for. */
+  typedFor: string | null;
 }
 
 export const CRYPTO_FORM_START: CryptoForm = {
@@ -28,6 +30,7 @@ export const CRYPTO_FORM_START: CryptoForm = {
   leverage: 5,
   closeAmounts: {},
   closeUnits: {},
+  typedFor: null,
 };
 
 export const {
@@ -36,6 +39,12 @@ export const {
   formOf: cryptoFormOf,
   change: changeCryptoForm,
 } = createPanelForms<CryptoForm>(CRYPTO_FORM_START);
+
+/** Without what means another order on this pair: at the price of a cheap coin, a hundred dollars buy many dear ones. */
+export function formOfPair(form: CryptoForm, pair: string | null, unit: "usd" | "coin"): CryptoForm {
+  if (form.typedFor === null || form.typedFor === pair) return form;
+  return { ...form, limitPrice: "", ...(unit === "coin" && { amount: "" }) };
+}
 
 const marketKey = (panelId: string) => `cryptoTrade.markt:${panelId}`;
 

@@ -3,6 +3,7 @@ import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { makerMode } from "../../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
+import { dropOldPrices } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
 import { orderOf } from "./crypto-ticket";
@@ -13,6 +14,7 @@ import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-de
 export function openOrder(desk: DeskNow): void {
   const { source, gates } = desk();
   if (!source) return;
+  if (dropOldPrices(source.prices)) return void tellFault(source.panelId, t("trade.priceWaiting"));
   const asked = ticketOf(source);
   gates.withCommunityAck(() => {
     if (asked.market === "spot") send(desk, asked);

@@ -5,6 +5,7 @@ import { BeatView } from "../../../state/beat";
 import { startPoll } from "../../../state/poll";
 import { onSessionEnd } from "../../../state/server/user-session";
 import { SharedSources } from "../../../state/shared-sources";
+import { steadyNow } from "../../../state/steady-clock";
 import { createStore, type Store } from "../../../state/storage/create-store";
 import { subscribeBitgetMark } from "./mark-ticker";
 
@@ -28,6 +29,8 @@ export interface PricedPair {
 
 const UNKNOWN: PairPrices = { mid: null, mark: null };
 const QUOTE_EVERY_MS = 3000;
+/** No quote is so old while they are asked for. */
+const QUOTE_OLD_MS = 12_000;
 
 const feeds = new SharedSources(
   ({ exchange, pair, symbol, market }: PricedPair) => JSON.stringify([exchange, pair, symbol, market]),
@@ -36,6 +39,16 @@ const feeds = new SharedSources(
 
 /** What the position is worth now is told by the mark price; where there is none, by the quote. */
 export const livePrice = ({ mark, mid }: PairPrices): number | null => mark ?? mid;
+
+/**
+ * For a press: after a sleep of the computer no timer may have run yet, and what stands there is hours old. Answers whether
+ * the price by which the user has pressed is gone.
+ */
+export function dropOldPrices(shown: PairPricesStore): boolean {
+  const { mid } = shown.getState();
+  for (const feed of feeds.sources()) feed.dropOld();
+  return mid !== null && shown.getState().mid === null;
+}
 
 /** Another pair has a new record from its first render on: an old price can't get into its orders. */
 export function usePairPrices({
@@ -85,6 +98,7 @@ export function followRunPrice(pair: PricedPair): { now(): number | null; end():
 
 function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices: PairPrices) => void) {
   let prices = UNKNOWN;
+  let quotedAt = 0;
   const change = (patch: Partial<PairPrices>) => {
     prices = { ...prices, ...patch };
     tell(prices);
@@ -94,12 +108,20 @@ function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices:
     // Without a network the last quote grows old, and only a failure says so.
     worksOffline: true,
     ask: () => fetchQuote(symbol, { cryptoBound: true }),
-    take: (quote) => change({ mid: midOf(quote) }),
+    take: (quote) => {
+      quotedAt = steadyNow();
+      change({ mid: midOf(quote) });
+    },
     failed: () => change({ mid: null }),
   });
   const leaveMark =
     market === "futures" ? subscribeBitgetMark(exchange, pair, (tick) => change({ mark: tick?.mark ?? null })) : null;
   return {
+    dropOld: () => {
+      if (prices.mid === null || steadyNow() - quotedAt <= QUOTE_OLD_MS) return;
+      change(UNKNOWN);
+      quotes.askNow();
+    },
     end: () => {
       quotes.end();
       leaveMark?.();

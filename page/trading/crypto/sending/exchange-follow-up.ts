@@ -2,7 +2,7 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { keepAsking } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
-import type { CryptoOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
+import type { CryptoOrderRequest, CryptoPlanOrder, LeverageRequest } from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
@@ -33,6 +33,16 @@ export interface OpenExchangeCommand {
   isStep?: boolean;
   /** What it takes the place of: that goes as soon as the exchange has this one. */
   replaces?: CancelCommand | undefined;
+  /** Of a stop that takes the place of another, and of the cancel of that one. */
+  newStop?: NewStop | undefined;
+}
+
+export type WaitingPlan = Pick<CryptoPlanOrder, "orderId" | "triggerPrice">;
+
+/** A plan has no name of ours: the new stop is the one at its price that wasn't there before. */
+export interface NewStop {
+  triggerPrice: string;
+  before: readonly string[];
 }
 
 // Stands before the store, which reads what was stored as soon as it is made.
@@ -74,10 +84,12 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
   const look = async (): Promise<LearnedOfExchange | null> => {
     const open = openExchangeCommands.get(key);
     if (!open) return null;
-    const { command, at } = open;
+    const { command, at, newStop } = open;
     const trace = await traceOf(command, key);
     if (typeof trace === "object") return trace;
-    if (isStillWanted(key, command, Math.abs(Date.now() - at))) {
+    // Without the new stop the old one is the only one.
+    const maySend = !newStop || !isOldStop(open) || (await isAtExchange(newStop, command));
+    if (maySend && isStillWanted(key, command, Math.abs(Date.now() - at))) {
       sentAt = steadyNow();
       const learned = await sendAgain(command, key);
       if (learned) return learned;
@@ -85,6 +97,30 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     throw new Error("not known yet");
   };
   return keepAsking(look, (learned) => learned && tell(learned));
+}
+
+/** Whether the command takes away a stop that another one has taken the place of: it is wanted until that is done. */
+export const isOldStop = ({ command, newStop }: Pick<OpenExchangeCommand, "command" | "newStop">): boolean =>
+  command.kind === "cancelPlan" && newStop !== undefined;
+
+async function isAtExchange(newStop: NewStop, { request }: ExchangeCommand): Promise<boolean> {
+  const { symbol, exchange } = request;
+  const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
+  if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
+  return plans.some((plan) => isNewStop(plan, newStop));
+}
+
+const isNewStop = ({ orderId, triggerPrice }: WaitingPlan, newStop: NewStop): boolean =>
+  Number(triggerPrice) === Number(newStop.triggerPrice) && !newStop.before.includes(String(orderId));
+
+/** A stop that has taken a place is moved itself: what waits to go for it goes for the next one. */
+export function passOnOldStops(moved: WaitingPlan, next: NewStop, { request }: CancelCommand): void {
+  for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
+    const { symbol, exchange } = open.command.request;
+    const isSamePair = symbol === request.symbol && exchange === request.exchange;
+    if (isSamePair && open.newStop && isNewStop(moved, open.newStop))
+      openExchangeCommands.change(key, { newStop: next });
+  }
 }
 
 /** Holds the command's place: whoever sends another one in its stead at this moment must not get both. */
@@ -152,6 +188,7 @@ function isStillWanted(key: string, { kind, request }: ExchangeCommand, age: num
   const open = openExchangeCommands.get(key);
   // Another user has signed in since.
   if (!open || open.isStep) return false;
+  if (isOldStop(open)) return true;
   const isStop = kind === "plan" && request.action === "close";
   if (age > (isStop ? SEND_STOP_AGAIN_MS : SEND_AGAIN_MS)) return false;
   // Who was asked and has sent another order meanwhile doesn't want both.
@@ -182,12 +219,16 @@ const JUDGED = [
 /** "none": the exchange has nothing of it. "untold": it can't say so. */
 type Trace = LearnedOfExchange | "none" | "untold";
 
-async function traceOf({ kind, request }: ExchangeCommand, key: string): Promise<Trace> {
+async function traceOf(command: ExchangeCommand, key: string): Promise<Trace> {
+  const { kind, request } = command;
   const { symbol, exchange } = request;
   if (kind === "order") return orderTrace(request, key);
   if (kind === "leverage") return leverageTrace(request);
-  // A plan has no name of ours by which it could be found.
-  if (kind === "plan") return "untold";
+  if (kind === "plan") {
+    const newStop = openExchangeCommands.get(key)?.newStop;
+    const isThere = newStop && (await isAtExchange(newStop, command).catch(() => false));
+    return isThere ? { what: "placed" } : "untold";
+  }
   const { orderId } = request;
   const open =
     kind === "cancel"

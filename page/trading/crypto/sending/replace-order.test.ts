@@ -1,11 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { openExchangeCommands } from "./exchange-follow-up";
+import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
 import { replaceOrder } from "./replace-order";
+import { resumeExchangeCommands } from "./send-exchange-command";
 
 const TRADE = "/api/crypto/trade";
 const PLACE = { symbol: "BTCUSDT", exchange: "bitget" };
@@ -21,11 +22,19 @@ const FUTURES: CryptoFuturesOrderRequest = {
 const SPOT: CryptoSpotOrderRequest = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "limit", size: "1" };
 
 /** Its only order is over one coin; what the market takes of it while it is cancelled, only the account shows. */
-let exchange: { order: boolean; held: number; free: number; takenOnCancel: number; stops: number[]; fault: number };
+let exchange: {
+  order: boolean;
+  held: number;
+  free: number;
+  takenOnCancel: number;
+  stops: number[];
+  fault: number;
+  kept: number | null;
+};
 let sizes: string[];
 
 beforeEach(() => {
-  exchange = { order: true, held: 2, free: 2, takenOnCancel: 0, stops: [90], fault: 0 };
+  exchange = { order: true, held: 2, free: 2, takenOnCancel: 0, stops: [90], fault: 0, kept: null };
   sizes = [];
   const { fetch } = serverOf({
     [`${TRADE}/positions`]: () => ({
@@ -57,7 +66,9 @@ function cancelOrPlace({ method, body, url }: ApiFetchRequest) {
 }
 
 function changeStops({ method, body, url }: ApiFetchRequest) {
-  if (method === "GET") return { ok: true, plans: exchange.stops.map((at) => ({ orderId: String(at), size: 1 })) };
+  if (method === "GET")
+    return { ok: true, plans: exchange.stops.map((at) => ({ orderId: String(at), size: 1, triggerPrice: at })) };
+  if (method === "DELETE" && url.includes(`orderId=${exchange.kept}`)) throw 429;
   if (method === "POST" && exchange.fault === 429) throw 429;
   if (method === "POST")
     exchange.stops = [...new Set([...exchange.stops, Number((body as { triggerPrice: string }).triggerPrice)])];
@@ -92,21 +103,84 @@ test.each([
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
 
+const moveStop = (from: number, to: number) =>
+  replaceOrder({
+    ...texts,
+    cancel: { kind: "cancelPlan", request: { ...PLACE, orderId: String(from) } },
+    order: (size) => {
+      const terms = { side: "long", action: "close", orderType: "market", leverage_acknowledged: true } as const;
+      return {
+        ok: true,
+        body: { kind: "plan", request: { ...PLACE, ...terms, size: String(size), triggerPrice: String(to) } },
+      };
+    },
+  });
+
 test.each([
   ["takes the new one", 0, [95], "moved"],
   ["refuses the new one", 429, [90], t("cryptoTrade.err.rateLimit")],
   ["takes the new one and doesn't say so", 502, [95], t("cryptoTrade.orderPlaced")],
 ])("a position has one stop after a move when the exchange %s", async (_, fault, stops, text) => {
   exchange.fault = fault;
-  const plan = { ...PLACE, side: "long", action: "close", orderType: "market", triggerPrice: "95" } as const;
-  await replaceOrder({
-    ...texts,
-    cancel: { kind: "cancelPlan", request: { ...PLACE, orderId: "90" } },
-    order: (size) => ({
-      ok: true,
-      body: { kind: "plan", request: { ...plan, size: String(size), leverage_acknowledged: true } },
-    }),
-  });
+  await moveStop(90, 95);
   await vi.waitFor(() => expect(exchange.stops).toEqual(stops));
   expect(toast.list().map((told) => told.text)).toEqual([expect.stringContaining(text)]);
+});
+
+describe("while the exchange keeps the old stop", () => {
+  const DAY = 86_400_000;
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  const told = () => toast.list().map(({ text }) => text);
+  let stop: () => void;
+  beforeEach(() => {
+    vi.useFakeTimers();
+    exchange.kept = 90;
+    stop = resumeExchangeCommands();
+  });
+  afterEach(() => {
+    stop();
+    vi.useRealTimers();
+  });
+
+  test("the user is told of both, and the old one goes as soon as it can", async () => {
+    await moveStop(90, 95);
+    await pass(60_000);
+    expect([exchange.stops, told()]).toEqual([[90, 95], [expect.stringContaining(t("chartOrder.alterStopNoch"))]]);
+    exchange.kept = null;
+    await pass(120_000);
+    expect(exchange.stops).toEqual([95]);
+  });
+
+  test("it isn't taken away once it is the only one", async () => {
+    await moveStop(90, 95);
+    exchange = { ...exchange, stops: [90], kept: null };
+    await pass(600_000);
+    expect([exchange.stops, told()]).toEqual([[90], [expect.stringContaining("wurde nicht ausgeführt")]]);
+  });
+
+  test("it goes too when the new one is moved on", async () => {
+    await moveStop(90, 95);
+    await moveStop(95, 96);
+    exchange.kept = null;
+    await pass(60_000);
+    expect(exchange.stops).toEqual([96]);
+  });
+
+  test.each([
+    ["the new one was on its way", "plan"],
+    ["the old one was to go", "cancelPlan"],
+  ])("it goes after a weekend when the program ended while %s", async (_, kind) => {
+    const notes: OpenExchangeCommand[] = [];
+    const endNotes = openExchangeCommands.store.subscribe(({ commands }) => notes.push(...Object.values(commands)));
+    await moveStop(90, 95);
+    endNotes();
+    stop();
+    const left = notes.find(({ command }) => command.kind === kind) as OpenExchangeCommand;
+    openExchangeCommands.store.setState({ commands: { left } });
+    vi.setSystemTime(Date.now() + 3 * DAY);
+    exchange.kept = null;
+    stop = resumeExchangeCommands();
+    await pass(10_000);
+    expect([exchange.stops, openExchangeCommands.store.getState().commands]).toEqual([[95], {}]);
+  });
 });

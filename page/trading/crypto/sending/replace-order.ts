@@ -20,7 +20,7 @@ import {
   nameOfCommand,
   placeOfCommand,
 } from "./exchange-commands";
-import { openExchangeCommands } from "./exchange-follow-up";
+import { openExchangeCommands, passOnOldStops, type WaitingPlan } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
@@ -64,7 +64,7 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     // Whoever has signed in since didn't press for it.
     if (session !== currentSession()) return;
     if (isStop(planned.body)) {
-      outcome = await moveStop(replacement, planned.body);
+      outcome = await moveStop(replacement, planned.body, waiting.plans ?? []);
       return;
     }
     outcome = await sendExchangeCommand(cancel, { panelId, step });
@@ -76,17 +76,27 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
   return outcome;
 }
 
-const isStop = ({ kind, request }: ExchangeCommand) => kind === "plan" && request.action === "close";
+type PlanCommand = Extract<ExchangeCommand, { kind: "plan" }>;
+
+const isStop = (command: ExchangeCommand): command is PlanCommand =>
+  command.kind === "plan" && command.request.action === "close";
 
 /**
  * The new stop comes first, and the old one goes once the exchange has it: a position without one can lose everything, and
  * two of them can't close more than there is.
  */
-async function moveStop({ cancel, panelId, done }: Replacement, stop: ExchangeCommand): Promise<ExchangeOutcome> {
+async function moveStop(
+  { cancel, panelId, done }: Replacement,
+  stop: PlanCommand,
+  plans: readonly WaitingPlan[],
+): Promise<ExchangeOutcome> {
   const session = currentSession();
-  const outcome = await sendExchangeCommand(stop, { panelId, replaces: cancel });
+  const newStop = { triggerPrice: stop.request.triggerPrice, before: plans.map(({ orderId }) => String(orderId)) };
+  const outcome = await sendExchangeCommand(stop, { panelId, replaces: cancel, newStop });
   if (outcome.result !== "done" || session !== currentSession()) return outcome;
-  return sendExchangeCommand(cancel, { panelId, done, failed: ({ message }) => message });
+  const old = plans.find(({ orderId }) => String(orderId) === cancel.request.orderId);
+  if (old) passOnOldStops(old, newStop, cancel);
+  return sendExchangeCommand(cancel, { panelId, done, newStop });
 }
 
 interface Cancelled {
@@ -135,6 +145,8 @@ interface Waiting {
   size: number;
   filled: number;
   clientOid?: string | undefined;
+  /** All of the pair, where it is one of them. */
+  plans?: readonly WaitingPlan[];
 }
 
 const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
@@ -146,7 +158,7 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
     const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
     if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
     const plan = plans.find((one) => String(one.orderId) === orderId);
-    return plan ? { size: numberOf(plan.size), filled: 0 } : null;
+    return plan ? { size: numberOf(plan.size), filled: 0, plans } : null;
   }
   const { market } = request;
   const { ok, orders } = await soonOrFailed(cryptoTradeApi.orders({ exchange, market, symbol }));

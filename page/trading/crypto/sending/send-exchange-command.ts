@@ -30,7 +30,10 @@ import {
 } from "./exchange-commands";
 import {
   followExchangeCommand,
+  isOldStop,
   type LearnedOfExchange,
+  type NewStop,
+  type OpenExchangeCommand,
   openExchangeCommands,
   partlyText,
   runCancel,
@@ -97,24 +100,27 @@ function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
 
 interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> {
   step?: string;
-  replaces?: CancelCommand;
+  replaces?: CancelCommand | undefined;
+  newStop?: NewStop | undefined;
 }
 
 /**
  * Sends a command under a key of its own and tells what became of it. What is unclear is followed up until it is known,
  * also by a page that is loaded anew. Callers hold `whileFree`. `step`: the key of a command that is nothing without the
  * next one. It stays written down until the caller forgets it, so that a page that ends in between tells of it. `replaces`:
- * what the caller cancels once this is done; while that is unclear, the follow-up sees to it.
+ * what the caller cancels once this is done; while that is unclear, the follow-up sees to it. `newStop`: on the stop that
+ * replaces another, and on the cancel of that one, which is then followed up until the old stop is gone.
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done, failed, step, replaces }: SentCommand,
+  { panelId, done, failed, step, replaces, newStop }: SentCommand,
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
   const session = currentSession();
-  openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined, replaces });
+  openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined, replaces, newStop });
   onTheirWay.add(key);
-  const outcome = await run(command, key);
+  const answered = await run(command, key);
+  const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
   onTheirWay.delete(key);
   if (currentSession() !== session) {
     // It waits among its user's own, who may have signed in again.
@@ -132,6 +138,12 @@ export async function sendExchangeCommand(
   return outcome;
 }
 
+/** Whatever stands against the cancel of an old stop now: two must not stay there for good. */
+const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
+  outcome.result === "done" || outcome.result === "unclear"
+    ? outcome
+    : { ...outcome, result: "unclear", message: `${t("chartOrder.alterStopNoch")} ${outcome.message}` };
+
 function run(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
   if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key);
   return command.kind === "order" ? runOrder(command, key) : runExchangeCommand(command, key);
@@ -140,14 +152,15 @@ function run(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
 /** Whoever sent them hears of them himself. */
 const onTheirWay = new Set<string>();
 
-/** No trader waits so long for an order. */
-const TOO_LATE_MS = 86_400_000;
+/** No trader waits so long for an order. A stop that was moved before a weekend still has its old one beside it. */
+const tooLateMs = ({ newStop }: OpenExchangeCommand) => (newStop ? 7 : 1) * 86_400_000;
 
 /** Takes up what was on its way or unclear when the page ended. */
 export function resumeExchangeCommands(): () => void {
-  for (const [key, { command, panelId, at }] of Object.entries(openExchangeCommands.store.getState().commands)) {
+  for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
+    const { command, panelId, at } = open;
     if (onTheirWay.has(key)) continue;
-    if (Math.abs(Date.now() - at) > TOO_LATE_MS) openExchangeCommands.forget(key);
+    if (Math.abs(Date.now() - at) > tooLateMs(open)) openExchangeCommands.forget(key);
     else {
       tell(key, command, panelId, unclearOutcome(command));
       pursue(key);
@@ -165,7 +178,7 @@ const followUps = new Map<string, () => void>();
 function pursue(key: string): void {
   const open = openExchangeCommands.get(key);
   if (!open || followUps.has(key)) return;
-  const { command, panelId, replaces } = open;
+  const { command, panelId, replaces, newStop } = open;
   const name = nameOfCommand(command);
   // A second cancel does no harm when the first one still comes.
   if (command.kind === "order" || command.kind === "plan")
@@ -180,7 +193,11 @@ function pursue(key: string): void {
     logProtokoll(isThere ? "order" : "meldung", protocolPlace(command), text);
     refreshCryptoPositions(command.request.exchange);
     if (!isThere || !replaces) return;
-    void whileFree(placeOfCommand(replaces), { action: "modify" }, () => sendExchangeCommand(replaces, { panelId }));
+    const cancel = () => sendExchangeCommand(replaces, { panelId, newStop });
+    void whileFree(placeOfCommand(replaces), { action: "modify" }, cancel).then(async (isFree) => {
+      // Who holds the old one may leave it there, and a second cancel does no harm.
+      if (!isFree) await cancel();
+    });
   });
   followUps.set(key, end);
 }

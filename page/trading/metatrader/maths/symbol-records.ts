@@ -7,8 +7,6 @@ import { symbolDigits } from "./symbol-maths";
 /** "missing" from a list that was read is fine, and the defaults hold; "unavailable" means that nobody could tell. */
 export type SymbolLookup = { art: "ok"; record: BrokerSymbol } | { art: "missing" | "unavailable" };
 
-type List = ReadonlyMap<string, BrokerSymbol>;
-
 /** The symbol as its account's own broker describes it: the rules of another account would resize an order. */
 export async function findSymbolRecord(connectionId: string, symbol: string): Promise<SymbolLookup> {
   const { symbols, error } = await loadSymbols(connectionId);
@@ -42,14 +40,13 @@ export const withVolumes = (record: BrokerSymbol, symbol: string): BrokerSymbol 
   positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) };
 
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
-  // USD/JPY says nothing about USD/CHF.
-  const rootOf = (name: string) => symbolRoot(name.replace("/", ""));
   const root = rootOf(symbol);
   if (root === "") return [];
-  return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) =>
-    symbols.filter(({ name }) => rootOf(name) === root),
-  );
+  return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byRoot(symbols).get(root) ?? []);
 }
+
+// USD/JPY says nothing about USD/CHF.
+const rootOf = (name: string) => symbolRoot(name.replace("/", ""));
 
 function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
   const records = recordsElsewhere(symbol).filter(({ volume_min }) => positiveOrNull(volume_min));
@@ -64,19 +61,35 @@ function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
   };
 }
 
-const listsByName = new WeakMap<readonly BrokerSymbol[], List>();
-
 /** Under its own name and, where free, under the upper-case one: panels may show either. */
-function byName(symbols: readonly BrokerSymbol[]): List {
-  const known = listsByName.get(symbols);
-  if (known) return known;
+const byName = oncePerList((symbols) => {
   const list = new Map(symbols.map((symbol) => [symbol.name, symbol]));
   for (const symbol of symbols) {
     const upper = symbol.name.toUpperCase();
     if (!list.has(upper)) list.set(upper, symbol);
   }
-  listsByName.set(symbols, list);
   return list;
+});
+
+const byRoot = oncePerList((symbols) => {
+  const list = new Map<string, BrokerSymbol[]>();
+  for (const symbol of symbols) {
+    const root = rootOf(symbol.name);
+    const known = list.get(root);
+    if (known) known.push(symbol);
+    else list.set(root, [symbol]);
+  }
+  return list;
+});
+
+/** A list has thousands of symbols, and one is looked up at each move of a level that is dragged. */
+function oncePerList<T>(index: (symbols: readonly BrokerSymbol[]) => T): typeof index {
+  const known = new WeakMap<readonly BrokerSymbol[], T>();
+  return (symbols) => {
+    const made = known.get(symbols) ?? index(symbols);
+    known.set(symbols, made);
+    return made;
+  };
 }
 
 /** What a record says about prices, stops and volumes; 0 where it says nothing. */

@@ -1,28 +1,19 @@
-import { Lightbulb } from "lucide-react";
 import { useEffect } from "react";
-import { positiveOrNull } from "../../../state/numbers";
 import { useT } from "../../../texts";
-import { Button, Cut, classes, formatPrice, NumberField, type Option, Select, TextField } from "../../../ui";
-import { markSlip, plainDecimal } from "../../../ui/decimal";
-import ticket from "../../Ticket.module.css";
+import type { Option } from "../../../ui";
+import { markSlip } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
-import {
-  type LevelBasis,
-  levelDistance,
-  moneyAtLevel,
-  resolveTpPrice,
-  type SlTpInputMode,
-  slPriceFromMode,
-} from "../maths/sl-tp-maths";
-import { suggestSl } from "../maths/stop-behind-swing";
+import { type LevelBasis, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
 import type { SwingLevels } from "../maths/swing-levels-store";
 import { pointFromDigits, symbolPoint } from "../maths/symbol-maths";
-import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
+import type { PriceGrid } from "../maths/symbol-records";
+import { LevelDistanceLine } from "./LevelDistanceLine";
+import { LevelInput } from "./LevelInput";
 import type { OrderPricesStore } from "./order-prices";
-import { draftLevel, draftText, fillPrice, levelFault, midOf } from "./order-ticket";
+import { draftLevel, draftText, fillPrice, midOf } from "./order-ticket";
+import { SlSuggestionButton } from "./SlSuggestionButton";
 import styles from "./SlTpEditor.module.css";
 import type { TradeDirection } from "./trade-lines-store";
-import { UNUSABLE_FIELD } from "./unreadable-field";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
 
 export interface SlTpEditorProps {
@@ -91,7 +82,8 @@ export function SlTpEditor(props: SlTpEditorProps) {
 
   const options = (usable: (mode: SlTpInputMode) => boolean): Option<SlTpInputMode>[] =>
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key) }));
-  const distance = { prices, symbol, point, volume, direction, grid };
+  const market = { prices, symbol, direction };
+  const distance = { ...market, point, volume };
   const fault = ({ mode, value }: LevelInputState): string | null => {
     const slip = mode === "price" && markSlip(value, basis().entry);
     if (slip) return `trade.sltp.${slip}`;
@@ -119,7 +111,8 @@ export function SlTpEditor(props: SlTpEditorProps) {
         )}
         {faultOf(sl)}
         <SlSuggestionButton
-          {...distance}
+          {...market}
+          grid={grid}
           levels={props.levels}
           isSecond={props.slPrice !== ""}
           onPick={(text) => sl.change({ mode: "price", value: text })}
@@ -139,123 +132,5 @@ export function SlTpEditor(props: SlTpEditorProps) {
       {tp.mode === "rr" && slLevel === null && <Warning text={t("trade.sltp.needSl")} />}
       {faultOf(tp)}
     </>
-  );
-}
-
-interface LevelInputProps {
-  /** Short, for the row. */
-  name: string;
-  title: string;
-  modeLabel: string;
-  modes: readonly Option<SlTpInputMode>[];
-  input: LevelInputState;
-  hasEntry: boolean;
-}
-
-function LevelInput({ name, title, modeLabel, modes, input, hasEntry }: LevelInputProps) {
-  const t = useT();
-  const { mode, value, change, isLost } = input;
-  const state = isLost && hasEntry ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
-  return (
-    <div className={classes(ticket.row, styles.level)}>
-      <span className={ticket.label} data-tooltip={title}>
-        {name}
-      </span>
-      <Select hideLabel label={modeLabel} value={mode} onChange={(next) => change({ mode: next })} options={modes} />
-      {mode === "rr" && (
-        <TextField
-          {...state}
-          hideLabel
-          label={title}
-          placeholder={t("trade.sltp.rrPlaceholder")}
-          value={value}
-          onChange={(next) => change({ value: next })}
-        />
-      )}
-      {mode !== "rr" && mode !== "none" && (
-        <NumberField
-          {...state}
-          hideLabel
-          label={title}
-          placeholder={t("trade.sltp.valuePlaceholder")}
-          value={value}
-          onChange={(_, next) => change({ value: next })}
-        />
-      )}
-    </div>
-  );
-}
-
-interface DistanceProps {
-  prices: OrderPricesStore;
-  symbol: string;
-  point: number;
-  volume: number | null;
-  direction: TradeDirection;
-  grid: PriceGrid;
-}
-
-interface DistanceLineProps extends DistanceProps {
-  level: "sl" | "tp";
-  text: string;
-  input: LevelInputState;
-}
-
-/** Follows the price by itself, so that the inputs above it never render for a tick. */
-function LevelDistanceLine({ level, text, input, prices, symbol, point, volume, direction }: DistanceLineProps) {
-  const t = useT();
-  const { quote, moveValue } = prices();
-  const mid = quote && midOf(quote);
-  const price = positiveOrNull(Number(text));
-  const fault = levelFault(level, price, direction, mid);
-  if (fault) return <Warning text={t(fault)} />;
-  const distance = levelDistance(mid, price, symbol, point);
-  const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
-  const isStop = level === "sl";
-  // Also a typed price may lie between two that the broker takes.
-  const isOther = input.mode !== "price" || Number(plainDecimal(input.value)) !== price;
-  return (
-    <div className={styles.distance}>
-      {isOther && price !== null && <b>{text}</b>}
-      <Cut>
-        {distance
-          ? t("trade.sltp.distance", { pips: Math.round(distance.pips), points: Math.round(distance.points) })
-          : "—"}
-      </Cut>
-      <span className={classes(styles.money, amount !== null && (isStop ? styles.loss : styles.gain))}>
-        {t(isStop ? "trade.sltp.risk" : "trade.sltp.gain")}{" "}
-        {amount === null ? "—" : `${isStop ? "−" : "+"}${formatPrice(amount, 0)}`}
-      </span>
-    </div>
-  );
-}
-
-interface SuggestionProps extends DistanceProps {
-  levels: SwingLevels;
-  /** There is a stop already: it is offered only where there is room. */
-  isSecond: boolean;
-  onPick: (text: string) => void;
-}
-
-function SlSuggestionButton({ prices, symbol, direction, grid, levels, isSecond, onPick }: SuggestionProps) {
-  const t = useT();
-  // Only the text is taken from the prices, so that this renders when the suggestion changes and not with every tick.
-  const text = prices(({ quote }) => {
-    const found = suggestSl(direction, levels, quote && midOf(quote), symbol);
-    return found ? `${found.art} ${formatPrice(toPriceStep(found.price, grid), grid.digits)}` : null;
-  });
-  if (!text) return null;
-  const [art, price = ""] = text.split(" ");
-  return (
-    <Button
-      size="small"
-      variant="ghost"
-      icon={<Lightbulb />}
-      className={classes(styles.suggestion, isSecond && styles.second)}
-      title={t("trade.sltp.suggestApply")}
-      onClick={() => onPick(price)}
-    >
-      {t(art === "support" ? "trade.sltp.suggestSupport" : "trade.sltp.suggestResistance", { price })}
-    </Button>
   );
 }

@@ -10,6 +10,7 @@ import type {
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
+import { watchCurrencies } from "../../../state/accounts/watch-currencies";
 import { setRelayedTickConnections } from "../../../state/prices/bridge-pushes";
 import { AuthStore } from "../../../state/server/auth-store";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
@@ -44,6 +45,7 @@ const ticks = pushChannel<Tick>();
 const positions = pushChannel<BridgePositionsEvent>();
 const rules: Record<string, Partial<BrokerSymbol>> = {};
 const balances: Record<string, number> = {};
+let currency: string;
 let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
 let serverStatus: string;
@@ -54,6 +56,7 @@ beforeEach(() => {
   localStorage.clear();
   orders.length = 0;
   answer = () => DONE;
+  currency = "USD";
   isServerUp = true;
   serverTicks = {};
   serverStatus = "connected";
@@ -66,7 +69,7 @@ beforeEach(() => {
     ["A", "B"].map((connectionId) => ({
       connectionId,
       status: serverStatus,
-      account: { balance: balances[connectionId], freeMargin: balances[connectionId] },
+      account: { balance: balances[connectionId], freeMargin: balances[connectionId], currency },
       ticks: serverTicks,
     }));
   installHost({
@@ -146,6 +149,22 @@ test("risk order: the lot costs the wanted money at the stop that goes out with 
   expect(screen.getByText("Buy 0.20 EURUSD — Ausgeführt")).toBeTruthy();
   expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").shown).toBe(false);
   expect(buy().disabled).toBe(true);
+});
+
+test("an account that has become one in yen is never traded by what a tick was worth in dollars", async () => {
+  const stop = watchCurrencies();
+  await open("risk");
+  await price(1.1);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  expect(buy().textContent).toContain("0.20 Lot");
+  [currency, balances.A] = ["JPY", 1_500_000];
+  rules.A = { ...rules.A, trade_tick_value: 150 };
+  await settle(2500);
+  await price(1.1);
+  await settle(400);
+  expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
+  stop();
 });
 
 test("one order for a double click, a held key and a held shortcut", async () => {
@@ -372,7 +391,17 @@ test("a press right after a sleep finds no price, and the account's first word d
   vi.setSystemTime(Date.now() + 7_200_000);
   act(() => positions.send({ connection_id: "A", positions: [] }));
   expect(buy().disabled).toBe(true);
+
+  await price(1.1);
+  await settle(3000);
+  expect(buy().disabled).toBe(false);
+  vi.setSystemTime(Date.now() + 7_200_000);
+  // Two hours later the price is another one, and the old one still stands there.
+  act(() => ticks.send({ connection_id: "A", symbol: "EURUSD", bid: 1.2, ask: 1.2002, time: 1 }));
+  fireEvent.click(buy());
   expect(orders).toEqual([]);
+  await settle(500);
+  expect(buy().textContent).toContain("1.2002");
 });
 
 test("the last price of an account that the server has lost is none, however often it is repeated", async () => {

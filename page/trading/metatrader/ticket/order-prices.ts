@@ -73,17 +73,34 @@ export function followOrderPrices(
       decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)),
     });
   });
-  let isReady = false;
-  const ready = setTimeout(() => {
-    isReady = true;
-    view.changed();
-  }, NO_TICKET_MS);
+  let ready: ReturnType<typeof setTimeout> | undefined;
+  /** Shows no price for a moment, then the newest. */
+  const begin = () => {
+    newest = null;
+    clearTimeout(ready);
+    ready = setTimeout(() => {
+      ready = undefined;
+      view.changed();
+    }, NO_TICKET_MS);
+  };
+  begin();
   /** When the symbol or at least its account was last heard of. */
   let heardAt: number | undefined;
+  /**
+   * A quiet symbol's price holds while its account speaks. After a silence only a new one counts, whoever is the first to
+   * speak again: an order that was pressed for by the old price must find none.
+   */
+  const endAfterSilence = (now: number) => {
+    if (!store.getState().quote || isCurrent(heardAt, now)) return;
+    store.setState({ quote: null, lately: [] });
+    begin();
+  };
   const take = (quote: BidAsk) => {
+    const now = steadyNow();
+    endAfterSilence(now);
     newest = quote;
-    heardAt = steadyNow();
-    if (isReady) view.changed();
+    heardAt = now;
+    if (ready === undefined) view.changed();
   };
   const ends = [
     addTickListener((tick) => {
@@ -95,12 +112,7 @@ export function followOrderPrices(
       const figures = currentFigures(news, connectionId);
       const { balance = null, freeMargin = null } = figures ?? {};
       const last = store.getState();
-      // A quiet symbol's price holds while its account speaks. After a silence only a new one counts, also when the
-      // account is the first to speak again.
-      if (last.quote && !isCurrent(heardAt, news.now)) {
-        newest = null;
-        store.setState({ quote: null, lately: [] });
-      }
+      endAfterSilence(news.now);
       if (figures) heardAt = Math.max(heardAt ?? 0, news.figuresToldAt.get(connectionId) ?? 0);
       if (last.balance !== balance || last.freeMargin !== freeMargin) store.setState({ balance, freeMargin });
     }),

@@ -1,0 +1,51 @@
+import { positiveOrNull } from "../../../state/numbers";
+import { useT } from "../../../texts";
+import { Cut, classes, formatPrice } from "../../../ui";
+import { plainDecimal } from "../../../ui/decimal";
+import { Warning } from "../../Warning";
+import { levelDistance, moneyAtLevel } from "../maths/sl-tp-maths";
+import type { OrderPricesStore } from "./order-prices";
+import { fillPrice, levelFault, midOf } from "./order-ticket";
+import styles from "./SlTpEditor.module.css";
+import type { TradeDirection } from "./trade-lines-store";
+import type { LevelInputState } from "./use-level-input";
+
+interface Props {
+  prices: OrderPricesStore;
+  symbol: string;
+  direction: TradeDirection;
+  point: number;
+  volume: number | null;
+  level: "sl" | "tp";
+  text: string;
+  input: LevelInputState;
+}
+
+/** Follows the price by itself, so that the inputs above it never render for a tick. */
+export function LevelDistanceLine({ level, text, input, prices, symbol, direction, point, volume }: Props) {
+  const t = useT();
+  const { quote, moveValue } = prices();
+  const mid = quote && midOf(quote);
+  const price = positiveOrNull(Number(text));
+  const fault = levelFault(level, price, direction, mid);
+  if (fault) return <Warning text={t(fault)} />;
+  const distance = levelDistance(mid, price, symbol, point);
+  const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
+  const isStop = level === "sl";
+  // Also a typed price may lie between two that the broker takes.
+  const isOther = input.mode !== "price" || Number(plainDecimal(input.value)) !== price;
+  return (
+    <div className={styles.distance}>
+      {isOther && price !== null && <b>{text}</b>}
+      <Cut>
+        {distance
+          ? t("trade.sltp.distance", { pips: Math.round(distance.pips), points: Math.round(distance.points) })
+          : "—"}
+      </Cut>
+      <span className={classes(styles.money, amount !== null && (isStop ? styles.loss : styles.gain))}>
+        {t(isStop ? "trade.sltp.risk" : "trade.sltp.gain")}{" "}
+        {amount === null ? "—" : `${isStop ? "−" : "+"}${formatPrice(amount, 0)}`}
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+import { useT } from "../../../texts";
+import { classes, NumberField, type Option, Select, TextField } from "../../../ui";
+import ticket from "../../Ticket.module.css";
+import type { SlTpInputMode } from "../maths/sl-tp-maths";
+import styles from "./SlTpEditor.module.css";
+import { UNUSABLE_FIELD } from "./unreadable-field";
+import type { LevelInputState } from "./use-level-input";
+
+interface Props {
+  /** Short, for the row. */
+  name: string;
+  title: string;
+  modeLabel: string;
+  modes: readonly Option<SlTpInputMode>[];
+  input: LevelInputState;
+  hasEntry: boolean;
+}
+
+/** One level: how it is given, and the figure. */
+export function LevelInput({ name, title, modeLabel, modes, input, hasEntry }: Props) {
+  const t = useT();
+  const { mode, value, change, isLost } = input;
+  const state = isLost && hasEntry ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
+  return (
+    <div className={classes(ticket.row, styles.level)}>
+      <span className={ticket.label} data-tooltip={title}>
+        {name}
+      </span>
+      <Select hideLabel label={modeLabel} value={mode} onChange={(next) => change({ mode: next })} options={modes} />
+      {mode === "rr" && (
+        <TextField
+          {...state}
+          hideLabel
+          label={title}
+          placeholder={t("trade.sltp.rrPlaceholder")}
+          value={value}
+          onChange={(next) => change({ value: next })}
+        />
+      )}
+      {mode !== "rr" && mode !== "none" && (
+        <NumberField
+          {...state}
+          hideLabel
+          label={title}
+          placeholder={t("trade.sltp.valuePlaceholder")}
+          value={value}
+          onChange={(_, next) => change({ value: next })}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import { Lightbulb } from "lucide-react";
+import { useT } from "../../../texts";
+import { Button, classes, formatPrice } from "../../../ui";
+import { suggestSl } from "../maths/stop-behind-swing";
+import type { SwingLevels } from "../maths/swing-levels-store";
+import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
+import type { OrderPricesStore } from "./order-prices";
+import { midOf } from "./order-ticket";
+import styles from "./SlTpEditor.module.css";
+import type { TradeDirection } from "./trade-lines-store";
+
+interface Props {
+  prices: OrderPricesStore;
+  symbol: string;
+  direction: TradeDirection;
+  grid: PriceGrid;
+  levels: SwingLevels;
+  /** There is a stop already: it is offered only where there is room. */
+  isSecond: boolean;
+  onPick: (text: string) => void;
+}
+
+/** Offers a stop behind the last swing. */
+export function SlSuggestionButton({ prices, symbol, direction, grid, levels, isSecond, onPick }: Props) {
+  const t = useT();
+  // Only the text is taken from the prices, so that this renders when the suggestion changes and not with every tick.
+  const text = prices(({ quote }) => {
+    const found = suggestSl(direction, levels, quote && midOf(quote), symbol);
+    return found ? `${found.art} ${formatPrice(toPriceStep(found.price, grid), grid.digits)}` : null;
+  });
+  if (!text) return null;
+  const [art, price = ""] = text.split(" ");
+  return (
+    <Button
+      size="small"
+      variant="ghost"
+      icon={<Lightbulb />}
+      className={classes(styles.suggestion, isSecond && styles.second)}
+      title={t("trade.sltp.suggestApply")}
+      onClick={() => onPick(price)}
+    >
+      {t(art === "support" ? "trade.sltp.suggestSupport" : "trade.sltp.suggestResistance", { price })}
+    </Button>
+  );
+}
