@@ -4,6 +4,7 @@ import { resumeCloseAll } from "../positions/close-all/close-all-desk";
 import { startJournalDealSync } from "../positions/journal/deal-sync";
 import { watchJournalPositionEvents } from "../positions/journal/watch-positions";
 import { keepSymbolsFresh } from "../state/accounts/symbols/symbol-lists";
+import { watchCurrencies } from "../state/accounts/watch-currencies";
 import { watchDisk } from "../state/storage/disk-watch";
 import { startWorkspaceSync } from "../state/sync/workspace-sync";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
@@ -21,6 +22,7 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
   },
   () => KiTerminalStore.getState().start(),
   keepSymbolsFresh,
+  watchCurrencies,
   watchDisk,
   watchPriceAlerts,
   () => {

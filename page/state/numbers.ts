@@ -11,12 +11,14 @@ export const isPositive = (value: unknown): value is number =>
 
 export const positiveOrNull = (value: unknown): number | null => (isPositive(value) ? value : null);
 
+export const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
+
 /** Digits are cut to a whole number from 0 to 8. */
 export const roundToDigits = (value: number, digits: number): number =>
   Number(value.toFixed(Math.min(8, Math.max(0, Math.trunc(digits)))));
 
-/** As many as a price needs to be written in full. */
-export const decimalsOf = (price: number): number => Math.min(8, plainNumber(price).split(".")[1]?.length ?? 0);
+/** As many as a price needs to be written in full; the dust of binary fractions (1.1300000000000001) is none of it. */
+export const decimalsOf = (price: number): number => plainNumber(roundToDigits(price, 8)).split(".")[1]?.length ?? 0;
 
 /** The step of prices with so many decimals. Read from text: 10 ** -5 is not exactly 0.00001. */
 export const powerOfTenth = (digits: number): number => Number(`1e-${digits}`);

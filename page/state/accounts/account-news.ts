@@ -99,6 +99,11 @@ export function changeMtPosition(connectionId: string, ticket: string, change: P
   tell({ positions: withChangedPosition(news().positions, connectionId, ticket, change, steadyNow()) });
 }
 
+/** Until the account lists its positions again, nobody knows them. */
+export function forgetMtPositions(connectionId: string): void {
+  tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) });
+}
+
 let followers = 0;
 let stop = () => {};
 

@@ -1,4 +1,5 @@
 import type { BridgeConnection } from "../../../src/page-api/types";
+import { textOrNull } from "../numbers";
 import { type BridgeData, idOfBridgeData } from "../server/bridge-routes";
 import type { CryptoConnectionInfo } from "../server/crypto-routes";
 import type { AvailabilityReason, Connection } from "../types";
@@ -90,17 +91,15 @@ const unavailable = (conn: Connection, reason: AvailabilityReason): Connection =
 const NOT_OFFERED = new Set(["not_found", "disabled", "stopped"]);
 
 export function localBridgeConnections(connections: readonly BridgeConnection[] | null | undefined): Connection[] {
-  return (connections ?? [])
-    .filter((entry) => entry.enabled !== false && !NOT_OFFERED.has(entry.state))
-    .map(({ id, platform, label, state }) => ({
-      id,
-      platform,
-      label: label || id,
-      broker: label || platform.toUpperCase(),
-      state,
-      enabled: true,
-      local: true,
-    }));
+  if (!Array.isArray(connections)) return [];
+  return connections.flatMap((entry: BridgeConnection | null): Connection[] => {
+    const id = textOrNull(entry?.id);
+    if (!entry || !id || entry.enabled === false || NOT_OFFERED.has(entry.state)) return [];
+    const platform = textOrNull(entry.platform) || "mt5";
+    const label = textOrNull(entry.label);
+    const broker = label || platform.toUpperCase();
+    return [{ id, platform, label: label || id, broker, state: entry.state, enabled: true, local: true }];
+  });
 }
 
 export function bridgeDataConnections(body: BridgeData | null | undefined): ConnectionListOutcome {

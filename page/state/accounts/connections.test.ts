@@ -129,6 +129,22 @@ test("an account of the server stays listed with the reason when the request is 
   expect(await loadConnections()).toMatchObject([{ id: "far", state: "unavailable", verfuegbarkeitGrund: "auth" }]);
 });
 
+test("an account whose name is no text is listed without it, and takes no other with it", async () => {
+  const far = { connectionId: 7, platform: -1, broker: {}, accountLabel: "Far", currency: [], status: "connected" };
+  const server = serverOf({
+    "/api/bridge/data": () => ({ connections: [far, null, "odd"] }),
+    "/api/crypto/connections": () => ({ ok: true, connections: [] }),
+  });
+  const connections = [{ ...bridgeAccount, id: "odd", platform: null, label: 5 }, null, bridgeAccount] as never[];
+  installHost({ api: server, bridge: { getStatus: async () => ({ connections }) } });
+  const { loadConnections } = await import("./connections");
+  expect(await loadConnections()).toMatchObject([
+    { id: "7", platform: "mt5", label: "Far", broker: "Far" },
+    { id: "odd", platform: "mt5", label: "odd", broker: "MT5" },
+    { id: "here", label: "Here" },
+  ]);
+});
+
 test("an account of this computer doesn't wait for a server that is silent", async () => {
   vi.useFakeTimers();
   const server = serverOf({

@@ -40,6 +40,16 @@ test("all views share one subscription at the host, and a broken one stops nobod
   expect(ticks.listeners).toBe(1);
 });
 
+test("a push that names no account reaches nobody", async () => {
+  const figures = pushChannel<never>();
+  installHost({ bridge: { onAccount: figures.on } });
+  const { addAccountListener } = await import("./bridge-pushes");
+  const heard = vi.fn();
+  addAccountListener(heard);
+  for (const event of [{ connection_id: true }, {}, null, { connection_id: "a" }]) figures.send(event as never);
+  expect(heard.mock.calls).toEqual([[{ connection_id: "a" }]]);
+});
+
 test("a bridge that starts again is told what every view needs", async () => {
   const state = pushChannel<BridgeLifecycleState>();
   const subscribeTicks = vi.fn(async (_: TickSubscription) => ({ ok: false as const, error: "bridge not running" }));

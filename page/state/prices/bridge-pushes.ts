@@ -8,8 +8,15 @@ import { normalizeTicks } from "./ticks-normalize";
 const bridge = () => window.terminal?.bridge;
 
 const ticks = new SharedPush<Tick>((listener) => bridge()?.onTick?.(listener));
-const positions = new SharedPush<BridgePositionsEvent>((listener) => bridge()?.onPositions?.(listener));
-const accounts = new SharedPush<BridgeAccountEvent>((listener) => bridge()?.onAccount?.(listener));
+const positions = new SharedPush<BridgePositionsEvent>((listener) => bridge()?.onPositions?.(ofAnAccount(listener)));
+const accounts = new SharedPush<BridgeAccountEvent>((listener) => bridge()?.onAccount?.(ofAnAccount(listener)));
+
+/** What names no account would stand in the lists as one. */
+const ofAnAccount =
+  <T extends { connection_id: string }>(listener: Listener<T>): Listener<T> =>
+  (event) => {
+    if (typeof event?.connection_id === "string" && event.connection_id !== "") listener(event);
+  };
 
 /**
  * Hands on every tick of every connection, from the local bridge and from the server's relay, unchanged: the listener

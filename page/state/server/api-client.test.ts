@@ -27,6 +27,10 @@ test.each([
     { status: 500, ok: false, text: "down", data: null },
     { status: 500, message: "down" },
   ],
+  [
+    { status: 200, ok: true, data: null, text: "\n<!doctype html><h1>Wartung</h1>" },
+    { status: 0, message: "web page in place of data" },
+  ],
 ])("a failed answer %j is thrown as a record", async (answer, error) => {
   fetch.mockResolvedValue(answer);
   await expect(apiClient.get("/api/alerts")).rejects.toEqual(error);

@@ -39,6 +39,7 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) throw errorOf(answer);
+  if (isWebPage(answer)) throw { status: 0, message: "web page in place of data" } satisfies ApiError;
   return (answer.data ?? null) as T;
 }
 
@@ -100,6 +101,9 @@ function originOfHost(): string {
   const origin: unknown = globalThis.window?.terminal?.app?.appUrl;
   return typeof origin === "string" && origin !== "" ? origin : DEFAULT_SERVER_ORIGIN;
 }
+
+/** From a hotel's sign-in or a server under repair: it says neither that there is nothing nor that something was done. */
+const isWebPage = ({ data, text }: ApiFetchResult): boolean => data == null && /^\s*</.test(text ?? "");
 
 const aborted = (): ApiError => ({ status: 0, message: "aborted" });
 

@@ -1,4 +1,5 @@
 import { KEY_REQUEST_MARKER } from "../../../src/page-api/hosts";
+import { isRecord } from "../../../src/page-api/is-record";
 import { apiClient, soonOrFailed } from "./api-client";
 
 export interface AccountFigures {
@@ -30,7 +31,7 @@ export interface BridgeDataConnection {
   kursfrischeServer?: unknown;
 }
 
-/** The body of GET /api/bridge/data, passed on as it arrives. */
+/** The body of GET /api/bridge/data. The texts of its accounts are texts, all else is passed on as it arrives. */
 export interface BridgeData {
   connected?: boolean;
   state?: string;
@@ -39,13 +40,29 @@ export interface BridgeData {
 
 /** The accounts of an answer; none where it holds something else. */
 export const connectionsOf = ({ connections }: BridgeData): BridgeDataConnection[] =>
-  Array.isArray(connections) ? connections.filter(Boolean) : [];
+  Array.isArray(connections) ? connections.filter(isRecord) : [];
 
 /** The id of an account in the server's bridge data. */
 export const idOfBridgeData = (entry: BridgeDataConnection): string | undefined => entry.connectionId || entry.id;
 
+const IDS = ["connectionId", "id"] as const;
+const NAMES = ["platform", "broker", "accountLabel", "currency"] as const;
+
+/** They stand in every corner of the page: an odd one must not take down what only wants to show it. */
+function withReadableNames(data: BridgeData): BridgeData {
+  if (!Array.isArray(data?.connections)) return data;
+  const connections = data.connections.map((entry) => {
+    if (!isRecord(entry)) return entry;
+    const readable: BridgeDataConnection = { ...entry };
+    for (const name of IDS) if (typeof entry[name] === "number") readable[name] = String(entry[name]);
+    for (const name of [...IDS, ...NAMES]) if (typeof readable[name] !== "string") delete readable[name];
+    return readable;
+  });
+  return { ...data, connections };
+}
+
 export const bridgeApi = {
-  data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data")),
+  data: () => soonOrFailed(apiClient.get<BridgeData>("/api/bridge/data").then(withReadableNames)),
   status: () => apiClient.get("/api/bridge/status"),
   /** The host refuses this route to the page: the key must never reach it. */
   issueKey: (label?: string) =>

@@ -14,6 +14,14 @@ test("an account without a bridge here lists the symbols that the server has pri
   expect(await loadSymbols("other")).toEqual({ symbols: [], truncated: false, error: "no_symbols" });
 });
 
+test("a symbol without a name costs no other its place", async () => {
+  const listed = [null, { digits: 2 }, { name: "XAUUSD", description: 5, path: null, digits: 2 }];
+  installHost({ bridge: { symbols: async () => ({ ok: true as const, result: { symbols: listed } }) } });
+  const { symbols, error } = await loadSymbols("odd");
+  expect([symbols, error]).toMatchObject([[{ name: "XAUUSD", description: "XAUUSD", path: "", digits: 2 }], null]);
+  expect(symbols).toHaveLength(1);
+});
+
 test("two callers share one exchange load; after a cancel or time-out the late answer changes nothing", async () => {
   const answers = [later<unknown>(), later<unknown>(), later<unknown>()];
   let call = 0;

@@ -1,3 +1,5 @@
+import { recordsOf } from "../../../../src/page-api/is-record";
+import { textOrNull } from "../../numbers";
 import { normalizeTicks } from "../../prices/ticks-normalize";
 import { soonOrFailed } from "../../server/api-client";
 import { bridgeApi, idOfBridgeData } from "../../server/bridge-routes";
@@ -41,11 +43,9 @@ export const placeholderSymbol = (name: string): BrokerSymbol => ({
 async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
   try {
     const answer = await window.terminal?.bridge?.symbols({ connection_id: connectionId });
-    const { symbols, truncated } = (answer?.ok === true ? answer.result : {}) as {
-      symbols?: BrokerSymbol[];
-      truncated?: unknown;
-    };
-    if (symbols && symbols.length > 0) return { symbols, truncated: Boolean(truncated), error: null };
+    const { symbols: listed, truncated } = (answer?.ok === true ? answer.result : {}) as Record<string, unknown>;
+    const symbols = recordsOf(listed).flatMap(withReadableTexts);
+    if (symbols.length > 0) return { symbols, truncated: Boolean(truncated), error: null };
   } catch {
     // The server may know the account.
   }
@@ -58,6 +58,20 @@ async function readMtSymbols(connectionId: string): Promise<SymbolListResult> {
     // Nobody knows it.
   }
   return { symbols: [], truncated: false, error: "no_symbols" };
+}
+
+/** Every chart and every search goes through these texts. */
+function withReadableTexts(symbol: Record<string, unknown>): BrokerSymbol[] {
+  const { name, description, path, base, profit } = symbol;
+  if (!isName(name)) return [];
+  const texts = {
+    name,
+    description: textOrNull(description) ?? name,
+    path: textOrNull(path) ?? "",
+    base: textOrNull(base) ?? "",
+    profit: textOrNull(profit) ?? "",
+  };
+  return [{ ...(symbol as unknown as BrokerSymbol), ...texts }];
 }
 
 async function readCryptoSymbols(connectionId: string, cancelled: AbortSignal): Promise<SymbolListResult> {

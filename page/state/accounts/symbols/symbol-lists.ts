@@ -4,6 +4,7 @@ import { connectedById, lostConnections } from "../broker-context/broker-context
 import { BrokerStore } from "../broker-store";
 import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
 import { readSymbols, type SymbolListResult } from "./read-symbols";
+import { holdSymbolLoad } from "./symbol-list-status";
 
 /** Until then, an account without a list is one whose list is on its way. */
 export const SYMBOL_LIST_MAX_ATTEMPTS = 5;
@@ -40,6 +41,12 @@ export function keepSymbolsFresh(): () => void {
       if (isCompleteList(list) && !isCryptoConnectionId(id)) void read(id);
   }, REFRESH_MS);
   return () => clearInterval(timer);
+}
+
+/** The old list holds no more: until the new one is there, nobody trades by it. */
+export function readSymbolsAnew(connectionId: string): void {
+  forget(connectionId);
+  void loadSymbols(connectionId).then(holdSymbolLoad(connectionId));
 }
 
 export const isCompleteList = ({ error, truncated }: SymbolListResult): boolean => error === null && !truncated;

@@ -1,0 +1,12 @@
+import { expect, test } from "vitest";
+import { decimalsOf } from "./numbers";
+
+test.each([
+  [1.13, 2],
+  // As a sum of prices may come over the line: written in full, it would give every stop eight decimals.
+  [1.1300000000000001, 2],
+  [0.00000012, 8],
+  [113_000, 0],
+])("%d is a price with %i decimals", (price, decimals) => {
+  expect(decimalsOf(price)).toBe(decimals);
+});
