@@ -8,7 +8,13 @@ interface Props {
   fallback?: (again: () => void) => ReactNode;
 }
 
-/** Under a part of the page that can fail alone: it gives way to a small error state, and the rest goes on. */
+/** What was odd in an answer is mostly gone with the next one. */
+const AGAIN_AFTER_MS = 300_000;
+
+/**
+ * Under a part of the page that can fail alone: it gives way to a small error state, and the rest goes on. Nobody may be
+ * there to press "again", so it is put up anew from time to time.
+ */
 export class SafetyNet extends Component<Props, { failed: boolean }> {
   override state = { failed: false };
 
@@ -16,7 +22,21 @@ export class SafetyNet extends Component<Props, { failed: boolean }> {
     return { failed: true };
   }
 
-  private readonly _again = () => this.setState({ failed: false });
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+
+  override componentDidCatch() {
+    clearTimeout(this._timer);
+    this._timer = setTimeout(this._again, AGAIN_AFTER_MS);
+  }
+
+  override componentWillUnmount() {
+    clearTimeout(this._timer);
+  }
+
+  private readonly _again = () => {
+    clearTimeout(this._timer);
+    this.setState({ failed: false });
+  };
 
   override render() {
     const { children, fallback = filled } = this.props;

@@ -63,7 +63,9 @@ const Terminal = memo(function Terminal() {
           <Workspace />
         </PositionSectionsContext>
       </main>
-      <StatusBar />
+      <SafetyNet fallback={failedLine}>
+        <StatusBar />
+      </SafetyNet>
       {DIALOGS.map((row) => (
         <ShellDialog key={row.id} {...row} />
       ))}
@@ -90,7 +92,9 @@ function SignedOut() {
       <main className={styles.workspace}>
         <LoginScreen />
       </main>
-      <StatusBar />
+      <SafetyNet fallback={failedLine}>
+        <StatusBar />
+      </SafetyNet>
     </>
   );
 }

@@ -15,49 +15,24 @@ const everyChart = () => import("./every-chart");
  * is loaded when one first shows it, and what fails costs only itself.
  */
 export const CHART_OVERLAYS: ChartOverlays = {
-  headerSource: [
-    {
-      id: "positionsFilter",
-      load: async () => (await everyChart()).ChartPositionsFilterButton,
-    },
-  ],
-  headerMargin: [
-    {
-      id: "futureSpace",
-      load: async () => (await everyChart()).FutureSpaceControl,
-    },
-  ],
+  headerSource: [{ id: "positionsFilter", load: async () => (await everyChart()).ChartPositionsFilterButton }],
+  headerMargin: [{ id: "futureSpace", load: async () => (await everyChart()).FutureSpaceControl }],
   headerEnd: [{ id: "countdown", load: async () => (await everyChart()).CandleCountdown }],
   headerSwitches: [
     { id: "indicatorPicker", load: async () => (await everyChart()).PickerButton },
-    {
-      id: "footprint",
-      load: async () => (await everyChart()).FootprintSwitch,
-    },
+    { id: "footprint", load: async () => (await everyChart()).FootprintSwitch },
     { id: "volumeProfile", load: async () => (await everyChart()).ProfileSwitch },
     { id: "zones", load: async () => (await everyChart()).ZonesSwitch },
     { id: "liqBubbles", load: async () => (await everyChart()).LiqBubblesSwitch },
-    {
-      id: "largePositions",
-      load: async () => (await everyChart()).LargePositionsSwitch,
-    },
-    {
-      id: "bitcoinCycle",
-      load: async () => (await everyChart()).BitcoinCycleSwitch,
-    },
-    {
-      id: "pressureCandles",
-      load: async () => (await everyChart()).PressureCandlesSwitch,
-    },
+    { id: "largePositions", load: async () => (await everyChart()).LargePositionsSwitch },
+    { id: "bitcoinCycle", load: async () => (await everyChart()).BitcoinCycleSwitch },
+    { id: "pressureCandles", load: async () => (await everyChart()).PressureCandlesSwitch },
   ],
   surface: [
     { id: "watermark", load: async () => (await everyChart()).ChartWatermark },
     { id: "contextMenu", load: async () => (await everyChart()).ChartContextMenu },
     { id: "crosshair", load: async () => (await everyChart()).CrosshairSync },
-    {
-      id: "rightMargin",
-      load: async () => (await everyChart()).RightMarginHandle,
-    },
+    { id: "rightMargin", load: async () => (await everyChart()).RightMarginHandle },
     {
       id: "volumeProfile",
       useShown: (panelId) => useProfileOverlaySettings(panelId).enabled,
@@ -110,15 +85,9 @@ export const CHART_OVERLAYS: ChartOverlays = {
     { id: "formations", load: async () => (await everyChart()).Formations },
     { id: "whales", load: async () => (await everyChart()).WhaleTradeMarkers },
     { id: "priceLines", load: async () => (await everyChart()).ChartPriceLines },
-    {
-      id: "exchangePositions",
-      load: async () => (await everyChart()).ExchangePositionLines,
-    },
+    { id: "exchangePositions", load: async () => (await everyChart()).ExchangePositionLines },
     { id: "spotOrders", load: async () => (await everyChart()).SpotOrderLines },
-    {
-      id: "entryMarkers",
-      load: async () => (await everyChart()).EntryMarkers,
-    },
+    { id: "entryMarkers", load: async () => (await everyChart()).EntryMarkers },
     { id: "drawings", load: async () => (await everyChart()).DrawingLayer },
     { id: "chartTrading", load: async () => (await everyChart()).ChartTrading },
   ],

@@ -1,4 +1,5 @@
 import { apiClient } from "../state/server/api-client";
+import { steadyNow } from "../state/steady-clock";
 import { redactedStart, redactForReport } from "./redact-for-report";
 
 const MAX_TRACE = 2000;
@@ -14,10 +15,17 @@ export function learnAppVersion(): void {
   );
 }
 
+/** A part that fails is tried again and again: once a day tells the maker enough. */
+const TELL_AGAIN_MS = 86_400_000;
+const told = new Map<string, number>();
+
 /** Tells the maker of an error while rendering, whichever net caught it. */
 export function reportRenderError(error: unknown, componentStack: string | undefined): void {
   console.error(error);
   const { message, stack } = asError(error);
+  const now = steadyNow();
+  if (now - (told.get(message) ?? Number.NEGATIVE_INFINITY) < TELL_AGAIN_MS) return;
+  told.set(message, now);
   const report = {
     error: redactForReport(message),
     stack: stack && redactedStart(stack, MAX_TRACE),

@@ -1,23 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
 import { type Lookup, useT } from "../../texts";
-import { Button, Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
+import { Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
-import {
-  type DerivedBridgeState,
-  errorMessageOf,
-  isLinked,
-  isRunning,
-  type ScannedTerminal,
-  type ScanResult,
-  scanResultFrom,
-  type TerminalPlatform,
-  terminalKey,
-} from "./bridge-rules";
+import { type DerivedBridgeState, isRunning } from "./bridge-rules";
 import styles from "./connect.module.css";
 import { Mt4EaHelp } from "./Mt4EaHelp";
-import { ScannedTerminalRow } from "./ScannedTerminalRow";
+import { TerminalScan } from "./TerminalScan";
 import { resultOf, useBridge, useBridgeStart } from "./use-bridge";
+import { useTasks } from "./use-tasks";
 
 const HEAD: Record<DerivedBridgeState, readonly [text: string, tone: Tone]> = {
   running_online: ["bridgeRunningOnline", "success"],
@@ -28,11 +19,6 @@ const HEAD: Record<DerivedBridgeState, readonly [text: string, tone: Tone]> = {
   unknown: ["bridgeUnknown", "neutral"],
 };
 
-const PLATFORMS: readonly (readonly [TerminalPlatform, string])[] = [
-  ["mt5", "MetaTrader 5"],
-  ["mt4", "MetaTrader 4"],
-];
-
 /** Links the MetaTrader terminals of this computer. */
 export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: DerivedBridgeState) => void }) {
   const t = useT();
@@ -42,30 +28,11 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   report.current = onStatusChange;
   useEffect(() => report.current?.(state), [state]);
 
-  const [error, setError] = useState<string | null>(null);
-  const { busy, run } = useBusy(setError);
-  const [scan, setScan] = useState<ScanResult | null>(null);
-  const [linked, setLinked] = useState<ReadonlySet<string>>(new Set());
+  const tasks = useTasks();
+  const { busy, error, run } = tasks;
   const connections = snapshot?.connections ?? [];
-  const running = isRunning(state);
   const bridge = window.terminal?.bridge;
 
-  const scanTerminals = () =>
-    run("scan", async () => {
-      try {
-        setScan(scanResultFrom(await resultOf(bridge?.scan(), "scan")));
-      } catch (failure) {
-        setScan(null);
-        throw failure;
-      }
-    });
-  const connect = (platform: TerminalPlatform, terminal: ScannedTerminal, label: string) => {
-    const id = terminalKey(platform, terminal);
-    return run(id, async () => {
-      await resultOf(bridge?.connect({ platform, terminal_path: terminal.exe_path, label }), "connect");
-      setLinked((known) => new Set(known).add(id));
-    });
-  };
   const disconnect = (id: string) =>
     run(`disconnect ${id}`, () => resultOf(bridge?.disconnect({ connection_id: id }), "disconnect"));
   const remove = (id: string) =>
@@ -75,7 +42,6 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     });
 
   const [head, tone] = HEAD[state];
-  const scanning = busy.has("scan");
   return (
     <div className={styles.view}>
       <div className={styles.head}>
@@ -100,40 +66,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
         <Mt4EaHelp connections={connections} />
       </Section>
 
-      <Section
-        title={t("connectDialog.bridgeScanFound")}
-        actions={
-          <Button
-            size="small"
-            disabled={scanning}
-            onClick={() => void (running ? scanTerminals() : run("start", start))}
-          >
-            {t(scanning ? "connectDialog.bridgeScanning" : "connectDialog.bridgeRescan")}
-          </Button>
-        }
-      >
-        {!running && <Notice tone="warning">{t("connectDialog.bridgeNotRunningHint")}</Notice>}
-        {running && <ScanHint scan={scan} />}
-        {running &&
-          PLATFORMS.map(([platform, name]) =>
-            scan?.[platform].length ? (
-              <div key={platform}>
-                <h4 className={styles.caption}>{name}</h4>
-                <ul className={styles.rows}>
-                  {scan[platform].map((terminal) => (
-                    <ScannedTerminalRow
-                      key={terminal.exe_path}
-                      terminal={terminal}
-                      linked={linked.has(terminalKey(platform, terminal)) || isLinked(platform, terminal, connections)}
-                      connecting={busy.has(terminalKey(platform, terminal))}
-                      onConnect={(label) => void connect(platform, terminal, label)}
-                    />
-                  ))}
-                </ul>
-              </div>
-            ) : null,
-          )}
-      </Section>
+      <TerminalScan isRunning={isRunning(state)} connections={connections} tasks={tasks} onStart={start} />
       <p className={styles.note}>
         <Marked text={`ℹ ${t("connectDialog.bridgeManageHint")}`} />
       </p>
@@ -143,27 +76,6 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
 
 /** The button that failed may stand far below. */
 const reveal = (message: HTMLElement | null) => message?.scrollIntoView({ block: "nearest" });
-
-/** What runs just now, by name: each thing once at a time. A failure's words stay until the next thing begins. */
-function useBusy(setError: (error: string | null) => void) {
-  const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
-  const running = useRef(new Set<string>());
-  const change = () => setBusy(new Set(running.current));
-  const run = async (name: string, work: () => Promise<unknown>) => {
-    if (running.current.has(name)) return;
-    running.current.add(name);
-    change();
-    setError(null);
-    try {
-      await work();
-    } catch (failure) {
-      setError(errorMessageOf(failure));
-    }
-    running.current.delete(name);
-    change();
-  };
-  return { busy, run };
-}
 
 interface RowsProps {
   connections: readonly BridgeConnection[];
@@ -190,13 +102,6 @@ function ConnectionRows({ connections, busy, onDisconnect, onRemove }: RowsProps
       ))}
     </ul>
   );
-}
-
-function ScanHint({ scan }: { scan: ScanResult | null }) {
-  const t = useT();
-  if (!scan) return <p className={styles.note}>{t("connectDialog.bridgeScanIntro")}</p>;
-  if (scan.mt5.length + scan.mt4.length > 0) return null;
-  return <p className={styles.note}>{t("connectDialog.bridgeScanEmpty")}</p>;
 }
 
 function UpdateLine({ update }: { update: BridgeUpdateStatus | null }) {

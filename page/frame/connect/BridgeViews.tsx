@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { subscribeBridgeData } from "../../state/accounts/bridge-data";
-import { type BridgeData, idOfBridgeData } from "../../state/server/bridge-routes";
+import { type BridgeData, connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
 import { Badge, Button, Marked, Notice, Section } from "../../ui";
 import { BridgePanel } from "./BridgePanel";
@@ -37,7 +37,7 @@ function FoundAccounts() {
   const t = useT();
   const [data, setData] = useState<BridgeData | null>(null);
   useEffect(() => subscribeBridgeData((snapshot) => snapshot.data && setData(snapshot.data)), []);
-  const accounts = data?.connections ?? [];
+  const accounts = data ? connectionsOf(data) : [];
   return (
     <Section title={<Marked text={`🔍 ${t("connectDialog.foundHeading")}`} />}>
       <p className={styles.note}>{t(accounts.length > 0 ? "connectDialog.foundHint" : "connectDialog.foundEmpty")}</p>

@@ -90,8 +90,8 @@ function useCloudState(open: boolean) {
   useEffect(() => {
     if (!open) return;
     let current = true;
-    void loadCloudState().then((next) => {
-      if (current) setCloud((former) => next ?? { ...former, loaded: true });
+    void loadCloudState().then((news) => {
+      if (current) setCloud((former) => ({ ...former, ...news }));
     });
     return () => {
       current = false;

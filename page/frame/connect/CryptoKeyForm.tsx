@@ -85,17 +85,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
   if (justConnected || cloud.connectedExchanges.has(target.id)) {
     return (
       <div className={styles.view}>
-        <Notice tone="success">
-          <strong>
-            <Marked text={`✓ ${t("connectDialog.cryptoConnectedTitle", { name: target.name })}`} />
-          </strong>
-          <p>{t(target.id === DEMO ? "connectDialog.demoConnectedBody" : "connectDialog.cryptoConnectedBody")}</p>
-          {nurLesen && (
-            <p>
-              <Marked text={`ℹ ${t("connectDialog.utaNurLesen")}`} />
-            </p>
-          )}
-        </Notice>
+        <Connected target={target} isReadOnly={nurLesen} />
         {errorBox}
         <Footer>
           {back}
@@ -138,6 +128,23 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
         </Button>
       </Footer>
     </form>
+  );
+}
+
+function Connected({ target, isReadOnly }: { target: ExchangeTarget; isReadOnly: boolean }) {
+  const t = useT();
+  return (
+    <Notice tone="success">
+      <strong>
+        <Marked text={`✓ ${t("connectDialog.cryptoConnectedTitle", { name: target.name })}`} />
+      </strong>
+      <p>{t(target.id === DEMO ? "connectDialog.demoConnectedBody" : "connectDialog.cryptoConnectedBody")}</p>
+      {isReadOnly && (
+        <p>
+          <Marked text={`ℹ ${t("connectDialog.utaNurLesen")}`} />
+        </p>
+      )}
+    </Notice>
   );
 }
 

@@ -6,10 +6,11 @@ import {
   type BridgeData,
   type BridgeDataConnection,
   bridgeApi,
+  connectionsOf,
   idOfBridgeData,
 } from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
-import { Button, Dot, EmptyState, formatMoney, formatProfit, Marked, Notice, Spinner } from "../../ui";
+import { Button, Dot, EmptyState, ErrorState, formatMoney, formatProfit, Marked, Notice, Spinner } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, initialsOf } from "./exchanges";
 import { ExchangeRows, Footer, Tile } from "./parts";
@@ -38,7 +39,7 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
           </p>
         </div>
       </div>
-      {loading ? (
+      {loading || !cloud.loaded ? (
         <p className={styles.head}>
           <Spinner /> {t("connectDialog.manageLoading")}
         </p>
@@ -49,7 +50,7 @@ export function ManageConnectionsView({ cloud, onCloudChanged, onBack, onClose }
             : t("connectDialog.manageError", { reason: error })}
         </Notice>
       ) : (
-        <Connections bridge={data?.connections ?? []} cloud={cloud} onCloudChanged={onCloudChanged} />
+        <Connections bridge={data ? connectionsOf(data) : []} cloud={cloud} onCloudChanged={onCloudChanged} />
       )}
       <Footer>
         <Button onClick={onBack}>
@@ -94,11 +95,21 @@ interface ConnectionsProps {
 function Connections({ bridge, cloud, onCloudChanged }: ConnectionsProps) {
   const t = useT();
   const count = bridge.length + cloud.connections.length;
+  const unread = cloud.error !== null && (
+    <ErrorState
+      inline
+      title={t("connectDialog.manageError", { reason: cloud.error })}
+      onRetry={onCloudChanged}
+      retryLabel={t("common.tryAgain")}
+    />
+  );
+  if (count === 0 && unread) return unread;
   if (count === 0)
     return <EmptyState title={t("connectDialog.manageEmpty")} hint={t("connectDialog.manageEmptyHint")} />;
   const both = bridge.length > 0 && cloud.connections.length > 0;
   return (
     <>
+      {unread}
       <h3>{t("connectDialog.manageActiveHeading", { count })}</h3>
       {both && <h4 className={styles.caption}>{t("connectDialog.manageGroupCrypto", "Börsen (API)")}</h4>}
       {cloud.connections.length > 0 && (

@@ -1,3 +1,4 @@
+import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
 import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
 
@@ -59,6 +60,8 @@ export const PLANNED_PROVIDERS: readonly PlannedProvider[] = [
 export interface CloudState {
   /** True once a load has finished, also a failed one. */
   loaded: boolean;
+  /** Why the last load failed: the lists are those of the one before. */
+  error: string | null;
   implemented: ReadonlySet<string>;
   requiresPassphrase: ReadonlySet<string>;
   connections: readonly CryptoConnectionInfo[];
@@ -68,6 +71,7 @@ export interface CloudState {
 
 export const INITIAL_CLOUD_STATE: CloudState = {
   loaded: false,
+  error: null,
   implemented: new Set(),
   requiresPassphrase: new Set(),
   connections: [],
@@ -75,24 +79,32 @@ export const INITIAL_CLOUD_STATE: CloudState = {
   allExchanges: [],
 };
 
-/** Null when either list can't be read. */
-export async function loadCloudState(): Promise<CloudState | null> {
+/** The news; the lists are not among them when either can't be read. */
+export async function loadCloudState(): Promise<Partial<CloudState>> {
   try {
     const [known, linked] = await Promise.all([cryptoConnectionsApi.exchanges(), cryptoConnectionsApi.connections()]);
     const idsOf = (test: (exchange: (typeof known.exchanges)[number]) => boolean) =>
       new Set(known.exchanges.filter(test).map((exchange) => exchange.type));
-    const connections = linked.connections ?? [];
+    const connections = (linked.connections ?? []).map(readable);
     return {
       loaded: true,
+      error: null,
       implemented: idsOf((exchange) => exchange.implemented),
       requiresPassphrase: idsOf((exchange) => exchange.requiresPassphrase),
       connections,
       connectedExchanges: new Set(connections.map((connection) => connection.exchange)),
-      allExchanges: known.all ?? [],
+      allExchanges: (known.all ?? []).filter((id) => typeof id === "string"),
     };
-  } catch {
-    return null;
+  } catch (failure) {
+    return { loaded: true, error: failureWords(failure as ApiError) };
   }
+}
+
+/** An exchange without an id could neither be named nor unlinked, and without it the list would look whole. */
+function readable(connection: CryptoConnectionInfo): CryptoConnectionInfo {
+  const { exchange, exchangeName, label } = connection;
+  if (typeof exchange !== "string") throw new Error("exchange");
+  return { ...connection, exchangeName: textOrNull(exchangeName) ?? "", label: textOrNull(label) };
 }
 
 const MAX_OTHERS = 40;

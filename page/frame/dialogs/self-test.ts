@@ -1,7 +1,10 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import type { LocalSelfTestReport } from "../../../src/page-api/types";
+import { textOrNull } from "../../state/numbers";
 import type { Lookup } from "../../texts";
 
-export type CheckStatus = "ok" | "warn" | "fail" | "uebersprungen";
+const STATUSES = ["ok", "warn", "fail", "uebersprungen"] as const;
+export type CheckStatus = (typeof STATUSES)[number];
 
 export interface ServerSelfTestReport {
   gesamt: string;
@@ -23,7 +26,13 @@ export interface Check {
 
 export const checkFromServer = ({ gesamt, pruefungen }: ServerSelfTestReport): Check => ({
   gesamt,
-  rows: pruefungen.map(({ hinweis, ...row }) => ({ ...row, hint: hinweis ?? "" })),
+  rows: pruefungen.filter(isRecord).map(({ id, name, status, detail, hinweis }, index) => ({
+    id: textOrNull(id) ?? String(index),
+    name: textOrNull(name) ?? "?",
+    status: STATUSES.find((known) => known === status) ?? "uebersprungen",
+    detail: textOrNull(detail) ?? "",
+    hint: textOrNull(hinweis) ?? "",
+  })),
 });
 
 export const checkFromHost = ({ gesamt, pruefungen }: LocalSelfTestReport, t: Lookup): Check => ({
