@@ -39,10 +39,10 @@ export const hasOandaStream = (symbol: string) => entryIn(OANDA_STREAM_INSTRUMEN
 export const bitgetSymbolOf = (symbol: string) => entryIn(BITGET_REST_SYMBOLS, symbol);
 export const binanceTradeSymbolOf = (symbol: string) => entryIn(BINANCE_TRADE_SYMBOLS, symbol);
 export const binanceDepthSymbolOf = (symbol: string) => entryIn(BINANCE_DEPTH_SYMBOLS, symbol);
-/** The names under which the server may have recorded a market. */
+/** The names under which the server may have recorded a market: mostly its exchange's. */
 export function historySymbolCandidates(symbol: string): string[] {
   const id = binanceDepthSymbolOf(symbol)?.toUpperCase();
-  return id && id !== symbol ? [symbol, id] : [symbol];
+  return id && id !== symbol ? [id, symbol] : [symbol];
 }
 
 export const okxInstId = (symbol: string, market: CryptoMarket) =>

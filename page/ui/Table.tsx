@@ -1,39 +1,21 @@
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useId,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { type CSSProperties, type ReactNode, useCallback, useId, useMemo, useRef, useState } from "react";
 import { classes } from "./classes";
 import { ContextMenu, type MenuEntries } from "./Menu";
 import styles from "./Table.module.css";
 import { HeadCell, Row } from "./TableParts";
 import { type Column, nextSort, type Sort, sortRows, template } from "./table-columns";
+import { type CursorProps, useRowCursor } from "./use-row-cursor";
 import { useShownRows } from "./use-shown-rows";
 
-export interface TableProps<R> {
+export interface TableProps<R> extends CursorProps<R> {
   label: string;
   /** Keep the same list between renders: rows render again when it changes. */
   columns: readonly Column<R>[];
   rows: readonly R[];
-  rowKey: (row: R) => string;
   /** Shown in place of the rows when there are none. */
   empty?: ReactNode;
   defaultSort?: Sort;
   onSortChange?: (sort: Sort | null) => void;
-  /** The cursor goes where it does. */
-  selected?: string | null;
-  /** The keys have moved the cursor to a row. */
-  onMove?: (row: R) => void;
-  /** A click or Space. */
-  onSelect?: (row: R) => void;
-  /** A double click or Enter. */
-  onActivate?: (row: R) => void;
   rowMenu?: (row: R) => MenuEntries;
   rowClass?: (row: R) => string | undefined;
   /** A further line under a row, as high as it needs. Rows render again when the function changes. */
@@ -50,14 +32,14 @@ export function Table<R>(props: TableProps<R>) {
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
   const [sort, setSort] = useState<Sort | null>(props.defaultSort ?? null);
-  const [cursor, setCursor] = useState<string | null>(null);
-  useEffect(() => {
-    if (selected) setCursor(selected);
-  }, [selected]);
   const [widths, setWidths] = useState<Record<string, number>>({});
   const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
 
   const { first, count, before, after, rowHeight, head, measure, scrollTo } = useShownRows(sorted, rowKey, scroller);
+  const { cursor, at, setCursor, onKeyDown } = useRowCursor(sorted, props, {
+    scrollTo,
+    rowsInView: () => Math.floor((scroller.current?.clientHeight ?? 0) / rowHeight),
+  });
 
   // Rows keep their handlers, so that a change of one row renders that row alone.
   const handlers = useRef({ onSelect, onActivate });
@@ -67,36 +49,6 @@ export function Table<R>(props: TableProps<R>) {
     handlers.current.onSelect?.(row);
   }, []);
   const activate = useCallback((row: R) => handlers.current.onActivate?.(row), []);
-
-  const at = cursor === null ? -1 : sorted.findIndex((row) => rowKey(row) === cursor);
-  const moveTo = (index: number) => {
-    const next = Math.min(Math.max(index, 0), sorted.length - 1);
-    const row = sorted[next];
-    if (!row) return;
-    setCursor(rowKey(row));
-    props.onMove?.(row);
-    scrollTo(next);
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    // Keys typed into a control inside a row are not for the table.
-    if (event.target !== event.currentTarget) return;
-    const page = Math.max(1, Math.floor((scroller.current?.clientHeight ?? 0) / rowHeight) - 2);
-    const row = sorted[at];
-    const moves: Record<string, () => void> = {
-      ArrowDown: () => moveTo(at + 1),
-      ArrowUp: () => moveTo(at < 0 ? sorted.length - 1 : at - 1),
-      PageDown: () => moveTo(at + page),
-      PageUp: () => moveTo(at - page),
-      Home: () => moveTo(0),
-      End: () => moveTo(sorted.length - 1),
-      " ": () => row && onSelect?.(row),
-      Enter: () => row && onActivate?.(row),
-    };
-    const move = moves[event.key];
-    if (!move) return;
-    event.preventDefault();
-    move();
-  };
 
   const sortByColumn = (column: Column<R>) => {
     const next = nextSort(sort, column);

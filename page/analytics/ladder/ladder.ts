@@ -1,6 +1,7 @@
 import { shallow } from "zustand/shallow";
 import type { BookSnapshot } from "../../feeds/streams/books";
 import { subscribeOrderBook } from "../../feeds/streams/subscribe";
+import { clamp } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { SharpCanvas } from "../canvas/sharp-canvas";
 import { themeLook } from "../canvas/theme-look";
@@ -274,4 +275,4 @@ export class Ladder {
   }
 }
 
-const within = (index: number, list: readonly unknown[]) => Math.min(list.length - 1, Math.max(0, index));
+const within = (index: number, list: readonly unknown[]) => clamp(index, 0, list.length - 1);

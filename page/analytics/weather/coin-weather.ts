@@ -1,4 +1,5 @@
-import { isRecord } from "../../../src/page-api/is-record";
+import { isRecord, recordsOf } from "../../../src/page-api/is-record";
+import { finiteOrNull, textOrNull } from "../../state/numbers";
 
 /** The server's figures of one coin's last day; null for what it doesn't know. */
 export interface CoinWeather {
@@ -19,7 +20,7 @@ export interface MarketWeather {
 
 /** Throws at an answer without coins. A figure that can't be read is one that isn't known. */
 export function readMarketWeather(answer: unknown): MarketWeather {
-  const coins = isRecord(answer) && Array.isArray(answer.coins) ? answer.coins.filter(isRecord) : [];
+  const coins = isRecord(answer) ? recordsOf(answer.coins) : [];
   if (!isRecord(answer) || coins.length === 0) throw new Error("no coins in the answer");
   return { stand: textOf(answer.stand), coins: coins.map(readCoin) };
 }
@@ -37,17 +38,16 @@ function readCoin(raw: Record<string, unknown>): CoinWeather {
   ];
   return {
     coin: textOf(raw.coin),
-    kurs24hPct: figureOf(raw.kurs24hPct),
-    funding: { satz: figureOf(funding.satz), ampel: textOf(funding.ampel) },
-    openInterest: { usd: figureOf(interest.usd), aenderung24hPct: figureOf(interest.aenderung24hPct) },
-    liquidationen24h: { longUsd: figureOf(liquidated.longUsd), shortUsd: figureOf(liquidated.shortUsd) },
+    kurs24hPct: finiteOrNull(raw.kurs24hPct),
+    funding: { satz: finiteOrNull(funding.satz), ampel: textOf(funding.ampel) },
+    openInterest: { usd: finiteOrNull(interest.usd), aenderung24hPct: finiteOrNull(interest.aenderung24hPct) },
+    liquidationen24h: { longUsd: finiteOrNull(liquidated.longUsd), shortUsd: finiteOrNull(liquidated.shortUsd) },
     halterGewinn: {
       verfuegbar: holders.verfuegbar === true,
-      mvrv: figureOf(holders.mvrv),
+      mvrv: finiteOrNull(holders.mvrv),
       ampel: textOf(holders.ampel),
     },
   };
 }
 
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-const figureOf = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
+const textOf = (value: unknown): string => textOrNull(value) ?? "";

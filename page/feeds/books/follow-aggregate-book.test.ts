@@ -41,11 +41,11 @@ test("while the live book fails, the last minute's stands in, under the name tha
   const frames = [book(1), book(2)];
   answers = {
     live: () => failed(503),
-    bands: (symbol) => (symbol === "BTCUSD" ? failed(400) : good({ ok: true, frames })),
+    bands: (symbol) => (symbol === "BTCUSDT" ? failed(400) : good({ ok: true, frames })),
   };
   const stop = followAggregateBook("BTCUSD", (next) => books.push(next));
   await pass(19_000);
-  expect(asked).toEqual(["live", "BTCUSD", "BTCUSDT"]);
+  expect(asked).toEqual(["live", "BTCUSDT", "BTCUSD"]);
   expect(books).toEqual([{ maps: expect.anything(), ts: 2, mid: 10, maxAgeMs: 240_000 }]);
   expect([...(books[0]?.maps.bids ?? [])]).toEqual([[9, 3]]);
 

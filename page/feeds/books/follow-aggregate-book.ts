@@ -69,7 +69,7 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
   }
 }
 
-/** The server may know the symbol only by its exchange's name. */
+/** The server may know the market by one of its names only. */
 function minuteReader(symbol: string, signal: AbortSignal): () => Promise<Reading> {
   const names = historySymbolCandidates(symbol);
   let nextAt = Number.NEGATIVE_INFINITY;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../src/page-api/is-record";
+import { isRecord, recordsOf } from "../../../src/page-api/is-record";
 import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
 
 export const CYCLE_PATH = "/api/public/daten/zyklus";
@@ -32,17 +32,15 @@ export function readCycle(answer: unknown): CycleData {
   const { halvings, usWahlen, zyklen, kanal, wochen, aktuell } = answer.daten;
   const now = isRecord(aktuell) ? aktuell : {};
   return {
-    halvings: records(halvings).flatMap(readEvent),
-    usWahlen: records(usWahlen).flatMap(readEvent),
-    hochs: records(zyklen).flatMap(readHigh),
+    halvings: recordsOf(halvings).flatMap(readEvent),
+    usWahlen: recordsOf(usWahlen).flatMap(readEvent),
+    hochs: recordsOf(zyklen).flatMap(readHigh),
     kanal: readChannel(kanal),
-    woche: readWeek(records(wochen).at(-1)),
+    woche: readWeek(recordsOf(wochen).at(-1)),
     tagNachHalving: finiteOrNull(now.tagNachHalving),
     abstandAthPct: finiteOrNull(now.abstandAthPct),
   };
 }
-
-const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 function readEvent({ t, datum, geschaetzt }: Record<string, unknown>): CycleEvent[] {
   const time = positiveOrNull(t);

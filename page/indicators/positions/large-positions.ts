@@ -1,4 +1,4 @@
-import { isRecord } from "../../../src/page-api/is-record";
+import { isRecord, recordsOf } from "../../../src/page-api/is-record";
 import { finiteOrNull, positiveOrNull, textOrNull } from "../../state/numbers";
 import type { PositionenFilter } from "../overlays/positionen-store";
 
@@ -48,12 +48,10 @@ export function readLargePositions(answer: unknown): LargePositions | null {
   if (isRecord(answer) && answer.error === "COIN_NICHT_VERFUEGBAR") return null;
   if (!isRecord(answer) || answer.ok !== true) throw new Error("no positions in the answer");
   return {
-    geschaetzt: records(answer.geschaetzt).flatMap(readEstimated),
-    echt: records(answer.echt).flatMap(readReal),
+    geschaetzt: recordsOf(answer.geschaetzt).flatMap(readEstimated),
+    echt: recordsOf(answer.echt).flatMap(readReal),
   };
 }
-
-const records = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 function readPosition(record: Record<string, unknown>, seit: unknown): Position | null {
   const [since, usd, einstieg] = [positiveOrNull(seit), positiveOrNull(record.usd), positiveOrNull(record.einstieg)];
@@ -72,7 +70,7 @@ function readEstimated(record: Record<string, unknown>): EstimatedPosition[] {
   const position = readPosition(record, record.ts);
   if (!position) return [];
   const quellen = Array.isArray(record.quellen) ? record.quellen.filter((name) => typeof name === "string") : [];
-  const liq = records(record.liq).flatMap(({ hebel, preis, getroffen }) => {
+  const liq = recordsOf(record.liq).flatMap(({ hebel, preis, getroffen }) => {
     const [leverage, price] = [positiveOrNull(hebel), positiveOrNull(preis)];
     return leverage === null || price === null
       ? []

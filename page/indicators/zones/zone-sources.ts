@@ -45,8 +45,7 @@ export const followFuturesBook: Follow = (symbol, sources) => {
 /** The recorded minutes, which tell how long a wall has stood; of the same books that the zones are made of. */
 export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesSettings["buch"]): () => void {
   const ending = new AbortController();
-  // The recordings go by the exchange's names.
-  const names = historySymbolCandidates(symbol).reverse();
+  const names = historySymbolCandidates(symbol);
   const rangeOf = (from: number, to: number) => [names[0] ?? symbol, "1m", from, to] as const;
   const readSpot = minutesReader((from, to) => marketHistoryApi.orderbookBands(...rangeOf(from, to), ending.signal));
   const readFutures = minutesReader((from, to) =>
@@ -86,11 +85,16 @@ function minutesReader(ask: (from: number, to: number) => Promise<BookFramesAnsw
     const from = newest > now ? since : Math.max(since, newest - MINUTE_MS);
     const answer = await ask(from, now);
     const isKept = ({ ts }: { ts: number }) => ts >= since && ts < from;
-    frames = [...frames.filter(isKept), ...answer.frames];
-    sourcesByTime = [...sourcesByTime.filter(isKept), ...(answer.quellenJeTs ?? [])];
+    // What is kept is read again each minute: an odd frame would spoil all that follow.
+    frames = [...frames.filter(isKept), ...answer.frames.filter(isWhole)];
+    const sources = (answer.quellenJeTs ?? []).filter((entry) => Array.isArray(entry?.quellen));
+    sourcesByTime = [...sourcesByTime.filter(isKept), ...sources];
     return framesWithMostSources(frames, sourcesByTime);
   };
 }
+
+const isWhole = (frame: BookFrame | null): boolean =>
+  Number.isFinite(frame?.ts) && [frame?.b, frame?.a].every((side) => Array.isArray(side) && side.every(Array.isArray));
 
 /** Those of the last hours from the server, and every new one. The same may come from both. */
 export const followLiquidations: Follow = (symbol, sources) => {

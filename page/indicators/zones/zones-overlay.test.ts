@@ -57,7 +57,10 @@ test("of the recorded minutes only the new ones are asked for, by the exchange's
     const frames = times.map((ts) => ({ ts, b: [[99_900, 1]], a: [] }));
     // The last minute still lacks an exchange.
     const quellenJeTs = times.map((ts) => ({ ts, quellen: to - ts < 60_000 ? ["a"] : ["a", "b"] }));
-    return { status: 200, ok: true, data: { ok: true, frames, quellenJeTs } };
+    // One that can't be read spoils neither this answer nor the next.
+    const odd = [null, { ts: first, b: null, a: [null] }];
+    const data = { ok: true, frames: [...odd, ...frames], quellenJeTs: [null, ...quellenJeTs] };
+    return { status: 200, ok: true, data };
   };
   vi.stubGlobal("terminal", { api: { fetch } });
   const kept = sources();

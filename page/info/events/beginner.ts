@@ -1,4 +1,4 @@
-import { type Check, type Checked, filledText, isText, listOf, nullOr, oneOf, recordOf } from "./checks";
+import { type Check, type Checked, filledText, isMaybeText, isText, listOf, nullOr, oneOf, recordOf } from "./checks";
 import type { EventFigures } from "./classification";
 
 const isSentence = filledText(2000);
@@ -17,9 +17,9 @@ const isExplanation = recordOf({
   tendenz: recordOf({ hoeher: isSentence, niedriger: isSentence }),
   einordnung: nullOr(isSentence),
   begriffe: listOf(recordOf({ begriff: filledText(120), erklaerung: isSentence }), 4),
-  istBasis: nullOr(isText),
-  erwartetBasis: nullOr(isText),
-  vorherBasis: nullOr(isText),
+  istBasis: isMaybeText,
+  erwartetBasis: isMaybeText,
+  vorherBasis: isMaybeText,
   erzeugtUtc: isWrittenAt,
   modell: nullOr(isSentence),
 });

@@ -7,6 +7,7 @@ import {
   isFiniteNumber,
   isInstant,
   isMaybeInstant,
+  isMaybeText,
   isText,
   listOf,
   nullOr,
@@ -18,7 +19,6 @@ import {
 import { type EventClassification, validateEventClassification } from "./classification";
 import { type CheckedWindow, checkWindow, isCountry, isImpact, isVerification, SOURCE_STATUS } from "./event-window";
 
-const isMaybeText = nullOr(isText);
 const isName: Check<string> = (value): value is string => isText(value) && value !== "";
 
 const hasCalendarFields = recordOf({

@@ -37,6 +37,7 @@ export const both =
     first(value) && second(value);
 
 export const isText: Check<string> = (value) => typeof value === "string";
+export const isMaybeText = nullOr(isText);
 export const isBoolean: Check<boolean> = (value) => typeof value === "boolean";
 export const isFiniteNumber: Check<number> = (value): value is number => Number.isFinite(value);
 

@@ -4,6 +4,7 @@ import {
   isBoolean,
   isInstant,
   isMaybeInstant,
+  isMaybeText,
   isText,
   isUnique,
   listOf,
@@ -32,8 +33,8 @@ export const SOURCE_STATUS = {
   displayErlaubt: oneOf(true),
   letzterErfolgUtc: isMaybeInstant,
   gesperrtBisUtc: isMaybeInstant,
-  letzterFehler: nullOr(isText),
-  quarantaeneGrund: nullOr(isText),
+  letzterFehler: isMaybeText,
+  quarantaeneGrund: isMaybeText,
 };
 type SourceStatus = Checked<ReturnType<typeof recordOf<typeof SOURCE_STATUS>>>;
 

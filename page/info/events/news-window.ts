@@ -5,18 +5,16 @@ import {
   isBoolean,
   isInstant,
   isMaybeInstant,
+  isMaybeText,
   isText,
   isUnique,
   listOf,
-  nullOr,
   oneOf,
   recordOf,
   wholeFrom,
 } from "./checks";
 import { type CheckedWindow, checkWindow, isCountry, isImpact, isVerification, SOURCE_STATUS } from "./event-window";
 import { DAY_MS, MAX_DAYS } from "./local-dates";
-
-const isMaybeText = nullOr(isText);
 
 const hasNewsFields = recordOf({
   schicht: oneOf("news"),

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../src/page-api/is-record";
+import { isRecord, recordsOf } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import { parseKiScanner } from "./ki-scanner";
 import type { KiDecision, KiLimit, KiPosition, KiReasons, KiTerminalStand } from "./ki-types";
@@ -102,7 +102,6 @@ const readDecision = (raw: Raw): KiDecision => ({
 type Raw = Record<string, unknown>;
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const recordsOf = (value: unknown): Raw[] => listOf(value).filter(isRecord);
 
 const entriesOf = <T>(value: unknown, read: (entry: Raw) => T): Record<string, T> =>
   Object.fromEntries(

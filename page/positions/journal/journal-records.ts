@@ -1,4 +1,4 @@
-import { isRecord } from "../../../src/page-api/is-record";
+import { isRecord, recordsOf } from "../../../src/page-api/is-record";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
 import type {
   JournalAccount,
@@ -81,8 +81,6 @@ const readKeyFigures = (entry: Record<string, unknown>): JournalKeyFigures => ({
 
 const listIn = (answer: unknown, field: string) =>
   isRecord(answer) && Array.isArray(answer[field]) ? recordsOf(answer[field]) : null;
-
-const recordsOf = (list: unknown): Record<string, unknown>[] => (Array.isArray(list) ? list.filter(isRecord) : []);
 
 const textOf = (value: unknown): string => (typeof value === "number" ? String(value) : (textOrNull(value) ?? ""));
 

@@ -1,11 +1,10 @@
-import { isRecord } from "../../page-api/is-record";
+import { isRecord, recordsOf } from "../../page-api/is-record";
 import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } from "../../page-api/types";
 
 /** One odd entry must not cost the others. */
 export function readSnapshot(params: unknown): BridgeStatusSnapshot {
   if (!isRecord(params)) return {};
-  const { connections } = params;
-  return { ...params, connections: Array.isArray(connections) ? connections.filter(isRecord) : [] } as object;
+  return { ...params, connections: recordsOf(params.connections) } as object;
 }
 
 /**

@@ -6,13 +6,11 @@ import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 import { BridgeRunKey } from "./bridge-run-key";
 import { noteRunVersion, readLastRunVersion } from "./highest-run-version";
-import { verifyManifestSignature } from "./manifest-verify";
+import { readJson, signedHash } from "./signed-hash";
 import { hasRun, isMarkedBad, lastRun, markBad, markRan } from "./version-marks";
-import { cmpVersion, isVersionText, NO_VERSION, platformKey } from "./version-text";
+import { cmpVersion, isVersionText, NO_VERSION } from "./version-text";
 
-const MANIFEST_MAX_CHARACTERS = 65_536;
 const VERSION_JSON_MAX_CHARACTERS = 8_192;
-const SHA256_RE = /^[0-9a-f]{64}$/;
 
 export interface ManagedBridgeVersion {
   version: string;
@@ -196,23 +194,22 @@ export class BridgeVersions {
     const root = this.managedRoot();
     if (!root) return;
     const found = this.listVersionDirs();
-    if (found.length > 1) {
-      const active = this.versionToStart();
-      const fallback = found.find(({ version }) => cmpVersion(version, active) < 0)?.version;
-      const autostart = this._options.runKey.version(root);
-      const wanted = [active, fallback, lastRun(found) ?? this.readHighwater()].filter(
-        (version) => version !== undefined,
-      );
-      const keep = [...new Set(wanted)].filter((version) => version !== NO_VERSION);
-      const kept = `keep=${keep.join(",")}${autostart ? `, runkey=v${autostart}` : ""}`;
-      for (const { version, dir } of found) {
-        if (keep.includes(version) || version === autostart || this.isBad(version)) continue;
-        this._options.log(`gc: loesche v${version} (${kept})`);
-        remove(dir);
-        if (existsSync(dir)) this._options.log(`gc: v${version} NICHT vollstaendig entfernt (gelockt?)`);
-      }
-    }
+    if (found.length > 1) this._removeOld(found, this._options.runKey.version(root));
     remove(join(root, ".staging"));
+  }
+
+  private _removeOld(found: readonly { version: string; dir: string }[], autostart: string | null): void {
+    const active = this.versionToStart();
+    const fallback = found.find(({ version }) => cmpVersion(version, active) < 0)?.version;
+    const keep = new Set([active, fallback ?? NO_VERSION, lastRun(found) ?? this.readHighwater()]);
+    keep.delete(NO_VERSION);
+    const kept = `keep=${[...keep].join(",")}${autostart ? `, runkey=v${autostart}` : ""}`;
+    for (const { version, dir } of found) {
+      if (keep.has(version) || version === autostart || this.isBad(version)) continue;
+      this._options.log(`gc: loesche v${version} (${kept})`);
+      remove(dir);
+      if (existsSync(dir)) this._options.log(`gc: v${version} NICHT vollstaendig entfernt (gelockt?)`);
+    }
   }
 
   private _newestValid(isValid: (entry: ManagedBridgeVersion) => boolean): ManagedBridgeVersion | null {
@@ -240,38 +237,17 @@ export class BridgeVersions {
 
 export const bridgeVersions = new BridgeVersions();
 
-/** The hash that the maker signed for this version's program, or null when anything about the manifest is wrong. */
-function signedHash(dir: string, version: string, platform: NodeJS.Platform): string | null {
-  const envelope = readJson(join(dir, "manifest.sig.json"), MANIFEST_MAX_CHARACTERS);
-  if (!envelope || (envelope.algorithm && envelope.algorithm !== "ed25519")) return null;
-  if (!verifyManifestSignature(envelope.payload, envelope.signature)) return null;
-  const payload = JSON.parse(envelope.payload as string);
-  const hash = payload.artifacts?.[platformKey(platform)]?.sha256;
-  return payload.version === version && SHA256_RE.test(String(hash)) ? hash : null;
-}
-
-function readJson(path: string, maxCharacters: number): Record<string, unknown> | null {
-  try {
-    const text = readFileSync(path, "utf8");
-    const value: unknown = text.length <= maxCharacters ? JSON.parse(text) : null;
-    return typeof value === "object" ? (value as Record<string, unknown> | null) : null;
-  } catch {
-    return null;
-  }
-}
-
 /** Changes with the files that the check reads. */
 function stampOf({ dir, binary }: ManagedBridgeVersion): string {
   const files = [binary, join(dir, "manifest.sig.json")].map((path) => statSync(path, { throwIfNoEntry: false }));
   return files.map((stats) => stats && `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}`).join();
 }
 
-function remove(path: string): boolean {
+function remove(path: string): void {
   try {
     rmSync(path, { recursive: true, force: true });
-    return true;
   } catch {
-    return false;
+    // A program that runs can't be deleted; the next clean-up may.
   }
 }
 

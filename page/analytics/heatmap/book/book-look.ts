@@ -10,6 +10,11 @@ export interface BookLook {
   seiten: boolean;
 }
 
+/** The width of what waits now, beside the heat. */
+export const PROFILE_PX = 110;
+/** Without news for so long a book is old: one comes each second. */
+export const SILENT_MS = 10_000;
+
 /** Dollars for each price row. */
 export const BRIGHTNESS_THRESHOLDS_USD: readonly number[] = [1e6, 2e6, 5e6, 1e7, 2e7, 5e7];
 

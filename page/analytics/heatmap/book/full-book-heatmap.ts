@@ -21,14 +21,14 @@ import {
   frameHoldMs,
   heatmapHistoryRange,
   RESOLUTION_MS,
-  selectWindowFrames,
+  selectShownFrames,
   sinceBreak,
 } from "../history/band-frames";
 import { HistoryKeeper } from "../history/history-keeper";
 import { knownUpTo, loadHeatmapHistory } from "../history/load-band-history";
 import { heatmapTimeWindow } from "../view/heatmap-view";
 import type { PriceRange } from "../view/price-range";
-import type { BookLook } from "./book-look";
+import { type BookLook, PROFILE_PX, SILENT_MS } from "./book-look";
 import { addLevels, addOrders, type BandRows, bandRows, gridHeatmapFrames, rangeOfRows } from "./full-book-grid";
 import { bookZoneAt, topZoneLabels } from "./zone-labels";
 
@@ -53,12 +53,9 @@ const SPAN_MINUTES = 60;
 const AUTO_RANGE_PCT = 3;
 /** 90 minutes. */
 const MOST_LIVE_FRAMES = 5400;
-export const PROFILE_PX = 110;
 const OUTER_LEVELS_MS = 60_000;
 const OUTER_LEVELS_BACK_MS = 240_000;
 const LEARNING_MS = 600_000;
-/** The book comes each second. */
-const SILENT_MS = 10_000;
 const RETRY_MS = 15_000;
 
 /** Everything that waits in an exchange's whole book, over time. */
@@ -137,9 +134,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     const heatW = width - PROFILE_PX;
     const columns = steadyColumns(timeRange, Math.max(60, Math.floor(heatW / 2)));
     const holdMs = frameHoldMs(this.view.spanMs);
-    const { items } = this.history;
-    const live = items.length > 0 ? sinceBreak(this._live) : this._live;
-    const frames = selectWindowFrames(items, live, columns.time.t0, timeRange.t1, holdMs);
+    const frames = selectShownFrames(this.history.items, this._live, columns.time.t0, timeRange.t1, holdMs);
     const last = frames.at(-1);
 
     const book = this.isPaused || this._isSilent() ? null : this._book;

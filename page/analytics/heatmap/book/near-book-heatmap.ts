@@ -6,13 +6,12 @@ import { ColumnPool, gridFrames, steadyColumns } from "../draw/heat-grid";
 import { HEAT_PALETTES } from "../draw/palettes";
 import { type HeatmapRenderResult, renderHeatmap, TIME_AXIS_PX } from "../draw/render-heatmap";
 import { Heatmap, type HeatmapFacts, wholeSeconds } from "../heatmap";
-import { frameHoldMs, selectWindowFrames, sinceBreak } from "../history/band-frames";
+import { frameHoldMs, selectShownFrames, sinceBreak } from "../history/band-frames";
 import { HistoryKeeper } from "../history/history-keeper";
 import { missingSpan } from "../history/loaded-spans";
 import { readPages } from "../history/read-pages";
 import { HEATMAP_MAX_LOOKBACK_MS, heatmapTimeWindow } from "../view/heatmap-view";
-import type { BookLook } from "./book-look";
-import { PROFILE_PX } from "./full-book-heatmap";
+import { type BookLook, PROFILE_PX, SILENT_MS } from "./book-look";
 import { addFrame, nearBookWindow, type PriceWindow } from "./near-book-grid";
 
 export interface NearBookFacts extends HeatmapFacts {
@@ -34,7 +33,6 @@ const PIECE_MS = 3_600_000;
 const MOST_FRAMES = 4000;
 /** The recorder begins a moment after the server's last frame. */
 const LEAST_GAP_MS = 15_000;
-const SILENT_MS = 10_000;
 
 /** The best 50 prices of each side, over time. */
 export class NearBookHeatmap extends Heatmap<NearBookFacts> {
@@ -75,30 +73,28 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
     const [heatW, heatH] = [width - PROFILE_PX, height - TIME_AXIS_PX];
     const columns = steadyColumns(timeRange, Math.max(60, Math.floor(heatW / 2)));
     const holdMs = frameHoldMs(this.view.spanMs);
-    const { items } = this.history;
     const recorded = this._recorder.getFrames();
-    const live = items.length > 0 ? sinceBreak(recorded) : recorded;
-    const frames = selectWindowFrames(items, live, columns.time.t0, timeRange.t1, holdMs);
+    const frames = selectShownFrames(this.history.items, recorded, columns.time.t0, timeRange.t1, holdMs);
     const last = frames.at(-1);
     const rows = Math.max(40, Math.min(200, Math.floor(heatH / 3)));
-    const window = this._windowOf(last, rows);
-    if (!window || !(window.high > window.low)) return null;
-    this.priceRange = window;
+    const prices = this._pricesOf(last, rows);
+    if (!prices || !(prices.high > prices.low)) return null;
+    this.priceRange = prices;
 
-    const place = { ...columns, prices: window, rows };
-    const fill = (frame: BookFrame, grid: Float64Array) => addFrame(grid, frame, window);
+    const place = { ...columns, prices, rows };
+    const fill = (frame: BookFrame, grid: Float64Array) => addFrame(grid, frame, prices);
     const cols = gridFrames(frames, place, holdMs, fill, this._columns);
     const [bids, asks] = [new Float64Array(rows), new Float64Array(rows)];
     if (last) {
-      addFrame(bids, last, window, "bid");
-      addFrame(asks, last, window, "ask");
+      addFrame(bids, last, prices, "bid");
+      addFrame(asks, last, prices, "ask");
     }
     const { palette, seiten } = this._look;
     return renderHeatmap(context, {
       width,
       height,
       grid: { ...place, cols },
-      priceRange: window,
+      priceRange: prices,
       timeRange,
       isPast: !this.view.followTime,
       palette: HEAT_PALETTES[palette],
@@ -110,14 +106,14 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
         width: PROFILE_PX,
         bids,
         asks,
-        prices: window,
+        prices,
         mid: last?.mid ?? null,
         isOld: !this.isPaused && this._silentMs() > SILENT_MS,
       },
     });
   }
 
-  private _windowOf(last: BookFrame | undefined, rows: number): PriceWindow | null {
+  private _pricesOf(last: BookFrame | undefined, rows: number): PriceWindow | null {
     const { autoPrice, priceLow, priceHigh } = this.view;
     if (!autoPrice) return { low: priceLow, high: priceHigh, bucketCount: rows };
     if (last) return nearBookWindow(last.mid, AUTO_RANGE_PCT, rows);

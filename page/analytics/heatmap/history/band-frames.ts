@@ -108,6 +108,17 @@ export function selectWindowFrames<T extends { ts: number }>(
   return taken;
 }
 
+/** Once the server has told any, only what was recorded here since the last break is added. */
+export function selectShownFrames<T extends { ts: number }>(
+  history: readonly T[],
+  recorded: readonly T[],
+  t0: number,
+  t1: number,
+  holdMs: number,
+): T[] {
+  return selectWindowFrames(history, history.length > 0 ? sinceBreak(recorded) : recorded, t0, t1, holdMs);
+}
+
 /**
  * What was recorded here without a break. While the line was down or the computer slept nothing was, and the server knows
  * what lies before.

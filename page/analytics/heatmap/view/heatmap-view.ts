@@ -1,3 +1,5 @@
+import { clamp } from "../../../state/numbers";
+
 export const DAY_MS = 86_400_000;
 const HEATMAP_MIN_SPAN_MS = 120_000;
 const HEATMAP_MAX_SPAN_MS = 90 * DAY_MS;
@@ -83,5 +85,3 @@ export function scaleHeatmapTime(view: HeatmapView, now: number, factor: number)
 /** Follows time and price again. */
 export const resetHeatmapView = (view: HeatmapView): HeatmapView =>
   view.followTime && view.autoPrice ? view : { ...view, followTime: true, autoPrice: true };
-
-export const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));

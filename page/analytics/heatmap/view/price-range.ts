@@ -1,4 +1,5 @@
-import { clamp, type HeatmapView } from "./heatmap-view";
+import { clamp } from "../../../state/numbers";
+import type { HeatmapView } from "./heatmap-view";
 
 export interface PriceRange {
   low: number;

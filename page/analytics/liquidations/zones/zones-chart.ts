@@ -1,18 +1,10 @@
+import { clamp } from "../../../state/numbers";
 import { SharpCanvas } from "../../canvas/sharp-canvas";
 import type { PaletteName } from "../../heatmap/draw/palettes";
 import { paintZones, zonesLayout } from "./paint-zones";
 import type { LiquidationZonesData } from "./zones-data";
 import type { ZonesWords } from "./zones-texts";
-import {
-  type ChosenView,
-  moveTime,
-  WHOLE_VIEW,
-  within,
-  type ZonesView,
-  zonesView,
-  zoomPrice,
-  zoomTime,
-} from "./zones-view";
+import { type ChosenView, moveTime, WHOLE_VIEW, type ZonesView, zonesView, zoomPrice, zoomTime } from "./zones-view";
 
 export interface ShownZones {
   data: LiquidationZonesData;
@@ -112,7 +104,7 @@ export class ZonesChart {
     const attached = new AbortController();
     const { signal } = attached;
     const places = () => zonesLayout(this._size.width, this._size.height);
-    const shareX = (x: number) => within((x - places().left) / places().width, 0, 1);
+    const shareX = (x: number) => clamp((x - places().left) / places().width, 0, 1);
     const shareY = (y: number) => (y - places().top) / places().height;
 
     const turn = (event: WheelEvent) => {

@@ -36,27 +36,29 @@ export const CLOSE_MOST_HOURS = 48;
 /** Throws at an answer that tells nothing. A cell that can't be read costs only itself. */
 export function readLiquidationZones(answer: unknown): LiquidationZonesData {
   const daten = isRecord(answer) && answer.ok === true ? answer.daten : null;
-  if (!isRecord(daten) || !areNumbers(daten, ["kurs", "stufe"]) || !((daten.stufe as number) > 0))
+  if (!isRecord(daten) || !areNumbers(daten, ["kurs", "stufe"]) || !(daten.stufe > 0))
     throw new Error("no liquidation zones in the answer");
   const { oiUsd, cluster, nahbereich } = daten;
   const side = (name: string) => listOf(isRecord(cluster) ? cluster[name] : null, ["p", "usd"]);
   return {
     symbol: typeof daten.symbol === "string" ? daten.symbol : "",
-    kurs: daten.kurs as number,
-    stufe: daten.stufe as number,
-    oiUsd: { gesamt: isRecord(oiUsd) && areNumbers(oiUsd, ["gesamt"]) ? (oiUsd.gesamt as number) : 0 },
+    kurs: daten.kurs,
+    stufe: daten.stufe,
+    oiUsd: { gesamt: isRecord(oiUsd) && areNumbers(oiUsd, ["gesamt"]) ? oiUsd.gesamt : 0 },
     kerzen: listOf(daten.kerzen, ["t", "o", "h", "l", "c"]),
     zellen: listOf(daten.zellen, ["t", "p", "usd"]),
     aktiv: listOf(daten.aktiv, ["p", "longUsd", "shortUsd"]),
     cluster: { ueber: side("ueber"), unter: side("unter") },
-    nahbereich: isRecord(nahbereich) && areNumbers(nahbereich, ["lo", "hi"]) ? (nahbereich as never) : null,
+    nahbereich: isRecord(nahbereich) && areNumbers(nahbereich, ["lo", "hi"]) ? nahbereich : null,
   };
 }
 
 function listOf<F extends string>(value: unknown, fields: readonly F[]): Record<F, number>[] {
   const records = Array.isArray(value) ? value : [];
-  return records.filter((record): record is Record<F, number> => isRecord(record) && areNumbers(record, fields));
+  return records.filter((record) => isRecord(record) && areNumbers(record, fields));
 }
 
-const areNumbers = (record: Record<string, unknown>, fields: readonly string[]) =>
-  fields.every((field) => Number.isFinite(record[field]));
+const areNumbers = <F extends string>(
+  record: Record<string, unknown>,
+  fields: readonly F[],
+): record is Record<string, unknown> & Record<F, number> => fields.every((field) => Number.isFinite(record[field]));

@@ -1,3 +1,5 @@
+import { digitsOfStep } from "../../source/panel-price-digits";
+
 /** The model is explained in German and English only. */
 const GERMAN = {
   title: "Liquidationszonen",
@@ -68,7 +70,7 @@ export function zonesWords(language: string, step: number): ZonesWords {
   const words = isGerman ? GERMAN : ENGLISH;
   const locale = isGerman ? "de-CH" : "en-GB";
   const format = (most: number) => new Intl.NumberFormat(locale, { maximumFractionDigits: most });
-  const prices = format(step >= 1 ? 0 : step >= 0.1 ? 1 : step >= 0.01 ? 2 : 4);
+  const prices = format(digitsOfStep(step));
   const [whole, tenths, hundredths] = [format(0), format(1), format(2)];
   return {
     words,

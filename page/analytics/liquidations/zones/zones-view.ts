@@ -1,3 +1,4 @@
+import { clamp } from "../../../state/numbers";
 import type { LiquidationZonesData } from "./zones-data";
 
 /** What is looked at: candles by their index, from the left edge to the right, and prices. */
@@ -23,7 +24,7 @@ const AROUND = 0.22;
 
 export function zonesView({ kerzen, kurs, nahbereich }: LiquidationZonesData, { time, price }: ChosenView): ZonesView {
   const span = Math.min(kerzen.length, time ? time.to - time.from : kerzen.length);
-  const from = within(time?.from ?? 0, 0, kerzen.length - span);
+  const from = clamp(time?.from ?? 0, 0, kerzen.length - span);
   const shown = kerzen.slice(Math.floor(from), Math.ceil(from + span));
   const lo = Math.min(kurs * (1 - AROUND), ...shown.map(({ l }) => l));
   const hi = Math.max(kurs * (1 + AROUND), ...shown.map(({ h }) => h));
@@ -32,7 +33,7 @@ export function zonesView({ kerzen, kurs, nahbereich }: LiquidationZonesData, { 
 
 /** `at` is the place that stays, as a share of the width. */
 export function zoomTime({ from, to }: ZonesView, candles: number, at: number, factor: number): ChosenView["time"] {
-  const span = within((to - from) * factor, Math.min(LEAST_CANDLES, candles), candles);
+  const span = clamp((to - from) * factor, Math.min(LEAST_CANDLES, candles), candles);
   return timeOf(from + at * (to - from - span), span, candles);
 }
 
@@ -47,8 +48,6 @@ export const moveTime = ({ from, to }: ZonesView, candles: number, by: number): 
 
 /** All candles are no choice: the next one shall be among them. */
 function timeOf(from: number, span: number, candles: number): ChosenView["time"] {
-  const start = within(from, 0, candles - span);
+  const start = clamp(from, 0, candles - span);
   return span < candles ? { from: start, to: start + span } : null;
 }
-
-export const within = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));

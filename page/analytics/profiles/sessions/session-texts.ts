@@ -1,5 +1,6 @@
 import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
 import type { Lookup } from "../../../texts";
+import { digitsOfStep } from "../../source/panel-price-digits";
 
 export type ProfilMode = "tag" | "woche" | "sitzung" | "composite";
 
@@ -12,7 +13,7 @@ export interface SessionTexts {
 
 export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, step: number): SessionTexts {
   const locale = language === "de" ? "de-CH" : "en-GB";
-  const digits = step >= 1 ? 0 : step >= 0.1 ? 1 : step >= 0.01 ? 2 : 4;
+  const digits = digitsOfStep(step);
   const prices = new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits });
   const days = new Intl.DateTimeFormat(locale, { weekday: "short", day: "2-digit", month: "2-digit", timeZone: "UTC" });
   return {
