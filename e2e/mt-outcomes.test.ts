@@ -67,7 +67,7 @@ test("a close that fails while its tab is hidden is told over the page, and stay
   const { buy, bought, row } = await openClassic(terminal, REMOTE);
   await buy.click();
   await row.waitFor();
-  world.server.relay.delayMs = 10_000;
+  world.server.relay.delayMs = 7000;
   await row.getByRole("button", { name: "Schliessen" }).click();
   await showTab(terminal, "Verlauf");
   world.accounts.setState(REMOTE.id, "stopped");
