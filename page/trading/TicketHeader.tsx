@@ -2,11 +2,13 @@ import { ArrowLeftRight, Cloud } from "lucide-react";
 import type { ReactNode } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
 import { useAccountName } from "../state/accounts/account-name";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { useGroupTradeTarget } from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
-import { Button, Cut, Dot, IconButton } from "../ui";
+import { Badge, Button, Cut, Dot, IconButton } from "../ui";
 import styles from "./TicketHeader.module.css";
 import { isMainTradePanel } from "./use-panel-connection";
 
@@ -61,6 +63,8 @@ function Account({
   const nameOf = useAccountName();
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const isBound = !isMainTradePanel(panelId);
+  const isActive = BrokerStore((state) => state.activeBroker?.id === connection.id);
+  const isOfChart = useGroupTradeTarget(group)?.connectionId === connection.id;
   const bond = isBound ? [t("trade.gebundenGruppe", { farbe: LINK_GROUP_LABELS[group] })] : [];
   const details = [connection.platform.toUpperCase(), ...bond, connection.id].join(" · ");
   return (
@@ -69,6 +73,11 @@ function Account({
       <div className={styles.account}>
         <h2>
           <Cut>{nameOf(connection) || t("trade.brokerFallback")}</Cut>
+          {isBound && isOfChart && !isActive && (
+            <Badge tone="warning" title={t("trade.gebundenHinweis")}>
+              {t("chartSource.tradeRouted")}
+            </Badge>
+          )}
         </h2>
         <div className={styles.details}>
           {!connection.local && connection.platform !== "crypto" && (

@@ -22,7 +22,7 @@ const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, m
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.3, available: 0.3, cTime: 5 } as CryptoPosition;
 const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 5 } as const;
 
-let quote: { bidPr: string; askPr: string } | null;
+let quote: Record<string, string> | null;
 let exchange: { meta: object | null; orders: object[]; plans: object[]; fails: number | null };
 let sent: { path: string; body: Record<string, unknown> }[];
 const orders = () => sent.filter(({ path }) => path.startsWith("POST"));
@@ -108,7 +108,11 @@ beforeEach(() => {
   sent = [];
   quote = { bidPr: "24999", askPr: "25001" };
   vi.stubGlobal("fetch", async () =>
-    Response.json({ code: "00000", data: quote ? [{ symbol: "BTCUSDT", ...quote, ts: `${Date.now()}` }] : [] }),
+    Response.json({
+      code: "00000",
+      requestTime: Date.now(),
+      data: quote ? [{ symbol: "BTCUSDT", ...quote, ts: `${Date.now()}` }] : [],
+    }),
   );
   vi.stubGlobal(
     "WebSocket",
@@ -180,15 +184,22 @@ test("without a price of now nothing is sent, and no stop is taken for a limit o
   expect(orders()).toEqual([]);
 });
 
-test("a press right after a sleep finds no price", async () => {
+test.each([
+  ["price", { bidPr: "24999", askPr: "25001" }],
+  ["mark price", { markPrice: "25000" }],
+])("a press right after a sleep finds no %s", async (_, known) => {
+  quote = known;
   await show();
   type("50");
+  await settle(12_000);
+  await press("Kaufen");
+  expect(sent).toHaveLength(1);
   // The timers slept, too: nothing has noticed yet.
   vi.setSystemTime(Date.now() + 3_600_000);
   act(() => void fireEvent.click(screen.getByRole("button", { name: "Kaufen" })));
-  expect(told()).toEqual([t("trade.priceWaiting")]);
+  expect(told()).toContain(t("trade.priceWaiting"));
   await settle();
-  expect(orders()).toEqual([]);
+  expect(orders()).toHaveLength(1);
 });
 
 test("a stop that was drafted before the pair's rule was known goes out at the price that stands there", async () => {
@@ -273,6 +284,28 @@ test("a close whose answer was lost is never called a failure", async () => {
   // Another one asks first, which nobody would see on a hidden chart: it must be asked of somebody else.
   endPlace();
   expect(dispatchCloseRequest(CLOSE)).toBe(false);
+});
+
+test("orders that nobody can confirm any more leave the chart, without a network too", async () => {
+  exchange.orders = [
+    {
+      ...CLOSE,
+      orderId: "7",
+      market: "futures",
+      orderType: "limit",
+      side: "buy",
+      price: 24_000,
+      size: 1,
+      filledSize: 0,
+    },
+  ];
+  await show();
+  expect(line("o:7")).toBeDefined();
+  const onLine = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  exchange.orders = null as never;
+  await settle(12_000);
+  onLine.mockRestore();
+  expect(line("o:7")).toBeUndefined();
 });
 
 test("what would be refused leaves the order that is there", async () => {

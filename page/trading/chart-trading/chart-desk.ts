@@ -82,6 +82,8 @@ export class ChartDesk {
     const { exchange, pair } = this.place;
     const poll = startPoll({
       everyMs: REFRESH_MS,
+      // Orders that nobody can confirm any more must not stand there as if they were.
+      worksOffline: true,
       restsHidden: true,
       ask: () => readMarket(exchange, pair),
       take: (market) => {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ProtokollStore } from "../../positions/protocol/protocol-store";
 import { powerOfTenth } from "../../state/numbers";
+import { t } from "../../texts";
 import { dispatchCloseRequest, registerCloseRequestHandler } from "./close-requests";
 import {
   isRecentAbortedClose,
@@ -10,9 +11,11 @@ import {
   makerRunKey,
   needsOrderCheck,
   recordMakerFailure,
+  UNDELIVERED_STOP,
 } from "./maker-runs";
 import { formatOrderSize, isPostOnlyRejection, makerStep, makerTargetPrice } from "./maker-step";
-import { textsOf } from "./run-errors";
+import { failureText, textsOf } from "./run-errors";
+import { MAKER_END_REASONS } from "./run-types";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -112,6 +115,13 @@ test("a close follows a stopped run only while that is fresh and nothing may be 
   expect(needsOrderCheck(outcome)).toBe(false);
   expect(needsOrderCheck({ ...outcome, grund: "zustand_unbekannt" })).toBe(true);
   expect(needsOrderCheck({ ...outcome, art: "fehler", text: "stopp_nicht_zugestellt" })).toBe(true);
+});
+
+test("every end of a run is told in words", () => {
+  for (const reason of [...MAKER_END_REASONS, "fenster_zu"])
+    expect(t(`maker.stEnde.${reason}`)).not.toContain("maker.stEnde");
+  expect(failureText(t, UNDELIVERED_STOP)).toBe(t("maker.stEnde.storno_fehlgeschlagen"));
+  expect(failureText(t, "Zu klein")).toBe("Zu klein");
 });
 
 test("which way an order goes", () => {

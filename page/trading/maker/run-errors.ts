@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { t } from "../../texts";
+import { type Lookup, t } from "../../texts";
 import { tradeErrorKeyOf } from "../crypto/trade-errors";
+import { UNDELIVERED_STOP } from "./maker-runs";
 
 /** For the user. Where a call has failed with a mere status or code, that has a text of its own. */
 export function messageOf(error: unknown): string {
@@ -18,3 +19,7 @@ export function textsOf(error: unknown): string {
   const data = isRecord(error.data) ? error.data : {};
   return [error.message, data.error, data.message].filter((text) => typeof text === "string").join(" ");
 }
+
+/** Why a run has failed, for the user: a stop that never arrived tells it with a code. */
+export const failureText = (lookup: Lookup, text: string): string =>
+  text === UNDELIVERED_STOP ? lookup("maker.stEnde.storno_fehlgeschlagen") : text;

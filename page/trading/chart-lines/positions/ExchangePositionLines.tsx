@@ -40,10 +40,12 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   );
   const positions = isVisible ? known : NONE;
   const followed = positions.length > 0 ? exchangeId : null;
+  // A chart without lines would say that there are no positions, also while nobody knows.
+  const watched = crypto.connected && pair && isVisible ? exchangeId : null;
   const mark = useMark(followed, pair);
   const plans = usePlans(followed, pair);
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
-  const { view, tranches, gaps, isMissing } = useTranches(chart, mark ?? lastClose);
+  const { view, tranches, gaps, isMissing } = useTranches(chart, mark ?? lastClose, isVisible);
   const preview = ChartPreviewLineStore((state) => (pair && state.lines[pair]) || null);
   const place = SettingsStore((state) => state.positionsSchildOrt);
   const fields = SettingsStore((state) => state.positionsSchildFelder);
@@ -67,7 +69,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const notices = useContext(ChartNoticeContext);
   return (
     <>
-      {followed && notices && createPortal(<PositionsStatusHint exchange={followed} />, notices)}
+      {watched && notices && createPortal(<PositionsStatusHint exchange={watched} />, notices)}
       {followed && <TpslLines key={identityOf(chart, positions)} chart={chart} positions={positions} plans={plans} />}
       <div className={styles.list} {...CHART_CONTROLS}>
         {chips.length > 0 && <LevelChips chart={chart} levels={chips} />}

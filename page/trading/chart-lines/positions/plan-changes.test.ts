@@ -90,6 +90,17 @@ test("a change whose answer was lost is no failure: it is asked for, and then to
   expect([texts(), isLocked()]).toEqual([[t("chart.posModSlOk", { price: "95" })], false]);
 });
 
+test("a stop that may not have moved is told of at once, also while the exchange tells nothing", async () => {
+  answer = { status: 429 };
+  isTold = false;
+  void movePlan(PLAN, 95, RULE, PLACE);
+  await pass(350);
+  expect(texts()).toEqual([`SL BTCUSDT: ${t("chart.tpsl.errUnclear")}`]);
+  isTold = true;
+  await pass(5000);
+  expect(texts()).toEqual([`SL BTCUSDT: ${t("chart.tpsl.errMove")}`]);
+});
+
 test("a stop of which the exchange tells nothing for a minute is called unclear, and unlocked when it does", async () => {
   isTold = false;
   void deletePlan(PLAN, PLACE);

@@ -91,7 +91,7 @@ async function change(plan: PositionTpslPlan, { panelId, exchange }: PlanPlace, 
     if (currentSession() !== session) return;
     if (outcome.result === "unclear") tellUnclear();
 
-    const plans = await plansAfter(exchange, tellUnclear);
+    const plans = await plansAfter(exchange, isKnown ? PATIENCE : 1, tellUnclear);
     await unlocked;
     if (!plans || currentSession() !== session) return;
     toast.dismiss(id);
@@ -129,11 +129,15 @@ async function outcomeOf({ send, refused }: PlanChange): Promise<CommandOutcome 
 }
 
 const ASK_AGAIN_MS = 5000;
-/** From then on it is said that nobody knows. */
+/** So often a known change is looked for, before it is said that nobody knows what is there. */
 const PATIENCE = 13;
 
 /** The exchange's plans as they are now, however long that takes; null when it offers none any more. */
-async function plansAfter(exchange: string, tellUnclear: () => void): Promise<readonly PositionTpslPlan[] | null> {
+async function plansAfter(
+  exchange: string,
+  patience: number,
+  tellUnclear: () => void,
+): Promise<readonly PositionTpslPlan[] | null> {
   const session = currentSession();
   let plans: readonly PositionTpslPlan[] | null = null;
   // Goes on with the chart closed: another one must not change a plan of which nobody knows.
@@ -143,7 +147,7 @@ async function plansAfter(exchange: string, tellUnclear: () => void): Promise<re
   try {
     for (let asked = 1; !(await refreshPositionTpsl(exchange)); asked++) {
       if (currentSession() !== session) return null;
-      if (asked === PATIENCE) tellUnclear();
+      if (asked === patience) tellUnclear();
       await pause(ASK_AGAIN_MS);
     }
     return plans;

@@ -8,13 +8,17 @@ import { gapsOf, type Tranche, tranchesOf } from "./tranche-lines";
 const NONE = { tranches: [] as Tranche[], gaps: [], isMissing: false };
 
 /** The entries of the pair's positions, each as if it were a position of its own, while the user wants to see them. */
-export function useTranches({ crypto, exchangeRecord, digits }: ChartOverlayProps, current: number) {
+export function useTranches(
+  { crypto, exchangeRecord, digits }: ChartOverlayProps,
+  current: number,
+  isVisible: boolean,
+) {
   const { connected, exchangeId, pair } = crypto;
   const t = useT();
   const { aktiv, ansicht: view } = TranchenStore();
   const closesAsMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
   const rule = exchangeRecord((record) => record.rule);
-  const isWanted = connected && aktiv && exchangeId !== null && pair !== null;
+  const isWanted = isVisible && connected && aktiv && exchangeId !== null && pair !== null;
   const stand = useEinstiege(exchangeId, pair, isWanted);
   if (!isWanted) return { ...NONE, view };
   if (stand.art !== "da") return { ...NONE, view, isMissing: stand.art === "nicht_verfuegbar" };

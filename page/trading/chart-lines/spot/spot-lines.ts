@@ -36,8 +36,9 @@ export function spotLines(input: SpotLinesInput): PriceLine[] {
           : t("cryptoLevelLines.dragTitle"),
     };
     if (input.isBusy(orderId)) return [line];
+    const cancel = { onRemove: () => input.onCancel(order), removeTitle: t("cryptoLevelLines.cancelTitle") };
     const move = { draggable: true, onDragEnd: (to: number) => input.onMove(order, to) };
-    return [{ ...line, ...(input.hasRule && move), onRemove: () => input.onCancel(order) }];
+    return [{ ...line, ...(input.hasRule && move), ...cancel }];
   });
   if (!(average > 0)) return lines;
   const label = `${t("cryptoLevelLines.avgEntry")} ${input.price(average)}`;

@@ -77,7 +77,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
           <Cut>{t("positions.kryptoAktionen")}</Cut>
         </span>
       </header>
-      <PositionsStatusHint exchange={exchange} isInFlow />
+      <PositionsStatusHint exchange={exchange} />
       {reply && positions.length === 0 && (
         <p className={styles.note}>{t(known ? "positions.kryptoEmpty" : "positions.unknown")}</p>
       )}

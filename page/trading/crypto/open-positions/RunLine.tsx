@@ -10,6 +10,7 @@ import {
   makerRunKey,
   stopMakerRun,
 } from "../../maker/maker-runs";
+import { failureText } from "../../maker/run-errors";
 import { formatCryptoPrice } from "./figures";
 import styles from "./Section.module.css";
 
@@ -53,5 +54,5 @@ function Running({ progress: { orderPreis, schritte: n, startMs } }: { progress:
 function outcomeText(t: Lookup, { art, grund, schritte, gefuellt, rest, text }: MakerRunOutcome): string {
   if (art === "gefuellt") return t("maker.stGefuellt", { n: schritte });
   if (art === "teilgefuellt") return t("maker.stTeilgefuellt", { gefuellt, rest });
-  return art === "fehler" && text ? text : t(`maker.stEnde.${grund}`);
+  return art === "fehler" && text ? failureText(t, text) : t(`maker.stEnde.${grund}`);
 }

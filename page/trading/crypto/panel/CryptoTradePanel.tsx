@@ -97,7 +97,7 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
   };
   useEffect(() => registerCloseRequestHandler((request) => takeCloseRequest(desk, request)), [desk]);
   useEffect(() => () => dropQuestion(panelId), [panelId]);
-  useEffect(() => () => dropFault(panelId), [panelId, symbol, market]);
+  useEffect(() => () => dropFault(panelId), [panelId, exchange, symbol, market]);
   useMarketOfPanel(panelId, connection.id, group, market);
 
   const content = () => {
@@ -137,9 +137,10 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
             />
           </div>
           <p className={classes(ticket.hint, styles.spare)}>{t("cryptoTrade.sourceNote", { name: exchangeName })}</p>
-          <PositionsStatusHint exchange={exchange} />
           {content()}
         </div>
+        {/* Below the form: where it comes and goes, nothing moves under the pointer. */}
+        <PositionsStatusHint exchange={exchange} />
         <footer className={ticket.footer}>
           <ToastsOf place={panelId} closeLabel={t("common.close")} className={styles.feedback} />
           {source && (market === "spot" || form.action === "open") && <SubmitButton source={source} desk={desk} />}

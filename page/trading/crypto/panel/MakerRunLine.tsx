@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { useT } from "../../../texts";
 import { Button, formatPrice, IconButton } from "../../../ui";
+import { failureText } from "../../maker/run-errors";
 import type { MakerRunReport } from "../../maker/run-types";
 import styles from "./CryptoPanel.module.css";
 import type { PanelRun } from "./use-maker-run";
@@ -44,7 +45,7 @@ function textOf(report: MakerRunReport, digits: number, t: ReturnType<typeof use
     case "teilgefuellt":
       return t("maker.stTeilgefuellt", { gefuellt: report.gefuellt, rest: report.rest });
     case "fehler":
-      return report.text;
+      return failureText(t, report.text);
     case "beendet":
       return t(`maker.stEnde.${report.grund}`);
   }

@@ -12,20 +12,15 @@ const LOADING: PositionsFeedStatus = { state: "loading", lastSuccessAt: null };
 interface Props {
   exchange: string;
   verzoegerung?: Readonly<Record<Exclude<PositionsFeedState, "live">, number>>;
-  /** Takes a line of its own, where it would cover something. */
-  isInFlow?: boolean;
 }
 
 /** Says that the positions shown may be other ones by now. */
-export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DELAYS, isInFlow = false }: Props) {
+export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DELAYS }: Props) {
   const [status, setStatus] = useState(LOADING);
   useEffect(() => subscribePositionsFeedStatus(setStatus, exchange), [exchange]);
   const { state } = status;
   if (state === "live") return null;
-  const hint = (
-    <LateHint key={`${exchange} ${state}`} exchange={exchange} status={status} delay={verzoegerung[state]} />
-  );
-  return isInFlow ? <div className={styles.inFlow}>{hint}</div> : hint;
+  return <LateHint key={`${exchange} ${state}`} exchange={exchange} status={status} delay={verzoegerung[state]} />;
 }
 
 function LateHint({ exchange, status, delay }: { exchange: string; status: PositionsFeedStatus; delay: number }) {

@@ -29,7 +29,7 @@ export interface PricedPair {
 
 const UNKNOWN: PairPrices = { mid: null, mark: null };
 const QUOTE_EVERY_MS = 3000;
-/** No quote is so old while they are asked for. */
+/** They are asked for all the time: without an answer for so long the computer slept, and the mark price is old, too. */
 const QUOTE_OLD_MS = 12_000;
 
 const feeds = new SharedSources(
@@ -98,7 +98,7 @@ export function followRunPrice(pair: PricedPair): { now(): number | null; end():
 
 function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices: PairPrices) => void) {
   let prices = UNKNOWN;
-  let quotedAt = 0;
+  let quotedAt = steadyNow();
   const change = (patch: Partial<PairPrices>) => {
     prices = { ...prices, ...patch };
     tell(prices);
@@ -118,7 +118,7 @@ function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices:
     market === "futures" ? subscribeBitgetMark(exchange, pair, (tick) => change({ mark: tick?.mark ?? null })) : null;
   return {
     dropOld: () => {
-      if (prices.mid === null || steadyNow() - quotedAt <= QUOTE_OLD_MS) return;
+      if (steadyNow() - quotedAt <= QUOTE_OLD_MS) return;
       change(UNKNOWN);
       quotes.askNow();
     },

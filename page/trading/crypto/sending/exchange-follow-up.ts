@@ -2,10 +2,16 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { keepAsking } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
-import type { CryptoOrderRequest, CryptoPlanOrder, LeverageRequest } from "../../../state/server/crypto-types";
+import type {
+  CryptoOrderRequest,
+  CryptoPlanOrder,
+  CryptoPlanOrderRequest,
+  LeverageRequest,
+} from "../../../state/server/crypto-types";
 import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
+import { parsePlanOrderLines } from "../../chart-trading/order-lines";
 import { CommandsStore, whileFree } from "../../commands/running-commands";
 import { storedCommands } from "../../commands/stored-commands";
 import { askOrder } from "../../maker/futures-orders";
@@ -37,12 +43,11 @@ export interface OpenExchangeCommand {
   newStop?: NewStop | undefined;
 }
 
-export type WaitingPlan = Pick<CryptoPlanOrder, "orderId" | "triggerPrice">;
-
-/** A plan has no name of ours: the new stop is the one at its price that wasn't there before. */
+/** A plan has no name of ours: the new stop is the one that is as it was ordered, and wasn't there before. */
 export interface NewStop {
-  triggerPrice: string;
-  before: readonly string[];
+  request: CryptoPlanOrderRequest;
+  /** All plans of the pair, the old stop included. */
+  before: readonly CryptoPlanOrder[];
 }
 
 // Stands before the store, which reads what was stored as soon as it is made.
@@ -87,8 +92,7 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     const { command, at, newStop } = open;
     const trace = await traceOf(command, key);
     if (typeof trace === "object") return trace;
-    // Without the new stop the old one is the only one.
-    const maySend = !newStop || !isOldStop(open) || (await isAtExchange(newStop, command));
+    const maySend = !newStop || command.kind !== "cancelPlan" || (await mayGo(command, newStop));
     if (maySend && isStillWanted(key, command, Math.abs(Date.now() - at))) {
       sentAt = steadyNow();
       const learned = await sendAgain(command, key);
@@ -103,24 +107,36 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
 export const isOldStop = ({ command, newStop }: Pick<OpenExchangeCommand, "command" | "newStop">): boolean =>
   command.kind === "cancelPlan" && newStop !== undefined;
 
-async function isAtExchange(newStop: NewStop, { request }: ExchangeCommand): Promise<boolean> {
-  const { symbol, exchange } = request;
-  const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
-  if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
-  return plans.some((plan) => isNewStop(plan, newStop));
+/** Without the new stop the old one is the only one, and one that was changed since, on whatever device, is wanted. */
+async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<boolean> {
+  const plans = await plansNow(newStop);
+  const triggerIn = (list: readonly CryptoPlanOrder[]) =>
+    Number(list.find(({ orderId }) => String(orderId) === request.orderId)?.triggerPrice);
+  return triggerIn(plans) === triggerIn(newStop.before) && plans.some((plan) => isNewStop(plan, newStop));
 }
 
-const isNewStop = ({ orderId, triggerPrice }: WaitingPlan, newStop: NewStop): boolean =>
-  Number(triggerPrice) === Number(newStop.triggerPrice) && !newStop.before.includes(String(orderId));
+async function plansNow({ request: { exchange, symbol } }: NewStop): Promise<readonly CryptoPlanOrder[]> {
+  const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
+  if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
+  return plans;
+}
+
+function isNewStop(plan: CryptoPlanOrder, { request, before }: NewStop): boolean {
+  const [line] = parsePlanOrderLines([plan], request.symbol);
+  return (
+    line?.art === "schliessen" &&
+    line.seite === request.side &&
+    line.menge === Number(request.size) &&
+    line.trigger === Number(request.triggerPrice) &&
+    !before.some(({ orderId }) => orderId === line.orderId)
+  );
+}
 
 /** A stop that has taken a place is moved itself: what waits to go for it goes for the next one. */
-export function passOnOldStops(moved: WaitingPlan, next: NewStop, { request }: CancelCommand): void {
-  for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
-    const { symbol, exchange } = open.command.request;
-    const isSamePair = symbol === request.symbol && exchange === request.exchange;
-    if (isSamePair && open.newStop && isNewStop(moved, open.newStop))
+export function passOnOldStops(moved: CryptoPlanOrder, next: NewStop): void {
+  for (const [key, { newStop }] of Object.entries(openExchangeCommands.store.getState().commands))
+    if (newStop?.request.exchange === next.request.exchange && isNewStop(moved, newStop))
       openExchangeCommands.change(key, { newStop: next });
-  }
 }
 
 /** Holds the command's place: whoever sends another one in its stead at this moment must not get both. */
@@ -226,8 +242,8 @@ async function traceOf(command: ExchangeCommand, key: string): Promise<Trace> {
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
     const newStop = openExchangeCommands.get(key)?.newStop;
-    const isThere = newStop && (await isAtExchange(newStop, command).catch(() => false));
-    return isThere ? { what: "placed" } : "untold";
+    const plans = newStop ? await plansNow(newStop).catch(() => []) : [];
+    return newStop && plans.some((plan) => isNewStop(plan, newStop)) ? { what: "placed" } : "untold";
   }
   const { orderId } = request;
   const open =
@@ -263,6 +279,9 @@ function repaired(entry: unknown): OpenExchangeCommand | undefined {
   if (!isRecord(entry) || !isRecord(entry.command) || !isRecord(entry.command.request)) return undefined;
   const { symbol, exchange } = entry.command.request;
   const areTexts = [symbol, exchange, entry.panelId].every((text) => typeof text === "string");
+  const { newStop } = entry;
+  if (newStop !== undefined && !(isRecord(newStop) && isRecord(newStop.request) && Array.isArray(newStop.before)))
+    return undefined;
   return areTexts && typeof entry.at === "number" && KINDS.includes(entry.command.kind)
     ? (entry as unknown as OpenExchangeCommand)
     : undefined;

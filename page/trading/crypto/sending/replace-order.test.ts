@@ -28,14 +28,19 @@ let exchange: {
   free: number;
   takenOnCancel: number;
   stops: number[];
+  /** What the exchange holds beside them. */
+  others: ReturnType<typeof stopAt>[];
   fault: number;
   kept: number | null;
 };
+/** Under a key the server carries out once, and answers the same again. */
+let keys: Set<string | undefined>;
 let sizes: string[];
 
 beforeEach(() => {
-  exchange = { order: true, held: 2, free: 2, takenOnCancel: 0, stops: [90], fault: 0, kept: null };
+  exchange = { order: true, held: 2, free: 2, takenOnCancel: 0, stops: [90], others: [], fault: 0, kept: null };
   sizes = [];
+  keys = new Set();
   const { fetch } = serverOf({
     [`${TRADE}/positions`]: () => ({
       futures: { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: exchange.held }] },
@@ -65,14 +70,24 @@ function cancelOrPlace({ method, body, url }: ApiFetchRequest) {
   return { ok: true, orderId: "8" };
 }
 
-function changeStops({ method, body, url }: ApiFetchRequest) {
-  if (method === "GET")
-    return { ok: true, plans: exchange.stops.map((at) => ({ orderId: String(at), size: 1, triggerPrice: at })) };
+const stopAt = (triggerPrice: number, orderId = String(triggerPrice), side = "sell") => ({
+  ...{ symbol: "BTCUSDT", orderType: "market", tradeSide: "close", size: 1 },
+  ...{ orderId, triggerPrice, side },
+});
+
+function changeStops({ method, body, url, headers }: ApiFetchRequest) {
+  if (method === "GET") return { ok: true, plans: [...exchange.stops.map((at) => stopAt(at)), ...exchange.others] };
+  const key = headers?.["X-Idempotency-Key"];
+  if (key && keys.has(key)) return { ok: true, replay: true };
   if (method === "DELETE" && url.includes(`orderId=${exchange.kept}`)) throw 429;
   if (method === "POST" && exchange.fault === 429) throw 429;
+  if (method === "POST") keys.add(key);
   if (method === "POST")
     exchange.stops = [...new Set([...exchange.stops, Number((body as { triggerPrice: string }).triggerPrice)])];
-  else exchange.stops = exchange.stops.filter((at) => !url.includes(`orderId=${at}`));
+  else {
+    exchange.stops = exchange.stops.filter((at) => !url.includes(`orderId=${at}`));
+    exchange.others = exchange.others.filter(({ orderId }) => !url.includes(`orderId=${orderId}`));
+  }
   const { fault } = exchange;
   exchange.fault = 0;
   if (fault) throw fault;
@@ -124,7 +139,7 @@ test.each([
   exchange.fault = fault;
   await moveStop(90, 95);
   await vi.waitFor(() => expect(exchange.stops).toEqual(stops));
-  expect(toast.list().map((told) => told.text)).toEqual([expect.stringContaining(text)]);
+  expect(toast.list()[0]?.text).toContain(text);
 });
 
 describe("while the exchange keeps the old stop", () => {
@@ -182,5 +197,36 @@ describe("while the exchange keeps the old stop", () => {
     stop = resumeExchangeCommands();
     await pass(10_000);
     expect([exchange.stops, openExchangeCommands.store.getState().commands]).toEqual([[95], {}]);
+  });
+});
+
+describe("the old stop stays", () => {
+  const move = async (meanwhile: () => void) => {
+    vi.useFakeTimers();
+    const stop = resumeExchangeCommands();
+    await moveStop(90, 95);
+    meanwhile();
+    exchange.kept = null;
+    await vi.advanceTimersByTimeAsync(600_000);
+    stop();
+    vi.useRealTimers();
+    return exchange.stops;
+  };
+
+  test("when the user has deleted the new one, of which the answer was lost", async () => {
+    exchange.fault = 502;
+    exchange.kept = 90;
+    expect(await move(() => (exchange.stops = [90]))).toEqual([90]);
+  });
+
+  test("when it was changed on another device", async () => {
+    exchange.kept = 90;
+    await move(() => (exchange = { ...exchange, stops: [95], others: [stopAt(97, "90")] }));
+    expect(exchange.others).toHaveLength(1);
+  });
+
+  test("when what lies at the price of the new one is a stop of the other side", async () => {
+    exchange.kept = 90;
+    expect(await move(() => (exchange = { ...exchange, stops: [90], others: [stopAt(95, "s", "buy")] }))).toEqual([90]);
   });
 });

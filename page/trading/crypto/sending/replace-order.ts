@@ -3,7 +3,7 @@ import { newClientId } from "../../../state/client-id";
 import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
-import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
+import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
@@ -20,7 +20,7 @@ import {
   nameOfCommand,
   placeOfCommand,
 } from "./exchange-commands";
-import { openExchangeCommands, passOnOldStops, type WaitingPlan } from "./exchange-follow-up";
+import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
@@ -88,14 +88,14 @@ const isStop = (command: ExchangeCommand): command is PlanCommand =>
 async function moveStop(
   { cancel, panelId, done }: Replacement,
   stop: PlanCommand,
-  plans: readonly WaitingPlan[],
+  before: readonly CryptoPlanOrder[],
 ): Promise<ExchangeOutcome> {
   const session = currentSession();
-  const newStop = { triggerPrice: stop.request.triggerPrice, before: plans.map(({ orderId }) => String(orderId)) };
+  const newStop = { request: stop.request, before };
   const outcome = await sendExchangeCommand(stop, { panelId, replaces: cancel, newStop });
   if (outcome.result !== "done" || session !== currentSession()) return outcome;
-  const old = plans.find(({ orderId }) => String(orderId) === cancel.request.orderId);
-  if (old) passOnOldStops(old, newStop, cancel);
+  const old = before.find(({ orderId }) => String(orderId) === cancel.request.orderId);
+  if (old) passOnOldStops(old, newStop);
   return sendExchangeCommand(cancel, { panelId, done, newStop });
 }
 
@@ -146,7 +146,7 @@ interface Waiting {
   filled: number;
   clientOid?: string | undefined;
   /** All of the pair, where it is one of them. */
-  plans?: readonly WaitingPlan[];
+  plans?: readonly CryptoPlanOrder[];
 }
 
 const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));

@@ -142,7 +142,9 @@ export async function sendExchangeCommand(
 const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
   outcome.result === "done" || outcome.result === "unclear"
     ? outcome
-    : { ...outcome, result: "unclear", message: `${t("chartOrder.alterStopNoch")} ${outcome.message}` };
+    : { ...outcome, ...bothThere(), message: `${bothThere().message} ${outcome.message}` };
+
+const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNoch") }) as const;
 
 function run(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
   if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key);
@@ -158,18 +160,20 @@ const tooLateMs = ({ newStop }: OpenExchangeCommand) => (newStop ? 7 : 1) * 86_4
 /** Takes up what was on its way or unclear when the page ended. */
 export function resumeExchangeCommands(): () => void {
   for (const [key, open] of Object.entries(openExchangeCommands.store.getState().commands)) {
-    const { command, panelId, at } = open;
     if (onTheirWay.has(key)) continue;
-    if (Math.abs(Date.now() - at) > tooLateMs(open)) openExchangeCommands.forget(key);
-    else {
-      tell(key, command, panelId, unclearOutcome(command));
-      pursue(key);
-    }
+    if (Math.abs(Date.now() - open.at) > tooLateMs(open)) openExchangeCommands.forget(key);
+    else takeUp(key, open);
   }
   return () => {
     for (const end of followUps.values()) end();
     followUps.clear();
   };
+}
+
+function takeUp(key: string, open: OpenExchangeCommand): void {
+  const { command, panelId } = open;
+  tell(key, command, panelId, isOldStop(open) ? bothThere() : unclearOutcome(command));
+  pursue(key);
 }
 
 /** By key: how to end them. */
@@ -193,11 +197,11 @@ function pursue(key: string): void {
     logProtokoll(isThere ? "order" : "meldung", protocolPlace(command), text);
     refreshCryptoPositions(command.request.exchange);
     if (!isThere || !replaces) return;
-    const cancel = () => sendExchangeCommand(replaces, { panelId, newStop });
-    void whileFree(placeOfCommand(replaces), { action: "modify" }, cancel).then(async (isFree) => {
-      // Who holds the old one may leave it there, and a second cancel does no harm.
-      if (!isFree) await cancel();
-    });
+    // Not sent at once: the user may have deleted the new stop since.
+    const old = { command: replaces, panelId, at: Date.now(), newStop };
+    const next = newClientId();
+    openExchangeCommands.note(next, old);
+    takeUp(next, old);
   });
   followUps.set(key, end);
 }

@@ -17,6 +17,7 @@ import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
 import { saveTradeChoice } from "../../../state/trade-route/trade-choices";
+import { TradeSourceStore } from "../../../state/trade-route/trade-source-store";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { sendEvent } from "../../../state/window-events";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
@@ -459,6 +460,13 @@ test("a secondary panel sizes by the rules and the balance of its own account", 
   fireEvent.click(buy());
   expect(orders).toMatchObject([{ connection_id: "B", volume: 0.04, sl: 1.0952 }]);
   expect(BrokerStore.getState().activeBroker?.id).toBe("A");
+
+  // A chart of its colour has named another account than the page's.
+  expect(screen.queryByText("Fenster-Konto")).toBeNull();
+  SymbolGroupStore.getState().setPanelGroup("chart-2", "blue");
+  act(() => TradeSourceStore.getState().setTradeHere("chart-2", true));
+  screen.getByText("Fenster-Konto");
+  act(() => TradeSourceStore.getState().clearPanel("chart-2"));
 });
 
 test("on a cheap coin the first stop lies above 0, and one dragged below blocks the order", async () => {
