@@ -93,6 +93,40 @@ test("positions stay in view when the window becomes low, and what was typed int
   expect(await stop.inputValue()).toBe("2500");
 });
 
+test("what a low window makes of a layout is neither stored nor saved in its place", async () => {
+  const terminal = await launch();
+  await terminal.page.getByRole("tab").first().waitFor();
+  const resize = (height: number) => terminal.page.setViewportSize({ width: height > 600 ? 1480 : 1024, height });
+  const front = (name: string) => terminal.page.getByRole("tab", { name, exact: true });
+  await resize(1000);
+  await terminal.shell.clickMenu("layout.reset.daytrader");
+  await front("Verlauf").click();
+  const tall = await settled(() => dockOf(terminal.page));
+
+  await resize(600);
+  const low = await settled(() => dockOf(terminal.page));
+  expect(await front("Verlauf").getAttribute("aria-selected")).toBe("true");
+  await terminal.shell.clickMenu("workspace.save");
+  await terminal.page.getByLabel("Name des Layouts").fill("Unterwegs");
+  await terminal.page.keyboard.press("Enter");
+  await terminal.page.getByText("Unterwegs").waitFor();
+  await terminal.page.keyboard.press("Escape");
+  await front("Kalender").click();
+  await terminal.restart();
+  await resize(600);
+  await expect.poll(() => dockOf(terminal.page)).toEqual(low);
+  await terminal.shell.clickMenu("panels.toggleNews");
+  await settled(() => dockOf(terminal.page));
+  await resize(1000);
+  const placesOf = (groups: typeof tall) => groups.map(({ place }) => place);
+  await expect.poll(async () => placesOf(await dockOf(terminal.page))).toEqual(placesOf(tall));
+
+  await terminal.shell.clickMenu("workspace.load");
+  await terminal.page.getByText("Unterwegs").hover();
+  await terminal.page.getByRole("button", { name: "Öffnen" }).click();
+  await expect.poll(() => dockOf(terminal.page)).toEqual(tall);
+}, 60_000);
+
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();

@@ -48,7 +48,6 @@ const LAYOUTS = {
 const DIALOGS = {
   settings: "settings.open",
   connect: "broker.connect",
-  indicators: "chart.indicatorAdd",
   manage: "broker.manage",
   closeall: "trade.closeAll",
   bridge: "bridge.status",
@@ -63,6 +62,10 @@ const DIALOGS = {
 const MENUS = {
   symbols: async (page) => {
     await page.evaluate(() => dispatchEvent(new Event("brantel:open-symbol-manager")));
+    await page.waitForTimeout(700);
+  },
+  indicators: async (page) => {
+    await page.evaluate(() => dispatchEvent(new Event("brantel:open-indicator-picker")));
     await page.waitForTimeout(700);
   },
   risk: async (page, t) => {

@@ -16,7 +16,7 @@ import { t as text, useT } from "../../texts";
 import { EmptyState } from "../../ui";
 import { isPanelId } from "../panel-ids";
 import styles from "./DockWorkspace.module.css";
-import { keepDockFitting } from "./dock-fit";
+import { type DockFit, keepDockFitting } from "./dock-fit";
 import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
@@ -57,19 +57,23 @@ function NoPanels() {
 /** Panels in tabbed groups beside and below each other. */
 export function DockWorkspace() {
   const dock = useRef<DockviewApi | null>(null);
+  const fitting = useRef<DockFit | null>(null);
   const place = useRef<HTMLDivElement>(null);
   const withdraw = useRef<() => void>(() => {});
 
   const onReady = ({ api }: DockviewReadyEvent) => {
+    if (!place.current) return;
     dock.current = api;
-    restore(api);
-    const endFitting = place.current ? keepDockFitting(api, place.current) : undefined;
+    const stored = restore(api);
+    const fit = keepDockFitting(api, place.current);
+    fitting.current = fit;
+    if (stored) fit.arrangedAs(stored);
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
     const front = api.onDidActivePanelChange(() => requestAnimationFrame(showFrontTab));
-    const unpublish = publishLayout({ mode: "dock", read: () => api.toJSON() });
+    const unpublish = publishLayout({ mode: "dock", read: fit.read });
     withdraw.current = () => {
       unpublish();
-      endFitting?.();
+      fit.end();
       changes.dispose();
       front.dispose();
       dock.current = null;
@@ -90,7 +94,7 @@ export function DockWorkspace() {
   useEvent("brantel:load-layout", (detail) => {
     // A damaged layout must not cost the user the one on the screen.
     if (dock.current && isRecord(detail?.dockModel) && dockPanelCount(detail.dockModel))
-      loadDockModel(dock.current, detail.dockModel);
+      fitting.current?.arrangedAs(loadDockModel(dock.current, detail.dockModel));
   });
   useEvent("brantel:open-panel", ({ id }) => dock.current && isPanelId(id) && openDockPanel(dock.current, id));
   useEvent("brantel:new-chart", () => dock.current && addNewDockPanel(dock.current, "chart"));
@@ -112,16 +116,15 @@ export function DockWorkspace() {
   );
 }
 
-function restore(api: DockviewApi): void {
+/** Answers the stored arrangement, if there is one. */
+function restore(api: DockviewApi): ReturnType<typeof loadDockModel> | undefined {
   const { dockModel, layoutName } = WorkspaceStore.getState().currentConfig;
   try {
-    if (dockModel) {
-      loadDockModel(api, dockModel);
-      return;
-    }
+    if (dockModel) return loadDockModel(api, dockModel);
   } catch (error) {
     console.error("[workspace] autosave restore failed — building default:", error);
     api.clear();
   }
   buildPreset(api, layoutName);
+  return undefined;
 }

@@ -1,6 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { useEffect } from "react";
+import { afterEach, expect, test, vi } from "vitest";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { PANELS, type PanelProps, type PanelRow } from "../panels";
 import { FloatWorkspace } from "./FloatWorkspace";
 
 afterEach(cleanup);
@@ -24,3 +26,20 @@ test("a server copy that comes late is shown, and what the user does after it st
   unmount();
   expect(WorkspaceStore.getState().currentConfig.floatModel).toMatchObject({ panels: [{ id: "coach" }] });
 });
+
+test("a chart's window is named after the symbol that it shows now", async () => {
+  vi.spyOn(PANELS, "get").mockReturnValue({
+    load: async () => TitledPanel,
+    title: "Chart",
+    size: [300, 200],
+  } as unknown as PanelRow);
+  WorkspaceStore.getState().setFloatModel(modelOf("chart"));
+  render(<FloatWorkspace />);
+  await vi.waitFor(() => expect(windows()).toEqual(["Chart — BTCUSD"]));
+  vi.restoreAllMocks();
+});
+
+function TitledPanel({ setTitle }: PanelProps) {
+  useEffect(() => setTitle?.("Chart — BTCUSD"), [setTitle]);
+  return null;
+}

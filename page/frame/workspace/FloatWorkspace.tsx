@@ -11,6 +11,7 @@ import {
   addNewPanel,
   changePanel,
   type FloatModel,
+  type FloatPanel,
   fitModel,
   floatLayoutFromPanels,
   floatLayoutFromPreset,
@@ -44,7 +45,8 @@ export function FloatWorkspace() {
   };
   // A layout effect ends before the next workspace publishes itself.
   useLayoutEffect(() => publishLayout({ mode: "float", read: () => latest.current }), []);
-  useStoredModel(latest, show);
+  const receive = useCallback((given: FloatModel) => show(fitModel(given, latestArea.current)), [show]);
+  useStoredModel(latest, receive);
 
   useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, latestArea.current)));
 
@@ -57,6 +59,9 @@ export function FloatWorkspace() {
     const { registerPanel } = SymbolGroupStore.getState();
     for (const id of ids.split("\n")) if (id) registerPanel(id);
   }, [ids]);
+
+  /** A panel tells it whenever it is shown, so it needn't be saved. */
+  const retitle = useCallback((id: string, title: string) => show(changePanel(latest.current, id, { title })), [show]);
 
   const addNew = (kind: NewPanelKind) => {
     const added = addNewPanel(latest.current, kind, latestArea.current);
@@ -91,11 +96,20 @@ export function FloatWorkspace() {
           onToggleMinimise={() => change(changePanel(latest.current, panel.id, { minimized: !panel.minimized }))}
           onClose={() => change(removePanel(latest.current, panel.id))}
         >
-          <PanelContent component={panel.component} instanceId={panel.id} params={panel.params} where="float" />
+          <WindowContent id={panel.id} component={panel.component} params={panel.params} onTitle={retitle} />
         </FloatingWindow>
       ))}
     </div>
   );
+}
+
+interface ContentProps extends Pick<FloatPanel, "id" | "component" | "params"> {
+  onTitle(id: string, title: string): void;
+}
+
+function WindowContent({ id, component, params, onTitle }: ContentProps) {
+  const setTitle = useCallback((title: string) => onTitle(id, title), [id, onTitle]);
+  return <PanelContent component={component} instanceId={id} params={params} where="float" setTitle={setTitle} />;
 }
 
 /** The stored windows, else those of the dock, else the preset's. */

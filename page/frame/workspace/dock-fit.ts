@@ -1,51 +1,75 @@
 import type { DockviewApi, SerializedDockview } from "dockview-react";
-import { fitGrid, type Group, groupSizes, type Role, type Size, strongestRole, withRowBelowChart } from "./dock-room";
+import {
+  fitGrid,
+  type Grid,
+  type Group,
+  groupSizes,
+  orderOf,
+  type Role,
+  type Size,
+  strongestRole,
+  withChanges,
+  withRowBelowChart,
+} from "./dock-room";
 import { panelNeeds, textScale } from "./panel-needs";
 
 /** A stored layout as it looks in the dock of now: it may come from another screen, or from before least sizes. */
-export function fittedModel(model: SerializedDockview, { width, height }: Size): SerializedDockview {
-  if (width === 0 || height === 0) return model;
-  return { ...model, grid: fitGrid(model.grid, { width, height }, needsIn(model)) };
+export function fittedModel(model: SerializedDockview, size: Size): SerializedDockview {
+  return size.width === 0 || size.height === 0 ? model : { ...model, grid: gridFor(model.grid, size, needsIn(model)) };
 }
 
-/** Holds all groups to their least sizes, and side columns to their pixels when the window changes. Answers its end. */
-export function keepDockFitting(api: DockviewApi, place: HTMLElement): () => void {
-  // As the user arranged it: a window made small and large again brings it back.
+const gridFor = (grid: Grid, size: Size, needsOf: ReturnType<typeof needsIn>) =>
+  fitGrid(withRowBelowChart(grid, size, needsOf), size, needsOf);
+
+export interface DockFit {
+  /** As the user arranged it, whatever the window of now makes of that. */
+  read(): SerializedDockview;
+  /** The dock was filled from this one. */
+  arrangedAs(grid: Grid): void;
+  end(): void;
+}
+
+/** Holds all groups to their least sizes, and side columns to their pixels when the window changes. */
+export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
+  // A window made small and large again brings it back.
   let arranged = api.toJSON().grid;
-  let fitted = "";
+  let fitted = arranged;
   const fit = () => {
     if (place.clientWidth === 0 || place.clientHeight === 0) return;
     api.layout(place.clientWidth, place.clientHeight);
     const model = api.toJSON();
     const needsOf = needsIn(model);
-    const grid = fitGrid(withRowBelowChart(arranged, api, needsOf), api, needsOf);
+    const grid = gridFor(arranged, api, needsOf);
     if (orderOf(grid) !== orderOf(model.grid)) api.fromJSON({ ...model, grid }, { reuseExistingPanels: true });
     applySizes(api, groupSizes(grid), needsOf);
-    fitted = shapeOf(api.toJSON().grid);
+    fitted = api.toJSON().grid;
   };
-  const changes = api.onDidLayoutChange(() => {
-    const { grid } = api.toJSON();
-    // The kit also tells of what was done here, and of tabs that came to the front.
-    if (shapeOf(grid) === fitted) return;
-    arranged = grid;
+  const followUser = () => {
+    const model = api.toJSON();
+    // The kit also tells of what was done here.
+    if (JSON.stringify(model.grid) === JSON.stringify(fitted)) return;
+    arranged = withChanges(arranged, fitted, model.grid, api, needsIn(model));
     fit();
-  });
+  };
+  const changes = api.onDidLayoutChange(followUser);
   const observer = new ResizeObserver(fit);
   observer.observe(place);
-  return () => {
-    observer.disconnect();
-    changes.dispose();
+  return {
+    read: () => {
+      // The kit tells of a change a moment later.
+      followUser();
+      return { ...api.toJSON(), grid: arranged };
+    },
+    arrangedAs: (grid) => {
+      arranged = grid;
+      fit();
+    },
+    end: () => {
+      observer.disconnect();
+      changes.dispose();
+    },
   };
 }
-
-/** Which groups stand beside and below which. */
-const orderOf = ({ root, orientation }: SerializedDockview["grid"]): string => {
-  const visit = ({ data }: typeof root): unknown => (Array.isArray(data) ? data.map(visit) : data.id);
-  return JSON.stringify([orientation, visit(root)]);
-};
-
-const shapeOf = (grid: SerializedDockview["grid"]) =>
-  JSON.stringify(grid, (key, value) => (key === "activeView" ? undefined : value));
 
 function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf: ReturnType<typeof needsIn>): void {
   const groups = api.groups.flatMap((group) => {

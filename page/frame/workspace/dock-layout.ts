@@ -30,8 +30,8 @@ export function dockPanelCount(model: object): number | null {
   }
 }
 
-/** Fails on a damaged model. */
-export function loadDockModel(api: DockviewApi, model: object): void {
+/** Fails on a damaged model. Answers the arrangement that it holds. */
+export function loadDockModel(api: DockviewApi, model: object): SerializedDockview["grid"] {
   // The terminal has neither, and the kit would keep such an edge whatever is loaded or cleared later.
   const { edgeGroups: _, popoutGroups: __, ...usable } = model as SerializedDockview;
   api.fromJSON(fittedModel(usable, api));
@@ -42,6 +42,7 @@ export function loadDockModel(api: DockviewApi, model: object): void {
     if (title) panel.api.setTitle(title);
     registerPanel(panel.id);
   }
+  return usable.grid;
 }
 
 export function buildPreset(api: DockviewApi, layoutName: string): void {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Share, shareRoom, withRowBelowChart } from "./dock-room";
+import { fitGrid, type Grid, groupSizes, type Share, shareRoom, withChanges, withRowBelowChart } from "./dock-room";
 
 const chart = (size: number): Share => ({ size, least: 360, bare: 144, role: "gives" });
 const list = (size: number): Share => ({ size, least: 200, bare: 40, role: "keeps" });
@@ -22,27 +22,53 @@ test.each([
   expect(shareRoom(shares, room)).toEqual(sizes);
 });
 
+const leaf = (id: string, size: number, views = [id]) => ({ type: "leaf" as const, size, data: { id, views } });
+const branch = <T>(data: T[], size: number) => ({ type: "branch" as const, size, data });
+const columns = branch([leaf("chart", 1200), leaf("ticket", 300)], 700);
+const tall = {
+  root: branch([columns, leaf("list", 200)], 1500),
+  width: 1500,
+  height: 900,
+  orientation: "VERTICAL",
+} as Grid;
+const needs = { chart: chart(0), list: list(0), ticket: ticket(0) };
+const needsOf = ({ id }: { id: string }) => {
+  const { least, role } = needs[id as keyof typeof needs];
+  return { least: { width: least, height: least }, role };
+};
+const LOW = { width: 1500, height: 500 };
+
 test("a row across a dock that is too low for it and the ticket stands below the chart", () => {
-  type Grid = Parameters<typeof withRowBelowChart>[0];
-  const leaf = (id: string, size: number) => ({ type: "leaf" as const, size, data: { id, views: [id] } });
-  const branch = <T>(data: T[], size: number) => ({ type: "branch" as const, size, data });
-  const columns = branch([leaf("chart", 1200), leaf("ticket", 300)], 700);
-  const tall = {
-    root: branch([columns, leaf("list", 200)], 1500),
-    width: 1500,
-    height: 900,
-    orientation: "VERTICAL",
-  } as Grid;
-  const needs = { chart: chart(0), list: list(0), ticket: ticket(0) };
-  const needsOf = ({ id }: { id: string }) => {
-    const { least, role } = needs[id as keyof typeof needs];
-    return { least: { width: least, height: least }, role };
-  };
   expect(withRowBelowChart(tall, { width: 1500, height: 560 }, needsOf)).toBe(tall);
-  expect(withRowBelowChart(tall, { width: 1500, height: 500 }, needsOf)).toMatchObject({
+  expect(withRowBelowChart(tall, LOW, needsOf)).toMatchObject({
     orientation: "HORIZONTAL",
     root: {
       data: [{ size: 1200, data: [{ data: { id: "chart" } }, { data: { id: "list" } }] }, { data: { id: "ticket" } }],
     },
   });
+});
+
+test("what the user changes in a low dock is his, where its row stands is not", () => {
+  const fitted = fitGrid(withRowBelowChart(tall, LOW, needsOf), LOW, needsOf);
+  const changedTo = (chartHeight: number, width: number, views?: string[]) => {
+    const column = branch([leaf("chart", chartHeight), leaf("list", 500 - chartHeight, views)], width);
+    return { ...fitted, root: branch([column, leaf("ticket", 1500 - width)], 500) } as Grid;
+  };
+  const own = (changed: Grid) => withChanges(tall, fitted, changed, LOW, needsOf);
+  const height = groupSizes(fitted).get("chart")?.height ?? 0;
+  expect(own(changedTo(height, 1200, ["list", "news"]))).toEqual({
+    ...tall,
+    root: branch([columns, leaf("list", 200, ["list", "news"])], 1500),
+  });
+  expect(own(changedTo(380, 1100))).toMatchObject({
+    orientation: "VERTICAL",
+    root: {
+      data: [
+        { size: 380, data: [{ size: 1100 }, { size: 400 }] },
+        { size: 120, data: { id: "list" } },
+      ],
+    },
+  });
+  const moved = { ...fitted, root: branch([leaf("list", 300), leaf("chart", 900), leaf("ticket", 300)], 500) } as Grid;
+  expect(own(moved)).toBe(moved);
 });

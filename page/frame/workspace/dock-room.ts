@@ -9,7 +9,7 @@ export interface Size {
 const ROLES = ["gives", "keeps", "last"] as const;
 export type Role = (typeof ROLES)[number];
 
-type Grid = SerializedDockview["grid"];
+export type Grid = SerializedDockview["grid"];
 type Node = Grid["root"];
 export type Group = Exclude<Node["data"], readonly unknown[]>;
 type NeedsOf = (group: Group) => { least: Size; role: Role };
@@ -45,6 +45,63 @@ export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: 
   const below: Node = { type: "branch", size: chart.size ?? 0, data: [{ ...chart, size: columns.size ?? 0 }, row] };
   const root = { ...columns, size: height, data: columns.data.map((column) => (column === chart ? below : column)) };
   return { ...grid, orientation: "HORIZONTAL" as Grid["orientation"], width, height, root };
+}
+
+/** The way back: the row that was put below the chart stands across the whole dock again. */
+function withRowAcross(grid: Grid, rowId: string): Grid {
+  const { data } = grid.root;
+  if (axisOf(grid) !== "width" || !Array.isArray(data) || data.length < 2) return grid;
+  const column = data.find(
+    (node) => Array.isArray(node.data) && node.data.length === 2 && idOf(node.data[1]) === rowId,
+  );
+  if (!column) return grid;
+  const [chart, row] = column.data as [Node, Node];
+  if (Array.isArray(chart.data)) return grid;
+  const columns = data.map((node) => (node === column ? { ...chart, size: column.size ?? 0 } : node));
+  const root: Node = {
+    type: "branch",
+    size: grid.width,
+    data: [{ type: "branch", size: chart.size ?? 0, data: columns }, row],
+  };
+  return { ...grid, orientation: "VERTICAL" as Grid["orientation"], root };
+}
+
+const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? node.data.id : undefined);
+
+/**
+ * The arrangement that the user has in mind after he changed what was `fitted` for a smaller window. Other tabs cost it
+ * neither its sizes nor its order; a row that only the low window put below the chart is no wish of his.
+ */
+export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
+  if (orderOf(fitted) === orderOf(changed) && hasSameSizes(fitted, changed)) return withTabsOf(arranged, changed);
+  const { data } = arranged.root;
+  const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
+  const own = rowId === undefined ? changed : withRowAcross(changed, rowId);
+  // Nothing may jump on the screen while he arranges it.
+  return orderOf(withRowBelowChart(own, size, needsOf)) === orderOf(changed) ? own : changed;
+}
+
+function withTabsOf(grid: Grid, { root }: Grid): Grid {
+  const groups = new Map(groupsIn(root).map((group) => [group.id, group]));
+  const visit = (node: Node): Node =>
+    Array.isArray(node.data)
+      ? { ...node, data: node.data.map(visit) }
+      : { ...node, data: groups.get(node.data.id) ?? node.data };
+  return { ...grid, root: visit(grid.root) };
+}
+
+function hasSameSizes(one: Grid, other: Grid): boolean {
+  const sizes = groupSizes(other);
+  return [...groupSizes(one)].every(([id, { width, height }]) => {
+    const size = sizes.get(id);
+    return size?.width === width && size.height === height;
+  });
+}
+
+/** Which groups stand beside and below which. */
+export function orderOf({ root, orientation }: Grid): string {
+  const visit = ({ data }: Node): unknown => (Array.isArray(data) ? data.map(visit) : data.id);
+  return JSON.stringify([orientation, visit(root)]);
 }
 
 const groupsIn = ({ data }: Node): Group[] => (Array.isArray(data) ? data.flatMap(groupsIn) : [data]);
