@@ -4,6 +4,7 @@ import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, later, pushChannel } from "../../state/test-host";
+import { sendEvent } from "../../state/window-events";
 import { SwingLevelsStore } from "../../trading/metatrader/maths/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
@@ -73,6 +74,11 @@ test("neither a poll of the connections nor a price makes the chart, or the view
   expect(lastClose()).toBeCloseTo(1.100015, 9);
   expect(renders).toBe(before);
   expect(panel.overlay.chartRef.current).toBe(chart);
+});
+
+test("the menu's indicators open in the first chart where a layout has no main one", () => {
+  act(() => sendEvent("brantel:open-indicator-picker"));
+  expect(panel.openDialogs).toHaveProperty("indicatorPicker");
 });
 
 test("the means of live prices don't decide with how many decimals prices are written", async () => {

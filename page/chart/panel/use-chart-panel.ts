@@ -8,6 +8,7 @@ import { useChartKind, useFutureBars, useHaOverlay } from "../chart-prefs-store"
 import type { ChartDialogId, ChartOverlayProps, ChartPanelModel, OpenChartDialogs } from "../contract";
 import { createExchangeRecord } from "../exchange-record";
 import { quietly } from "../kit";
+import { isMainChart, useOpenChart } from "../main-chart";
 import { usePanelRefs } from "./panel-refs";
 import { useChartHandles } from "./use-chart-handles";
 import { useChartStyle } from "./use-chart-style";
@@ -161,7 +162,8 @@ function useChartDialogs(panelId: string) {
   const closeDialog = useCallback((dialog: ChartDialogId) => {
     setOpenDialogs(({ [dialog]: _, ...open }) => open);
   }, []);
-  useEvent("brantel:open-indicator-picker", () => panelId === "chart-main" && openDialog("indicatorPicker"));
+  useOpenChart(panelId);
+  useEvent("brantel:open-indicator-picker", () => isMainChart(panelId) && openDialog("indicatorPicker"));
   return { openDialogs, openDialog, closeDialog };
 }
 

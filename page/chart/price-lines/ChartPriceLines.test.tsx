@@ -1,6 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
+import { EMPTY_KI_STAND } from "../../info/ki/ki-stand";
+import { KiTerminalStore } from "../../info/ki/ki-terminal-store";
+import { KiWarumStore } from "../../info/ki/ki-warum-store";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
@@ -316,4 +319,28 @@ test("the price of a stop-out follows from what the account has now, or isn't to
   isSilent = true;
   await pass(20_000);
   expect([isTold(), pill("pos-entry-A-A1") !== null]).toEqual([false, true]);
+});
+
+test("the AI trader's positions of the symbol are seen with their results, and tell why on a click", async () => {
+  const held = {
+    id: "7",
+    symbol: "XAUUSD",
+    richtung: "short",
+    menge: 2,
+    entryPreis: 2020,
+    sl: 2080,
+    tp: 1900,
+  } as const;
+  const positionen = [held, { ...held, id: "8", symbol: "BTCUSD" }, { ...held, id: "9", entryPreis: null }];
+  KiTerminalStore.setState({ stand: { ...EMPTY_KI_STAND, konto: { modus: "papier" }, positionen } });
+  await show();
+  const texts = [...document.querySelectorAll('[data-price-line^="ki-"]')].map((each) => each.textContent);
+  expect(texts).toEqual([
+    "KI Papier Short 2020.00 · +40.00 USD · ?",
+    "KI SL 2080.00 · −120 USD",
+    "KI TP 1900.00 · +240 USD",
+  ]);
+  fireEvent.click(screen.getByText(/^KI Papier/));
+  expect(KiWarumStore.getState().offenId).toBe("7");
+  KiTerminalStore.setState({ stand: EMPTY_KI_STAND });
 });

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { ChartOverlayProps } from "../contract";
 import type { LineGroups } from "./line-groups";
 import { useAlertLines } from "./use-alert-lines";
+import { useKiLines } from "./use-ki-lines";
 import { useMtLines } from "./use-mt-lines";
 import { useDraftLines, useRiskLines } from "./use-order-lines";
 
@@ -23,5 +24,6 @@ export const PRICE_LINE_SOURCES: readonly ((chart: PriceLineChart) => PriceLineS
   useDraftLines,
   useRiskLines,
   useAlertLines,
+  useKiLines,
   useMtLines,
 ];

@@ -42,6 +42,8 @@ test("after a quick trade by mouse, a key that is hit by chance is none; nor is 
   fireEvent.click(buy, { detail: 2 });
   expect(document.activeElement).toBe(document.body);
   expect(onCommand.mock.calls).toEqual([["trade.quickBuy"]]);
+  fireEvent.click(button(/^Alle schliessen$/));
+  expect(onCommand).toHaveBeenLastCalledWith("trade.closeAll");
 });
 
 test("the drawing tool in hand is laid down by a second press", () => {

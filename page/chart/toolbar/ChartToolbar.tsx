@@ -5,6 +5,7 @@ import {
   ChartKindIcon,
   CheckIcon,
   ClockIcon,
+  CloseAllIcon,
   DockModeIcon,
   FloatModeIcon,
   IndicatorIcon,
@@ -22,6 +23,7 @@ import { useT } from "../../texts";
 import { tradePress } from "../../trading/trade-press";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
+import { useMainChart } from "../main-chart";
 import styles from "./ChartToolbar.module.css";
 import { ActiveToolChip, DrawingTools } from "./DrawingTools";
 import { DropdownButton } from "./DropdownButton";
@@ -31,8 +33,6 @@ interface Props {
   /** Fills the free width in the middle. */
   children?: ReactNode;
 }
-
-const MAIN_CHART = "chart-main";
 
 /** The actions that concern the whole terminal, the blue link group or the main chart. */
 export function ChartToolbar({ onCommand, children }: Props) {
@@ -67,6 +67,7 @@ export function ChartToolbar({ onCommand, children }: Props) {
           variant={variant}
           icon={<Icon />}
           title={t(key)}
+          aria-label={t(key)}
           {...tradePress(() => onCommand(command))}
         >
           <span className={styles.label}>{t(key)}</span>
@@ -82,6 +83,8 @@ const NARROWER = ["labels", "modes", "middle"];
 const TRADE_BUTTONS = [
   ["trade.quickBuy", "buy", ArrowUpIcon, "toolbar.quickBuy"],
   ["trade.quickSell", "sell", ArrowDownIcon, "toolbar.quickSell"],
+  // Asks first, and must not be taken for the one beside it.
+  ["trade.closeAll", "default", CloseAllIcon, "toolbar.closeAll"],
 ] as const;
 
 function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
@@ -127,7 +130,8 @@ function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
 
 function ChartKindMenu() {
   const t = useT();
-  const current = useChartKind(MAIN_CHART);
+  const chart = useMainChart();
+  const current = useChartKind(chart);
   return (
     <Menu
       trigger={
@@ -140,7 +144,7 @@ function ChartKindMenu() {
         ...CHART_KINDS.map((kind) => ({
           label: t(`chart.kind_${kind}`),
           checked: kind === current,
-          onSelect: () => ChartPrefsStore.getState().setKind(MAIN_CHART, kind),
+          onSelect: () => ChartPrefsStore.getState().setKind(chart, kind),
         })),
       ]}
     />

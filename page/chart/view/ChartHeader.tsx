@@ -56,6 +56,7 @@ export function ChartHeader({ chart }: Props) {
         >
           {room === "menu" && <Timeframes chart={chart} />}
           <Controls chart={chart} />
+          {room === "menu" && <PanelHelpButton helpId="chart" />}
         </Popover>
       )}
       <div className={styles.end}>

@@ -9,10 +9,10 @@ import { candleSecondsLeft, formatCountdown } from "./candle-countdown";
 const SOON = 10;
 
 export function CandleCountdown(chart: ChartOverlayProps) {
-  const { timeframe, dataSource } = chart;
+  const { timeframe, dataSource, barsRef } = chart;
   // An account's days and four hours end by its own clock.
   const now = useNow() + (useBarsAhead(chart) ?? 0) * 1000;
-  const left = candleSecondsLeft(timeframe, now, dataSource === "bitget");
+  const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", barsRef.current.at(-1)?.time);
   return (
     <span
       className={classes(styles.countdown, left <= SOON && styles.soon, left <= SOON && left % 2 > 0 && styles.dimmed)}

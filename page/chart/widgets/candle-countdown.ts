@@ -1,17 +1,17 @@
 import { barBucket, timeframeSeconds } from "../../state/prices/timeframes";
 
 /**
- * Whole seconds until the current candle closes. With the calendar weeks end on Monday and months with the month;
- * without it every candle is a multiple of its length since the epoch.
+ * Whole seconds until the current candle closes. With the calendar weeks end on Monday. Without it a candle closes whole
+ * lengths after the `newest` one began (in seconds): the weeks of most accounts begin on Sunday.
  */
-export function candleSecondsLeft(timeframe: string, nowMs: number, utcCalendar = false): number {
-  if (utcCalendar) {
+export function candleSecondsLeft(timeframe: string, nowMs: number, utcCalendar = false, newest = 0): number {
+  if (utcCalendar || timeframe === "MN") {
     const end = barBucket(timeframe, nowMs)?.nextTime;
     return end === undefined ? 0 : Math.max(0, Math.ceil(end - nowMs / 1000));
   }
   const length = timeframeSeconds(timeframe);
-  const now = Math.floor(nowMs / 1000);
-  return Math.ceil(now / length) * length - now;
+  const passed = Math.floor(nowMs / 1000) - newest;
+  return Math.ceil(passed / length) * length - passed;
 }
 
 export function formatCountdown(seconds: number): string {
