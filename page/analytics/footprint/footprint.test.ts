@@ -61,6 +61,10 @@ test("each trade counts once, whoever tells of it, and is seen when it is publis
   expect(volumeOf(footprints, bar)).toBe(2);
   footprints.publish();
   expect(volumeOf(footprints, bar)).toBe(5);
+  // Two orders of one size that were met at once.
+  footprints.add(trade(101, 2, { tradeId: "8" }));
+  footprints.publish();
+  expect(volumeOf(footprints, bar)).toBe(7);
 });
 
 test("a million trades of a day take little room, and none is lost", () => {

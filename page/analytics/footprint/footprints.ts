@@ -22,20 +22,25 @@ export class Footprints {
   private readonly _bars = new Map<number, { volume: BarVolume; made: Made | null; isStale: boolean }>();
   private readonly _ids = new RecentKeys();
   private readonly _keys = new RecentKeys();
+  private readonly _keysWithoutId = new RecentKeys();
   private _hasNews = false;
   /** Published, and not painted yet. */
   isAwaited = false;
 
   constructor(private readonly _chartBars: () => readonly Candle[]) {}
 
-  /** Trades come live and from records that overlap: each counts once. What lies before the first bar is no bar's. */
+  /**
+   * Trades come live and from records that overlap: each counts once. One order often meets several of the same size at
+   * once, which only their ids tell apart. What lies before the first bar is no bar's.
+   */
   add({ tradeId, ts, price, size, side }: MarketTrade): void {
     const key = `${ts}:${price}:${size}`;
-    if ((tradeId && this._ids.has(tradeId)) || this._keys.has(key)) return;
+    if (tradeId ? this._ids.has(tradeId) || this._keysWithoutId.has(key) : this._keys.has(key)) return;
     const bars = this._chartBars();
     const time = bars[lastBarAt(bars, ts / 1000)]?.time;
     if (time === undefined) return;
     if (tradeId) this._ids.add(tradeId);
+    else this._keysWithoutId.add(key);
     this._keys.add(key);
     this._volumeOf(time).add(price, side, size);
     this._hasNews = true;

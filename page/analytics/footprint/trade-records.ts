@@ -24,7 +24,8 @@ export async function loadTradesSince(
     recordedTrades(symbol, source, since, signal),
     pair ? bitgetFills(symbol, pair, since, signal) : [],
   ]);
-  return [...recorded, ...fills].filter(({ ts }) => ts >= since);
+  // Those with ids first: equal ones can't be told apart without.
+  return [...fills, ...recorded].filter(({ ts }) => ts >= since);
 }
 
 async function recordedTrades(symbol: string, source: TradeSource, since: number, signal: AbortSignal) {

@@ -30,6 +30,8 @@ export function useFormations(symbol: string, source: FormationSource | null) {
     if (!name) return;
     const poll = startPoll({
       everyMs: POLL_MS,
+      // Without a network the patterns grow old, and only failures take them away.
+      worksOffline: true,
       ask: async () => {
         const answer = await fetchFormationen(symbol, { source: name, ...(broker ? { broker } : {}) });
         return { model: buildFormationModel(symbol, answer), hasData: answerEntries(answer).length > 0 };

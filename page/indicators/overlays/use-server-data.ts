@@ -20,6 +20,8 @@ export function useServerData<T>(path: string, pauseMs: number, read: (answer: u
     let pause = pauseMs;
     const poll = startPoll({
       everyMs: () => pause,
+      // Only a failure takes away what nobody can confirm any more.
+      worksOffline: true,
       ask: async () => read(await apiClient.get(path)),
       take: (data) => {
         pause = pauseMs;

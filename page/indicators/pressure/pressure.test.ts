@@ -93,6 +93,23 @@ test("loads three pages once, then the newest candles a minute, and all anew whe
   expect(wanted()[4]).toBe("XRPUSDT 540000000 1000");
 });
 
+test("what was traded while nobody looked is read afterwards", async () => {
+  const start = 600_000;
+  let now = start + 100 * MINUTE;
+  reply = (url) => {
+    const from = url.searchParams.get("startTime") ?? `${(now - 49 * MINUTE) * 1000}`;
+    url.searchParams.set("startTime", from);
+    return { ok: true, rows: klines(url).filter(([openMs]) => Number(openMs) <= now * 1000) };
+  };
+  const taker = () => getTakerBuyData("ADAUSD", "M1", minutes(start, 10));
+  taker();
+  await pass(60_000);
+  now += 300 * MINUTE;
+  taker();
+  await pass(0);
+  expect(minutes(start, 401).filter(({ time }) => !taker()?.get(time))).toEqual([]);
+});
+
 test("waits five minutes after a refusal, and asks for no timeframe that the exchange lacks", async () => {
   reply = () => ({ ok: false, rows: null });
   const bars = minutes(0, 2);

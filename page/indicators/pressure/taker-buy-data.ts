@@ -28,8 +28,10 @@ interface CacheEntry {
   /** No load begins earlier. */
   nextLoadAt: number;
   failedUntil: number;
-  /** The earliest first bar of any chart that was loaded for. */
+  /** The first bar that was loaded for. */
   from: number | null;
+  /** Up to here nothing is missing; the newest candles may lie beyond a gap. */
+  joinedMs: number;
 }
 
 const REFRESH_MS = 60_000;
@@ -62,7 +64,7 @@ export function getTakerBuyData(
   const hasOlderBars = entry.from !== null && first < entry.from && entry.byTime.size > 0 && !entry.byTime.has(first);
   if (!entry.isLoading && now >= entry.failedUntil && (now >= entry.nextLoadAt || hasOlderBars)) {
     if (hasOlderBars) keep(entry, new Map());
-    entry.from = Math.min(first, entry.from ?? first);
+    if (entry.byTime.size === 0) entry.from = first;
     void load(entry, `${BINANCE_REST_BASE}/api/v3/klines?symbol=${pair}&interval=${interval}`, first);
   }
   return entry.byTime.size > 0 ? shiftedBy(entry, shift) : null;
@@ -89,7 +91,15 @@ function wholeBars(seconds: number, timeframe: string): number {
 function entryOf(key: string): CacheEntry {
   let entry = cache.get(key);
   if (!entry) {
-    entry = { byTime: new Map(), shifted: new Map(), isLoading: false, nextLoadAt: 0, failedUntil: 0, from: null };
+    entry = {
+      byTime: new Map(),
+      shifted: new Map(),
+      isLoading: false,
+      nextLoadAt: 0,
+      failedUntil: 0,
+      from: null,
+      joinedMs: 0,
+    };
     cache.set(key, entry);
   }
   return entry;
@@ -98,7 +108,7 @@ function entryOf(key: string): CacheEntry {
 async function load(entry: CacheEntry, url: string, from: number): Promise<void> {
   entry.isLoading = true;
   try {
-    if (entry.byTime.size > 0) storeRows(await fetchRows(`${url}&limit=${NEWEST_ROWS}`), entry);
+    if (entry.byTime.size > 0) await loadNewest(entry, url);
     else await loadFrom(entry, url, from * 1000);
     entry.nextLoadAt = steadyNow() + REFRESH_MS;
   } catch {
@@ -107,11 +117,20 @@ async function load(entry: CacheEntry, url: string, from: number): Promise<void>
   entry.isLoading = false;
 }
 
+/** Nobody asked while no chart showed the market, or while the computer slept: what was traded then is read too. */
+async function loadNewest(entry: CacheEntry, url: string): Promise<void> {
+  const { stored, firstOpenMs, lastOpenMs } = storeRows(await fetchRows(`${url}&limit=${NEWEST_ROWS}`), entry);
+  if (stored === 0) return;
+  if (firstOpenMs > entry.joinedMs) await loadFrom(entry, url, entry.joinedMs);
+  else entry.joinedMs = Math.max(entry.joinedMs, lastOpenMs);
+}
+
 async function loadFrom(entry: CacheEntry, url: string, fromMs: number): Promise<void> {
   let start = fromMs;
   for (let page = 0; page < MAX_PAGES; page++) {
     const rows = await fetchRows(`${url}&startTime=${start}&limit=${PAGE_ROWS}`);
     const { stored, lastOpenMs } = storeRows(rows, entry);
+    if (stored > 0) entry.joinedMs = lastOpenMs;
     if (stored < PAGE_ROWS) return;
     start = lastOpenMs + 1;
   }
@@ -127,20 +146,22 @@ const OPEN_MS = 0;
 const VOLUME = 5;
 const TAKER_BUY = 9;
 
-function storeRows(rows: unknown, entry: CacheEntry): { stored: number; lastOpenMs: number } {
+function storeRows(rows: unknown, entry: CacheEntry): { stored: number; firstOpenMs: number; lastOpenMs: number } {
   const byTime = new Map(entry.byTime);
   let stored = 0;
+  let firstOpenMs = 0;
   let lastOpenMs = 0;
   for (const row of Array.isArray(rows) ? rows : []) {
     if (!Array.isArray(row) || row.length <= TAKER_BUY) continue;
     const [openMs, volume, takerBuy] = [row[OPEN_MS], row[VOLUME], row[TAKER_BUY]].map(numberOf) as Three;
     if (![openMs, volume, takerBuy].every(Number.isFinite)) continue;
     byTime.set(Math.floor(openMs / 1000), { volume, takerBuy });
+    if (stored === 0) firstOpenMs = openMs;
     lastOpenMs = openMs;
     stored += 1;
   }
   keep(entry, byTime);
-  return { stored, lastOpenMs };
+  return { stored, firstOpenMs, lastOpenMs };
 }
 
 type Three = [number, number, number];

@@ -12,7 +12,7 @@ import type { ZonesSettings } from "../overlays/zones-store";
 
 /** What is known of a market at the moment; null or empty for what is not wanted, or has not come yet. */
 export interface ZoneSources {
-  spot: (BookMaps & { mid: number | null }) | null;
+  spot: (BookMaps & { ts: number; mid: number | null }) | null;
   futures: AggregateBook | null;
   /** The recorded book of the last half hour, one for each minute. */
   minutes: readonly Pick<BookFrame, "ts" | "b" | "a">[];
@@ -40,17 +40,21 @@ export interface CurrentZones {
   isWaiting: boolean;
 }
 
+/** It comes every second while it is whole: an older one holds walls that may be long gone. */
+const SPOT_MAX_AGE_MS = 15_000;
+
 /** The zones of this moment. `steady` is a clock that never runs backwards, for what the tracker compares. */
 export function currentZones(
-  { spot, futures, minutes, liquidations }: Readonly<ZoneSources>,
+  { minutes, liquidations, ...held }: Readonly<ZoneSources>,
   settings: ZoneChoice,
   tracker: LiquidityZoneTracker,
   now: number,
   steady: number,
 ): CurrentZones {
-  const freshFutures = futures && isFreshBook(futures.ts, now, futures.maxAgeMs) ? futures : null;
-  const mid = positive(spot?.mid) ?? positive(freshFutures?.mid);
-  const books = [spot, freshFutures?.maps].filter((book) => book !== null && book !== undefined);
+  const spot = held.spot && isFreshBook(held.spot.ts, now, SPOT_MAX_AGE_MS) ? held.spot : null;
+  const futures = held.futures && isFreshBook(held.futures.ts, now, held.futures.maxAgeMs) ? held.futures : null;
+  const mid = positive(spot?.mid) ?? positive(futures?.mid);
+  const books = [spot, futures?.maps].filter((book) => book !== null && book !== undefined);
   const events = [...liquidations.values()];
   const bucket = bookBucketSize((books.length > 0 ? mid : null) ?? medianLevelPrice(events) ?? 0);
   const all = [...detectBookZones(books, bucket, mid), ...detectLiquidationZones(events, bucket, now)];
@@ -60,7 +64,7 @@ export function currentZones(
   // The only wall that was large enough may be the one that went.
   const least = sizes.length > 0 ? Math.min(...sizes) : (settings.minNotionalUsd ?? 0);
   const walls =
-    mid === null ? [] : tracker.update(`${spot && "spot"} ${freshFutures && "futures"}`, all, mid, steady, least);
+    mid === null ? [] : tracker.update(`${spot && "spot"} ${futures && "futures"}`, all, mid, steady, least);
   const strong = strongestZones(top, mid, settings.staerkste);
   const shown = top.map((zone) => ({
     ...zone,

@@ -11,6 +11,7 @@ import { freePlace } from "./zones-layer";
 const NOW = 1e12;
 const MID = 100_000;
 const book = (usd: number) => ({ bids: new Map([[99_900, usd / 99_900]]), asks: new Map([[100_100, usd / 100_100]]) });
+const spotBook = (usd: number, ts = NOW) => ({ ...book(usd), ts, mid: MID });
 const sources = (change: Partial<ZoneSources> = {}): ZoneSources => ({
   spot: null,
   futures: null,
@@ -22,12 +23,12 @@ const zonesOf = (change: Partial<ZoneSources>, tracker = new LiquidityZoneTracke
   currentZones(sources(change), ZONES_DEFAULTS, tracker, NOW, at);
 const futures = (ts: number) => ({ maps: book(2e6), ts, mid: MID, maxAgeMs: 15_000 });
 
-test("spot and futures count together, but an old futures book not at all", () => {
-  const spot = { ...book(1e6), mid: MID };
+test("spot and futures count together, but an old book not at all", () => {
+  const spot = spotBook(1e6);
   const usd = (change: Partial<ZoneSources>) => zonesOf(change).shown.map(({ notionalUsd }) => Math.round(notionalUsd));
   expect(usd({ spot, futures: futures(NOW) })).toEqual([3e6, 3e6]);
   expect(usd({ spot, futures: futures(NOW - 15_001) })).toEqual([1e6, 1e6]);
-  expect(usd({ futures: futures(NOW) })).toEqual([2e6, 2e6]);
+  expect(usd({ spot: spotBook(1e6, NOW - 15_001), futures: futures(NOW) })).toEqual([2e6, 2e6]);
   expect(zonesOf({ futures: futures(NOW - 15_001) })).toMatchObject({ shown: [], isWaiting: true });
 });
 
@@ -81,13 +82,10 @@ test("of the recorded minutes only the new ones are asked for, by the exchange's
 
 test("a futures book that comes or goes is no wall that was pulled", () => {
   const tracker = new LiquidityZoneTracker();
-  const spot = { ...book(1e6), mid: MID };
+  const spot = spotBook(1e6);
   zonesOf({ spot, futures: futures(NOW) }, tracker, 0);
   expect(zonesOf({ spot }, tracker, 120_000).walls).toEqual([]);
-  expect(zonesOf({ spot: { ...book(1e5), mid: MID } }, tracker, 240_000).walls.map(({ end }) => end)).toEqual([
-    "pulled",
-    "pulled",
-  ]);
+  expect(zonesOf({ spot: spotBook(1e5) }, tracker, 240_000).walls.map(({ end }) => end)).toEqual(["pulled", "pulled"]);
 });
 
 const zone: ShownZone = {

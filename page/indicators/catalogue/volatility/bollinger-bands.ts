@@ -41,6 +41,6 @@ export const bollingerWidth: IndicatorDefinition = {
   params,
   compute: (study, own) => {
     const { upper, middle, lower } = bandsOf(study, own);
-    return { bbw: (at) => (upper(at) - lower(at)) / middle(at) };
+    return { bbw: (at) => (upper(at) - lower(at)) / (middle(at) || Number.NaN) };
   },
 };
