@@ -17,6 +17,15 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   world.accounts.remove("mt5-remote");
   await listen(page);
 
+  // Someone who changes his mind is where he was.
+  const signInButton = page.getByRole("main").getByRole("button");
+  const opened = page.context().waitForEvent("page");
+  await signInButton.click();
+  const signInPage = await opened;
+  await expect.poll(() => signInButton.isDisabled()).toBe(true);
+  await signInPage.close();
+  await expect.poll(() => signInButton.isEnabled()).toBe(true);
+
   await signIn(terminal);
   await expect.poll(() => heard(page)).toEqual(["account", "positions", "status", "tick"]);
   expect(world.bridges.isServerConnected()).toBe(true);

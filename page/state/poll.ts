@@ -11,7 +11,7 @@ export interface PollSource<T> {
   take?(answer: T): void;
   /** `failures` in a row, this one included. */
   failed?(error: unknown, failures: number): void;
-  /** For what this computer answers itself. */
+  /** For what this computer answers itself, and for what must be known to be old. */
   worksOffline?: boolean;
   /** For what is only looked at. Never for what money depends on: a hidden terminal goes on trading. */
   restsHidden?: boolean;

@@ -98,6 +98,7 @@ function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: nu
   const t = useT();
   const { failure, nextTryAt, reload } = load;
   const isSignedIn = AuthStore((state) => state.authenticated);
+  const isSigningIn = AuthStore((state) => state.loading);
   const needsSignIn = failure?.reason === "auth";
   const signInHint = isSignedIn ? "news.blindHintAuth" : "news.blindHintSignedOut";
   const hint = [
@@ -120,7 +121,12 @@ function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: nu
         <span data-tooltip={isLine ? hint : undefined}>{t("news.blindTitle")}</span>
       </Cut>
       {!isLine && <Cut className={styles.blindHint}>{hint}</Cut>}
-      <Button size="small" disabled={isRateLimited(failure, now)} title={hint} onClick={needsSignIn ? signIn : reload}>
+      <Button
+        size="small"
+        disabled={isSigningIn || isRateLimited(failure, now)}
+        title={hint}
+        onClick={needsSignIn ? signIn : reload}
+      >
         {t(needsSignIn ? "news.relogin" : "news.retry")}
       </Button>
     </div>

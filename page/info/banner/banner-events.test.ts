@@ -31,6 +31,9 @@ test("the next event, with those at the same time; what matters most comes first
   // For half an hour an event is still the news.
   expect(titles([event("old", 0), event("next", 40)], 29 * MINUTE)).toEqual(["old"]);
   expect(titles([event("old", 0), event("next", 40)], 30 * MINUTE)).toEqual(["next"]);
+  // But it must not hide what comes now, unless that matters less.
+  const morning = [event("PMI", 0), event("tea", 12, { impact: "low" }), event("ISM", 15)];
+  expect([9, 11, 16].map((minute) => titles(morning, minute * MINUTE, [], true))).toEqual([["PMI"], ["ISM"], ["ISM"]]);
   expect(titles([event("whenever", 0, { time: null })])).toBeNull();
 });
 

@@ -31,6 +31,7 @@ export type CountdownStatus = "past" | "active" | "imminent" | "warning" | "watc
 
 /** For so long after its time an event is still news. */
 export const ACTIVE_MS = 30 * 60_000;
+const IMMINENT_MS = 5 * 60_000;
 /** Events so close to each other move the markets together. */
 const SIMULTANEOUS_WINDOW_MS = 120_000;
 
@@ -78,7 +79,7 @@ export function countdownStatus(eventMs: number, now: number): { secondsToEvent:
 function statusAt(seconds: number): CountdownStatus {
   if (seconds < -ACTIVE_MS / 1000) return "past";
   if (seconds < 0) return "active";
-  if (seconds < 300) return "imminent";
+  if (seconds < IMMINENT_MS / 1000) return "imminent";
   if (seconds < 900) return "warning";
   return seconds < 3600 ? "watch" : "upcoming";
 }
@@ -88,7 +89,10 @@ interface BannerGroup {
   gleichzeitig: BannerEvent[];
 }
 
-/** The next event, or the last one for half an hour, with those at the same time; what matters most comes first. */
+/**
+ * The next event, or the last one for half an hour, with those at the same time; what matters most comes first. Figures
+ * often come a quarter of an hour after others: the last event gives way to one that matters as much once that is imminent.
+ */
 export function pickBannerEvents(
   events: readonly BannerEvent[],
   now: number,
@@ -105,7 +109,16 @@ export function pickBannerEvents(
     .map(({ event }) => ({ event, rank: rankOf(event), relevance: eventRelevance(event, favourites) }))
     .sort((a, b) => b.rank - a.rank || b.relevance - a.relevance || a.event.title.localeCompare(b.event.title))
     .map(({ event }) => event);
-  return haupt ? { haupt, gleichzeitig } : null;
+  if (!haupt) return null;
+  const isOver = first < now;
+  const due = candidates.filter(
+    ({ event, time }) =>
+      time > first + SIMULTANEOUS_WINDOW_MS && time - now < IMMINENT_MS && rankOf(event) >= rankOf(haupt),
+  );
+  if (!isOver || due.length === 0) return { haupt, gleichzeitig };
+  const next = Math.min(...due.map(({ time }) => time));
+  const later = candidates.filter(({ time }) => time >= next).map(({ event }) => event);
+  return pickBannerEvents(later, now, favourites, withLowImpact);
 }
 
 const rankOf = ({ impact }: BannerEvent) => (impact === "high" ? 2 : impact === "medium" ? 1 : 0);

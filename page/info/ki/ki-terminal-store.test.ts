@@ -36,6 +36,16 @@ test("the status is polled once, kept over a failure, and emptied when the trade
   expect(fetch).toHaveBeenCalledTimes(3);
 });
 
+test("without a network the status is said to be old", async () => {
+  stop = store().start();
+  await vi.advanceTimersByTimeAsync(0);
+  const onLine = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  fetch.mockRejectedValueOnce(new Error("offline"));
+  await vi.advanceTimersByTimeAsync(30_000);
+  onLine.mockRestore();
+  expect(store()).toMatchObject({ stand: { equity: 5 }, ladeFehler: true });
+});
+
 test("an answer that was asked for before the sign-out does not come back after it", async () => {
   let late = (_: unknown) => {};
   fetch.mockReturnValueOnce(new Promise((resolve) => (late = resolve)));

@@ -34,7 +34,8 @@ export const KiTerminalStore = createStore<KiTerminalState>((set, get) => ({
   start: () => {
     if (poll) return () => {};
     generation += 1;
-    const own = startPoll({ everyMs: KI_STATUS_POLL_MS, ask: get().refresh });
+    // Without a network the status grows old, and only a failure says so.
+    const own = startPoll({ everyMs: KI_STATUS_POLL_MS, worksOffline: true, ask: get().refresh });
     poll = own;
     return () => {
       if (poll !== own) return;

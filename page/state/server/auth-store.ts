@@ -60,6 +60,7 @@ export const AuthStore = createStore<AuthState>((set) => {
     },
     login: async () => {
       changes += 1;
+      isOpen = false;
       set({ loading: true });
       enter(await outcome(() => window.terminal?.auth.login()), true);
     },

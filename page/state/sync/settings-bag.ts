@@ -27,6 +27,8 @@ const NOT_IN_BAG = new Set([
   "brantel-terminal-dismissed-news-events",
   "brantel-terminal-dismissed-update-versions",
   "brantel-terminal-news-display-count",
+  // Orders would go where a chart that is open on another computer only sends them.
+  "brantel-trade-source-v1",
 ]);
 
 export function collectSyncedSettings(): SettingsBag {

@@ -171,19 +171,35 @@ test.each([
 test("no later start takes back what was changed after the last upload, in whichever store", async () => {
   const first = await startPage();
   await first.signIn("anna");
-  const { TradeSourceStore } = await import("../trade-route/trade-source-store");
-  TradeSourceStore.getState().setViewSourceOverride("chart-main", "mt5-1");
+  const { ChartToolsStore } = await import("../workspace/chart-tools-store");
+  ChartToolsStore.getState().setRandRechts(20);
   first.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
-  TradeSourceStore.getState().setViewSourceOverride("chart-main", "mt5-2");
+  ChartToolsStore.getState().setRandRechts(30);
   await vi.advanceTimersByTimeAsync(10_000);
   for (let start = 0; start < 2; start++) {
     const next = await startPage();
     await next.signIn("anna");
     await vi.advanceTimersByTimeAsync(10_000);
   }
-  const { TradeSourceStore: last } = await import("../trade-route/trade-source-store");
-  expect(last.getState().viewSourceOverride).toEqual({ "chart-main": "mt5-2" });
+  const { ChartToolsStore: last } = await import("../workspace/chart-tools-store");
+  expect(last.getState().randRechts).toBe(30);
+});
+
+test("a chart that trades on one computer decides nothing on another, where it may not even be open", async () => {
+  const first = await startPage();
+  await first.signIn("anna");
+  const { TradeSourceStore } = await import("../trade-route/trade-source-store");
+  TradeSourceStore.getState().setTradeHere("chart-2", true);
+  first.SettingsStore.getState().setTheme("light");
+  await vi.advanceTimersByTimeAsync(10_000);
+
+  localStorage.clear();
+  const second = await startPage();
+  const { TradeSourceStore: other } = await import("../trade-route/trade-source-store");
+  await second.signIn("anna");
+  expect(second.SettingsStore.getState().theme).toBe("light");
+  expect(other.getState()).toMatchObject({ tradeHere: {}, activeTradePanelId: null });
 });
 
 test("an upload that takes long does not replace the one after it", async () => {
