@@ -11,6 +11,7 @@ export {
   ChevronDown as ChevronDownIcon,
   Clock as ClockIcon,
   LayoutPanelLeft as DockModeIcon,
+  ListX as CloseAllIcon,
   Lock as LockClosedIcon,
   LockOpen as LockOpenIcon,
   Magnet as MagnetIcon,

@@ -1,4 +1,4 @@
-import { memo, useEffect } from "react";
+import { memo, useEffect, useRef } from "react";
 import { ChartOverlaysContext } from "../chart/overlays";
 import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { failedLine, SafetyNet } from "../controls/SafetyNet";
@@ -38,7 +38,10 @@ export function AppShell() {
   useEffect(() => void AuthStore.getState().init(), []);
 
   const t = useT();
-  if (loading) return <div className={styles.loading}>{t("app.loading")}</div>;
+  const isKnown = useRef(false);
+  if (!loading) isKnown.current = true;
+  // While someone signs in, the sign-in screen stays: its button says what is going on.
+  if (loading && (authenticated || !isKnown.current)) return <div className={styles.loading}>{t("app.loading")}</div>;
   return (
     <div className={styles.shell}>
       {authenticated ? <Terminal /> : <SignedOut />}

@@ -10,7 +10,7 @@ export interface PanelProps {
   timeframe?: string;
   modus?: string;
   tage?: number;
-  /** Only in a dock: retitles the panel's tab. */
+  /** Retitles the panel's tab or window. */
   setTitle?: (title: string) => void;
 }
 

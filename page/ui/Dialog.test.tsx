@@ -45,6 +45,15 @@ it("remembers where it was dragged, and forgets it on a double click", () => {
   expect(stored()).toEqual({ other: { x: 1, y: 2 } });
 });
 
+it("lets go when it is closed while it is dragged", () => {
+  const { rerender } = render(show());
+  fireEvent.pointerDown(screen.getByText("Design"), { button: 0, clientX: 10, clientY: 10 });
+  rerender(show(false));
+  rerender(show());
+  fireEvent.pointerMove(screen.getByText("Design"), { clientX: 90, clientY: 10 });
+  expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
+});
+
 it.each(["{", "[]", "null", '{"chart":{"x":"far"}}'])("opens in the middle with %s stored", (text) => {
   localStorage.setItem(DIALOG_POSITIONS_KEY, text);
   render(show());

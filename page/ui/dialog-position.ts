@@ -61,6 +61,8 @@ export function useDialogPosition(id?: string) {
     return {
       attach(next: HTMLElement | null) {
         element = next;
+        // One that Escape closed under the hand would hang on the pointer at its next opening.
+        drag = null;
         window.removeEventListener("resize", replace);
         if (!next) return;
         place((id && readPositions()[id]) || MIDDLE);

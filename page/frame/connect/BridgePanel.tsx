@@ -32,6 +32,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   const { busy, error, run } = tasks;
   const connections = snapshot?.connections ?? [];
   const bridge = window.terminal?.bridge;
+  const [linked, setLinked] = useState<ReadonlySet<string>>(new Set());
 
   const disconnect = (id: string) =>
     run(`disconnect ${id}`, () => resultOf(bridge?.disconnect({ connection_id: id }), "disconnect"));
@@ -39,6 +40,8 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     run(`remove ${id}`, async () => {
       await resultOf(bridge?.remove({ connection_id: id }), "remove");
       dropConnection(id);
+      // What was removed can be linked again.
+      setLinked(new Set());
     });
 
   const [head, tone] = HEAD[state];
@@ -66,7 +69,14 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
         <Mt4EaHelp connections={connections} />
       </Section>
 
-      <TerminalScan isRunning={isRunning(state)} connections={connections} tasks={tasks} onStart={start} />
+      <TerminalScan
+        isRunning={isRunning(state)}
+        connections={connections}
+        linked={linked}
+        tasks={tasks}
+        onStart={start}
+        onLinked={(key) => setLinked((known) => new Set(known).add(key))}
+      />
       <p className={styles.note}>
         <Marked text={`ℹ ${t("connectDialog.bridgeManageHint")}`} />
       </p>

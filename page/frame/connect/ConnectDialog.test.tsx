@@ -25,3 +25,36 @@ test("exchanges that can't be read are not called none, and can be asked for aga
   await screen.findByText("okx", { exact: false });
   expect(screen.queryByRole("button", { name: t("common.tryAgain") })).toBeNull();
 });
+
+test("a terminal that was linked and removed again can be linked once more", async () => {
+  const terminal = { name: "Demo", exe_path: "C:/a.exe", state: "found" };
+  const connections: object[] = [];
+  const ends = () => () => {};
+  const bridge = {
+    getState: async () => ({ state: "running" }),
+    getStatus: async () => ({ server: { state: "connecting" }, connections: [...connections] }),
+    onState: ends,
+    onStatus: ends,
+    scan: async () => ({ ok: true, result: { mt5: [terminal] } }),
+    connect: async () => {
+      connections.push({ id: "1", platform: "mt5", label: "Demo", state: "connected", terminal_path: "C:/a.exe" });
+      return { ok: true };
+    },
+    remove: async () => {
+      connections.pop();
+      return { ok: true };
+    },
+  };
+  installHost({ api: serverOf({}), bridge: bridge as never });
+  render(<ConnectDialog open onClose={() => {}} view="status" />);
+  const press = async (key: string) =>
+    fireEvent.click(await screen.findByRole("button", { name: t(`connectDialog.${key}`) }, { timeout: 4000 }));
+  await screen.findByText(t("connectDialog.bridgeScanIntro"));
+  await press("bridgeRescan");
+  await press("bridgeConnect");
+  await press("bridgeRemove");
+  expect(await screen.findByRole("button", { name: t("connectDialog.bridgeConnect") })).toHaveProperty(
+    "disabled",
+    false,
+  );
+});

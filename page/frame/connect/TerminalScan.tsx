@@ -24,15 +24,17 @@ interface Props {
   /** The bridge, which does the looking. */
   isRunning: boolean;
   connections: readonly BridgeConnection[];
+  /** The keys of terminals that were linked here: the bridge may tell of them late, or under another path. */
+  linked: ReadonlySet<string>;
   tasks: Tasks;
   onStart(): Promise<void>;
+  onLinked(key: string): void;
 }
 
 /** Finds the MetaTrader terminals of this computer and links them. */
-export function TerminalScan({ isRunning, connections, tasks: { busy, run }, onStart }: Props) {
+export function TerminalScan({ isRunning, connections, linked, tasks: { busy, run }, onStart, onLinked }: Props) {
   const t = useT();
   const [scan, setScan] = useState<ScanResult | null>(null);
-  const [linked, setLinked] = useState<ReadonlySet<string>>(new Set());
   const scanning = busy.has("scan");
   const bridge = window.terminal?.bridge;
 
@@ -49,7 +51,7 @@ export function TerminalScan({ isRunning, connections, tasks: { busy, run }, onS
     const id = terminalKey(platform, terminal);
     return run(id, async () => {
       await resultOf(bridge?.connect({ platform, terminal_path: terminal.exe_path, label }), "connect");
-      setLinked((known) => new Set(known).add(id));
+      onLinked(id);
     });
   };
 

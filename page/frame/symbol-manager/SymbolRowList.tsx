@@ -2,7 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { ChevronRight, Star } from "lucide-react";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { CatalogueSymbol } from "../../state/symbol-catalogue";
-import { FavoritesStore } from "../../state/workspace/favorites-store";
+import { FAVORITE_SYMBOL_PATTERN, FavoritesStore } from "../../state/workspace/favorites-store";
 import { useT } from "../../texts";
 import { Button, classes, IconButton } from "../../ui";
 import styles from "./SymbolManager.module.css";
@@ -80,6 +80,7 @@ function SymbolLine({ symbol: { name, description, spread }, starred, onOpen }: 
         size="small"
         label={t(starred ? "symbolManager.unstar" : "symbolManager.star")}
         icon={<Star className={classes(starred && styles.starred)} />}
+        disabled={!FAVORITE_SYMBOL_PATTERN.test(name)}
         onClick={() => FavoritesStore.getState().toggle(name)}
         onDoubleClick={(event) => event.stopPropagation()}
       />

@@ -29,6 +29,8 @@ export function create({ startHidden = false } = {}): BrowserWindow {
     darkTheme: true,
     show: false,
     autoHideMenuBar: false,
+    // Elsewhere the menu bar belongs to the system's own title bar. The overlay tells the page how much room to leave.
+    ...(process.platform === "darwin" && { titleBarStyle: "hiddenInset", titleBarOverlay: true }),
     webPreferences: {
       preload: PAGE_SCRIPT,
       additionalArguments: [`--brantel-app-url=${APP_URL}`, `${PAGE_SWITCH}${PAGE_URL}`],
