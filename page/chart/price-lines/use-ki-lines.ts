@@ -9,11 +9,11 @@ import type { PriceLineChart, PriceLineSource } from "./line-source-types";
 import { moneySuffix } from "./texts";
 
 /** What the AI trader holds of the chart's symbol; a click on an entry tells why. */
-export function useKiLines({ symbol, digits, barsRef, onPrice }: PriceLineChart): PriceLineSource {
+export function useKiLines({ symbol, digits, barsRef }: PriceLineChart): PriceLineSource {
   const t = useT();
   const { positionen, konto } = KiTerminalStore((state) => state.stand);
   const held = positionen.filter((position) => symbolsMatch(position.symbol, symbol));
-  const price = useSyncExternalStore(held.length > 0 ? onPrice : never, () => barsRef.current.at(-1)?.close ?? 0);
+  const price = useSyncExternalStore(held.length > 0 ? eachSecond : never, () => barsRef.current.at(-1)?.close ?? 0);
   const name = konto?.modus === "live" ? "KI Live" : "KI Papier";
   return {
     lines: { ki: held.flatMap((position) => kiLines(position, name, price, digits, t("kiWarum.knopfHinweis"))) },
@@ -21,6 +21,12 @@ export function useKiLines({ symbol, digits, barsRef, onPrice }: PriceLineChart)
 }
 
 const never = () => () => {};
+
+/** All lines are made anew with the result: as often as brokers tell theirs is enough. */
+function eachSecond(tell: () => void): () => void {
+  const timer = setInterval(tell, 1000);
+  return () => clearInterval(timer);
+}
 
 function kiLines(position: KiPosition, name: string, current: number, digits: number, hint: string): PriceLine[] {
   const { id, richtung, entryPreis, sl, tp, begruendung } = position;
