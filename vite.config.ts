@@ -26,6 +26,7 @@ export default defineConfig({
             // The browser compiles files beside each other.
             { name: "libraries", test: /node_modules/, tags: ["$initial"], priority: 2 },
             { name: "start", tags: ["$initial"], priority: 1 },
+            { name: "kit", test: /lightweight-charts|fancy-canvas/, priority: 3 },
             // One file: several would import each other, and a class could run before the one that it extends.
             { name: "shared", minShareCount: 2 },
           ],

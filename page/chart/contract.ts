@@ -193,6 +193,8 @@ export interface PriceLine {
   account?: string | undefined;
   /** The pill shows the label as it is. */
   exactLabel?: boolean;
+  /** What the pill shows at the current price, where it follows that. */
+  labelAt?: (current: number) => string;
   /** Where an entry's pill sits; with "beide" the axis carries the whole label as well. */
   schildOrt?: "links" | "rechts" | "beide";
   wert?: { text: string; positiv: boolean };

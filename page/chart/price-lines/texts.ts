@@ -28,6 +28,7 @@ export function priceLineShortLabel({ kind, source, label, schildOrt }: PriceLin
 
 export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): string {
   const { kind, source, label } = line;
+  if (line.labelAt) return line.labelAt(figures.refPrice);
   if (line.exactLabel) return label ?? "";
   const short = priceLineShortLabel(line);
   if (kind === "liq" || kind === "stopout" || kind === "liqpreview" || kind === "be") return label || short;
