@@ -15,7 +15,7 @@ export const clamp = (value: number, low: number, high: number): number => Math.
 
 /** Digits are cut to a whole number from 0 to 8. */
 export const roundToDigits = (value: number, digits: number): number =>
-  Number(value.toFixed(Math.min(8, Math.max(0, Math.trunc(digits)))));
+  Number(value.toFixed(clamp(Math.trunc(digits), 0, 8)));
 
 /** As many as a price needs to be written in full; the dust of binary fractions (1.1300000000000001) is none of it. */
 export const decimalsOf = (price: number): number => plainNumber(roundToDigits(price, 8)).split(".")[1]?.length ?? 0;

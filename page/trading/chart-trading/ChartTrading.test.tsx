@@ -286,19 +286,19 @@ test("a close whose answer was lost is never called a failure", async () => {
   expect(dispatchCloseRequest(CLOSE)).toBe(false);
 });
 
+const WAITING = {
+  ...CLOSE,
+  orderId: "7",
+  market: "futures",
+  orderType: "limit",
+  side: "buy",
+  price: 24_000,
+  size: 1,
+  filledSize: 0,
+} as const;
+
 test("orders that nobody can confirm any more leave the chart, without a network too", async () => {
-  exchange.orders = [
-    {
-      ...CLOSE,
-      orderId: "7",
-      market: "futures",
-      orderType: "limit",
-      side: "buy",
-      price: 24_000,
-      size: 1,
-      filledSize: 0,
-    },
-  ];
+  exchange.orders = [WAITING];
   await show();
   expect(line("o:7")).toBeDefined();
   const onLine = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
@@ -309,18 +309,7 @@ test("orders that nobody can confirm any more leave the chart, without a network
 });
 
 test("what would be refused leaves the order that is there", async () => {
-  exchange.orders = [
-    {
-      ...CLOSE,
-      orderId: "7",
-      market: "futures",
-      orderType: "limit",
-      side: "buy",
-      price: 24_000,
-      size: 1,
-      filledSize: 0.9995,
-    },
-  ];
+  exchange.orders = [{ ...WAITING, filledSize: 0.9995 }];
   await show();
   act(() => line("o:7")?.onDragEnd?.(24_100));
   await press(t("chartOrder.bestaetigen"));

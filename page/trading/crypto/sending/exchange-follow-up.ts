@@ -109,13 +109,17 @@ export const isOldStop = ({ command, newStop }: Pick<OpenExchangeCommand, "comma
 
 /** Without the new stop the old one is the only one, and one that was changed since, on whatever device, is wanted. */
 async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<boolean> {
-  const plans = await plansNow(newStop);
+  const plans = await plansNow(newStop.request);
   const triggerIn = (list: readonly CryptoPlanOrder[]) =>
     Number(list.find(({ orderId }) => String(orderId) === request.orderId)?.triggerPrice);
   return triggerIn(plans) === triggerIn(newStop.before) && plans.some((plan) => isNewStop(plan, newStop));
 }
 
-async function plansNow({ request: { exchange, symbol } }: NewStop): Promise<readonly CryptoPlanOrder[]> {
+/** All of the pair. Fails where they can't be read: that isn't none. */
+export async function plansNow({
+  exchange,
+  symbol,
+}: Pick<CancelCommand["request"], "exchange" | "symbol">): Promise<readonly CryptoPlanOrder[]> {
   const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
   if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
   return plans;
@@ -242,7 +246,7 @@ async function traceOf(command: ExchangeCommand, key: string): Promise<Trace> {
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
     const newStop = openExchangeCommands.get(key)?.newStop;
-    const plans = newStop ? await plansNow(newStop).catch(() => []) : [];
+    const plans = newStop ? await plansNow(newStop.request).catch(() => []) : [];
     return newStop && plans.some((plan) => isNewStop(plan, newStop)) ? { what: "placed" } : "untold";
   }
   const { orderId } = request;

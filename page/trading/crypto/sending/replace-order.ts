@@ -20,7 +20,7 @@ import {
   nameOfCommand,
   placeOfCommand,
 } from "./exchange-commands";
-import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
+import { openExchangeCommands, passOnOldStops, plansNow } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
@@ -155,8 +155,7 @@ const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - fil
 async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
-    const { ok, plans } = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
-    if (!ok || !Array.isArray(plans)) throw new Error("the plans can't be read");
+    const plans = await plansNow(request);
     const plan = plans.find((one) => String(one.orderId) === orderId);
     return plan ? { size: numberOf(plan.size), filled: 0, plans } : null;
   }
