@@ -76,8 +76,8 @@ test("a broken release that came while an account was connected costs it nothing
     await expect.poll(heard).toEqual({ phase: "staged", version, reason: "busy_connections" });
   }
 
+  bridges.programs[0]?.kill();
   for (const _broken of ["1.2.0", "1.1.0"]) {
-    bridges.programs[0]?.kill();
     await expect.poll(() => bridges.programs.length).toBe(0);
     await expect.poll(() => bridges.programs.length).toBe(1);
     await terminal.passTime(READY_LIMIT);

@@ -49,7 +49,7 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
 
   await page.locator('footer [data-tooltip="Mein Konto"]').waitFor();
   // The order panel asks which of several accounts shall trade.
-  await page.getByRole("button", { name: "Mein Konto MT5" }).click();
+  await page.getByRole("tabpanel").getByRole("button", { name: "Mein Konto MT5" }).click();
   await page.getByRole("button", { name: "SL anzeigen" }).waitFor();
 
   await page.evaluate(() => {

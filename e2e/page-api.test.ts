@@ -17,7 +17,7 @@ const done = { ok: true, result: expect.anything() };
 const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["app.getVersion", [], "1.0.0"],
   ["app.openExternal", ["https://kestrova.test/help"], true],
-  ["app.logsTail", [2], [text, text]],
+  ["app.logsTail", [1], [text]],
   ["app.isDiskFull", [], false],
   ["window.toggleMaximize", [], true],
   ["window.minimize", [], true],

@@ -23,23 +23,16 @@ export interface RememberedConnection {
  * id or by platform and label.
  */
 export function mergeConnectionLists(local: readonly Connection[], server: readonly Connection[]): Connection[] {
-  const byId = new Map<string, Connection>();
-  for (const connection of server) byId.set(connection.id, connection);
-  for (const connection of local) byId.set(connection.id, connection);
-
-  const merged: Connection[] = [];
-  const placeOfKey = new Map<string, number>();
-  for (const connection of byId.values()) {
+  const ids = new Set<string>();
+  const keys = new Set<string>();
+  // Those of this computer first, whoever answered first: the first automatic choice goes by the order.
+  return [...local, ...server].filter((connection) => {
     const key = labelKey(connection);
-    const place = key === null ? undefined : placeOfKey.get(key);
-    if (place === undefined) {
-      if (key !== null) placeOfKey.set(key, merged.length);
-      merged.push(connection);
-    } else if (connection.local && !merged[place]?.local) {
-      merged[place] = connection;
-    }
-  }
-  return merged;
+    if (ids.has(connection.id) || (key !== null && keys.has(key))) return false;
+    ids.add(connection.id);
+    if (key !== null) keys.add(key);
+    return true;
+  });
 }
 
 /**

@@ -36,13 +36,13 @@ test.each([
     "the same label on another platform",
     [account("l", "Demo", local)],
     [account("s", "Demo", { platform: "mt4" })],
-    ["s", "l:local"],
+    ["l:local", "s"],
   ],
   [
     "labels that name nobody",
     [account("l", "mt5", local)],
     [account("s", "MT5"), account("t", "T"), account("u", "")],
-    ["s", "t", "u", "l:local"],
+    ["l:local", "s", "t", "u"],
   ],
 ] as [string, Connection[], Connection[], string[]][])("an account is listed once: %s", (_, here, there, expected) => {
   const merged = mergeConnectionLists(here, there).map(({ id, local }) => (local ? `${id}:local` : id));
@@ -108,7 +108,7 @@ test("a slow answer for the former user is dropped, and so is one that a newer c
   await vi.waitFor(() => expect(call).toBe(3));
   slow[2]?.settle({ connections: [{ id: "new", status: "connected" }] });
   const list = await newer;
-  expect(list.map(({ id }) => id)).toEqual(["new", "here"]);
+  expect(list.map(({ id }) => id)).toEqual(["here", "new"]);
   slow[1]?.settle({ connections: [] });
   expect(await older).toBe(list);
 });
@@ -139,9 +139,9 @@ test("an account whose name is no text is listed without it, and takes no other 
   installHost({ api: server, bridge: { getStatus: async () => ({ connections }) } });
   const { loadConnections } = await import("./connections");
   expect(await loadConnections()).toMatchObject([
-    { id: "7", platform: "mt5", label: "Far", broker: "Far" },
     { id: "odd", platform: "mt5", label: "odd", broker: "MT5" },
     { id: "here", label: "Here" },
+    { id: "7", platform: "mt5", label: "Far", broker: "Far" },
   ]);
 });
 

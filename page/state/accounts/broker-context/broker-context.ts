@@ -10,6 +10,7 @@ import {
   sessionKey,
   setPreferredConnectionId,
 } from "../connections";
+import { holdSymbolLoad } from "../symbols/symbol-list-status";
 import { readBrokerChoice, writeBrokerChoice } from "./broker-choice";
 import { applyBrokerChoice, chooseActiveBroker } from "./broker-context-rules";
 import { BrokerSymbols } from "./broker-symbols";
@@ -51,6 +52,12 @@ export function startBrokerContext(): () => void {
   let lastStates = "";
   let lastActive: Connection | null = null;
   let isEarly = true;
+  // The trade panel, too, takes no account by itself while another one may be on its way.
+  const release = holdSymbolLoad("first choice");
+  const endWait = () => {
+    isEarly = false;
+    release();
+  };
 
   // Setting the store calls this again from within: every step reads the store anew and remembers before it acts.
   const follow = () => {
@@ -81,7 +88,7 @@ export function startBrokerContext(): () => void {
     if (!live || generation !== connectionMemoryGeneration()) return;
     BrokerStore.getState().setConnections(list);
     if (list.some((account) => account.local && account.platform !== "crypto" && account.state === "connected"))
-      isEarly = false;
+      endWait();
     choose();
   };
   const choose = () => {
@@ -91,7 +98,7 @@ export function startBrokerContext(): () => void {
     applyBrokerChoice(chooseActiveBroker({ list, cur, preferredId, grund }), state);
   };
   const patience = setTimeout(() => {
-    isEarly = false;
+    endWait();
     choose();
   }, FIRST_CHOICE_MS);
 
@@ -101,6 +108,7 @@ export function startBrokerContext(): () => void {
   return () => {
     live = false;
     clearTimeout(patience);
+    release();
     end?.();
     unsubscribe();
     lists.stop();
