@@ -4,7 +4,9 @@ import { dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
-const PANEL_ROOMS = ["chart", "trading", "positions", "indicators", "analytics", "info"].map((room) => `page/${room}`);
+const PANEL_ROOMS = ["chart", "watchlist", "trading", "positions", "indicators", "analytics", "info"].map(
+  (room) => `page/${room}`,
+);
 
 /**
  * Room -> the other rooms whose modules it may import.
@@ -21,7 +23,8 @@ const OPEN = {
   "src/main": ["src/page-api"],
   standins: ["src/page-api"],
 };
-for (const room of PANEL_ROOMS)
+OPEN["page/chart"] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api"];
+for (const room of PANEL_ROOMS.filter((each) => each !== "page/chart"))
   OPEN[room] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api", ...PANEL_ROOMS];
 
 const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => file.startsWith(`${room}/`));

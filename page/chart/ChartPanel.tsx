@@ -9,9 +9,8 @@ import { useChartOverlays } from "./overlays";
 import { useChartPanel } from "./panel/use-chart-panel";
 import { ChartHeader } from "./view/ChartHeader";
 import { ChartLegend } from "./view/ChartLegend";
-import { ChartNet, ChartSlots } from "./view/ChartSlots";
+import { ChartSlots } from "./view/ChartSlots";
 import { DrawingHint } from "./view/DrawingHint";
-import { DrawnIndicators } from "./view/DrawnIndicators";
 import { SourceNotice } from "./view/SourceNotice";
 
 interface Props {
@@ -35,9 +34,6 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
         {/* By the attribute the journal finds the chart of a symbol. */}
         <div ref={overlay.containerRef} className={styles.chart} data-tagebuch-symbol={overlay.symbol} />
         <ChartNoticeContext value={notices}>
-          <ChartNet overChart>
-            <DrawnIndicators chart={overlay} />
-          </ChartNet>
           <ChartSlots place="surface" chart={overlay} />
           <SourceNotice chart={chart} />
         </ChartNoticeContext>

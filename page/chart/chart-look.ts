@@ -1,4 +1,3 @@
-import type { ChartDesign } from "../indicators/chart-design-store";
 import type { Density, MagnetMode } from "../state/settings-store";
 import {
   type ChartColours,
@@ -8,6 +7,7 @@ import {
   isValidThemeValue,
 } from "../state/theme/theme-colors";
 import { QUICK_INDICATORS } from "../state/workspace/chart-tools-store";
+import type { ChartDesign } from "./chart-design-store";
 
 /** The look of a chart with every field filled. */
 export type FullChartDesign = Required<ChartDesign>;

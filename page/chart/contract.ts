@@ -1,7 +1,6 @@
 import type { RefObject } from "react";
 import type { ChartDataSource, ChartMarketState, ChartSourceState } from "../feeds/chart-data/types";
 import type { BitgetMarket } from "../feeds/market-types";
-import type { IndicatorInstance } from "../indicators/indicator-store";
 import type { Store } from "../state/storage/create-store";
 import type { Candle, Connection, LinkGroup, SymbolBinding } from "../state/types";
 import type { ChartKind, HaOverlay } from "./chart-prefs-store";
@@ -124,15 +123,6 @@ export interface ChartPanelModel {
 
 export type OpenChartDialogs = Readonly<Partial<Record<ChartDialogId, { subject: string | undefined }>>>;
 
-export interface IndicatorContext {
-  symbol: string;
-  /** See `useBarsAhead`. */
-  barsAhead?: number | null;
-  timeframe: string;
-  quelle: "bitget" | "binance" | "oanda" | null;
-  marktTyp: BitgetMarket | null;
-}
-
 /** What the pointer is on. */
 export interface IndicatorHit {
   /** The line's name. */
@@ -144,15 +134,10 @@ export interface IndicatorHit {
 
 /** The indicators of one chart. */
 export interface ChartIndicators {
-  setKontext(context: IndicatorContext): void;
-  /** Shows exactly these, over all bars. Until the next call it follows the newest bar of this list by itself. */
-  sync(instances: readonly IndicatorInstance[], bars: readonly Candle[]): void;
   /** What lies nearest to a place in a pane, both in px of the pane; null where nothing is near. */
   hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null;
   /** The chart goes, and may stand a little longer as it is. */
   leave(): void;
-  /** Takes everything off the chart, which stays. */
-  dispose(): void;
 }
 
 export type PriceLineKind =
@@ -187,6 +172,8 @@ export interface PriceLine {
   draggable: boolean;
   label?: string;
   dim?: boolean;
+  /** What the order that it belongs to wins or loses when the price moves by 1.0. */
+  moveMoney?: number;
   /** Shown on hover; may hold line breaks. */
   titleText?: string;
   /** Whose position it belongs to, where there are several accounts. Its tooltip and the question before closing say so. */

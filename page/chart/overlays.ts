@@ -1,6 +1,5 @@
 import { type ComponentType, createContext, useContext } from "react";
-import type { ChartDialogId, ChartIndicators, ChartOverlayProps } from "./contract";
-import type { CandleSeries, ChartApi } from "./kit";
+import type { ChartDialogId, ChartOverlayProps } from "./contract";
 
 /** A piece that another room, or the chart itself, hangs into every chart panel. */
 export interface ChartSlot {
@@ -24,13 +23,6 @@ export interface ChartDialogSlot {
   load: () => Promise<ComponentType<ChartDialogProps>>;
 }
 
-/** Draws the indicators; a chart loads it when it first has some. */
-export interface IndicatorEngine {
-  create: (chart: ChartApi, candles: CandleSeries) => ChartIndicators;
-  /** Hears when data that an indicator loads by itself has come. */
-  onRecompute: (listener: () => void) => () => void;
-}
-
 export type ChartPlace =
   /** In the header, behind the choice of the prices' source. */
   | "headerSource"
@@ -50,7 +42,6 @@ export type ChartPlace =
 /** What hangs in each place, in the order in which it is shown. */
 export type ChartOverlays = Readonly<Partial<Record<ChartPlace, readonly ChartSlot[]>>> & {
   readonly dialogs?: readonly ChartDialogSlot[];
-  readonly indicators?: () => Promise<IndicatorEngine>;
 };
 
 /** The terminal's table of them. A chart without it shows its candles alone. */

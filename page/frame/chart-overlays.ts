@@ -28,7 +28,19 @@ export const CHART_OVERLAYS: ChartOverlays = {
     { id: "bitcoinCycle", load: async () => (await everyChart()).BitcoinCycleSwitch },
     { id: "pressureCandles", load: async () => (await everyChart()).PressureCandlesSwitch },
   ],
+  legend: [
+    {
+      id: "indicators",
+      useShown: (panelId) => useIndicators(panelId).length > 0,
+      load: async () => (await import("../indicators/IndicatorChips")).IndicatorChips,
+    },
+  ],
   surface: [
+    {
+      id: "indicators",
+      useShown: (panelId) => useIndicators(panelId).length > 0,
+      load: async () => (await import("../indicators/manager/DrawnIndicators")).DrawnIndicators,
+    },
     { id: "watermark", load: async () => (await everyChart()).ChartWatermark },
     { id: "contextMenu", load: async () => (await everyChart()).ChartContextMenu },
     { id: "crosshair", load: async () => (await everyChart()).CrosshairSync },
@@ -85,13 +97,15 @@ export const CHART_OVERLAYS: ChartOverlays = {
     { id: "formations", load: async () => (await everyChart()).Formations },
     { id: "whales", load: async () => (await everyChart()).WhaleTradeMarkers },
     { id: "priceLines", load: async () => (await everyChart()).ChartPriceLines },
+    { id: "metatrader", load: async () => (await everyChart()).MtLines },
+    { id: "ticket", load: async () => (await everyChart()).OrderLines },
+    { id: "ki", load: async () => (await everyChart()).KiLines },
     { id: "exchangePositions", load: async () => (await everyChart()).ExchangePositionLines },
     { id: "spotOrders", load: async () => (await everyChart()).SpotOrderLines },
     { id: "entryMarkers", load: async () => (await everyChart()).EntryMarkers },
     { id: "drawings", load: async () => (await everyChart()).DrawingLayer },
     { id: "chartTrading", load: async () => (await everyChart()).ChartTrading },
   ],
-  indicators: async () => (await import("../indicators/manager")).indicatorEngine,
   dialogs: [
     { id: "settings", load: async () => (await import("../chart/settings/ChartSettingsDialog")).ChartSettingsDialog },
     {

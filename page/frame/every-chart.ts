@@ -19,8 +19,11 @@ export { LargePositionsSwitch } from "../indicators/positions/LargePositionsSwit
 export { PressureCandlesSwitch } from "../indicators/pressure/PressureCandlesSwitch";
 export { ProfileSwitch } from "../indicators/profiles/ProfileSwitch";
 export { ZonesSwitch } from "../indicators/zones/ZonesSwitch";
+export { KiLines } from "../info/ki/KiLines";
 export { WhaleTradeMarkers } from "../info/whale/chart/WhaleTradeMarkers";
 export { EntryMarkers } from "../trading/chart-lines/entries/EntryMarkers";
+export { MtLines } from "../trading/chart-lines/metatrader/MtLines";
+export { OrderLines } from "../trading/chart-lines/metatrader/OrderLines";
 export { ExchangePositionLines } from "../trading/chart-lines/positions/ExchangePositionLines";
 export { SpotOrderLines } from "../trading/chart-lines/spot/SpotOrderLines";
 export { ChartTrading } from "../trading/chart-trading/ChartTrading";

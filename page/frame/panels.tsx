@@ -52,7 +52,7 @@ export const PANELS: ReadonlyMap<PanelId, PanelRow> = new Map<PanelId, PanelRow>
       title: "Watchlist",
       size: [300, 380],
       least: [200, 120],
-      load: async () => (await import("../chart/watchlist/WatchlistPanel")).WatchlistPanel,
+      load: async () => (await import("../watchlist/WatchlistPanel")).WatchlistPanel,
     },
   ],
   [

@@ -3,5 +3,5 @@
 import "../chart/alerts/alerts-store";
 import "../chart/chart-prefs-store";
 import "../chart/drawings/drawings-store";
-import "../indicators/chart-design-store";
+import "../chart/chart-design-store";
 import "../indicators/indicator-store";

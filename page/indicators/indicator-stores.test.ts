@@ -1,8 +1,8 @@
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { ChartDesignStore, EMPTY_CHART_DESIGN, useEffectiveChartDesign } from "../chart/chart-design-store";
 import type { PersistedStore } from "../state/storage/create-store";
 import { findIndicatorDef, indicatorCatalogue } from "./catalogue";
-import { ChartDesignStore, EMPTY_CHART_DESIGN, useEffectiveChartDesign } from "./chart-design-store";
 import { IndicatorStore, NO_INSTANCES } from "./indicator-store";
 import { LIQ_BLASEN_DEFAULTS, LiqBlasenStore } from "./overlays/liq-blasen-store";
 import { POSITIONEN_DEFAULTS, PositionenStore } from "./overlays/positionen-store";

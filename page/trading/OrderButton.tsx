@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { tradePress } from "../controls/trade-press";
 import { Button, type ButtonProps } from "../ui";
 import styles from "./OrderButton.module.css";
-import { tradePress } from "./trade-press";
 
 interface OrderButtonProps extends Pick<ButtonProps, "disabled" | "busy" | "title"> {
   variant: "buy" | "sell";

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { type ChartApi, kitTime, quietly } from "../../chart/kit";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { ChartNotice } from "../../controls/ChartNotice";
-import { useSeriesLayer } from "../../indicators/overlays/series-layer";
 import { hexToRgbTriplet } from "../../state/theme/theme-colors";
 import { useT } from "../../texts";
 import { OrderflowStore } from "../source/orderflow-store";

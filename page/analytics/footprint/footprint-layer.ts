@@ -1,6 +1,6 @@
 import { kitTime } from "../../chart/kit";
 import type { BarRange } from "../../chart/price-chart/visible-bars";
-import { type Pane, SeriesLayer } from "../../indicators/overlays/series-layer";
+import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import type { Candle } from "../../state/types";
 import { KeptPicture } from "../canvas/kept-picture";
 import type { OrderflowUnit } from "../source/orderflow-store";

@@ -1,4 +1,4 @@
-import { createPanelStore } from "../../indicators/overlays/panel-entries";
+import { createPanelStore } from "../../state/storage/panel-entries";
 
 /** The footprint of one chart panel. */
 export interface FootprintSettings {

@@ -5,10 +5,10 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
-import { SwingLevelsStore } from "../../trading/metatrader/maths/swing-levels-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { account, letChartsRun } from "../price-chart/test-kit";
+import { SwingLevelsStore } from "../swing-levels-store";
 import { useChartPanel } from "./use-chart-panel";
 
 const NOW = Date.parse("2026-03-04T10:07:30Z");

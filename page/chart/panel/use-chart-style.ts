@@ -1,8 +1,8 @@
 import { useMemo } from "react";
-import { useEffectiveChartDesign } from "../../indicators/chart-design-store";
 import { SettingsStore } from "../../state/settings-store";
 import { chartColours } from "../../state/theme/theme-colors";
 import { currentLanguage, useT } from "../../texts";
+import { useEffectiveChartDesign } from "../chart-design-store";
 import { chartFontSize, fullDesign } from "../chart-look";
 import { useHaOverlay } from "../chart-prefs-store";
 import type { ChartStyle } from "../price-chart/chart-style";

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
-import { ChartDesignStore } from "../../indicators/chart-design-store";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useEvent } from "../../state/window-events";
+import { ChartDesignStore } from "../chart-design-store";
 import { DrawingsStore } from "../drawings/drawings-store";
 import type { PanelRefs } from "./panel-refs";
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import type { SymbolListResult } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
+import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../state/numbers";
 import type { Candle } from "../../state/types";
-import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
 import { decimalsNeeded } from "../price-texts";
 import type { PanelRefs } from "./panel-refs";
 

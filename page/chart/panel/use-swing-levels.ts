@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { SwingLevelsStore } from "../../trading/metatrader/maths/swing-levels-store";
 import { findSwingLevels } from "../chart-levels";
+import { SwingLevelsStore } from "../swing-levels-store";
 import type { PanelRefs } from "./panel-refs";
 
 const EVERY_MS = 5000;

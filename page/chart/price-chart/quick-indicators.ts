@@ -1,6 +1,6 @@
 import { HistogramSeries, type ISeriesApi, LineSeries, type LineWidth } from "lightweight-charts";
-import { ema, nextEma } from "../../indicators/maths/averages";
-import { Study } from "../../indicators/maths/study";
+import { ema, nextEma } from "../../feeds/maths/averages";
+import { Study } from "../../feeds/maths/study";
 import type { ChartColours } from "../../state/theme/theme-colors";
 import type { Candle } from "../../state/types";
 import { QUICK_EMA_COLORS } from "../chart-look";

@@ -1,12 +1,15 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
+import { KiLines } from "../../info/ki/KiLines";
 import { EMPTY_KI_STAND } from "../../info/ki/ki-stand";
 import { KiTerminalStore } from "../../info/ki/ki-terminal-store";
 import { KiWarumStore } from "../../info/ki/ki-warum-store";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, later, serverOf } from "../../state/test-host";
+import { MtLines } from "../../trading/chart-lines/metatrader/MtLines";
+import { OrderLines } from "../../trading/chart-lines/metatrader/OrderLines";
 import { AlertsStore } from "../alerts/alerts-store";
 import type { ChartOverlayProps } from "../contract";
 import { createExchangeRecord } from "../exchange-record";
@@ -79,7 +82,14 @@ let isSilent: boolean;
 
 const pass = (ms = 20) => act(() => vi.advanceTimersByTimeAsync(ms));
 const pill = (id: string) => document.querySelector<HTMLElement>(`[data-price-line="${id}"]`);
-const lines = (overlay = chart) => <ChartPriceLines {...overlay} />;
+const lines = (overlay = chart) => (
+  <>
+    <MtLines {...overlay} />
+    <OrderLines {...overlay} />
+    <KiLines {...overlay} />
+    <ChartPriceLines {...overlay} />
+  </>
+);
 const show = async () => {
   const view = render(lines());
   await pass();

@@ -31,7 +31,7 @@ test.each([
   expect(layoutPriceLinePills(pills, 200, { top: 50, bottom: 150 })).toEqual(places),
 );
 
-const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, refPrice: 2000, draftMoney: 50 };
+const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, refPrice: 2000 };
 const line = (fields: Partial<PriceLine>): PriceLine => ({
   id: "x",
   price: 1995,
@@ -42,8 +42,8 @@ const line = (fields: Partial<PriceLine>): PriceLine => ({
 });
 
 test.each<[Partial<PriceLine>, string, string]>([
-  [{}, "SL", "SL 1995.00 · 500p · −250"],
-  [{ kind: "tp", price: 2000.1 }, "TP", "TP 2000.10 · 10p · +5"],
+  [{ moveMoney: 50 }, "SL", "SL 1995.00 · 500p · −250"],
+  [{ kind: "tp", price: 2000.1, moveMoney: 50 }, "TP", "TP 2000.10 · 10p · +5"],
   [{ source: "risk", label: "Long-SL" }, "Long-SL", "Long-SL 1995.00 · 500p"],
   [{ kind: "alert", source: "alert", label: "Alert ▼" }, "Alert ▼", "Alert ▼ 1995.00"],
   [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "links" }, "", "Long 1"],

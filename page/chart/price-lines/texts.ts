@@ -6,8 +6,6 @@ export interface PriceLineFigures {
   pipSize: number;
   /** The last close, 0 without bars. */
   refPrice: number;
-  /** What the proposed order wins or loses when the price moves by 1.0; 0 for unknown. */
-  draftMoney: number;
 }
 
 const FIXED_NAMES: Partial<Record<PriceLine["kind"], string>> = {
@@ -27,7 +25,7 @@ export function priceLineShortLabel({ kind, source, label, schildOrt }: PriceLin
 }
 
 export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): string {
-  const { kind, source, label } = line;
+  const { kind, label } = line;
   if (line.labelAt) return line.labelAt(figures.refPrice);
   if (line.exactLabel) return label ?? "";
   const short = priceLineShortLabel(line);
@@ -36,12 +34,13 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   if (kind === "entry") return `Entry ${price}`;
   if (kind === "alert") return `${short} ${price}`;
 
-  const { pipSize, refPrice, draftMoney } = figures;
+  const { pipSize, refPrice } = figures;
+  const { moveMoney = 0 } = line;
   const distance = Math.abs(line.price - refPrice);
   const pips = pipSize > 0 ? Math.round(distance / pipSize) : 0;
   const text = `${short} ${price} · ${pips}p`;
-  if (source !== "draft" || !(draftMoney > 0)) return text;
-  return `${text} · ${kind === "sl" ? "−" : "+"}${(distance * draftMoney).toFixed(0)}`;
+  if (!(moveMoney > 0)) return text;
+  return `${text} · ${kind === "sl" ? "−" : "+"}${(distance * moveMoney).toFixed(0)}`;
 }
 
 /** " · +12.50 USD"; empty for an unknown amount. */

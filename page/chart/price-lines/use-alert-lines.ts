@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { AlertsStore, alertDirection } from "../alerts/alerts-store";
-import type { PriceLineChart, PriceLineSource } from "./line-source-types";
+import type { ChartOverlayProps } from "../contract";
+import type { ShownLines } from "../exchange-record";
 
-export function useAlertLines({ symbol, barsRef }: PriceLineChart): PriceLineSource {
+export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLines {
   const all = AlertsStore((state) => state.alerts);
   const { updatePrice, removeAlert } = AlertsStore.getState();
   // Only where it is let go: on its way across the market it would fire under the pointer.

@@ -1,8 +1,8 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { ChartDesignStore, useEffectiveChartDesign } from "../../indicators/chart-design-store";
 import { SettingsStore } from "../../state/settings-store";
 import { chartColours } from "../../state/theme/theme-colors";
+import { ChartDesignStore, useEffectiveChartDesign } from "../chart-design-store";
 import { fullDesign } from "../chart-look";
 import type { ChartDialogProps } from "../overlays";
 import { ChartSettingsDialog } from "./ChartSettingsDialog";

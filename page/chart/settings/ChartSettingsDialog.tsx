@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
+import { useT } from "../../texts";
+import { Button, Checkbox, ColorField, MovableDialog, RadioGroup, Section, Select } from "../../ui";
 import {
   type ChartDesign,
   type ChartDesignScope,
   ChartDesignStore,
   useEffectiveChartDesign,
-} from "../../indicators/chart-design-store";
-import { useT } from "../../texts";
-import { Button, Checkbox, ColorField, MovableDialog, RadioGroup, Section, Select } from "../../ui";
+} from "../chart-design-store";
 import type { FullChartDesign } from "../chart-look";
 import type { ChartDialogProps } from "../overlays";
 import styles from "./ChartSettingsDialog.module.css";

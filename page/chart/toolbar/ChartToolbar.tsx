@@ -13,6 +13,7 @@ import {
   SymbolsIcon,
   ToolbarIconButton,
 } from "../../controls/toolbar-icons";
+import { tradePress } from "../../controls/trade-press";
 import { useFit } from "../../controls/use-fit";
 import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
 import { sendEvent } from "../../state/window-events";
@@ -20,7 +21,6 @@ import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-t
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
-import { tradePress } from "../../trading/trade-press";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
 import { useMainChart } from "../main-chart";

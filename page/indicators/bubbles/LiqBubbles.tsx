@@ -1,12 +1,12 @@
 import { useMemo } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
 import { ClockNotice } from "../overlays/LateNotice";
 import { useLiqBlasenSettings } from "../overlays/liq-blasen-store";
-import { useSeriesLayer } from "../overlays/series-layer";
 import { useServerData } from "../overlays/use-server-data";
 import { createBubblesLayer, type ShownBubbles } from "./bubbles-layer";
 import { aggregateLiqBubbles, liqBubblesPath, readLiqBubbles } from "./liq-bubbles";

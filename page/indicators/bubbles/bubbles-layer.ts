@@ -1,7 +1,7 @@
 import { kitTime } from "../../chart/kit";
+import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
 import { formatUsdShort } from "../../ui";
 import { writeWithHalo } from "../overlays/halo-text";
-import { inView, type Pane, SeriesLayer } from "../overlays/series-layer";
 import type { LiqBubbleAggregate } from "./liq-bubbles";
 
 export interface ShownBubbles {

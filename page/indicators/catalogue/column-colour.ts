@@ -1,4 +1,4 @@
-import type { Column } from "../maths/study";
+import type { Column } from "../../feeds/maths/study";
 
 interface ColumnColours {
   risingAbove: string;

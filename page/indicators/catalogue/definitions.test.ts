@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
+import { Study } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import { runIndicator } from "../engine/run-indicator";
 import { divergenceLines } from "../maths/divergence-lines";
-import { Study } from "../maths/study";
 import { columnColour } from "./column-colour";
 
 type Prices = [high: number, low: number, close: number, volume?: number];

@@ -1,6 +1,6 @@
+import type { Column, Study } from "../../feeds/maths/study";
 import { PRICE_SOURCES, type PriceSource, VWAP_ANCHORS } from "../indicator-options";
 import { priceOf } from "../maths/prices";
-import type { Column, Study } from "../maths/study";
 import type {
   BooleanParam,
   ChoiceParam,

@@ -1,9 +1,9 @@
 import { useMemo } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
-import { useSeriesLayer } from "../overlays/series-layer";
 import { useServerData } from "../overlays/use-server-data";
 import { cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoinCoin } from "./cycle";
 import { CYCLE_PATH, readCycle } from "./cycle-data";

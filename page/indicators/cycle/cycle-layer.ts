@@ -1,7 +1,7 @@
 import { positionOfTime } from "../../chart/drawings/time-to-x";
 import { type ChartApi, kitTime, xOfPosition } from "../../chart/kit";
+import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
 import { writeWithHalo } from "../overlays/halo-text";
-import { inView, type Pane, SeriesLayer } from "../overlays/series-layer";
 import { type CycleChannel, type CycleHigh, type CycleLine, cycleChannelAt } from "./cycle";
 
 export interface ShownCycle {

@@ -1,8 +1,8 @@
-import type { IndicatorContext } from "../../chart/contract";
+import type { IndicatorContext } from "../../feeds/maths/study";
+import { NONE, Study } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../catalogue";
 import type { IndicatorInstance } from "../indicator-store";
-import { NONE, Study } from "../maths/study";
 import { paramsOf } from "./params";
 
 /** One indicator over the bars of a chart, kept for the prices that move the newest one. */

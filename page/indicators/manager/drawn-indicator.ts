@@ -1,11 +1,11 @@
-import type { IndicatorContext } from "../../chart/contract";
 import { type ChartApi, quietly } from "../../chart/kit";
+import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import type { IndicatorContext } from "../../feeds/maths/study";
+import { NONE } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import type { IndicatorDefinition, IndicatorFill } from "../catalogue";
 import { type IndicatorRun, runIndicator } from "../engine/run-indicator";
 import type { IndicatorInstance } from "../indicator-store";
-import { NONE } from "../maths/study";
-import { type Pane, SeriesLayer } from "../overlays/series-layer";
 import type { FollowedBars } from "./followed-bars";
 import { type Near, nearestTo } from "./hover/nearest";
 import { paintFill } from "./painting/fills";

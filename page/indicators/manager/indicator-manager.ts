@@ -1,5 +1,6 @@
-import type { ChartIndicators, IndicatorContext, IndicatorHit } from "../../chart/contract";
+import type { ChartIndicators, IndicatorHit } from "../../chart/contract";
 import { type CandleSeries, type ChartApi, quietly } from "../../chart/kit";
+import type { IndicatorContext } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import { findIndicatorDef } from "../catalogue";
 import type { IndicatorInstance } from "../indicator-store";

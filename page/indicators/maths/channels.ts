@@ -1,6 +1,6 @@
-import { ema, sma, wilderAverage } from "./averages";
-import type { Column, Study } from "./study";
-import { highest, lowest, windowSum } from "./windows";
+import { ema, sma, wilderAverage } from "../../feeds/maths/averages";
+import type { Column, Study } from "../../feeds/maths/study";
+import { highest, lowest, windowSum } from "../../feeds/maths/windows";
 
 export interface Channel {
   upper: Column;

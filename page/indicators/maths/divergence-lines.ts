@@ -1,4 +1,4 @@
-import type { Column, Study } from "./study";
+import type { Column, Study } from "../../feeds/maths/study";
 
 interface Divergence {
   /** Between highs of the wave, or between its lows. */

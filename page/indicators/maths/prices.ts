@@ -1,6 +1,6 @@
+import type { Column, Study } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import type { PriceSource } from "../indicator-options";
-import type { Column, Study } from "./study";
 
 const PRICES: Readonly<Record<PriceSource, (bar: Candle) => number>> = {
   close: (bar) => bar.close,

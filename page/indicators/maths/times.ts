@@ -1,5 +1,5 @@
+import type { Study } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
-import type { Study } from "./study";
 
 type Times = readonly Pick<Candle, "time">[];
 

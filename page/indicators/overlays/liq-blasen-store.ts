@@ -1,4 +1,4 @@
-import { createPanelStore } from "./panel-entries";
+import { createPanelStore } from "../../state/storage/panel-entries";
 
 /** Liquidations as bubbles on the chart. */
 export interface LiqBlasenSettings {

@@ -1,4 +1,4 @@
-import { createPanelStore } from "./panel-entries";
+import { createPanelStore } from "../../state/storage/panel-entries";
 
 export const POSITIONEN_LEVERAGES = [25, 50, 100] as const;
 export const POSITIONEN_MIN_USD_OPTIONS = [1_000_000, 5_000_000, 10_000_000] as const;

@@ -1,4 +1,4 @@
-import { createSwitchStore } from "./panel-entries";
+import { createSwitchStore } from "../../state/storage/panel-entries";
 
 /** The Bitcoin cycle. */
 export const ZyklusStore = createSwitchStore("brantel-zyklus-v1");

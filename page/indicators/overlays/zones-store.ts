@@ -1,5 +1,5 @@
 import { positiveOrNull } from "../../state/numbers";
-import { createPanelStore } from "./panel-entries";
+import { createPanelStore } from "../../state/storage/panel-entries";
 
 /** Prices where much liquidity waits. */
 export interface ZonesSettings {

@@ -1,11 +1,11 @@
 import { useMemo } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
 import { usePositionenSettings } from "../overlays/positionen-store";
-import { useSeriesLayer } from "../overlays/series-layer";
 import { useServerData } from "../overlays/use-server-data";
 import { largePositionsPath, readLargePositions } from "./large-positions";
 import { buildPositionLines } from "./position-lines";

@@ -1,6 +1,6 @@
 import { hexToRgba } from "../../chart/chart-look";
 import { kitTime } from "../../chart/kit";
-import { type Pane, SeriesLayer } from "../overlays/series-layer";
+import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import type { Side } from "./large-positions";
 import type { PositionLine } from "./position-lines";
 

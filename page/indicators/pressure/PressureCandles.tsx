@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { useT } from "../../texts";
 import { ClockNotice, LateNotice } from "../overlays/LateNotice";
-import { useSeriesLayer } from "../overlays/series-layer";
 import { classifyPressureBars, type Pressure } from "./pressure-bars";
 import { createPressureLayer, type ShownPressure } from "./pressure-layer";
 import { getTakerBuyData, type TakerMap } from "./taker-buy-data";

@@ -1,6 +1,6 @@
 import { kitTime } from "../../chart/kit";
+import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
 import type { Candle } from "../../state/types";
-import { inView, type Pane, SeriesLayer } from "../overlays/series-layer";
 import type { Pressure } from "./pressure-bars";
 
 export interface ShownPressure {

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useReducer } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
-import { useSeriesLayer } from "../overlays/series-layer";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { createProfileLayer, type ShownProfiles } from "./profile-layer";
 import { type ProfileOverlaySettings, useProfileOverlaySettings } from "./profile-store";

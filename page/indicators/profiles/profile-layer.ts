@@ -1,6 +1,6 @@
 import { timeToX } from "../../chart/drawings/time-to-x";
+import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import { writeWithHalo } from "../overlays/halo-text";
-import { type Pane, SeriesLayer } from "../overlays/series-layer";
 import type { OverlayProfile, SessionProfile } from "./overlay-profiles";
 import type { ProfileOverlaySettings } from "./profile-store";
 

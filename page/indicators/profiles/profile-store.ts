@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { createPanelStore } from "../overlays/panel-entries";
+import { createPanelStore } from "../../state/storage/panel-entries";
 
 /** One profile of what is seen, of the last day or week; or one for each day, week or month. */
 export const PROFILE_BEREICH_OPTIONS = ["sichtbar", "tag", "woche", "jeTag", "jeWoche", "jeMonat"] as const;

@@ -1,8 +1,8 @@
 import { lastBarAt } from "../../chart/last-bar-at";
+import { type Column, NONE, type Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../catalogue/definition";
 import type { VwapAnchor } from "../indicator-options";
 import { priceOf } from "../maths/prices";
-import { type Column, NONE, type Study } from "../maths/study";
 import { periodStarts } from "../maths/times";
 import { allTimeExtremes } from "./all-time-extremes";
 import { historySums, NO_SUMS, type VwapSums } from "./history-sums";

@@ -1,4 +1,4 @@
-import type { IndicatorContext } from "../../chart/contract";
+import type { IndicatorContext } from "../../feeds/maths/study";
 import { fetchOlderCandles } from "../../feeds/rest/candles";
 import type { Candle } from "../../state/types";
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { IndicatorContext } from "../../chart/contract";
+import type { IndicatorContext } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import { subscribeIndicatorRecompute } from "../engine/recompute";
 import { runIndicator } from "../engine/run-indicator";

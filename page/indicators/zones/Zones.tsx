@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { useSeriesLayer } from "../../chart/series-layer";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { hasFullBook } from "../../feeds/books/full-book";
 import { hasLiquidationFeed } from "../../feeds/liquidations/liquidations";
@@ -8,7 +9,6 @@ import { storeZonesSnapshot } from "../../feeds/zones/zones-snapshot";
 import { steadyNow } from "../../state/steady-clock";
 import { useT } from "../../texts";
 import { usePlaceInSight } from "../../ui";
-import { useSeriesLayer } from "../overlays/series-layer";
 import { useZonesSettings, type ZonesSettings } from "../overlays/zones-store";
 import { type CurrentZones, currentZones, type ZoneSources } from "./current-zones";
 import { useWallMessages } from "./use-wall-messages";

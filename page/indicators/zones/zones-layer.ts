@@ -1,5 +1,5 @@
+import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import type { ZoneSide } from "../../feeds/zones/liquidity-zones";
-import { type Pane, SeriesLayer } from "../overlays/series-layer";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ShownZone } from "./current-zones";
 

@@ -1,10 +1,10 @@
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
+import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { decimalsOf } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
 import { tellFault } from "../../trading/commands/tell-outcome";
-import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
 import { findSymbolRecord, type SymbolTerms, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import { targetById } from "../../trading/metatrader/sending/command-target";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";

@@ -1,6 +1,6 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
+import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { isNearer, positiveOrNull } from "../../state/numbers";
-import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
 import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
 import { formatGrouped } from "../../ui/format";
 

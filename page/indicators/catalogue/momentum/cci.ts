@@ -1,8 +1,8 @@
+import { sma } from "../../../feeds/maths/averages";
+import type { Column, Study } from "../../../feeds/maths/study";
+import { windowSum } from "../../../feeds/maths/windows";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import { sma } from "../../maths/averages";
 import { priceOf } from "../../maths/prices";
-import type { Column, Study } from "../../maths/study";
-import { windowSum } from "../../maths/windows";
 import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, period, signedLevel, slot } from "../parts";
 

@@ -1,8 +1,8 @@
+import { wilderAverage } from "../../../feeds/maths/averages";
+import type { Column, Study } from "../../../feeds/maths/study";
+import { windowSum } from "../../../feeds/maths/windows";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import { wilderAverage } from "../../maths/averages";
 import { trueRange } from "../../maths/channels";
-import type { Column, Study } from "../../maths/study";
-import { windowSum } from "../../maths/windows";
 import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, period, slot } from "../parts";
 

@@ -1,6 +1,6 @@
+import { ema, sinceFirstValue } from "../../../feeds/maths/averages";
+import type { Column } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { ema, sinceFirstValue } from "../../maths/averages";
-import type { Column } from "../../maths/study";
 import { columnColour } from "../column-colour";
 import type { IndicatorDefinition } from "../definition";
 import { columns, LEVEL_COLOURS, level, number, priceSource, slot, sourceOf } from "../parts";

@@ -1,8 +1,8 @@
+import { sinceFirstValue, sma, wilderAverage } from "../../../feeds/maths/averages";
+import { type Column, NONE, type Study } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { sinceFirstValue, sma, wilderAverage } from "../../maths/averages";
 import { divergenceLines } from "../../maths/divergence-lines";
 import { strengthIndex } from "../../maths/strength-index";
-import { type Column, NONE, type Study } from "../../maths/study";
 import type { IndicatorDefinition } from "../definition";
 import { flag, LEVEL_COLOURS, level, number, period, priceSource, slot, sourceOf } from "../parts";
 

@@ -1,7 +1,7 @@
+import { sma } from "../../../feeds/maths/averages";
+import type { Column, Study } from "../../../feeds/maths/study";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import { sma } from "../../maths/averages";
 import { bollinger, donchian, keltner } from "../../maths/channels";
-import type { Column, Study } from "../../maths/study";
 import { columnColour } from "../column-colour";
 import type { IndicatorDefinition } from "../definition";
 import { columns, LEVEL_COLOURS, level, number, slot } from "../parts";

@@ -1,6 +1,6 @@
+import type { Column, Study } from "../../../feeds/maths/study";
+import { highest, lowest, windowSum } from "../../../feeds/maths/windows";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import type { Column, Study } from "../../maths/study";
-import { highest, lowest, windowSum } from "../../maths/windows";
 import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, number, slot } from "../parts";
 

@@ -1,7 +1,7 @@
+import type { Column } from "../../../feeds/maths/study";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { divergenceLines } from "../../maths/divergence-lines";
 import { priceOf } from "../../maths/prices";
-import type { Column } from "../../maths/study";
 import { waveTrend } from "../../maths/wave-trend";
 import type { IndicatorDefinition } from "../definition";
 import { columns, LEVEL_COLOURS, number, signedLevel, slot, waveParams } from "../parts";

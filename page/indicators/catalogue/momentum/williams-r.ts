@@ -1,5 +1,5 @@
+import { highest, lowest } from "../../../feeds/maths/windows";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import { highest, lowest } from "../../maths/windows";
 import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, period, slot } from "../parts";
 

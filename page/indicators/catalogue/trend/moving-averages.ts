@@ -1,6 +1,6 @@
+import { dema, ema, hma, sma, tema, wma } from "../../../feeds/maths/averages";
+import type { Column, Study } from "../../../feeds/maths/study";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import { dema, ema, hma, sma, tema, wma } from "../../maths/averages";
-import type { Column, Study } from "../../maths/study";
 import type { IndicatorDefinition } from "../definition";
 import { period, priceSource, slot, sourceOf } from "../parts";
 

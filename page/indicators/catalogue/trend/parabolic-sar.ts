@@ -1,5 +1,5 @@
+import type { Column, Study } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import type { Column, Study } from "../../maths/study";
 import type { IndicatorDefinition } from "../definition";
 import { number, slot } from "../parts";
 

@@ -1,5 +1,5 @@
+import { NONE } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { NONE } from "../../maths/study";
 import { periodStarts } from "../../maths/times";
 import type { IndicatorDefinition } from "../definition";
 import { flag, slot } from "../parts";

@@ -1,5 +1,5 @@
+import { type Column, NONE, type Study } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { type Column, NONE, type Study } from "../../maths/study";
 import { medianBarSpacing, type Period, periodStarts } from "../../maths/times";
 import type { IndicatorDefinition, SlotOutput } from "../definition";
 import { choice, flag, number, slot } from "../parts";

@@ -1,6 +1,6 @@
+import type { Column, Study } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { atr } from "../../maths/channels";
-import type { Column, Study } from "../../maths/study";
 import type { IndicatorDefinition } from "../definition";
 import { number, slot } from "../parts";
 

@@ -1,6 +1,6 @@
+import type { Study } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS, INDICATOR_PALETTE } from "../../indicator-options";
 import { bollinger } from "../../maths/channels";
-import type { Study } from "../../maths/study";
 import type { IndicatorDefinition, IndicatorParams } from "../definition";
 import { number, period, priceSource, slot, sourceOf } from "../parts";
 

@@ -1,8 +1,8 @@
+import type { Column, Study } from "../../../feeds/maths/study";
+import { windowSum } from "../../../feeds/maths/windows";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { priceOf } from "../../maths/prices";
 import { strengthIndex } from "../../maths/strength-index";
-import type { Column, Study } from "../../maths/study";
-import { windowSum } from "../../maths/windows";
 import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, period, slot } from "../parts";
 

@@ -1,5 +1,5 @@
+import { type Column, NONE } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { type Column, NONE } from "../../maths/study";
 import { anchoredVwap } from "../../vwap/anchored-vwap";
 import type { IndicatorDefinition } from "../definition";
 import { flag, number, slot, vwapAnchor } from "../parts";

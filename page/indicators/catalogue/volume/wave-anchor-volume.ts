@@ -1,5 +1,5 @@
+import type { Column, Study } from "../../../feeds/maths/study";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import type { Column, Study } from "../../maths/study";
 import { waveTrend } from "../../maths/wave-trend";
 import { getTakerBuyData, takerDelta } from "../../pressure/taker-buy-data";
 import type { IndicatorDefinition } from "../definition";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { normalizeBridgePosition } from "../../../state/accounts/mt-position";
+import { quoteCurrency, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
 import { exchangeRate } from "../ticket/follow-price-move";
 import {
   type PriceMoveFacts,
@@ -8,7 +9,6 @@ import {
   priceMoveValue,
   steadyMoveValue,
 } from "./price-move-value";
-import { quoteCurrency, usualLotUnits } from "./symbol-maths";
 
 const silver: PriceMoveFacts = {
   symbol: "XAGUSD",

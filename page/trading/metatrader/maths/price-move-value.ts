@@ -1,7 +1,7 @@
 import type { MtPosition } from "../../../state/accounts/mt-position";
+import { pipSize, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
-import { pipSize, usualLotUnits } from "./symbol-maths";
 
 /** What one lot wins or loses when the price moves by 1.0, in the account's currency. */
 export interface PriceMoveValue {

@@ -1,10 +1,10 @@
+import { floorToVolumeStep, pipSize } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { OrderPrices } from "../ticket/order-prices";
 import type { TicketForm } from "../ticket/ticket-forms";
 import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
 import { pipValuePerLot } from "./price-move-value";
-import { floorToVolumeStep, pipSize } from "./symbol-maths";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** What a risk-sized order follows from, as it stands on the screen. */

@@ -1,8 +1,8 @@
+import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import { markSlip, plainDecimal } from "../../../ui/decimal";
 import type { TradeDirection } from "../ticket/trade-lines-store";
 import type { PriceMoveValue } from "./price-move-value";
-import { pipSize } from "./symbol-maths";
 
 /** The unit of a stop-loss or take-profit input; "rr" and "none" are for the take-profit alone. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";

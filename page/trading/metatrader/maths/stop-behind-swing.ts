@@ -1,7 +1,7 @@
+import type { SwingLevels } from "../../../chart/swing-levels-store";
+import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeDirection } from "../ticket/trade-lines-store";
-import type { SwingLevels } from "./swing-levels-store";
-import { pipSize } from "./symbol-maths";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** How far behind the last swing a stop is put. */

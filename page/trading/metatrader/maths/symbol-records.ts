@@ -1,8 +1,8 @@
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { decimalsOf, finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
-import { symbolDigits } from "./symbol-maths";
 
 /** "missing" from a list that was read is fine, and the defaults hold; "unavailable" means that nobody could tell. */
 export type SymbolLookup = { art: "ok"; record: BrokerSymbol } | { art: "missing" | "unavailable" };

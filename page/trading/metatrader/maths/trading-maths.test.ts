@@ -1,4 +1,11 @@
 import { expect, test } from "vitest";
+import {
+  floorToVolumeStep,
+  pipSize,
+  pointFromDigits,
+  roundLots,
+  symbolDigits,
+} from "../../../state/accounts/symbols/symbol-maths";
 import { computeRiskLot, type RiskLotInputs } from "./risk-lot";
 import { demoPrice, demoSpread } from "./sample-bars";
 import {
@@ -11,7 +18,6 @@ import {
   slPriceFromMode,
 } from "./sl-tp-maths";
 import { suggestSl } from "./stop-behind-swing";
-import { floorToVolumeStep, pipSize, pointFromDigits, roundLots, symbolDigits } from "./symbol-maths";
 
 test("reads pips and digits from a symbol's name", () => {
   const table = ["USDJPY", "xauusd", "BTCUSD", "UK100", "UKOIL", "US30", "JP225", "EURUSD", "EURJPY"];

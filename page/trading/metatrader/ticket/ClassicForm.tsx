@@ -1,6 +1,6 @@
+import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import styles from "../../Ticket.module.css";
-import { SwingLevelsStore, swingLevelsOf } from "../maths/swing-levels-store";
 import { LotField } from "./LotField";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { classicLot } from "./order-ticket";

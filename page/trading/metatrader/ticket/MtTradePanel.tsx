@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
 import { lookAtClock } from "../../../state/accounts/account-news";
@@ -15,7 +16,6 @@ import { TicketHeader } from "../../TicketHeader";
 import { useQuickTrades } from "../../use-quick-trades";
 import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
-import { SwingLevelsStore, swingLevelsOf } from "../maths/swing-levels-store";
 import { targetOf } from "../sending/command-target";
 import { ClassicForm } from "./ClassicForm";
 import { OrderButtons } from "./OrderButtons";

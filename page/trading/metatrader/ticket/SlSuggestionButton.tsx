@@ -1,8 +1,8 @@
 import { Lightbulb } from "lucide-react";
+import type { SwingLevels } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import { Button, classes, formatPrice } from "../../../ui";
 import { suggestSl } from "../maths/stop-behind-swing";
-import type { SwingLevels } from "../maths/swing-levels-store";
 import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { midOf } from "./order-ticket";

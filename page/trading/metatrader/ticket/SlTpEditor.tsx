@@ -1,11 +1,11 @@
 import { useEffect } from "react";
+import type { SwingLevels } from "../../../chart/swing-levels-store";
+import { pointFromDigits, symbolPoint } from "../../../state/accounts/symbols/symbol-maths";
 import { useT } from "../../../texts";
 import type { Option } from "../../../ui";
 import { markSlip } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
 import { type LevelBasis, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
-import type { SwingLevels } from "../maths/swing-levels-store";
-import { pointFromDigits, symbolPoint } from "../maths/symbol-maths";
 import type { PriceGrid } from "../maths/symbol-records";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";

@@ -2,6 +2,7 @@ import { followAccounts } from "../../../state/accounts/account-news";
 import { bridgeDataSnapshot } from "../../../state/accounts/bridge-data";
 import type { MtPosition } from "../../../state/accounts/mt-position";
 import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
+import { quoteCurrency, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { type Poll, startPoll } from "../../../state/poll";
 import { fetchMargin, fetchTick } from "../../../state/prices/tick-and-margin";
@@ -9,7 +10,6 @@ import { normalizeTicks } from "../../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
 import type { BrokerSymbol } from "../../../state/types";
 import { type ContractFacts, priceMoveValue, steadyMoveValue } from "../maths/price-move-value";
-import { quoteCurrency, usualLotUnits } from "../maths/symbol-maths";
 import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 
 const RATES_EVERY_MS = 30_000;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { SWING_LEVELS_DEFAULT } from "../../../chart/swing-levels-store";
 import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
-import { SWING_LEVELS_DEFAULT } from "../maths/swing-levels-store";
 import { ORDER_DRAFT_DEFAULT } from "./order-draft-store";
 import { createOrderPrices } from "./order-prices";
 import { checkOrder } from "./order-ticket";

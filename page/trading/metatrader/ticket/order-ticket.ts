@@ -1,9 +1,9 @@
+import { roundLots } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
 import { type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, moneyAtLevel } from "../maths/sl-tp-maths";
-import { roundLots } from "../maths/symbol-maths";
 import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
 import type { OrderDraft } from "./order-draft-store";
 import type { TradeDirection } from "./trade-lines-store";

@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import type { TradeMode } from "../../../state/settings-store";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { demoQuote } from "../maths/sample-bars";
-import { symbolDigits } from "../maths/symbol-maths";
 import { findSymbolRecord, symbolTerms, withVolumes } from "../maths/symbol-records";
 import { followPriceMove } from "./follow-price-move";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";

@@ -1,4 +1,4 @@
-import type { Quote } from "../../feeds/rest/quotes";
+import type { Quote } from "../feeds/rest/quotes";
 
 export type QuoteSource = Quote["source"] | "loading" | "broker";
 

@@ -1,9 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { KiTerminalStore } from "../../info/ki/ki-terminal-store";
-import { onEvent } from "../../state/window-events";
-import { FavoritesStore } from "../../state/workspace/favorites-store";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { KiTerminalStore } from "../info/ki/ki-terminal-store";
+import { onEvent } from "../state/window-events";
+import { FavoritesStore } from "../state/workspace/favorites-store";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WatchlistPanel } from "./WatchlistPanel";
 
 const favourites = () => FavoritesStore.getState().symbols;

@@ -1,5 +1,14 @@
-import type { IndicatorContext } from "../../chart/contract";
 import type { Candle } from "../../state/types";
+import type { BitgetMarket } from "../market-types";
+
+export interface IndicatorContext {
+  symbol: string;
+  /** See `useBarsAhead`. */
+  barsAhead?: number | null;
+  timeframe: string;
+  quelle: "bitget" | "binance" | "oanda" | null;
+  marktTyp: BitgetMarket | null;
+}
 
 /** A value for each bar, by its index; NaN where there is none, also outside the list. */
 export type Column = (at: number) => number;

@@ -1,7 +1,7 @@
-import type { Tick } from "../../../src/page-api/types";
-import { BeatView } from "../../state/beat";
-import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
-import { steadyNow } from "../../state/steady-clock";
+import type { Tick } from "../../src/page-api/types";
+import { BeatView } from "../state/beat";
+import { addTickListener, requestTickSubscription } from "../state/prices/bridge-pushes";
+import { steadyNow } from "../state/steady-clock";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
 

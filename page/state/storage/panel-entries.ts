@@ -1,6 +1,6 @@
 import type { StoreApi } from "zustand";
 import { isRecord } from "../../../src/page-api/is-record";
-import { createPersistedStore, type PersistedStore, repairEntries } from "../../state/storage/create-store";
+import { createPersistedStore, type PersistedStore, repairEntries } from "./create-store";
 
 interface Entries<T> {
   byPanel: Record<string, T>;

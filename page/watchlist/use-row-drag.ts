@@ -1,5 +1,5 @@
 import { type PointerEvent, useMemo } from "react";
-import { FavoritesStore } from "../../state/workspace/favorites-store";
+import { FavoritesStore } from "../state/workspace/favorites-store";
 
 /** Below that it is a click. */
 const DRAG_PX = 5;

@@ -7,9 +7,9 @@ import type {
   Time,
 } from "lightweight-charts";
 import { useEffect, useState } from "react";
-import type { ChartOverlayProps } from "../../chart/contract";
-import { type CandleSeries, type ChartApi, quietly } from "../../chart/kit";
-import { lastBarAt } from "../../chart/last-bar-at";
+import type { ChartOverlayProps } from "./contract";
+import { type CandleSeries, type ChartApi, quietly } from "./kit";
+import { lastBarAt } from "./last-bar-at";
 
 type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 

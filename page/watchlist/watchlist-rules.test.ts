@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
-import type { BrokerSymbolList } from "../../feeds/chart-data/broker-symbols";
-import { BrokerStore } from "../../state/accounts/broker-store";
-import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
-import type { Connection } from "../../state/types";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import type { BrokerSymbolList } from "../feeds/chart-data/broker-symbols";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
+import type { Connection } from "../state/types";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { aiTradesOf } from "./ai-trades";
 import { openRow } from "./open-row";
 import { accountOfRow, type KnownAccounts } from "./row-account";

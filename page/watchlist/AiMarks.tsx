@@ -1,7 +1,7 @@
-import type { KiCandidate, KiScanner } from "../../info/ki/ki-scanner";
-import { KiTerminalStore } from "../../info/ki/ki-terminal-store";
-import type { Lookup } from "../../texts";
-import { Badge, type Tone } from "../../ui";
+import type { KiCandidate, KiScanner } from "../info/ki/ki-scanner";
+import { KiTerminalStore } from "../info/ki/ki-terminal-store";
+import type { Lookup } from "../texts";
+import { Badge, type Tone } from "../ui";
 import { type AiTrades, aiTradesOf, aiTradesText } from "./ai-trades";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";

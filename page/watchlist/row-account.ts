@@ -1,6 +1,6 @@
-import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "../../feeds/chart-data/broker-symbols";
-import { isTradeableOn } from "../../state/trade-route/tradability";
-import type { Connection, SymbolBinding } from "../../state/types";
+import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "../feeds/chart-data/broker-symbols";
+import { isTradeableOn } from "../state/trade-route/tradability";
+import type { Connection, SymbolBinding } from "../state/types";
 
 /** The account or exchange that a row's prices come from, and that its symbol is opened with. */
 export interface RowAccount extends SymbolBinding {

@@ -1,6 +1,6 @@
-import { fetchBitgetCandles } from "../../feeds/rest/candles";
-import { BrokerStore } from "../../state/accounts/broker-store";
-import { fetchHistoryPage } from "../../state/prices/bar-history";
+import { fetchBitgetCandles } from "../feeds/rest/candles";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { fetchHistoryPage } from "../state/prices/bar-history";
 import type { FigureBook } from "./figure-book";
 import { isExchange, type RowAccount } from "./row-account";
 import type { WatchRow } from "./watch-rows";

@@ -1,26 +1,27 @@
 import { useMemo, useState } from "react";
-import { ChartNotice } from "../../controls/ChartNotice";
-import { useAccountName } from "../../state/accounts/account-name";
-import { useConnectionAccountSummaries } from "../../state/accounts/account-summaries";
-import { useConnections } from "../../state/accounts/broker-store";
-import { useT } from "../../texts";
-import type { ChartMtPosition } from "../../trading/metatrader/chart/chart-mt-position";
-import { useChartMtPositions } from "../../trading/metatrader/chart/use-chart-mt-positions";
-import { estimateStopOutPrice } from "../../trading/metatrader/maths/stop-out-price";
-import { ToastsOf, usePlace } from "../../ui";
-import type { PriceLine } from "../contract";
+import type { ChartOverlayProps, PriceLine } from "../../../chart/contract";
 import {
   ChartPositionsFilterStore,
   filterVisibleConnections,
   hiddenConnectionsForGroup,
   isConnectionVisible,
-} from "../positions-filter-store";
-import type { PriceLineChart, PriceLineSource } from "./line-source-types";
+} from "../../../chart/positions-filter-store";
+import { useShownLines } from "../../../chart/use-shown-lines";
+import { ChartNotice } from "../../../controls/ChartNotice";
+import { useAccountName } from "../../../state/accounts/account-name";
+import { useConnectionAccountSummaries } from "../../../state/accounts/account-summaries";
+import { useConnections } from "../../../state/accounts/broker-store";
+import { useT } from "../../../texts";
+import { ToastsOf, usePlace } from "../../../ui";
+import type { ChartMtPosition } from "../../metatrader/chart/chart-mt-position";
+import { useChartMtPositions } from "../../metatrader/chart/use-chart-mt-positions";
+import { estimateStopOutPrice } from "../../metatrader/maths/stop-out-price";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 
 /** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
-export function useMtLines(chart: PriceLineChart): PriceLineSource {
-  const { panelId, symbol, digits, barsRef, group, lastClose } = chart;
+export function MtLines(chart: ChartOverlayProps) {
+  const { panelId, symbol, digits, barsRef, group } = chart;
+  const lastClose = barsRef.current.at(-1)?.close ?? 0;
   const t = useT();
   usePlace(panelId, chart.containerRef);
   const positions = useChartMtPositions({ panelId, symbol, lineDigits: digits, barsRef, t });
@@ -52,15 +53,17 @@ export function useMtLines(chart: PriceLineChart): PriceLineSource {
   };
   const mtPositions = mtPositionLines(visible, digits, actions, ownerOf);
   const feedback = positions.posModFeedback;
-  return {
+  useShownLines(chart.exchangeRecord, "metatrader", {
     lines: { mtPositions, stopOut: useStopOut(visible, lastClose, digits) },
-    notice: feedback && (
+    onDraggingChange: drag.onDraggingChange,
+  });
+  return (
+    feedback && (
       <ChartNotice tone={feedback.ok ? "success" : "danger"}>
         <ToastsOf place={panelId} closeLabel={t("common.close")} />
       </ChartNotice>
-    ),
-    onDraggingChange: drag.onDraggingChange,
-  };
+    )
+  );
 }
 
 /** Only for a single position: several would share the account's margin. */

@@ -1,8 +1,8 @@
-import { bindingForConnection } from "../../state/accounts/broker-context/broker-context-rules";
-import { BrokerStore } from "../../state/accounts/broker-store";
-import type { LinkGroup } from "../../state/types";
-import { sendEvent } from "../../state/window-events";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
+import { BrokerStore } from "../state/accounts/broker-store";
+import type { LinkGroup } from "../state/types";
+import { sendEvent } from "../state/window-events";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { bindingOf } from "./row-account";
 import type { WatchRow } from "./watch-rows";
 

@@ -1,19 +1,21 @@
-import { kiUnrealizedPnl, symbolsMatch } from "../../info/ki/ki-positions";
-import { KiTerminalStore } from "../../info/ki/ki-terminal-store";
-import type { KiPosition } from "../../info/ki/ki-types";
-import { KiWarumStore } from "../../info/ki/ki-warum-store";
+import type { ChartOverlayProps, PriceLine } from "../../chart/contract";
+import { moneySuffix } from "../../chart/price-lines/texts";
+import { useShownLines } from "../../chart/use-shown-lines";
 import { useT } from "../../texts";
-import type { PriceLine } from "../contract";
-import type { PriceLineChart, PriceLineSource } from "./line-source-types";
-import { moneySuffix } from "./texts";
+import { kiUnrealizedPnl, symbolsMatch } from "./ki-positions";
+import { KiTerminalStore } from "./ki-terminal-store";
+import type { KiPosition } from "./ki-types";
+import { KiWarumStore } from "./ki-warum-store";
 
 /** What the AI trader holds of the chart's symbol; a click on an entry tells why. */
-export function useKiLines({ symbol, digits }: PriceLineChart): PriceLineSource {
+export function KiLines({ symbol, digits, exchangeRecord }: ChartOverlayProps): null {
   const t = useT();
   const { positionen, konto } = KiTerminalStore((state) => state.stand);
   const held = positionen.filter((position) => symbolsMatch(position.symbol, symbol));
   const name = konto?.modus === "live" ? "KI Live" : "KI Papier";
-  return { lines: { ki: held.flatMap((position) => kiLines(position, name, digits, t("kiWarum.knopfHinweis"))) } };
+  const ki = held.flatMap((position) => kiLines(position, name, digits, t("kiWarum.knopfHinweis")));
+  useShownLines(exchangeRecord, "ki", { lines: { ki } });
+  return null;
 }
 
 function kiLines(position: KiPosition, name: string, digits: number, hint: string): PriceLine[] {

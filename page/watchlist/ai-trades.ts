@@ -1,9 +1,9 @@
-import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../../info/ki/ki-positions";
-import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../../info/ki/ki-types";
-import type { Lookup } from "../../texts";
-import { symbolDigits } from "../../trading/metatrader/maths/symbol-maths";
-import { formatGrouped } from "../../ui";
-import { decimalsNeeded } from "../price-texts";
+import { decimalsNeeded } from "../chart/price-texts";
+import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../info/ki/ki-positions";
+import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../info/ki/ki-types";
+import { symbolDigits } from "../state/accounts/symbols/symbol-maths";
+import type { Lookup } from "../texts";
+import { formatGrouped } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
 
 /** What the AI trader holds of a row's symbol, and would buy or sell. */

@@ -1,9 +1,9 @@
 import { Hourglass, Star, Unplug } from "lucide-react";
-import { useAccountName } from "../../state/accounts/account-name";
-import { clockStampOf } from "../../state/steady-clock";
-import { FavoritesStore } from "../../state/workspace/favorites-store";
-import type { Lookup } from "../../texts";
-import { Badge, type Column, Cut, classes, formatClockTime, formatGrouped, formatProfit, IconButton } from "../../ui";
+import { useAccountName } from "../state/accounts/account-name";
+import { clockStampOf } from "../state/steady-clock";
+import { FavoritesStore } from "../state/workspace/favorites-store";
+import type { Lookup } from "../texts";
+import { Badge, type Column, Cut, classes, formatClockTime, formatGrouped, formatProfit, IconButton } from "../ui";
 import { AiMark, ScannerMark } from "./AiMarks";
 import type { FigureBook } from "./figure-book";
 import { dayChange, isLive, type QuoteSource, watchlistDigits } from "./row-figures";

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { Tick } from "../../../src/page-api/types";
-import { installHost } from "../../state/test-host";
+import type { Tick } from "../../src/page-api/types";
+import { installHost } from "../state/test-host";
 import { followAccountQuotes } from "./account-quotes";
 
 const subscribeTicks = vi.fn(async () => ({ ok: true }) as never);

@@ -1,6 +1,6 @@
-import type { ChartMtPosition, PositionLevel } from "../../trading/metatrader/chart/chart-mt-position";
-import type { PriceLine } from "../contract";
-import { moneySuffix } from "./texts";
+import type { PriceLine } from "../../../chart/contract";
+import { moneySuffix } from "../../../chart/price-lines/texts";
+import type { ChartMtPosition, PositionLevel } from "../../metatrader/chart/chart-mt-position";
 
 export interface MtPositionActions {
   onDrag(position: ChartMtPosition, level: PositionLevel, price: number): void;

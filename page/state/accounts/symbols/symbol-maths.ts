@@ -1,4 +1,4 @@
-import { decimalsOf, powerOfTenth } from "../../../state/numbers";
+import { decimalsOf, powerOfTenth } from "../../numbers";
 
 /** What a symbol's name alone tells of it. Digits, point and contract count only where the broker says nothing. */
 

@@ -1,4 +1,4 @@
-import { symbolsMatch } from "../../info/ki/ki-positions";
+import { symbolsMatch } from "../info/ki/ki-positions";
 import type { RowAccount } from "./row-account";
 
 export interface WatchRow {

@@ -1,5 +1,5 @@
 import { shallow } from "zustand/shallow";
-import { createStore } from "../../../state/storage/create-store";
+import { createStore } from "../state/storage/create-store";
 
 /** The last swing high and low of a symbol. The chart finds them; the order panel suggests stops by them. */
 export interface SwingLevels {

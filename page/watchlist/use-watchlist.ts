@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from "react";
-import { BrokerSymbolListsStore, useBrokerSymbolLists } from "../../feeds/chart-data/broker-symbol-lists-store";
-import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
-import { useKiSymbols } from "../../info/ki/ki-terminal-store";
-import { BrokerStore } from "../../state/accounts/broker-store";
-import { FavoritesStore } from "../../state/workspace/favorites-store";
-import { usePlaceInSight } from "../../ui";
+import { BrokerSymbolListsStore, useBrokerSymbolLists } from "../feeds/chart-data/broker-symbol-lists-store";
+import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
+import { useKiSymbols } from "../info/ki/ki-terminal-store";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { FavoritesStore } from "../state/workspace/favorites-store";
+import { usePlaceInSight } from "../ui";
 import { followAccountQuotes } from "./account-quotes";
 import { followDayOpens } from "./day-opens";
 import { followExchangeQuotes } from "./exchange-quotes";

@@ -1,10 +1,10 @@
 import { ArrowLeftRight, ChartCandlestick, Star } from "lucide-react";
 import { type KeyboardEvent, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import type { LinkGroup } from "../../state/types";
-import { FavoritesStore } from "../../state/workspace/favorites-store";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { useT } from "../../texts";
-import { classes, fittingColumns, type MenuEntries, type Sort, sortRows, Table, useRoom } from "../../ui";
+import type { LinkGroup } from "../state/types";
+import { FavoritesStore } from "../state/workspace/favorites-store";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { useT } from "../texts";
+import { classes, fittingColumns, type MenuEntries, type Sort, sortRows, Table, useRoom } from "../ui";
 import { watchlistColumns } from "./columns";
 import { openRow, openRowInTrade } from "./open-row";
 import { rowOf, symbolOf, useRowDrag } from "./use-row-drag";

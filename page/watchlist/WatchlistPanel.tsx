@@ -1,10 +1,10 @@
 import { Plus } from "lucide-react";
 import { useRef } from "react";
-import { LinkGroupDot } from "../../controls/LinkGroupDot";
-import { sendEvent } from "../../state/window-events";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { useT } from "../../texts";
-import { Button, EmptyState, Panel, PanelBody, PanelHeader, usePlace } from "../../ui";
+import { LinkGroupDot } from "../controls/LinkGroupDot";
+import { sendEvent } from "../state/window-events";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { useT } from "../texts";
+import { Button, EmptyState, Panel, PanelBody, PanelHeader, usePlace } from "../ui";
 import { useWatchlist } from "./use-watchlist";
 import styles from "./Watchlist.module.css";
 import { WatchlistTable } from "./WatchlistTable";

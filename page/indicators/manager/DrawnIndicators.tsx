@@ -1,0 +1,58 @@
+import { useEffect, useReducer, useRef } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { quietly } from "../../chart/kit";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
+import { subscribeIndicatorRecompute } from "../engine/recompute";
+import { useIndicators } from "../indicator-store";
+import { IndicatorManager } from "./indicator-manager";
+
+/** Brings what is drawn in line with the panel's list, and with the bars. */
+export function DrawnIndicators(chart: ChartOverlayProps): null {
+  const { panelId, symbol, timeframe, dataSource, marketType } = chart;
+  const { chartRef, seriesRef, rendererRef, barsRef, chartVersion, barsTick } = chart;
+  const barsAhead = useBarsAhead(chart);
+  const instances = useIndicators(panelId);
+  const [recomputed, recompute] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => subscribeIndicatorRecompute(recompute), []);
+  const managerRef = useRef<IndicatorManager | null>(null);
+
+  useEffect(() => {
+    const [kit, candles] = chartVersion > 0 ? [chartRef.current, seriesRef.current] : [];
+    const renderer = kit && candles ? new IndicatorManager(kit, candles) : null;
+    managerRef.current = rendererRef.current = renderer;
+    return () => {
+      // A chart that goes takes its indicators off itself, while it still stands.
+      if (rendererRef.current !== renderer) return;
+      quietly(() => renderer?.dispose());
+      rendererRef.current = null;
+    };
+  }, [chartRef, seriesRef, rendererRef, chartVersion]);
+
+  useEffect(() => {
+    const manager = managerRef.current;
+    if (!manager || manager !== rendererRef.current) return;
+    const quelle = dataSource === "bitget" ? dataSource : null;
+    try {
+      manager.setKontext({ symbol, barsAhead, timeframe, quelle, marktTyp: quelle && marketType });
+      manager.sync(
+        instances.filter((instance) => !instance.versteckt),
+        barsRef.current,
+      );
+    } catch (error) {
+      console.error("[indicators] sync failed", error);
+    }
+  }, [
+    rendererRef,
+    barsRef,
+    instances,
+    symbol,
+    barsAhead,
+    timeframe,
+    dataSource,
+    marketType,
+    chartVersion,
+    barsTick,
+    recomputed,
+  ]);
+  return null;
+}
