@@ -11,12 +11,14 @@ export const row: Row = {
   unit: "MB",
   against: "an empty window",
   async measure() {
+    // One after the other: two browsers at once would share the memory of their code, and each seem smaller.
+    const baseline = await withBareWindow(megabytesOf);
     const terminal = await Terminal.prepare();
     try {
       await terminal.start();
       await terminal.usable();
       await new Promise((resolve) => setTimeout(resolve, SETTLE_MS));
-      return { value: megabytesOf(terminal.pid), baseline: await withBareWindow(megabytesOf) };
+      return { value: megabytesOf(terminal.pid), baseline };
     } finally {
       await terminal.close();
     }

@@ -221,7 +221,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
       ...heatmapViewPrefs(this.view),
       isPaused: this.isPaused,
       status: this.history.status,
-      halfRangePct: autoPrice ? null : ((priceHigh - priceLow) / (priceHigh + priceLow)) * 100,
+      halfRangePct: autoPrice ? null : Math.round(((priceHigh - priceLow) / (priceHigh + priceLow)) * 10_000) / 100,
     });
   }
 

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -107,10 +107,10 @@ interface ContentProps extends Pick<FloatPanel, "id" | "component" | "params"> {
   onTitle(id: string, title: string): void;
 }
 
-function WindowContent({ id, component, params, onTitle }: ContentProps) {
+const WindowContent = memo(function WindowContent({ id, component, params, onTitle }: ContentProps) {
   const setTitle = useCallback((title: string) => onTitle(id, title), [id, onTitle]);
   return <PanelContent component={component} instanceId={id} params={params} where="float" setTitle={setTitle} />;
-}
+});
 
 /** The stored windows, else those of the dock, else the preset's. */
 function firstModel(): FloatModel {

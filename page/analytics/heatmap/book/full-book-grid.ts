@@ -51,15 +51,15 @@ export const gridHeatmapFrames = (
 export function addLevels(
   grid: Float64Array,
   levels: Levels,
-  { bucketSize, lowIdx, highIdx, rowMerge }: BandRows,
+  { bucketSize, lowIdx, rowMerge, effRows }: BandRows,
 ): void {
-  // Hundreds of thousands in a redraw, so without a division or a call for each.
-  const [perPrice, perIndex] = [1 / bucketSize, 1 / rowMerge];
+  // Hundreds of thousands in a redraw, so without a division or a call for each. Half a band keeps them off the edges.
+  const [perPrice, start] = [1 / (bucketSize * rowMerge), (lowIdx - 0.5) / rowMerge];
   for (let at = 0; at < levels.length; at += 2) {
     const price = levels[at] as number;
-    const index = Math.trunc(price * perPrice + 0.5);
-    if (index < lowIdx || index >= highIdx) continue;
-    const row = Math.trunc((index - lowIdx + 0.5) * perIndex);
+    const place = price * perPrice - start;
+    if (place < 0 || place >= effRows) continue;
+    const row = place | 0;
     grid[row] = (grid[row] as number) + price * (levels[at + 1] as number);
   }
 }

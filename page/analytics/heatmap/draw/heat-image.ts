@@ -39,18 +39,15 @@ export function paintCells(dots: Uint32Array, grid: HeatGrid, { palette, intensi
   const { cols, maxCols, rows, prices } = grid;
   const { kauf, verkauf } = SIDE_PALETTES;
   dots.fill((hasSides ? kauf : palette).lut[0] as number, 0, maxCols * rows);
-  fillColours(plain, palette.lut, intensity);
-  if (hasSides) {
-    fillColours(buyers, kauf.lut, intensity);
-    fillColours(sellers, verkauf.lut, intensity);
-  }
+  // By their upper ends: a value that reaches a threshold must have its colour.
+  for (let bucket = 0; bucket < VALUE_BUCKETS; bucket++) shades[bucket] = intensity(startOf(bucket + 1)) * 255;
   const perRow = (prices.high - prices.low) / rows;
   for (const column of cols) {
     const sides = hasSides && Number.isFinite(column.mid);
     // The first row whose middle is not below the price.
     const split = sides ? Math.min(rows, Math.max(0, Math.ceil((column.mid - prices.low) / perRow - 0.5))) : 0;
-    paintColumn(dots, maxCols, rows, column, 0, split, buyers);
-    paintColumn(dots, maxCols, rows, column, split, rows, sides ? sellers : plain);
+    paintColumn(dots, maxCols, rows, column, 0, split, kauf.lut);
+    paintColumn(dots, maxCols, rows, column, split, rows, sides ? verkauf.lut : palette.lut);
   }
 }
 
@@ -61,32 +58,22 @@ function paintColumn(
   { ci, endCi, halves }: HeatColumn,
   from: number,
   to: number,
-  colours: Uint32Array,
+  lut: Uint32Array,
 ): void {
   const width = Math.min(maxCols, Math.max(endCi, ci + 1)) - ci;
   let place = (rows - 1 - from) * maxCols + ci;
   for (let row = from; row < to; row++, place -= maxCols) {
     const half = halves[2 * row + 1] as number;
     if (half === 0) continue;
-    const dot = colours[bucketOf(half)] as number;
+    const dot = lut[shades[bucketOf(half)] as number] as number;
     // Most columns are one dot wide.
     dots[place] = dot;
     for (let further = 1; further < width; further++) dots[place + further] = dot;
   }
 }
 
-/** The colours of all values, so that a cell costs a look-up. */
-const [plain, buyers, sellers] = [
-  new Uint32Array(VALUE_BUCKETS),
-  new Uint32Array(VALUE_BUCKETS),
-  new Uint32Array(VALUE_BUCKETS),
-];
-
-function fillColours(colours: Uint32Array, lut: Uint32Array, intensity: Intensity): void {
-  // By their upper ends: a value that reaches a threshold must have its colour.
-  for (let bucket = 0; bucket < VALUE_BUCKETS; bucket++)
-    colours[bucket] = lut[Math.trunc(intensity(startOf(bucket + 1)) * 255)] as number;
-}
+/** How bright all values are, so that a cell costs two look-ups. */
+const shades = new Uint8Array(VALUE_BUCKETS);
 
 function sheetOf(width: number, height: number) {
   if (!sheet) {
