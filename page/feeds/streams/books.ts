@@ -34,7 +34,7 @@ type PriceMap = Map<number, number>;
 const BITGET_BOOK_CHANNELS: Readonly<Record<string, string>> = { "5": "books5", "15": "books15", "50": "books" };
 export const DEPTH20_EMIT_MS = 1000;
 
-abstract class BookStream extends SocketStream<BookSnapshot> {
+export abstract class BookStream extends SocketStream<BookSnapshot> {
   onBook(callback: (book: BookSnapshot) => void): this {
     this.callback = callback;
     return this;

@@ -4,6 +4,7 @@ import {
   BitgetFuturesBookStream,
   BitgetSpotBookStream,
   type BookSnapshot,
+  type BookStream,
   OkxBookStream,
 } from "./books";
 import { type FeedOptions, type FeedUnsubscribe, keepStreaming } from "./keep-streaming";
@@ -15,6 +16,7 @@ import {
   BitgetSpotTradeStream,
   type MarketTrade,
   OkxTradeStream,
+  type TradeStream,
 } from "./trades";
 
 export type FeedExchange = "bitget" | "okx" | "binance";
@@ -32,7 +34,7 @@ export function subscribeTrades(
   market: CryptoMarket = "spot",
   onOpen?: () => void,
 ): Promise<FeedUnsubscribe> {
-  const stream = createTradeStream(exchange, market, symbol)?.onTrade(onTrade);
+  const stream = TRADES[exchange][market]?.(symbol).onTrade(onTrade);
   if (onOpen) stream?.onOpen(onOpen);
   return subscribe(stream, exchange, market, { signal });
 }
@@ -50,23 +52,36 @@ export function subscribeOrderBook(
   market: CryptoMarket = "spot",
   onSilent?: () => void,
 ): Promise<FeedUnsubscribe> {
-  const stream = createBookStream(exchange, market, symbol, depth)?.onBook(onBook);
+  const stream = BOOKS[exchange][market]?.(symbol, depth).onBook(onBook);
   return subscribe(stream, exchange, market, { signal, onSilent });
 }
 
-export function createTradeStream(exchange: FeedExchange, market: CryptoMarket, symbol: string) {
-  if (exchange === "okx") return new OkxTradeStream(symbol, market);
-  if (exchange === "bitget")
-    return market === "futures" ? new BitgetFuturesTradeStream(symbol) : new BitgetSpotTradeStream(symbol);
-  return market === "spot" ? new BinanceTradeStream(symbol) : undefined;
-}
+/** Each exchange says of each market what it has, so that none gets another's prices; null where it offers none. */
+type Streams<Stream> = Readonly<Record<FeedExchange, Readonly<Record<CryptoMarket, Stream | null>>>>;
 
-export function createBookStream(exchange: FeedExchange, market: CryptoMarket, symbol: string, depth: BookDepth) {
-  if (exchange === "okx") return new OkxBookStream(symbol, market);
-  if (exchange === "bitget")
-    return market === "futures" ? new BitgetFuturesBookStream(symbol, depth) : new BitgetSpotBookStream(symbol, depth);
-  return market === "spot" ? new BinancePartialBookStream(symbol) : undefined;
-}
+const TRADES: Streams<(symbol: string) => TradeStream> = {
+  bitget: {
+    spot: (symbol) => new BitgetSpotTradeStream(symbol),
+    futures: (symbol) => new BitgetFuturesTradeStream(symbol),
+  },
+  okx: {
+    spot: (symbol) => new OkxTradeStream(symbol, "spot"),
+    futures: (symbol) => new OkxTradeStream(symbol, "futures"),
+  },
+  binance: { spot: (symbol) => new BinanceTradeStream(symbol), futures: null },
+};
+
+const BOOKS: Streams<(symbol: string, depth: BookDepth) => BookStream> = {
+  bitget: {
+    spot: (symbol, depth) => new BitgetSpotBookStream(symbol, depth),
+    futures: (symbol, depth) => new BitgetFuturesBookStream(symbol, depth),
+  },
+  okx: {
+    spot: (symbol) => new OkxBookStream(symbol, "spot"),
+    futures: (symbol) => new OkxBookStream(symbol, "futures"),
+  },
+  binance: { spot: (symbol) => new BinancePartialBookStream(symbol), futures: null },
+};
 
 async function subscribe(
   stream: SocketStream<never> | undefined,

@@ -27,7 +27,7 @@ export interface MarketTrade {
 
 type Fields = Record<string, unknown>;
 
-abstract class TradeStream extends SocketStream<MarketTrade> {
+export abstract class TradeStream extends SocketStream<MarketTrade> {
   onTrade(callback: (trade: MarketTrade) => void): this {
     this.callback = callback;
     return this;
