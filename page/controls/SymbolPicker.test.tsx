@@ -59,7 +59,7 @@ test("an answer that comes after closing is not kept, and the list is asked for 
   answers.set("First", async () => listOf("EURUSD"));
   BrokerStore.getState().setConnections(await loadConnections());
   await toggle();
-  expect(screen.getByText("EURUSD")).toBeTruthy();
+  await screen.findByText("EURUSD");
   await toggle();
   await toggle();
   // The list that came is kept; the one that failed is asked for at every opening.
@@ -72,6 +72,7 @@ test("takes only listed names where free text is not allowed, from the first acc
   const onSelect = vi.fn();
   show({ onSelect, allowFreeText: false });
   await toggle();
+  await screen.findByText("EURUSD");
   type("nothing");
   enter();
   expect(onSelect).not.toHaveBeenCalled();
@@ -99,6 +100,6 @@ test("shows the first 60 of many", async () => {
   answers.set("First", async () => listOf(...Array.from({ length: 250 }, (_, i) => `SYM${i}`)));
   show();
   await toggle();
-  expect(screen.getAllByText(/^SYM\d+$/)).toHaveLength(60);
+  expect(await screen.findAllByText(/^SYM\d+$/)).toHaveLength(60);
   expect(screen.getByText("Weiter eingrenzen für mehr Treffer …")).toBeTruthy();
 });

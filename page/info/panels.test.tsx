@@ -38,13 +38,14 @@ test("the calendar shows a page at a time, and begins anew with a filter", async
   render(<CalendarPanel />);
   await pass(0);
   const shown = () => screen.getAllByText(/^Event \d/).length;
-  const more = () => fireEvent.click(screen.getByRole("button", { name: "Show more events" }));
+  // By its text: to ask for a role, all these cards would be searched for hidden ones.
+  const more = () => fireEvent.click(screen.getByText("Show more events"));
+  const filter = screen.getByLabelText("Filter impact");
   expect(shown()).toBe(200);
   more();
   more();
   expect(shown()).toBe(450);
-  expect(screen.queryByRole("button", { name: "Show more events" })).toBeNull();
-  const filter = screen.getByRole("combobox", { name: "Filter impact" });
+  expect(screen.queryByText("Show more events")).toBeNull();
   fireEvent.change(filter, { target: { value: "1" } });
   expect(shown()).toBe(200);
   fireEvent.change(filter, { target: { value: "3" } });
@@ -70,7 +71,7 @@ test("news without a publication time come last, on what room the others leave",
   await pass(0);
   const shown = () => [/^News undefined/, /^News null/].map((name) => screen.queryAllByText(name).length);
   expect(shown()).toEqual([100, 0]);
-  const more = () => fireEvent.click(screen.getByRole("button", { name: "Show more events" }));
+  const more = () => fireEvent.click(screen.getByText("Show more events"));
   more();
   expect(shown()).toEqual([150, 50]);
   more();

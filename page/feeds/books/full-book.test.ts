@@ -15,6 +15,8 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 let clock: WorldClock;
 let market: PriceProcess;
 let binance: Venue;
+/** Ends the test's subscription, also when it fails: else it would go on in the next one. */
+let stop: (() => void) | undefined;
 let network: { isDown: boolean; snapshots: number; opened: number; answer: "sound" | "refused" | "never" };
 
 beforeEach(() => {
@@ -54,6 +56,8 @@ beforeEach(() => {
   );
 });
 afterEach(() => {
+  stop?.();
+  stop = undefined;
   clock.end();
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -70,7 +74,7 @@ function within({ bids, asks }: DepthSnapshot, book: FullBookSnapshot) {
 
 test("after an hour of lost diffs, outages and leaps the book is the exchange's own, level by level", async () => {
   let book: FullBookSnapshot | undefined;
-  const stop = subscribeFullBook("BTCUSD", (next) => {
+  stop = subscribeFullBook("BTCUSD", (next) => {
     book = next;
   });
   const troubles: (() => Promise<void> | void)[] = [
@@ -114,12 +118,11 @@ test("after an hour of lost diffs, outages and leaps the book is the exchange's 
     ];
     expect(best).toEqual([own.bids[0]?.[0], own.asks[0]?.[0]]);
   }
-  stop();
 });
 
 test("without a line there is no book, however old the last one is", async () => {
   const listener = vi.fn();
-  const stop = subscribeFullBook("BTCUSD", listener);
+  stop = subscribeFullBook("BTCUSD", listener);
   await pass(3000);
   expect(listener).toHaveBeenCalled();
   network.isDown = true;
@@ -131,13 +134,12 @@ test("without a line there is no book, however old the last one is", async () =>
   network.isDown = false;
   await pass(21_000);
   expect(listener).toHaveBeenCalled();
-  stop();
 });
 
 test("a snapshot that never comes is asked for again, and never two within five seconds", async () => {
   network.answer = "never";
   const listener = vi.fn();
-  const stop = subscribeFullBook("BTCUSD", listener);
+  stop = subscribeFullBook("BTCUSD", listener);
   await pass(9000);
   expect(network.snapshots).toBe(1);
   network.answer = "refused";
@@ -147,7 +149,6 @@ test("a snapshot that never comes is asked for again, and never two within five 
   network.answer = "sound";
   await pass(5000);
   expect(listener).toHaveBeenCalled();
-  stop();
 });
 
 test("subscribers share one line, and the last one closes it", async () => {

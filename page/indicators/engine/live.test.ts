@@ -23,6 +23,14 @@ const shown = ({ slots }: IndicatorRun, count: number) =>
     return [slot, shift, bars.join(" ")];
   });
 
+/** Whether two runs have the same values for all bars: much faster than to write all that they show. */
+const haveSameValues = (one: IndicatorRun, other: IndicatorRun, count: number) =>
+  one.slots.every(({ output: { value } }, place) => {
+    const otherValue = (other.slots[place] as (typeof other.slots)[number]).output.value;
+    for (let at = 0; at < count; at++) if (!Object.is(value(at), otherValue(at))) return false;
+    return true;
+  });
+
 /** What a chart keeps of the values in view, here of all. */
 function kept({ slots }: IndicatorRun, defId: string, count: number) {
   const definition = findIndicatorDef(defId) as IndicatorDefinition;
@@ -40,7 +48,6 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
   const all = testBars(420);
   const bars = all.slice(0, 330);
   const run = runIndicator(instance, bars);
-  const isSame = () => expect(shown(run, bars.length)).toEqual(shown(runIndicator(instance, [...bars]), bars.length));
   for (const bar of all.slice(330)) {
     // The price moves within the bar, beyond what it will have been in the end, and then closes it.
     const wild: Candle = { ...bar, high: bar.high + 9, low: bar.low - 9, close: bar.low - 8, volume: 1 };
@@ -50,7 +57,9 @@ test.each(CASES)("%s %o shows live what a whole computation gives", (defId, para
     for (const moved of [wild, { ...wild, close: bar.high + 8 }, bar]) {
       bars[bars.length - 1] = moved;
       run.follow(bars);
-      isSame();
+      const whole = runIndicator(instance, [...bars]);
+      if (moved === bar || !haveSameValues(run, whole, bars.length))
+        expect(shown(run, bars.length)).toEqual(shown(whole, bars.length));
       for (const slot of inView) slot.renew(bars.length - 1);
     }
     expect(inView.map(textOf)).toEqual(kept(run, defId, bars.length).map(textOf));
