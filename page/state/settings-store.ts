@@ -1,7 +1,7 @@
 import { isRecord } from "../../src/page-api/is-record";
+import type { Language } from "../texts";
 import { createPersistedStore, layOver } from "./storage/create-store";
 import { DARK_THEME, LIGHT_THEME, type ThemePalette } from "./theme/theme-palettes";
-import type { Locale } from "./types";
 
 export type ThemeName = "dark" | "light" | "custom";
 export type Density = "compact" | "normal" | "large" | "extra-large" | "xxl";
@@ -25,7 +25,7 @@ export interface SavedTheme {
 }
 
 export interface SettingsData {
-  locale: Locale;
+  locale: Language;
   theme: ThemeName;
   density: Density;
   hasSeenTour: boolean;
@@ -51,7 +51,7 @@ export interface SettingsData {
 }
 
 interface SettingsState extends SettingsData {
-  setLocale(locale: Locale): void;
+  setLocale(locale: Language): void;
   setTheme(theme: ThemeName): void;
   setDensity(density: Density): void;
   setHasSeenTour(seen: boolean): void;

@@ -68,5 +68,3 @@ export interface Candle {
 
 export type ColourGroup = "blue" | "green" | "red" | "yellow";
 export type LinkGroup = ColourGroup | "none";
-
-export type Locale = "de" | "en" | "fr" | "it" | "es";

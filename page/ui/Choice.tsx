@@ -4,7 +4,7 @@ import styles from "./Choice.module.css";
 import { classes } from "./classes";
 import type { Option } from "./Select";
 
-interface CheckProps {
+interface CheckboxProps {
   label: ReactNode;
   checked: boolean;
   onChange: (checked: boolean) => void;
@@ -14,28 +14,12 @@ interface CheckProps {
   className?: string;
 }
 
-export type CheckboxProps = CheckProps;
-export type SwitchProps = CheckProps;
-
-export const Checkbox = (props: CheckboxProps) => <Check {...props} kind="checkbox" />;
-export const Switch = (props: SwitchProps) => <Check {...props} kind="switch" />;
-
-function Check({
-  kind,
-  label,
-  checked,
-  onChange,
-  disabled,
-  hint,
-  title,
-  className,
-}: CheckProps & { kind: "checkbox" | "switch" }) {
+export function Checkbox({ label, checked, onChange, disabled, hint, title, className }: CheckboxProps) {
   return (
     <label className={classes(styles.check, disabled && styles.disabled, className)} data-tooltip={title}>
       <input
         type="checkbox"
-        role={kind === "switch" ? "switch" : undefined}
-        className={styles[kind]}
+        className={styles.checkbox}
         checked={checked}
         disabled={disabled}
         onChange={(event) => onChange(event.target.checked)}

@@ -2,13 +2,13 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { textOrNull } from "../../state/numbers";
 import { apiClient, statusOf } from "../../state/server/api-client";
 import { type ExperienceLevel, SettingsStore } from "../../state/settings-store";
-import type { Locale } from "../../state/types";
+import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";
 
 interface CoachRequest {
   /** "analyze" also for a market scan, "ask" also for the health check. */
   mode: "analyze" | "deep" | "ask";
-  locale: Locale;
+  locale: Language;
   experienceLevel: ExperienceLevel;
   question?: string;
   history?: readonly CoachTurn[];

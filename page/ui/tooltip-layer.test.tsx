@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { Tooltip } from "./Tooltip";
+import "./tooltip-layer";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -10,11 +10,9 @@ afterEach(() => {
 
 it("shows the text of the hovered element after a moment, and never for one that is gone", () => {
   const { unmount } = render(
-    <Tooltip text="Closes the position">
-      <button type="button">
-        <i>X</i>
-      </button>
-    </Tooltip>,
+    <button type="button" data-tooltip="Closes the position">
+      <i>X</i>
+    </button>,
   );
   fireEvent.pointerOver(screen.getByText("X"));
   expect(screen.queryByRole("tooltip")).toBeNull();
@@ -34,9 +32,9 @@ it("shows the text of the hovered element after a moment, and never for one that
 
 it("leaves a pressed button alone until the pointer returns to it: its outcome may stand there", () => {
   render(
-    <Tooltip text="An order is under way">
-      <button type="button">Buy</button>
-    </Tooltip>,
+    <button type="button" data-tooltip="An order is under way">
+      Buy
+    </button>,
   );
   const button = screen.getByRole("button");
   const hover = (element: Element) => {
