@@ -1,12 +1,15 @@
 import { chromium, type Page } from "playwright-core";
-import { PANEL_IDS } from "../page/frame/panel-ids";
 import { needChromium } from "../scripts/browsers.mjs";
 import { benchHost } from "./chart-host";
 import { showWindows } from "./chart-page";
 import type { Row } from "./row";
 
-const PANELS = 20;
 const CHARTS = 4;
+/** One of each other kind, as many as there is room for. */
+const OTHERS =
+  "watchlist trade positions history account ai pending calendar news coach whale marketWeather marktkompass profil tagebuch protokoll";
+const KINDS = [...Array<string>(CHARTS).fill("chart"), ...OTHERS.split(" ")];
+const PANELS = KINDS.length;
 const MOVES = 240;
 
 export const row: Row = {
@@ -59,9 +62,7 @@ async function frameRate(page: Page, x: number, y: number): Promise<number> {
 }
 
 async function showPanels(page: Page): Promise<void> {
-  // A few charts and one of each other kind.
-  const kinds = [...Array<string>(CHARTS).fill("chart"), ...PANEL_IDS.slice(1)].slice(0, PANELS);
-  const panels = kinds.map((component, at) => ({
+  const panels = KINDS.map((component, at) => ({
     id: `${component}-${at + 1}`,
     component,
     title: component,

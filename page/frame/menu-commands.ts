@@ -9,35 +9,10 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
 import { hasQuickTradeReceiver } from "../trading/quick-trade-receivers";
-import type { PanelId } from "./panel-ids";
+import { PANEL_IDS, PANELS, type PanelId } from "./panels";
 import { openDialog, showShellNotice } from "./shell-store";
 import { storeLiveLayout } from "./workspace/live-layout";
 import { exportWorkspace, importWorkspace } from "./workspace/workspace-files";
-
-/** They open a panel or bring it to the front; none closes one. */
-export const MENU_PANEL_TOGGLES: ReadonlyMap<string, PanelId> = new Map<string, PanelId>([
-  ["panels.toggleWatchlist", "watchlist"],
-  ["panels.toggleTradePanel", "trade"],
-  ["panels.togglePositions", "positions"],
-  ["panels.toggleAccount", "account"],
-  ["panels.toggleAi", "ai"],
-  ["panels.toggleHistory", "history"],
-  ["panels.togglePending", "pending"],
-  ["panels.toggleCoach", "coach"],
-  ["panels.toggleWhale", "whale"],
-  ["panels.toggleMarketWeather", "marketWeather"],
-  ["panels.toggleMarktkompass", "marktkompass"],
-  ["panels.toggleProfil", "profil"],
-  ["panels.toggleTagebuch", "tagebuch"],
-  ["panels.toggleProtokoll", "protokoll"],
-  ["panels.toggleCalendar", "calendar"],
-  ["panels.toggleNews", "news"],
-  ["panels.toggleFootprint", "footprint"],
-  ["panels.toggleVolumeProfile", "volumeProfile"],
-  ["panels.toggleDom", "dom"],
-  ["panels.toggleLiquidationHeatmap", "liquidationHeatmap"],
-  ["panels.toggleLiquidityHeatmap", "liquidityHeatmap"],
-]);
 
 const DRAW_TOOLS: ReadonlyMap<string, DrawingTool> = new Map<string, DrawingTool>([
   ["chart.drawTrendline", "trendline"],
@@ -61,6 +36,7 @@ const DENSITIES: ReadonlyMap<string, Density> = new Map<string, Density>([
 const THEMES: readonly string[] = ["dark", "light", "custom"] satisfies ThemeName[];
 
 const openPanel = (id: PanelId) => () => sendEvent("brantel:open-panel", { id });
+const menuOf = (id: PanelId) => (PANELS[id].menu ? [[PANELS[id].menu, openPanel(id)] as const] : []);
 
 const saveWorkspace = () => {
   openDialog("layouts", "save");
@@ -100,7 +76,7 @@ const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ["panels.newPositions", () => sendEvent("brantel:new-positions")],
   ["chart.indicatorAdd", () => sendEvent("brantel:open-indicator-picker")],
   ["chart.clearDrawings", () => sendEvent("brantel:clear-drawings")],
-  ...[...MENU_PANEL_TOGGLES].map(([id, panel]) => [id, openPanel(panel)] as const),
+  ...PANEL_IDS.flatMap(menuOf),
   ...[...DRAW_TOOLS].map(([id, tool]) => [id, () => ChartToolsStore.getState().setDrawingTool(tool)] as const),
   ...TIMEFRAME_CODES.map(
     (code) =>

@@ -14,7 +14,7 @@ import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { t as text, useT } from "../../texts";
 import { EmptyState } from "../../ui";
-import { isPanelId } from "../panel-ids";
+import { isPanelId } from "../panels";
 import styles from "./DockWorkspace.module.css";
 import { type DockFit, keepDockFitting } from "./dock-fit";
 import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { useEffect } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
-import { PANELS, type PanelProps, type PanelRow } from "../panels";
+import { PANELS, type PanelProps } from "../panels";
 import { FloatWorkspace } from "./FloatWorkspace";
 
 afterEach(cleanup);
@@ -28,11 +28,7 @@ test("a server copy that comes late is shown, and what the user does after it st
 });
 
 test("a chart's window is named after the symbol that it shows now", async () => {
-  vi.spyOn(PANELS, "get").mockReturnValue({
-    load: async () => TitledPanel,
-    title: "Chart",
-    size: [300, 200],
-  } as unknown as PanelRow);
+  vi.spyOn(PANELS.chart, "load").mockResolvedValue(TitledPanel);
   WorkspaceStore.getState().setFloatModel(modelOf("chart"));
   render(<FloatWorkspace />);
   await vi.waitFor(() => expect(windows()).toEqual(["Chart — BTCUSD"]));

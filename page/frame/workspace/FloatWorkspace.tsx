@@ -4,7 +4,7 @@ import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { lookAtPlaces } from "../../ui";
-import { isPanelId } from "../panel-ids";
+import { isPanelId } from "../panels";
 import { FloatingWindow } from "./FloatingWindow";
 import styles from "./FloatWorkspace.module.css";
 import {

@@ -1,7 +1,7 @@
 import { useLayoutEffect } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
-import { PANELS, type PanelRow } from "../panels";
+import { PANELS } from "../panels";
 import { PanelContent } from "./PanelContent";
 
 it("shows every panel of a kind whose code arrives while one of them is being put up", async () => {
@@ -10,7 +10,7 @@ it("shows every panel of a kind whose code arrives while one of them is being pu
     arrive = resolve;
   });
   const load = vi.fn(() => code);
-  vi.spyOn(PANELS, "get").mockReturnValue({ load } as unknown as PanelRow);
+  vi.spyOn(PANELS.news, "load").mockImplementation(load);
   const panel = (id: string) => <PanelContent key={id} component="news" instanceId={id} where="dock" />;
   const Arrival = () => {
     useLayoutEffect(() => arrive(() => "content "), []);

@@ -2,8 +2,7 @@ import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { PanelFitContext } from "../../controls/panel-fit";
 import { SafetyNet } from "../../controls/SafetyNet";
 import { LoadingState, useLoaded } from "../../ui";
-import { isPanelId, type PanelId } from "../panel-ids";
-import { PANELS, type PanelProps } from "../panels";
+import { isPanelId, PANELS, type PanelId, type PanelProps } from "../panels";
 import styles from "./PanelContent.module.css";
 import { panelNeeds } from "./panel-needs";
 
@@ -62,20 +61,20 @@ function FittingPlace({
 }
 
 function LoadedPanel({ id, ...props }: PanelProps & { id: PanelId }) {
-  const Content = useLoaded(PANELS.get(id)?.load);
+  const Content = useLoaded(PANELS[id].load);
   return Content ? <Content {...props} /> : <LoadingState />;
 }
 
 function contentProps(component: PanelId, panelId: string, params: Props["params"], where: Props["where"]): PanelProps {
-  const row = PANELS.get(component);
-  const symbol = text(params?.symbol) ?? row?.symbols?.[where === "dock" ? 1 : 0];
-  const timeframe = text(params?.timeframe) ?? row?.timeframe;
+  const row = PANELS[component];
+  const symbol = text(params?.symbol) ?? row.symbols?.[where === "dock" ? 1 : 0];
+  const timeframe = text(params?.timeframe) ?? row.timeframe;
   // Only a dock hands the profile panel its start; a docked footprint chooses its timeframe itself.
   const isDockedProfile = where === "dock" && component === "profil";
   return {
     panelId,
-    ...(row?.symbols && symbol ? { symbol } : {}),
-    ...(row?.timeframe && timeframe && !(where === "dock" && component === "footprint") ? { timeframe } : {}),
+    ...(row.symbols && symbol ? { symbol } : {}),
+    ...(row.timeframe && timeframe && !(where === "dock" && component === "footprint") ? { timeframe } : {}),
     ...(isDockedProfile && typeof params?.modus === "string" ? { modus: params.modus } : {}),
     ...(isDockedProfile && typeof params?.tage === "number" ? { tage: params.tage } : {}),
   };

@@ -8,8 +8,7 @@ import {
 import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { isPanelId, type PanelId } from "../panel-ids";
-import { PANELS } from "../panels";
+import { isPanelId, PANELS, type PanelId } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
 import { panelNeeds, textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
@@ -144,7 +143,7 @@ const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getP
 
 /** Where the layouts have it; the kit would cover the chart that the user has just touched. */
 function placeFor(api: DockviewApi, id: PanelId): Pick<AddPanelOptions, "position" | "initialHeight"> {
-  const besideOf = (kind: string) => (isPanelId(kind) ? PANELS.get(kind)?.beside : undefined);
+  const besideOf = (kind: string) => (isPanelId(kind) ? PANELS[kind].beside : undefined);
   const beside = besideOf(id);
   if (!beside) return {};
   const neighbour = findPanel(api, beside) ?? api.panels.find((panel) => besideOf(panel.api.component) === beside);

@@ -1,7 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
-import { isPanelId } from "../panel-ids";
-import { PANELS } from "../panels";
+import { isPanelId, PANELS } from "../panels";
 import { coversTicket, freePlace, freePlaces, hidesTicket, type PlacedWindow } from "./free-places";
 import { panelNeeds } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord } from "./panel-records";
@@ -35,7 +34,7 @@ export interface FloatModel {
 const DEFAULT_SIZE = [420, 320] as const;
 
 export function floatWindowSize(component: string, step?: Pick<LayoutBuildStep, "initialWidth" | "initialHeight">) {
-  const [width, height] = (isPanelId(component) && PANELS.get(component)?.size) || DEFAULT_SIZE;
+  const [width, height] = (isPanelId(component) && PANELS[component].size) || DEFAULT_SIZE;
   return {
     width: Math.max(FLOAT_MIN_WIDTH, positive(step?.initialWidth) ?? width),
     height: Math.max(FLOAT_MIN_HEIGHT, positive(step?.initialHeight) ?? height),

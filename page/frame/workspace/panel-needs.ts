@@ -1,5 +1,4 @@
-import { isPanelId } from "../panel-ids";
-import { PANELS } from "../panels";
+import { isPanelId, PANELS } from "../panels";
 import type { Role, Size } from "./dock-room";
 
 const BASE_TEXT = 13;
@@ -7,7 +6,7 @@ const LEAST = [240, 120] as const;
 
 /** What a kind of panel needs, in pixels of the chosen text size. */
 export function panelNeeds(component: string): { least: Size; role: Role } {
-  const row = isPanelId(component) ? PANELS.get(component) : undefined;
+  const row = isPanelId(component) ? PANELS[component] : undefined;
   const [width, height] = row?.least ?? LEAST;
   const scale = textScale();
   return {

@@ -1,8 +1,7 @@
-import { isPanelId, type PanelId } from "../panel-ids";
-import { PANELS } from "../panels";
+import { isPanelId, PANELS, type PanelId } from "../panels";
 
 export function panelTitle(component: string): string {
-  return (isPanelId(component) && PANELS.get(component)?.title) || capitalised(component);
+  return (isPanelId(component) && PANELS[component].title) || capitalised(component);
 }
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

@@ -1,0 +1,219 @@
+import type { ComponentType } from "react";
+import type { Role } from "./workspace/dock-room";
+
+/** What the workspace hands to a panel's content; each takes what it needs. */
+export interface PanelProps {
+  /** The instance id, unique in the workspace: the panel keeps its own state under it. */
+  panelId: string;
+  symbol?: string;
+  timeframe?: string;
+  modus?: string;
+  tage?: number;
+  /** Retitles the panel's tab or window. */
+  setTitle?: (title: string) => void;
+}
+
+export interface PanelRow {
+  title: string;
+  /** The menu command that opens it or brings it to the front; none closes one. */
+  menu?: string;
+  /** The size of its floating window. */
+  size: readonly [width: number, height: number];
+  /** Below this it can't show all that it must; the dock keeps it, and money buttons are off. Pixels at normal text size. */
+  least?: readonly [width: number, height: number];
+  /** What it does when the dock changes its size; it keeps its pixels when absent. */
+  role?: Role;
+  /** The panel in whose group it opens, as the layouts have it. */
+  beside?: string;
+  /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
+  symbols?: readonly [float: string, dock: string];
+  timeframe?: string;
+  /** The code of a panel is loaded when it is first shown. */
+  load: () => Promise<ComponentType<PanelProps>>;
+}
+
+/** One row per kind of panel: a new panel adds its files and its row. */
+const ROWS = {
+  chart: {
+    title: "Chart",
+    size: [720, 460],
+    least: [360, 220],
+    beside: "chart-main",
+    role: "gives",
+    symbols: ["XAUUSD", "XAUUSD"],
+    timeframe: "H1",
+    load: async () => (await import("./every-chart")).ChartPanel,
+  },
+  watchlist: {
+    title: "Watchlist",
+    menu: "panels.toggleWatchlist",
+    size: [300, 380],
+    least: [200, 120],
+    load: async () => (await import("../watchlist/WatchlistPanel")).WatchlistPanel,
+  },
+  trade: {
+    title: "Trade-Panel",
+    menu: "panels.toggleTradePanel",
+    size: [320, 460],
+    least: [260, 330],
+    role: "last",
+    load: async () => (await import("../trading/TradePanel")).TradePanel,
+  },
+  positions: {
+    title: "Positionen",
+    menu: "panels.togglePositions",
+    size: [640, 240],
+    least: [350, 120],
+    beside: "positions",
+    load: async () => (await import("../positions/open/PositionsPanel")).PositionsPanel,
+  },
+  history: {
+    title: "Verlauf",
+    menu: "panels.toggleHistory",
+    size: [640, 240],
+    least: [320, 120],
+    beside: "positions",
+    load: async () => (await import("../positions/history/HistoryPanel")).HistoryPanel,
+  },
+  account: {
+    title: "Account",
+    menu: "panels.toggleAccount",
+    size: [320, 280],
+    least: [200, 120],
+    beside: "positions",
+    load: async () => (await import("../positions/account/AccountPanel")).AccountPanel,
+  },
+  ai: {
+    title: "KI-Prognose",
+    menu: "panels.toggleAi",
+    size: [340, 340],
+    least: [220, 160],
+    beside: "trade",
+    symbols: ["XAUUSD", "XAUUSD"],
+    load: async () => (await import("../info/forecast/AiForecastPanel")).AiForecastPanel,
+  },
+  pending: {
+    title: "Pending",
+    menu: "panels.togglePending",
+    size: [520, 220],
+    least: [320, 120],
+    beside: "positions",
+    load: async () => (await import("../positions/pending/PendingOrdersPanel")).PendingOrdersPanel,
+  },
+  calendar: {
+    title: "Kalender",
+    menu: "panels.toggleCalendar",
+    size: [520, 320],
+    least: [300, 160],
+    beside: "positions",
+    load: async () => (await import("../info/calendar/CalendarPanel")).CalendarPanel,
+  },
+  news: {
+    title: "News",
+    menu: "panels.toggleNews",
+    size: [520, 320],
+    least: [300, 160],
+    beside: "positions",
+    load: async () => (await import("../info/news/NewsFeedPanel")).NewsFeedPanel,
+  },
+  coach: {
+    title: "KI-Coach",
+    menu: "panels.toggleCoach",
+    size: [400, 380],
+    least: [260, 240],
+    beside: "trade",
+    load: async () => (await import("../info/coach/CoachPanel")).CoachPanel,
+  },
+  whale: {
+    title: "Wal-Alarm",
+    menu: "panels.toggleWhale",
+    size: [420, 320],
+    least: [300, 200],
+    load: async () => (await import("../info/whale/alarm/WhaleAlarmPanel")).WhaleAlarmPanel,
+  },
+  marketWeather: {
+    title: "Markt-Wetter",
+    menu: "panels.toggleMarketWeather",
+    size: [420, 320],
+    least: [260, 160],
+    load: async () => (await import("../analytics/weather/MarketWeatherPanel")).MarketWeatherPanel,
+  },
+  marktkompass: {
+    title: "Marktkompass",
+    menu: "panels.toggleMarktkompass",
+    size: [420, 320],
+    least: [260, 160],
+    load: async () => (await import("../analytics/compass/MarktkompassPanel")).MarktkompassPanel,
+  },
+  profil: {
+    title: "Profil",
+    menu: "panels.toggleProfil",
+    size: [420, 320],
+    least: [300, 220],
+    load: async () => (await import("../analytics/profiles/sessions/ProfilPanel")).ProfilPanel,
+  },
+  tagebuch: {
+    title: "Tagebuch",
+    menu: "panels.toggleTagebuch",
+    size: [420, 320],
+    least: [300, 160],
+    beside: "positions",
+    load: async () => (await import("../positions/journal/TagebuchPanel")).TagebuchPanel,
+  },
+  protokoll: {
+    title: "Protokoll",
+    menu: "panels.toggleProtokoll",
+    size: [420, 320],
+    least: [300, 120],
+    beside: "positions",
+    load: async () => (await import("../positions/protocol/ProtokollPanel")).ProtokollPanel,
+  },
+  footprint: {
+    title: "Footprint Chart",
+    menu: "panels.toggleFootprint",
+    size: [420, 320],
+    least: [360, 220],
+    symbols: ["XAUUSD", "BTCUSD"],
+    timeframe: "H1",
+    load: async () => (await import("./FootprintPanel")).FootprintPanel,
+  },
+  volumeProfile: {
+    title: "Volume Profile",
+    menu: "panels.toggleVolumeProfile",
+    size: [420, 320],
+    least: [300, 200],
+    symbols: ["XAUUSD", "XAUUSD"],
+    load: async () => (await import("../analytics/profiles/zones/VolumeProfilePanel")).VolumeProfilePanel,
+  },
+  dom: {
+    title: "DOM / Orderbook",
+    menu: "panels.toggleDom",
+    size: [420, 320],
+    least: [260, 200],
+    symbols: ["XAUUSD", "BTCUSD"],
+    load: async () => (await import("../analytics/ladder/DomLadderPanel")).DomLadderPanel,
+  },
+  liquidityHeatmap: {
+    title: "Orderbuch-Heatmap",
+    menu: "panels.toggleLiquidityHeatmap",
+    size: [420, 320],
+    least: [320, 200],
+    symbols: ["XAUUSD", "BTCUSD"],
+    load: async () => (await import("../analytics/heatmap/LiquidityHeatmapPanel")).LiquidityHeatmapPanel,
+  },
+  liquidationHeatmap: {
+    title: "Liquidationen",
+    menu: "panels.toggleLiquidationHeatmap",
+    size: [420, 320],
+    least: [320, 260],
+    symbols: ["XAUUSD", "BTCUSD"],
+    load: async () => (await import("../analytics/liquidations/LiquidationsPanel")).LiquidationsPanel,
+  },
+} satisfies Record<string, PanelRow>;
+
+export type PanelId = keyof typeof ROWS;
+
+export const PANELS: Readonly<Record<PanelId, PanelRow>> = ROWS;
+export const PANEL_IDS = Object.keys(ROWS) as PanelId[];
+
+export const isPanelId = (id: unknown): id is PanelId => typeof id === "string" && Object.hasOwn(ROWS, id);
