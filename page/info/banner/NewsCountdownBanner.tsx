@@ -81,11 +81,13 @@ function CompactLine({ countdown, children }: { countdown: Countdown; children: 
   const { title, rest } = headlineOf(useT(), countdown);
   const bolt = usePulse(countdown.status === "imminent");
   return (
-    <div className={styles.line} data-status={countdown.status}>
+    <div className={styles.line} data-status={countdown.status} data-tooltip={`${title} ${rest}`}>
       <Zap ref={bolt} className={styles.bolt} />
-      <Cut className={styles.name}>
-        <bdi>{title}</bdi>
-      </Cut>{" "}
+      <span className={styles.name}>
+        <Cut>
+          <bdi>{title}</bdi>
+        </Cut>
+      </span>{" "}
       <Cut className={styles.rest}>{rest}</Cut>
       <CalendarAge age={countdown.age} isShort />
       {children}

@@ -4,7 +4,7 @@ import { Badge, Disclosure } from "../../ui";
 import { ActualValueProvenance } from "../events/ActualValueProvenance";
 import type { CalendarEvent } from "../events/calendar-window";
 import list from "../events/EventList.module.css";
-import { ImpactText, LabelLine, UtcLocalStamp } from "../events/EventParts";
+import { ImpactText, LabelLine, UtcLocalStamp, WholeTexts } from "../events/EventParts";
 import styles from "./Calendar.module.css";
 import { CalendarBeginnerExplanation } from "./CalendarBeginnerExplanation";
 
@@ -54,6 +54,7 @@ export const CalendarEventCard = memo(function CalendarEventCard(props: Props) {
         <CalendarBeginnerExplanation event={event} />
         <Disclosure title={t("calendar.details")}>
           <div className={styles.explanation}>
+            <WholeTexts of={[titel]} />
             <LabelLine label={t("news.forecastLabel")}>{erwartet ?? NONE}</LabelLine>
             <LabelLine label={t("news.previousLabel")}>{vorher ?? NONE}</LabelLine>
             <LabelLine label={t("news.actualLabel")}>{ist || t("calendar.actualMissing")}</LabelLine>

@@ -38,6 +38,8 @@ export function CalendarPanel() {
     ask: (signal) => fetchEventDays(date, period.days, signal),
     everyMs: REFRESH_MS,
   });
+  // Another question begins at the top again, with its first page.
+  const question = `${date} ${period.days} ${impact}`;
   return (
     <Panel>
       <CalendarToolbar
@@ -50,15 +52,8 @@ export function CalendarPanel() {
         onImpact={setImpact}
         onReload={load.reload}
       />
-      <EventPanelBody load={load} failures={FAILURES} loadingText={t("calendar.loading")}>
-        {(window) => (
-          <CalendarEvents
-            key={`${date} ${period.days} ${impact}`}
-            window={window}
-            impact={impact}
-            now={Math.max(now, load.receivedAt)}
-          />
-        )}
+      <EventPanelBody key={question} load={load} failures={FAILURES} loadingText={t("calendar.loading")}>
+        {(window) => <CalendarEvents window={window} impact={impact} now={Math.max(now, load.receivedAt)} />}
       </EventPanelBody>
     </Panel>
   );

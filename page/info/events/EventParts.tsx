@@ -42,6 +42,19 @@ export function ImpactText({ event: { wirkung, verifizierung }, isConfirmed }: I
   );
 }
 
+/** Below this a text is always shown whole. */
+const CUT_FROM = 100;
+
+/** Those that an entry may have cut. */
+export const WholeTexts = ({ of: texts }: { of: readonly string[] }) =>
+  texts
+    .filter((text) => text.length > CUT_FROM)
+    .map((text) => (
+      <p key={text}>
+        <bdi>{text}</bdi>
+      </p>
+    ));
+
 /** A moment in UTC and in the zone given. */
 export function UtcLocalStamp({ stamp, zone }: { stamp: string | null; zone: string }) {
   const t = useT();

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { startPoll } from "../../state/poll";
 import { AuthStore } from "../../state/server/auth-store";
+import { isSame } from "../../state/sync/join";
 import type { EventFailure, EventWindowResult } from "./event-client";
 
 /** Quick changes of the question cost one request. */
@@ -30,12 +31,16 @@ export interface EventLoad<W> {
   reload(): void;
 }
 
+interface Events {
+  readonly ereignisse: readonly { readonly eventId: string }[];
+}
+
 type Answer<W> = Pick<EventLoad<W>, "window" | "receivedAt" | "failure" | "nextTryAt"> & { key: string };
 
 const SIGNED_OUT: EventFailure = { ok: false, reason: "auth" };
 
 /** Asks the server for events, again and again. Each answer belongs to the question and the user that it was asked for. */
-export function useEventWindow<W>(source: Source<W>): EventLoad<W> {
+export function useEventWindow<W extends Events>(source: Source<W>): EventLoad<W> {
   const signIn = AuthStore(({ authenticated, loading, userId }) => `${authenticated}:${loading}:${userId}`);
   const isSignedIn = AuthStore(({ authenticated, loading }) => authenticated && !loading);
   const isChecking = AuthStore((state) => state.loading);
@@ -71,7 +76,7 @@ export function useEventWindow<W>(source: Source<W>): EventLoad<W> {
           const nextTryAt = isLast ? null : now + pause;
           setAnswer((last) =>
             result.ok
-              ? { key, window: result.window, receivedAt: now, failure: null, nextTryAt }
+              ? { key, window: withKnownEvents(result.window, last?.window), receivedAt: now, failure: null, nextTryAt }
               : { ...keptOf(last, key, result), key, failure: result, nextTryAt },
           );
         },
@@ -102,6 +107,16 @@ export function useEventWindow<W>(source: Source<W>): EventLoad<W> {
     isLoading: !isOut && (!shown || askedFor === key),
     reload: () => setReloads((count) => count + 1),
   };
+}
+
+/** An event that says what it said before stays the same record: thousands of cards then needn't be drawn anew. */
+function withKnownEvents<W extends Events>(window: W, last: W | null | undefined): W {
+  const known = new Map(last?.ereignisse.map((event) => [event.eventId, event]));
+  const ereignisse = window.ereignisse.map((event) => {
+    const before = known.get(event.eventId);
+    return isSame(before, event) ? before : event;
+  });
+  return { ...window, ereignisse };
 }
 
 /** What was known stays beside a failure, with its age; but not for somebody whom the server doesn't know any more. */

@@ -54,10 +54,8 @@ export function NewsFeedPanel() {
           onClick={load.reload}
         />
       </PanelToolbar>
-      <EventPanelBody load={load} failures={FAILURES} loadingText={t("newsFeed.loading")}>
-        {(window) => (
-          <NewsItems key={days} window={window} receivedAt={load.receivedAt} now={Math.max(now, load.receivedAt)} />
-        )}
+      <EventPanelBody key={days} load={load} failures={FAILURES} loadingText={t("newsFeed.loading")}>
+        {(window) => <NewsItems window={window} receivedAt={load.receivedAt} now={Math.max(now, load.receivedAt)} />}
       </EventPanelBody>
     </Panel>
   );

@@ -3,7 +3,7 @@ import { useT } from "../../texts";
 import { Button, Disclosure, EmptyState, Notice } from "../../ui";
 import { EventGroup } from "../events/EventGroup";
 import styles from "../events/EventList.module.css";
-import { ImpactText, LabelLine, UtcLocalStamp } from "../events/EventParts";
+import { ImpactText, LabelLine, UtcLocalStamp, WholeTexts } from "../events/EventParts";
 import { systemZone } from "../events/event-time";
 import { confirmedImpacts, hasProblem } from "../events/event-window";
 import type { NewsEvent, NewsWindow } from "../events/news-window";
@@ -75,17 +75,18 @@ export function NewsItems({ window, receivedAt, now }: Props) {
 const NewsItem = memo(function NewsItem(props: { item: NewsEvent; isConfirmed: boolean; zone: string }) {
   const { item, isConfirmed, zone } = props;
   const t = useT();
+  const markets = item.maerkte.join(", ");
   return (
     <li className={styles.item}>
       <bdi className={styles.title}>{item.titel}</bdi>
       <div className={styles.small}>
-        <span>
+        <span className={styles.markets}>
           <bdi>{item.quelle}</bdi>
           {item.land && ` · ${item.land}`}
           {item.maerkte.length > 0 && (
             <>
               {" · "}
-              <bdi>{item.maerkte.join(", ")}</bdi>
+              <bdi>{markets}</bdi>
             </>
           )}
         </span>
@@ -98,6 +99,7 @@ const NewsItem = memo(function NewsItem(props: { item: NewsEvent; isConfirmed: b
         </LabelLine>
       </div>
       <Disclosure title={t("calendar.details")}>
+        <WholeTexts of={[item.titel, markets]} />
         <p>{item.quelleUrl ?? item.quelle}</p>
         {item.quelleLizenz && <p className={styles.note}>{item.quelleLizenz}</p>}
       </Disclosure>
