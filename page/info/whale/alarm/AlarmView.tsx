@@ -30,7 +30,7 @@ export function AlarmView({ device, onRegistered }: { device: RegisteredDevice; 
         <span>{linkText(t, link)}</span>
         <Cut className={styles.user}>{device.userId}</Cut>
       </div>
-      {link.state === "refused" && link.isStranger && <SetUpStep onDone={onRegistered} />}
+      {link.state === "refused" && <SetUpStep onDone={onRegistered} />}
       {preview ? (
         <ConfirmationPreview client={client} preview={preview} outcome={outcome} />
       ) : (

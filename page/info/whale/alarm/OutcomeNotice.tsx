@@ -17,7 +17,7 @@ export function OutcomeNotice({ outcome }: { outcome: Outcome }) {
     case "expired":
       return <Notice tone="danger">{t("whale.abgelaufen")}</Notice>;
     case "unreachable":
-      return <Notice tone="danger">{t("whale.nichtVerbunden")}</Notice>;
+      return <Notice tone="danger">{t("whale.nichtGesendet")}</Notice>;
     case "failed":
       return (
         <Notice tone="danger">

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react";
 import { useT } from "../../../texts";
 import { Button, Notice, TextField } from "../../../ui";
-import { messageOf } from "../protocol/whale-error";
+import { isUnreachable, messageOf } from "../protocol/whale-error";
 import { CODE_LENGTH, KEY_EXISTS, setUpDevice } from "./set-up";
 import styles from "./WhaleAlarm.module.css";
 
@@ -13,6 +13,11 @@ export function SetUpStep({ onDone }: { onDone: () => void }) {
   const [failure, setFailure] = useState<string | null>(null);
   const isShort = code.trim().length < CODE_LENGTH;
 
+  const textOf = (error: unknown) => {
+    if (isUnreachable(error)) return t("whale.nichtGesendet");
+    const reason = messageOf(error);
+    return reason === KEY_EXISTS ? t("whale.schluesselUnbrauchbar") : `${t("whale.fehler")}: ${reason}`;
+  };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isBusy || isShort) return;
@@ -22,8 +27,7 @@ export function SetUpStep({ onDone }: { onDone: () => void }) {
       await setUpDevice(code.trim());
       onDone();
     } catch (error) {
-      const reason = messageOf(error);
-      setFailure(reason === KEY_EXISTS ? t("whale.schluesselUnbrauchbar") : `${t("whale.fehler")}: ${reason}`);
+      setFailure(textOf(error));
     }
     setBusy(false);
   };

@@ -69,8 +69,11 @@ test("a refused confirmation is made anew; one without an answer keeps its nonce
 test("nothing is repeated while the open intents can't be read, or when the intent is gone", async () => {
   nonceOfNext();
   await sendWith(LOST);
+  // The warning that it may have been done stands there; "not sent" would be false.
+  expect(ConfirmationDesk.getState().outcome.kind).toBe("none");
   client.intents.mockRejectedValueOnce(new WhaleError("down", null));
   await sendConfirmation(client);
+  expect(ConfirmationDesk.getState().outcome.kind).toBe("unreachable");
   client.intents.mockResolvedValueOnce([]);
   await sendConfirmation(client);
   expect(client.confirm).toHaveBeenCalledTimes(1);

@@ -98,7 +98,9 @@ async function send(client: WhaleClient, preview: Confirmation): Promise<Partial
     // Another error came up before anything was sent; and a refusal of the second try says nothing of the first.
     const isUnclear = error instanceof WhaleError && error.isUnclear;
     if (!isUnclear && !isRepeated) SentConfirmations.forget(intent_id);
-    return { outcome: isUnreachable(error) ? { kind: "unreachable" } : { kind: "failed", reason: messageOf(error) } };
+    if (!isUnreachable(error)) return { outcome: { kind: "failed", reason: messageOf(error) } };
+    // That it may have been carried out is said as long as that is so.
+    return { outcome: { kind: isUnclear ? "none" : "unreachable" } };
   }
   SentConfirmations.change(intent_id, { isDone: true });
   return { preview: null, outcome: { kind: "sent" } };

@@ -4,7 +4,7 @@ import { startPoll } from "../../../state/poll";
 import { device } from "../protocol/device";
 import type { WhaleIntent } from "../protocol/trade-intent";
 import { createWhaleClient, isServiceRunning, type RegisteredDevice, type WhaleClient } from "../protocol/whale-client";
-import { isUnreachable, messageOf, WhaleError } from "../protocol/whale-error";
+import { messageOf, WhaleError } from "../protocol/whale-error";
 import { ConfirmationDesk, settleBy } from "./confirmation-desk";
 
 const POLL_MS = 10_000;
@@ -41,8 +41,8 @@ export function useServiceHealth(): boolean | null {
 
 export type Link =
   | { state: "asking" | "connected" | "unreachable" }
-  /** `isStranger`: the service knows this device not, or no longer. */
-  | { state: "refused"; reason: string; isStranger: boolean };
+  /** The service knows this device not, or no longer. */
+  | { state: "refused"; reason: string };
 
 interface Alarm {
   client: WhaleClient;
@@ -76,7 +76,7 @@ export function useWhaleIntents(registered: RegisteredDevice): Alarm {
 }
 
 function linkAfter(error: unknown): Link {
-  if (isUnreachable(error)) return { state: "unreachable" };
-  const status = error instanceof WhaleError ? error.status : null;
-  return { state: "refused", reason: messageOf(error), isStranger: status === 401 || status === 403 };
+  // Any other answer says nothing of this device, and the next one may be a good one.
+  const isRefused = error instanceof WhaleError && (error.status === 401 || error.status === 403);
+  return isRefused ? { state: "refused", reason: messageOf(error) } : { state: "unreachable" };
 }
