@@ -7,7 +7,7 @@ import {
 } from "dockview-react";
 import "dockview-react/dist/styles/dockview.css";
 import { PanelsTopLeft } from "lucide-react";
-import { type FunctionComponent, useCallback, useLayoutEffect, useRef } from "react";
+import { type FunctionComponent, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import { isRecord } from "../../../src/page-api/is-record";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
@@ -86,6 +86,15 @@ export function DockWorkspace() {
       ?.scrollIntoView({ block: "nearest", inline: "nearest" });
   // The layout effect ends before the kit disposes itself, so the last arrangement can still be read.
   useLayoutEffect(() => () => withdraw.current(), []);
+
+  // The kit names a tab's button once, and again only when the title changes.
+  const t = useT();
+  useEffect(() => {
+    for (const { api, title = "" } of dock.current?.panels ?? []) {
+      api.setTitle(`${title} `);
+      api.setTitle(title);
+    }
+  }, [t]);
 
   useChosenPreset((layoutName) => {
     dock.current?.clear();
