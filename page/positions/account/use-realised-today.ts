@@ -33,8 +33,8 @@ async function realisedToday(ids: readonly string[]): Promise<number> {
   const midnight = new Date().setHours(0, 0, 0, 0) / 1000;
   let sum = 0;
   for (const id of ids) {
-    const { deals, error } = await loadHistoryDeals(id, READ_DAYS);
-    if (error !== null) throw new Error(error);
+    const { deals, truncated, error } = await loadHistoryDeals(id, READ_DAYS);
+    if (error !== null || truncated) throw new Error(error ?? "some deals are missing");
     sum += sumDealProfitSince(deals.map(readDeal), midnight);
   }
   return toCents(sum);

@@ -69,7 +69,8 @@ export function HistoryPanel() {
           )
         }
         detail={
-          deals.length > 0 && (
+          deals.length > 0 &&
+          !truncated && (
             <>
               {t("account.total")}{" "}
               <b className={classes(total >= 0 ? styles.gain : styles.loss)}>

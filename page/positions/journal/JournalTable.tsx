@@ -1,4 +1,4 @@
-import { useCallback, useDeferredValue, useMemo } from "react";
+import { useCallback, useDeferredValue, useMemo, useRef } from "react";
 import type { JournalPosition, JournalScreenshot } from "../../state/server/journal-routes";
 import { currentLanguage, useT } from "../../texts";
 import { type Column, EmptyState, FittingTable } from "../../ui";
@@ -54,11 +54,13 @@ export function JournalTable({ journal, positions, search, nameOf, onPicture }: 
 const keyOf = ({ schluessel }: JournalPosition) => schluessel;
 
 function useColumns(
-  { index, hasNotes, reload }: Journal,
+  { index, hasNotes, noteSaved }: Journal,
   nameOf: Props["nameOf"],
   formats: JournalFormats,
 ): readonly Column<JournalPosition>[] {
   const t = useT();
+  const latest = useRef({ index, hasNotes });
+  latest.current = { index, hasNotes };
   return useMemo(
     () => [
       { id: "symbol", header: t("tagebuch.instrument"), width: 76, cell: ({ instrument }) => <b>{instrument}</b> },
@@ -116,13 +118,17 @@ function useColumns(
               positionKey={position.schluessel}
               zeitMs={position.eroeffnetMs + 1000}
               vorbelegung={own ?? undefined}
-              onGespeichert={reload}
+              neueste={() => {
+                const known = latest.current;
+                return (known.hasNotes ? known.index.matchJournalNotes(position, Date.now()).eigene : own) ?? undefined;
+              }}
+              onGespeichert={noteSaved}
             />
           );
         },
       },
     ],
-    [t, formats, index, hasNotes, reload, nameOf],
+    [t, formats, index, hasNotes, noteSaved, nameOf],
   );
 }
 

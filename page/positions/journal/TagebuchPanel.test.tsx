@@ -1,6 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { installHost, serverOf } from "../../state/test-host";
+import { installHost, later, serverOf } from "../../state/test-host";
+import { NoteDialog } from "../notes/NoteDialog";
+import { closeNote, NoteDeskStore } from "../notes/note-desk";
 import { TagebuchPanel } from "./TagebuchPanel";
 
 const OPENED = Date.UTC(2026, 0, 5);
@@ -68,6 +70,26 @@ test("while the notes can't be read nobody writes over one, and later failures k
   await reload();
   expect([screen.queryByText(/Geduld/) !== null, editors()]).toEqual([true, 1]);
   expect(screen.getByRole("alert").textContent).toMatch(/letzte Anzeige bleibt stehen/);
+});
+
+test("a saved note stands there at once, and no older reading takes it back", async () => {
+  await open();
+  const old = later<unknown>();
+  notes = () => old.promise;
+  await pass(60_000);
+  notes = () => Promise.reject(503);
+  fireEvent.click(screen.getByRole("button", { name: /Notiz zu dieser Position/ }));
+  const dialog = render(<NoteDialog open request={NoteDeskStore.getState().request} onClose={closeNote} />);
+  fireEvent.change(screen.getByRole("textbox", { name: /^Notiz zu/ }), { target: { value: "Geduld und Plan" } });
+  const answers = notes;
+  notes = () => ({ ok: true, id: "n" });
+  fireEvent.click(screen.getByRole("button", { name: "Speichern" }));
+  notes = answers;
+  await pass(10);
+  dialog.unmount();
+  old.settle({ notizen: [NOTE] });
+  await pass(10);
+  expect(document.querySelector("table")?.textContent).toContain("Geduld und Plan");
 });
 
 test("the note of a position that was opened before the period is asked for, too", async () => {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { startPoll } from "../../state/poll";
 import { statusOf } from "../../state/server/api-client";
 import {
@@ -9,6 +9,7 @@ import {
   type JournalScreenshot,
   journalApi,
 } from "../../state/server/journal-routes";
+import { steadyNow } from "../../state/steady-clock";
 import { readAccounts, readAnalysis, readNotes, readScreenshots } from "./journal-records";
 import { JournalIndex } from "./journal-rules";
 
@@ -27,9 +28,13 @@ export interface Journal {
   error: "tagebuch.anmelden" | "tagebuch.fehler" | null;
   isLoading: boolean;
   reload(): void;
+  /** Shows a note that was just saved, whatever an answer says that was asked for before. */
+  noteSaved(note: JournalNote): void;
 }
 
 interface Read {
+  /** When it was asked for, by `steadyNow`. */
+  since: number;
   /** Names period and account. */
   of: string;
   analysis: JournalAnalysis | null;
@@ -38,7 +43,7 @@ interface Read {
   notes: readonly JournalNote[] | null;
 }
 
-const NOTHING: Read = { of: "", analysis: null, screenshots: null, notes: null };
+const NOTHING: Read = { since: 0, of: "", analysis: null, screenshots: null, notes: null };
 
 /** The user's journal as the server keeps it, read again every minute. */
 export function useJournal(days: number, account: string): Journal {
@@ -47,6 +52,8 @@ export function useJournal(days: number, account: string): Journal {
   const [error, setError] = useState<Journal["error"]>(null);
   const [isLoading, setLoading] = useState(true);
   const [reloads, setReloads] = useState(0);
+
+  const saved = useRef<readonly SavedNote[]>([]);
 
   useEffect(() => {
     const poll = startPoll({
@@ -59,7 +66,8 @@ export function useJournal(days: number, account: string): Journal {
         return readJournal(days, account);
       },
       take: (next) => {
-        setRead((last) => withLast(next, last));
+        saved.current = saved.current.filter(({ at }) => at >= next.since);
+        setRead((last) => withLast({ ...next, notes: next.notes && withSaved(next.notes, saved.current) }, last));
         if (next.analysis) setError(null);
         setLoading(false);
       },
@@ -83,8 +91,34 @@ export function useJournal(days: number, account: string): Journal {
   const { analysis, screenshots, notes } = read;
   const index = useMemo(() => new JournalIndex(screenshots ?? [], notes ?? []), [screenshots, notes]);
   const reload = useCallback(() => setReloads((count) => count + 1), []);
-  return { analysis, index, hasNotes: notes !== null, accounts, error, isLoading, reload };
+  const noteSaved = useCallback(
+    (note: JournalNote) => {
+      const entry = { note, at: steadyNow() };
+      saved.current = [entry, ...saved.current];
+      setRead((last) => ({ ...last, notes: last.notes && withSaved(last.notes, [entry]) }));
+      reload();
+    },
+    [reload],
+  );
+  return { analysis, index, hasNotes: notes !== null, accounts, error, isLoading, reload, noteSaved };
 }
+
+interface SavedNote {
+  note: JournalNote;
+  at: number;
+}
+
+/** A position has one note of its own. The newest come first. */
+function withSaved(notes: readonly JournalNote[], saved: readonly SavedNote[]): readonly JournalNote[] {
+  const newest = saved.filter(({ note }, at) => saved.findIndex((other) => isOfSame(other.note, note)) === at);
+  const isReplaced = (old: JournalNote) => newest.some(({ note }) => isOfSame(note, old));
+  return newest.length === 0
+    ? notes
+    : [...newest.map(({ note }) => note), ...notes.filter((note) => !isReplaced(note))];
+}
+
+const isOfSame = (one: JournalNote, other: JournalNote): boolean =>
+  one.id === other.id || (one.positionKey !== null && one.positionKey === other.positionKey);
 
 /** What one answer lacks stays as it was. */
 function withLast(next: Read, last: Read): Read {
@@ -92,6 +126,7 @@ function withLast(next: Read, last: Read): Read {
   // The positions of one account don't go with the notes of another.
   if (!next.analysis && !isSame) return last;
   return {
+    since: next.since,
     of: next.of,
     analysis: next.analysis ?? last.analysis,
     screenshots: next.screenshots ?? (isSame ? last.screenshots : null),
@@ -102,6 +137,7 @@ function withLast(next: Read, last: Read): Read {
 const DAY_MS = 86_400_000;
 
 async function readJournal(days: number, account: string): Promise<Read> {
+  const since = steadyNow();
   const one = account === ALL_ACCOUNTS ? undefined : account;
   const notesOf = (period: number) => journalApi.notes(period, one).then(readNotes, () => null);
   const [answer, screenshots, notes] = await Promise.all([
@@ -113,6 +149,7 @@ async function readJournal(days: number, account: string): Promise<Read> {
   // The note of a position that was opened earlier is as old as that: who doesn't see it would write over it.
   const needed = periodSince(analysis?.positionen ?? []);
   return {
+    since,
     of: `${days} ${account}`,
     analysis,
     screenshots,

@@ -3,12 +3,13 @@ import { useEffect, useState } from "react";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { soonOrFailed } from "../../state/server/api-client";
 import { type JournalNote, journalApi } from "../../state/server/journal-routes";
+import { isSame } from "../../state/sync/join";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { Button, classes, Dialog, IconButton, TextArea, TextField } from "../../ui";
+import { Button, classes, Dialog, IconButton, Notice, TextArea, TextField } from "../../ui";
 import { readNotes } from "../journal/journal-records";
 import styles from "./NoteDialog.module.css";
-import { draftKey, draftOf, keepDraft, type NoteRequest } from "./note-desk";
+import { draftKey, forgetDraft, keepDraft, type NoteRequest, openedNote, storedDraft } from "./note-desk";
 import { notesForTarget, parseNoteTags } from "./note-rules";
 
 interface NoteDialogProps {
@@ -37,14 +38,18 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
   const t = useT();
   const { quelle, kontoId, symbol, seite, positionKey } = request;
   const account = useNameOfAccount(quelle.startsWith("mt") ? kontoId : `crypto-${kontoId}`, kontoId);
-  const [draft, setDraft] = useState(() => draftOf(request));
+  const [{ draft, base, outdated }, setOpened] = useState(() => openedNote(request));
   const [isSaving, setSaving] = useState(false);
   const [message, setMessage] = useState<Message | null>(null);
   const [notes, changeNotes] = useNotes(request);
   const write = (patch: Partial<typeof draft>) => {
     const next = { ...draft, ...patch };
-    setDraft(next);
-    keepDraft(request, next);
+    setOpened({ draft: next, base, outdated });
+    keepDraft(request, next, base);
+  };
+  const takeOutdated = (own: typeof draft) => {
+    setOpened({ draft: own, base, outdated: null });
+    keepDraft(request, own, base);
   };
   const isBlank = draft.text.trim() === "" && draft.tags.trim() === "";
 
@@ -53,25 +58,32 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       quelle,
       kontoId,
       symbol,
-      zeitMs: request.zeitMs ?? Date.now(),
+      zeitMs: Number.isFinite(request.zeitMs) ? Number(request.zeitMs) : Date.now(),
       notiz: draft.text.trim(),
       tags: parseNoteTags(draft.tags, seite),
       ...(positionKey && { positionKey }),
     };
     if (!positionKey && note.notiz === "" && note.tags.length <= 1) return;
+    const stored = storedDraft(request);
+    if (!isSame(stored, base)) {
+      // Written anew while this editor was open: nothing takes its place before it was seen.
+      setOpened({ draft: stored, base: stored, outdated: draft });
+      return;
+    }
     setSaving(true);
     try {
       const answer = await soonOrFailed(journalApi.addNote(note), ANSWER_LIMIT_MS);
       if (answer?.ok !== true) throw new Error("the note was not taken");
-      keepDraft(request, null);
+      forgetDraft(request);
       setMessage({ ok: true, text: t("positions.notizGespeichert") });
+      const id = typeof answer.id === "string" || typeof answer.id === "number" ? answer.id : Date.now();
+      const saved = { ...note, id: String(id), positionKey: positionKey ?? null };
       if (positionKey) onClose();
       else {
-        setDraft({ text: "", tags: "" });
-        const id = typeof answer.id === "string" || typeof answer.id === "number" ? answer.id : Date.now();
-        changeNotes((list) => [{ ...note, id: String(id), positionKey: null }, ...list]);
+        setOpened({ draft: base, base, outdated: null });
+        changeNotes((list) => [saved, ...list]);
       }
-      request.onGespeichert?.();
+      request.onGespeichert?.(saved);
     } catch {
       setMessage({ ok: false, text: t("positions.notizFehler") });
     } finally {
@@ -116,6 +128,15 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
     >
       <div className={styles.editor}>
         {!positionKey && <Notes notes={notes} onRemove={remove} />}
+        {outdated && (
+          <Notice tone="warning">
+            <p>{t("positions.notizNeuer")}</p>
+            <p className={styles.outdated}>{[outdated.text, outdated.tags].filter(Boolean).join(" · ")}</p>
+            <Button size="small" disabled={isSaving} onClick={() => takeOutdated(outdated)}>
+              {t("positions.notizEntwurf")}
+            </Button>
+          </Notice>
+        )}
         <TextArea
           hideLabel
           label={t("positions.notizTitel")}

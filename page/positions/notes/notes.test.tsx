@@ -102,6 +102,44 @@ test("a position's own note is changed in place, also to nothing", async () => {
   expect([onGespeichert.mock.calls.length, screen.queryByRole("dialog")]).toEqual([1, null]);
 });
 
+test("a draft never takes the place of a note that was written anew meanwhile", async () => {
+  const own = { ...TARGET, positionKey: "k" };
+  const stored = (notiz: string) => ({ notiz, tags: ["short"] });
+  const type = (value: string) => fireEvent.change(field(), { target: { value } });
+  const opened = async (notiz: string) => {
+    await open({ ...own, vorbelegung: stored(notiz) });
+    return [field().value, screen.queryByText(/inzwischen neu geschrieben/) !== null];
+  };
+  await opened("first");
+  type("first!");
+  type("first");
+  await press("Schliessen");
+  // Typed and taken back: nothing is left to offer.
+  expect(await opened("second")).toEqual(["second", false]);
+  type("mine");
+  await press("Schliessen");
+  expect(await opened("third")).toEqual(["third", true]);
+  await press("Entwurf übernehmen");
+  expect(field().value).toBe("mine");
+
+  // It is written anew while the editor is open.
+  let newest = stored("third");
+  act(closeNote);
+  await open({ ...own, neueste: () => newest });
+  newest = stored("fourth");
+  await press("Speichern");
+  expect([field().value, sent("POST")]).toEqual(["fourth", []]);
+  await press("Entwurf übernehmen");
+  await press("Speichern");
+  expect(sent("POST").at(-1).body).toMatchObject({ notiz: "mine" });
+});
+
+test("a note about a position without an opening time is one of now", async () => {
+  await open({ ...TARGET, positionKey: "k", zeitMs: Number.NaN });
+  await press("Speichern");
+  expect(sent("POST").at(-1).body.zeitMs).toBeGreaterThan(0);
+});
+
 test("a note saved before the list came stays on top of it; a list that fails doesn't say that there is none", async () => {
   const list = later<unknown>();
   fetch.mockReturnValueOnce(list.promise);
