@@ -16,10 +16,9 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   expect(seen).toEqual(seen.map((_, index) => `Weiter (${index + 1}/${seen.length + 1})`));
   await done.click();
   await done.waitFor({ state: "detached" });
-  // The coach at the tour's end doesn't cover the order ticket, nor a table the chart.
+  // The tour ends with the coach, as its last step says. No table covers the chart.
   const panel = (name: string | RegExp) => page.getByRole("tabpanel", { name });
-  await page.getByRole("tab", { name: "KI-Coach" }).waitFor();
-  expect(await panel("Trade-Panel").isVisible()).toBe(true);
+  await panel("KI-Coach").waitFor();
   await shell.clickMenu("panels.toggleHistory");
   await shell.clickMenu("panels.toggleCalendar");
   await panel("Kalender").waitFor();

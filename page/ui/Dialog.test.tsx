@@ -73,3 +73,20 @@ it("stays when a field in it takes Escape for itself", () => {
   fireEvent.keyDown(screen.getByLabelText("other"), { key: "Escape" });
   expect(onClose).toHaveBeenCalledOnce();
 });
+
+it("gives the focus back to what had it when it opened", async () => {
+  const page = (open: boolean) => (
+    <>
+      <button type="button">Symbols</button>
+      <Dialog open={open} onClose={() => {}} title="Design" closeLabel="Close">
+        <input aria-label="field" autoFocus />
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(page(false));
+  screen.getByText("Symbols").focus();
+  rerender(page(true));
+  expect(document.activeElement).toBe(screen.getByLabelText("field"));
+  rerender(page(false));
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText("Symbols")));
+});

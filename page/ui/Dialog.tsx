@@ -47,6 +47,7 @@ interface FrameProps extends DialogProps {
 function Frame(props: FrameProps) {
   const { open, onClose, title, closeLabel, titleButton, subtitle, icon, footer, children, movable } = props;
   const { size = "medium", dismiss = "escape", className } = props;
+  const giveFocusBack = useFocusReturn(open);
   return (
     <Kit.Root open={open} onOpenChange={(next) => !next && onClose()}>
       <Kit.Portal>
@@ -60,6 +61,7 @@ function Frame(props: FrameProps) {
               event.preventDefault();
               (event.currentTarget as HTMLElement).focus();
             }}
+            onCloseAutoFocus={giveFocusBack}
             onEscapeKeyDown={(event) => (dismiss === "button" || takesEscape(event.target)) && event.preventDefault()}
             onInteractOutside={(event) => dismiss !== "anywhere" && event.preventDefault()}
           >
@@ -81,6 +83,22 @@ function Frame(props: FrameProps) {
       </Kit.Portal>
     </Kit.Root>
   );
+}
+
+/**
+ * For who works with the keyboard: what had the focus when a dialog opened has it again afterwards. The kit only knows
+ * triggers of its own.
+ */
+function useFocusReturn(open: boolean) {
+  const former = useRef<{ wasOpen: boolean; focused: Element | null }>({ wasOpen: false, focused: null });
+  // While it is rendered: a field of the dialog takes the focus as soon as it is there.
+  if (open !== former.current.wasOpen)
+    former.current = { wasOpen: open, focused: open ? document.activeElement : former.current.focused };
+  return (event: Event) => {
+    event.preventDefault();
+    const { focused } = former.current;
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  };
 }
 
 /** A field that Escape sets back is marked so: the dialog around it stays. */
@@ -107,6 +125,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
   const { open, title, children, confirmLabel, cancelLabel, onConfirm, onCancel, danger, busy, confirmDisabled } =
     props;
   const cancel = useRef<HTMLButtonElement>(null);
+  const giveFocusBack = useFocusReturn(open);
   return (
     <Kit.Root open={open} onOpenChange={(next) => !next && !busy && onCancel()}>
       <Kit.Portal>
@@ -120,6 +139,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
               event.preventDefault();
               cancel.current?.focus();
             }}
+            onCloseAutoFocus={giveFocusBack}
           >
             <header className={styles.titleBar}>
               <Kit.Title className={styles.title}>{title}</Kit.Title>

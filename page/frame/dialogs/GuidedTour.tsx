@@ -60,11 +60,8 @@ export function GuidedTour({ open, onClose }: ShellDialogProps) {
     ended.current = true;
     SettingsStore.getState().setHasSeenTour(true);
     onClose();
-    if (!finished) return;
-    const hasTicket = document.querySelector('[data-tour="trade"]') !== null;
-    sendEvent("brantel:open-panel", { id: "coach" });
-    // It opens beside the order ticket, which must stay in front.
-    if (hasTicket) sendEvent("brantel:open-panel", { id: "trade" });
+    // The last step says so.
+    if (finished) sendEvent("brantel:open-panel", { id: "coach" });
   };
   const onEvent = ({ status, action, type, index: at }: EventData) => {
     const left = action === ACTIONS.CLOSE || action === ACTIONS.SKIP;
