@@ -34,6 +34,11 @@ export const CHART_OVERLAYS: ChartOverlays = {
       useShown: (panelId) => useIndicators(panelId).length > 0,
       load: async () => (await import("../indicators/IndicatorChips")).IndicatorChips,
     },
+    {
+      id: "footprint",
+      useShown: (panelId) => useFootprintSettings(panelId).enabled,
+      load: async () => (await import("../analytics/footprint/FootprintLegend")).FootprintLegend,
+    },
   ],
   surface: [
     {

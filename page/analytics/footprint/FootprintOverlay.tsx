@@ -57,11 +57,11 @@ function inkOn(background: string): string {
 }
 
 /** Another record when there is something new to see and the chart isn't being redrawn anyway, as it is with each price. */
-function useFootprints({ symbol, timeframe, barsRef, containerRef }: ChartOverlayProps, source: TradeSource | null) {
+function useFootprints({ symbol, timeframe, containerRef }: ChartOverlayProps, source: TradeSource | null) {
   const [news, setNews] = useState<{ footprints: Footprints } | null>(null);
   useEffect(() => {
     if (!source) return;
-    const footprints = new Footprints(() => barsRef.current);
+    const footprints = new Footprints(timeframe);
     setNews({ footprints });
     const stop = followTrades(symbol, source, footprints);
     const timer = setInterval(() => {
@@ -75,7 +75,7 @@ function useFootprints({ symbol, timeframe, barsRef, containerRef }: ChartOverla
       setNews(null);
     };
     // Bars of another timeframe hold other trades.
-  }, [symbol, timeframe, source, barsRef, containerRef]);
+  }, [symbol, timeframe, source, containerRef]);
   return news;
 }
 

@@ -55,9 +55,9 @@ export function paintEmptyMark({ context, series, x, width }: Column, { low, hig
   if (middle !== null) write(context, "–", x, middle, width, NEUTRAL, FONTS.normal);
 }
 
-export function paintFootprint(column: Column, bar: Candle, footprint: FootprintAnalysis): void {
+export function paintFootprint(place: Column, bar: Candle, footprint: FootprintAnalysis): void {
+  const column = besideCandle(place, bar);
   const { context, series, height, x, width, hasNumbers } = column;
-  if (hasNumbers) paintSlimCandle(column, bar);
   const { buckets, totalDelta } = footprint;
   const paintBucket = hasNumbers ? paintSides : paintDelta;
   context.letterSpacing = hasNumbers ? spacingIn(column) : "0px";
@@ -78,18 +78,24 @@ export function paintFootprint(column: Column, bar: Candle, footprint: Footprint
   write(context, text, x, end + 7, width, colourOf(totalDelta), SMALL_FONTS.bold);
 }
 
-/** Numbers can't be read on a candle's body: the candle stands beside them. */
-function paintSlimCandle(column: Column, { open, high, low, close }: Candle): void {
-  const { context, series } = column;
+/** Neither numbers nor tones can be read on a candle's body: a slim one stands beside them. Answers the room that is left. */
+function besideCandle(place: Column, { open, high, low, close }: Candle): Column {
+  const { context, series } = place;
+  // Columns with numbers have room on their left; narrower ones give some of their own.
+  const slim = place.hasNumbers ? 4 : place.width >= 12 ? 3 : place.width >= 5 ? 2 : 0;
+  const taken = place.hasNumbers ? 0 : slim;
+  const column = { ...place, x: place.x + taken / 2, width: place.width - taken };
   const [top, bottom] = [series.priceToCoordinate(high), series.priceToCoordinate(low)];
   const [from, to] = [series.priceToCoordinate(open), series.priceToCoordinate(close)];
-  if (top === null || bottom === null || from === null || to === null) return;
+  if (top === null || bottom === null || from === null || to === null) return column;
   const left = snap(column.x - column.width / 2, column);
   const { background, bull, bear } = column.colours;
-  fill(context, background, 1, left, top - 1, column.width, bottom - top + 2);
+  fill(context, background, 1, left - taken, top - 1, place.width, bottom - top + 2);
+  if (slim === 0) return column;
   const colour = close >= open ? bull : bear;
-  fill(context, colour, 1, left - 3, top, 1, bottom - top);
-  fill(context, colour, 1, left - 4, Math.min(from, to), 3, Math.max(1, Math.abs(from - to)));
+  fill(context, colour, 1, left - slim + (slim >> 1) - 1, top, 1, bottom - top);
+  fill(context, colour, 1, left - slim, Math.min(from, to), slim - 1, Math.max(1, Math.abs(from - to)));
+  return column;
 }
 
 const halfOf = (column: Column) => snap((column.width - GAP) / 2, column);

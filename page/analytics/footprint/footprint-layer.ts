@@ -32,7 +32,7 @@ const WIDEST_COLUMN = 110;
 /** Narrower columns and lower rows carry no numbers. */
 const NUMBERS_FROM_WIDTH = 34;
 const LEAST_HEIGHT = 3;
-/** Of all candles together, from the left. */
+/** Of all candles together, the newest first: they are what a trader looks at. */
 const MAX_BUCKETS = 600;
 
 /** Over the candles. */
@@ -85,7 +85,7 @@ function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: num
   const view = visibleBars();
   if (!view) return places;
   let room = MAX_BUCKETS;
-  for (let at = view.from; at <= view.to; at++) {
+  for (let at = view.to; at >= view.from; at--) {
     const bar = bars.current[at] as Candle;
     const x = chart.timeScale().timeToCoordinate(kitTime(bar.time));
     const top = series.priceToCoordinate(bar.high);
@@ -97,7 +97,7 @@ function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: num
     if (room < 0) break;
     places.push({ x, bar, footprint });
   }
-  return places;
+  return places.reverse();
 }
 
 /** As many as have room for their rows, and so that each wider band is several whole ones of those wanted. */

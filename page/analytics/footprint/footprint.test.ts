@@ -4,12 +4,14 @@ import { tradesBetween } from "../../../standins/market/tape";
 import { startWorld, type World } from "../../../standins/world";
 import { pageGlobals } from "../../../standins/world-client";
 import type { MarketTrade } from "../../feeds/streams/trades";
+import { marketHistoryApi } from "../../state/server/market-history-routes";
 import type { Candle } from "../../state/types";
 import { followTrades } from "./follow-trades";
 import { analyzeFootprint, bucketTradesByPrice } from "./footprint-candle";
 import { fittingBuckets } from "./footprint-layer";
 import { FootprintStore } from "./footprint-store";
 import { Footprints } from "./footprints";
+import { loadTradesSince } from "./trade-records";
 
 let world: World;
 beforeAll(async () => {
@@ -26,7 +28,7 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
     .bars("BTCUSD", "M1", 9)
     .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume }));
   const running = bars.pop() as Candle;
-  const footprints = new Footprints(() => [...bars, running]);
+  const footprints = new Footprints("M1");
   const stop = followTrades("BTCUSD", "bitget", footprints);
   await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 10_000);
   world.exchanges.bitget.dropSockets();
@@ -51,7 +53,7 @@ const trade = (price: number, size: number, more: Partial<MarketTrade> = {}): Ma
 });
 
 test("each trade counts once, whoever tells of it, and is seen when it is published", () => {
-  const footprints = new Footprints(() => [bar]);
+  const footprints = new Footprints("M1");
   footprints.add(trade(101, 2, { tradeId: "7" }));
   footprints.add(trade(101, 2));
   footprints.add(trade(101.5, 2, { tradeId: "7" }));
@@ -67,9 +69,34 @@ test("each trade counts once, whoever tells of it, and is seen when it is publis
   expect(volumeOf(footprints, bar)).toBe(7);
 });
 
+test("trades that are told before their candle stay with it, and a record's first part is no whole candle", () => {
+  vi.spyOn(Date, "now").mockReturnValue(250_000);
+  const footprints = new Footprints("M1");
+  footprints.addRecords([61_000, 121_000, 181_000, 241_000].map((ts) => trade(101, ts / 1000, { ts })));
+  footprints.publish();
+  expect([60, 120, 180, 240].map((time) => volumeOf(footprints, { ...bar, time }))).toEqual([0, 121, 181, 241]);
+  vi.restoreAllMocks();
+});
+
+test("an hour of a lively market is read whole, page by page", async () => {
+  const hour = 3_600_000;
+  const spy = vi.spyOn(marketHistoryApi, "trades").mockImplementation(async (_symbol, _source, from, to, limit = 0) => {
+    const count = Math.min(limit, Math.floor((to - from) / 100) + 1);
+    return {
+      ok: true,
+      trades: Array.from({ length: count }, (_, at) => ({ p: 1, v: 1, ts: to - at * 100, side: "buy" })),
+    };
+  });
+  const since = Date.now() - hour;
+  const trades = await loadTradesSince("BTCUSD", "binance", since, new AbortController().signal);
+  expect(new Set(trades.map(({ ts }) => ts)).size).toBeGreaterThan(hour / 100 - 2);
+  expect(spy.mock.calls.length).toBeLessThan(6);
+  vi.restoreAllMocks();
+});
+
 test("a million trades of a day take little room, and none is lost", () => {
-  const day = { ...bar, low: 0, high: 100_000 };
-  const footprints = new Footprints(() => [day]);
+  const day = { ...bar, time: 0, low: 0, high: 100_000 };
+  const footprints = new Footprints("D1");
   for (let at = 0; at < 200_000; at++) footprints.add(trade((at * 7919) % 100_000, 1, { ts: 61_000 + at }));
   const { buckets } = footprints.of(day, 10, 3) ?? { buckets: [] };
   expect(buckets.reduce((sum, { volume }) => sum + volume, 0)).toBe(200_000);

@@ -1,5 +1,5 @@
-import { lastBarAt } from "../../chart/last-bar-at";
 import type { MarketTrade } from "../../feeds/streams/trades";
+import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { BarVolume } from "./bar-volume";
 import { analyzeFootprint, bucketTradesByPrice, type FootprintAnalysis } from "./footprint-candle";
@@ -27,17 +27,17 @@ export class Footprints {
   /** Published, and not painted yet. */
   isAwaited = false;
 
-  constructor(private readonly _chartBars: () => readonly Candle[]) {}
+  constructor(private readonly _timeframe: string) {}
 
   /**
    * Trades come live and from records that overlap: each counts once. One order often meets several of the same size at
-   * once, which only their ids tell apart. What lies before the first bar is no bar's.
+   * once, which only their ids tell apart. The bar that one belongs to may not be on the chart yet: after an outage the
+   * trades are back before the candles.
    */
   add({ tradeId, ts, price, size, side }: MarketTrade): void {
     const key = `${ts}:${price}:${size}`;
     if (tradeId ? this._ids.has(tradeId) || this._keysWithoutId.has(key) : this._keys.has(key)) return;
-    const bars = this._chartBars();
-    const time = bars[lastBarAt(bars, ts / 1000)]?.time;
+    const time = barBucket(this._timeframe, ts)?.time;
     if (time === undefined) return;
     if (tradeId) this._ids.add(tradeId);
     else this._keysWithoutId.add(key);
@@ -48,10 +48,10 @@ export class Footprints {
 
   /** Records begin somewhere within a bar, which would show a part as the whole: it is left out unless it still runs. */
   addRecords(trades: readonly MarketTrade[]): void {
-    const bars = this._chartBars();
-    const first = lastBarAt(bars, Math.min(...trades.map(({ ts }) => ts)) / 1000);
-    const isPart = first < bars.length - 1 && !this._bars.has(bars[first]?.time ?? 0);
-    const from = isPart ? (bars[first + 1] as Candle).time * 1000 : 0;
+    const oldest = trades.reduce((time, { ts }) => Math.min(time, ts), Number.POSITIVE_INFINITY);
+    const first = barBucket(this._timeframe, oldest);
+    const isPart = first && first.nextTime * 1000 <= Date.now() && !this._bars.has(first.time);
+    const from = isPart ? first.nextTime * 1000 : 0;
     for (const trade of trades) if (trade.ts >= from) this.add(trade);
   }
 

@@ -11,6 +11,8 @@ import type { TradeSource } from "./trade-source";
 
 const PAGE = 500;
 const MAX_PAGES = 4;
+const RECORD_PAGE = 10_000;
+const MAX_RECORD_PAGES = 6;
 
 /** What was traded since a time (ms), as far as the server and the exchange tell. What fails is left out. */
 export async function loadTradesSince(
@@ -28,9 +30,24 @@ export async function loadTradesSince(
   return [...fills, ...recorded].filter(({ ts }) => ts >= since);
 }
 
+/** The newest first, page by page back to the time: a lively market fills one in minutes. */
 async function recordedTrades(symbol: string, source: TradeSource, since: number, signal: AbortSignal) {
+  const trades: MarketTrade[] = [];
+  let to = Date.now();
+  for (let page = 0; page < MAX_RECORD_PAGES; page++) {
+    const rows = await recordedPage(symbol, source, since, to, signal);
+    // Of the same moment some may be on either page; whoever takes them counts each once.
+    trades.push(...rows);
+    const oldest = rows.reduce((time, { ts }) => Math.min(time, ts), to);
+    if (rows.length < RECORD_PAGE || oldest >= to) break;
+    to = oldest;
+  }
+  return trades;
+}
+
+async function recordedPage(symbol: string, source: TradeSource, since: number, to: number, signal: AbortSignal) {
   try {
-    const answer = await marketHistoryApi.trades(symbol, source, since, Date.now(), undefined, signal);
+    const answer = await marketHistoryApi.trades(symbol, source, since, to, RECORD_PAGE, signal);
     if (answer?.ok !== true || !Array.isArray(answer.trades)) return [];
     return answer.trades.flatMap((row) => tradeOf(symbol, isRecord(row) ? { ...row, price: row.p, size: row.v } : {}));
   } catch {
