@@ -24,8 +24,9 @@ const storageWith = (components: readonly string[], symbol = "BTCUSD") => ({
 test("a ladder shows a book only as long as the exchange sends it, and goes on by itself", async () => {
   const terminal = await launch({ storage: storageWith(["dom"]) });
   const { page, world } = terminal;
-  const { okx } = world.exchanges;
-  const live = page.getByText("OKX · Futures");
+  const { bitget } = world.exchanges;
+  // The exchange that he has connected, while a MetaTrader account is the active one.
+  const live = page.getByText("Bitget · Futures");
   await live.waitFor();
   await page.getByText("Δ 0.10").waitFor();
 
@@ -42,13 +43,13 @@ test("a ladder shows a book only as long as the exchange sends it, and goes on b
   await centre.last().click();
   await expect.poll(() => centre.count()).toBe(1);
 
-  okx.sockets.silent = true;
+  bitget.sockets.silent = true;
   await page.getByText(/^Kurse eingefroren · \d+ s$/).waitFor();
   expect(await live.count()).toBe(0);
   await terminal.setClock(world.clock.now() + 60_000);
   await page.getByText("Lade Orderbuch").waitFor();
-  okx.sockets.silent = false;
-  okx.dropSockets();
+  bitget.sockets.silent = false;
+  bitget.dropSockets();
   await live.waitFor();
 });
 

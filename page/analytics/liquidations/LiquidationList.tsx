@@ -10,6 +10,7 @@ import styles from "./Liquidations.module.css";
 import type { BufferedLiquidation } from "./liquidation-buffer";
 import { type HistogramBucket, liquidationHistogram } from "./liquidation-histogram";
 import { BIG_LIQUIDATION_USDT } from "./liquidation-insights";
+import { LINE_TEXTS, type LiquidationLine } from "./use-liquidations";
 
 const SHOWN_EVENTS = 50;
 const SPARED = ["qty", "price", "time"];
@@ -18,11 +19,11 @@ interface Props {
   symbol: string;
   own: readonly LiquidationPoint[];
   market: readonly BufferedLiquidation[];
-  isLive: boolean;
+  line: LiquidationLine;
 }
 
 /** At which prices the symbol's positions were liquidated, and the newest liquidations of the whole market. */
-export function LiquidationList({ symbol, own, market, isLive }: Props) {
+export function LiquidationList({ symbol, own, market, line }: Props) {
   const t = useT();
   const columns = useMemo(() => columnsIn(t), [t]);
   const rows = useMemo(() => market.slice(-SHOWN_EVENTS).reverse(), [market]);
@@ -36,7 +37,7 @@ export function LiquidationList({ symbol, own, market, isLive }: Props) {
           <LegendSwatch side="long" label={t("liq.long")} />
           <LegendSwatch side="short" label={t("liq.short")} />
         </div>
-        <Histogram symbol={symbol} own={own} isLive={isLive} />
+        <Histogram symbol={symbol} own={own} line={line} />
       </section>
       <section className={styles.lower}>
         <FittingTable
@@ -46,10 +47,10 @@ export function LiquidationList({ symbol, own, market, isLive }: Props) {
           rows={rows}
           rowKey={({ id }) => String(id)}
           rowClass={({ notionalUsdt }) => ((notionalUsdt ?? 0) >= BIG_LIQUIDATION_USDT ? styles.large : undefined)}
-          empty={<EmptyState title={t(isLive ? "liq.waiting" : "chart.streamDead")} />}
+          empty={<EmptyState title={t(line === "open" ? "liq.waiting" : LINE_TEXTS[line])} />}
         />
       </section>
-      <footer className={styles.summary}>{t("liq.bufferOnly")}</footer>
+      <footer className={styles.summary}>{t(hasLiquidationFeed(symbol) ? "liq.recordedToo" : "liq.bufferOnly")}</footer>
     </>
   );
 }
@@ -60,12 +61,13 @@ const LegendSwatch = ({ side, label }: { side: LiquidationPoint["side"]; label: 
   </span>
 );
 
-function Histogram({ symbol, own, isLive }: Omit<Props, "market">) {
+function Histogram({ symbol, own, line }: Omit<Props, "market">) {
   const t = useT();
   const histogram = useMemo(() => liquidationHistogram(own), [own]);
   if (!hasLiquidationFeed(symbol))
     return <EmptyState icon={<CircleSlash />} title={t("liq.notAvailable", { symbol })} />;
-  if (!histogram) return <EmptyState title={isLive ? t("liq.waitingSymbol", { symbol }) : t("chart.streamDead")} />;
+  if (!histogram)
+    return <EmptyState title={line === "open" ? t("liq.waitingSymbol", { symbol }) : t(LINE_TEXTS[line])} />;
   return (
     <div className={styles.histogram}>
       {histogram.buckets.toReversed().map((bucket) => (

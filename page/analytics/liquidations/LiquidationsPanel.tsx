@@ -5,7 +5,17 @@ import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidati
 import { readText, writeText } from "../../state/storage/local-storage";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
-import { Dot, Panel, PanelToolbar, Segmented, ToolbarSpace, usePlace, usePlaceInSight, useRoom } from "../../ui";
+import {
+  Dot,
+  Panel,
+  PanelToolbar,
+  Segmented,
+  type Tone,
+  ToolbarSpace,
+  usePlace,
+  usePlaceInSight,
+  useRoom,
+} from "../../ui";
 import { FoldedTools } from "../canvas/FoldedTools";
 import { storedPalette, storePalette } from "../heatmap/book/book-look";
 import { HeatmapPaletteToggle } from "../heatmap/controls/HeatmapPaletteToggle";
@@ -22,7 +32,7 @@ import { OrderFlowExplainer, type OrderFlowInsight } from "../source/OrderFlowEx
 import { LiquidationList } from "./LiquidationList";
 import styles from "./Liquidations.module.css";
 import { liquidationInsights, summarizeRecentLiquidations } from "./liquidation-insights";
-import { useLiquidations } from "./use-liquidations";
+import { LINE_TEXTS, type LiquidationLine, useLiquidations } from "./use-liquidations";
 import { LiquidationZonenView } from "./zones/LiquidationZonenView";
 
 const VIEWS = ["zonen", "heatmap", "list"] as const;
@@ -34,6 +44,8 @@ const VIEW_TEXTS: Readonly<Record<View, string>> = {
 };
 const VIEW_KEY = "terminal.liq.view";
 const storedView = (): View => VIEWS.find((view) => view === readText(VIEW_KEY)) ?? "zonen";
+
+const LINE_TONES: Readonly<Record<LiquidationLine, Tone>> = { opening: "neutral", open: "up", broken: "warning" };
 
 const NONE: readonly LiquidationPoint[] = [];
 
@@ -53,7 +65,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
   const heatmap = useRef<LiquidationHeatmapControls>(null);
   const [place, room] = useRoom();
   usePlace(`liquidations ${panelId}`, place);
-  const { market, own: events, isLive } = useLiquidations(symbol, usePlaceInSight(`liquidations ${panelId}`));
+  const { market, own: events, line } = useLiquidations(symbol, usePlaceInSight(`liquidations ${panelId}`));
   const hasFeed = hasLiquidationFeed(symbol);
   const insights = useInsights(symbol, hasFeed ? events : null);
   // The past of a symbol without a feed is the list of the whole market.
@@ -98,9 +110,9 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
             </>
           )}
           <ToolbarSpace />
-          <span className={styles.live} data-live={isLive} role="status">
-            <Dot tone={isLive ? "up" : "warning"} />
-            <span>{t(isLive ? "liq.live" : "chart.streamDead")}</span>
+          <span className={styles.live} data-live={line !== "broken"} role="status">
+            <Dot tone={LINE_TONES[line]} />
+            <span>{t(LINE_TEXTS[line])}</span>
           </span>
         </PanelToolbar>
       </div>
@@ -125,7 +137,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
           onMetaChange={setHeatmapView}
         />
       )}
-      {shown === "list" && <LiquidationList symbol={symbol} own={events ?? NONE} market={market} isLive={isLive} />}
+      {shown === "list" && <LiquidationList symbol={symbol} own={events ?? NONE} market={market} line={line} />}
       <OrderFlowExplainer panelKind="liquidation" insights={insights} />
     </Panel>
   );

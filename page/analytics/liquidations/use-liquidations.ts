@@ -12,6 +12,15 @@ import { type BufferedLiquidation, KEPT_MS, LiquidationBuffer } from "./liquidat
 
 const PUBLISH_MS = 1000;
 
+export type LiquidationLine = "opening" | "open" | "broken";
+
+/** What a panel says of it. */
+export const LINE_TEXTS: Readonly<Record<LiquidationLine, string>> = {
+  opening: "app.loading",
+  open: "liq.live",
+  broken: "chart.streamDead",
+};
+
 interface Recorded {
   symbol: string;
   points: readonly LiquidationPoint[];
@@ -24,24 +33,22 @@ export interface Liquidations {
   market: readonly BufferedLiquidation[];
   /** Of the symbol, oldest first; those of before from the server. Null while nobody tells of them. */
   own: readonly LiquidationPoint[] | null;
-  /** False while the line is broken: what happens now is not known. */
-  isLive: boolean;
+  /** Without an open line it isn't known what happens now. */
+  line: LiquidationLine;
 }
 
 /** All liquidations, whatever the symbol: another one finds its own already there. Out of sight nothing is published. */
 export function useLiquidations(symbol: string, isInSight: boolean): Liquidations {
   const [buffer] = useState(() => new LiquidationBuffer());
   const [market, setMarket] = useState<readonly BufferedLiquidation[]>([]);
-  const [isLive, setLive] = useState(true);
+  const [line, setLine] = useState<LiquidationLine>("opening");
+  const isLive = line === "open";
   const [recorded, setRecorded] = useState<Recorded | null>(null);
 
   useEffect(() => {
     const ending = new AbortController();
-    const take = (event: LiquidationEvent) => {
-      buffer.add(event);
-      setLive(true);
-    };
-    void subscribeLiquidations(take, ending.signal, () => setLive(false));
+    const take = (event: LiquidationEvent) => buffer.add(event);
+    void subscribeLiquidations(take, ending.signal, (isOpen) => setLine(isOpen ? "open" : "broken"));
     return () => ending.abort();
   }, [buffer]);
 
@@ -72,7 +79,7 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
     () => ownLiquidations(symbol, market, recorded, isLive, Date.now()),
     [recorded, market, symbol, isLive],
   );
-  return { market, own, isLive };
+  return { market, own, line };
 }
 
 /** Those of one symbol, oldest first. Null where none are known and nobody could have told: that isn't a quiet market. */

@@ -30,14 +30,16 @@ function OrderFlowExchangeSelect() {
   );
 }
 
-export function OrderFlowMarketToggle() {
+/** `off` says why there is nothing to choose here. */
+export function OrderFlowMarketToggle({ off }: { off?: string }) {
   const t = useT();
   const { marketType, setMarketType } = OrderflowStore();
-  const hint = t("orderflow.marketToggle");
+  const hint = off ?? t("orderflow.marketToggle");
   return (
     <Segmented
       label={hint}
-      value={marketType}
+      value={off ? "spot" : marketType}
+      disabled={off !== undefined}
       onChange={setMarketType}
       options={[
         { value: "spot", label: t("orderflow.marketSpot"), hint },
@@ -47,14 +49,15 @@ export function OrderFlowMarketToggle() {
   );
 }
 
-export function OrderFlowUnitToggle() {
+export function OrderFlowUnitToggle({ off }: { off?: string }) {
   const t = useT();
   const { unit, setUnit } = OrderflowStore();
-  const hint = t("orderflow.unitToggle");
+  const hint = off ?? t("orderflow.unitToggle");
   return (
     <Segmented
       label={hint}
-      value={unit}
+      value={off ? "usd" : unit}
+      disabled={off !== undefined}
       onChange={setUnit}
       options={[
         { value: "coin", label: t("orderflow.unitCoin"), hint },

@@ -1,19 +1,35 @@
 import { useMemo } from "react";
-import { useActiveBroker } from "../../state/accounts/broker-store";
-import { type ResolvedOrderflowSource, resolveOrderflowSource } from "./orderflow-source";
+import { useActiveBroker, useConnections } from "../../state/accounts/broker-store";
+import type { Connection } from "../../state/types";
+import {
+  normalizeOrderflowExchange,
+  ORDER_FLOW_EXCHANGES,
+  type ResolvedOrderflowSource,
+  resolveOrderflowSource,
+} from "./orderflow-source";
 import { OrderflowStore } from "./orderflow-store";
 
-/** The feed of an order-flow panel: of the exchange that the user picked, or else of the one that he trades at. */
+/** The feed of an order-flow panel: of the exchange that the user picked, or else of one that he has connected. */
 export function useOrderFlowSource(symbol: string): {
   resolved: ResolvedOrderflowSource | null;
   activeExchange: string | null;
 } {
   const broker = useActiveBroker();
-  const activeExchange = broker?.platform === "crypto" ? broker.id : null;
+  const connections = useConnections();
+  const activeExchange = broker?.platform === "crypto" ? broker.id : connectedExchange(connections);
   const { marketType, sourceOverride } = OrderflowStore();
   const resolved = useMemo(
     () => resolveOrderflowSource(sourceOverride ?? activeExchange, marketType, symbol),
     [sourceOverride, activeExchange, marketType, symbol],
   );
   return { resolved, activeExchange };
+}
+
+/** Of several the one with an open feed that is offered first, in whatever order they answered. */
+function connectedExchange(connections: readonly Connection[]): string | null {
+  const ids = connections.filter(({ platform }) => platform === "crypto").map(({ id }) => id);
+  const withFeed = ORDER_FLOW_EXCHANGES.find((exchange) =>
+    ids.some((id) => normalizeOrderflowExchange(id) === exchange),
+  );
+  return withFeed ?? ids[0] ?? null;
 }

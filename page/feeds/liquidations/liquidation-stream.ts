@@ -39,7 +39,8 @@ export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
     this.heard();
   }
 
-  protected override gaveUp(): void {
+  /** Nothing else tells of a broken line: silence is what a calm market sounds like. */
+  protected override closed(): void {
     this.reportClose();
   }
 

@@ -39,18 +39,22 @@ test("liquidations of USDT swaps come with their worth, as soon as a contract's 
 });
 
 test("a quiet market is no silence, a dead line is, and it comes back", async () => {
-  const silent = vi.fn();
-  const stop = await subscribeLiquidations(() => {}, undefined, silent);
+  const line = vi.fn();
+  const stop = await subscribeLiquidations(() => {}, undefined, line);
+  expect(line).not.toHaveBeenCalled();
   FakeSocket.last.open();
   for (let minute = 0; minute < 10; minute++) {
     await pass(25_000);
     FakeSocket.last.onmessage?.({ data: "pong" });
   }
-  expect(silent).not.toHaveBeenCalled();
+  expect(line.mock.calls).toEqual([[true]]);
   expect(FakeSocket.all).toHaveLength(1);
   await pass(50_000);
-  expect(silent).toHaveBeenCalledTimes(1);
+  expect(line).toHaveBeenLastCalledWith(false);
   expect(FakeSocket.all).toHaveLength(2);
+  // It is live again with the line, not only with the next liquidation.
+  FakeSocket.last.open();
+  expect(line).toHaveBeenLastCalledWith(true);
   stop();
   await pass(0);
   expect(vi.getTimerCount()).toBe(0);

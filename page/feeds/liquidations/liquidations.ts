@@ -15,15 +15,16 @@ export interface LiquidationPoint {
   notionalUsdt: number | null;
 }
 
-/** Every liquidation of the market, live. `onSilent` is called when the line broke for longer; it comes back by itself. */
+/** Every liquidation of the market, live. `onLine` hears whenever the line opens or breaks; it comes back by itself. */
 export async function subscribeLiquidations(
   onLiquidation: (event: LiquidationEvent) => void,
   signal?: AbortSignal,
-  onSilent?: () => void,
+  onLine?: (isOpen: boolean) => void,
 ): Promise<FeedUnsubscribe> {
   await ensureOkxContractValues(signal);
   const stream = new OkxLiquidationStream().onLiquidation(onLiquidation);
-  return keepStreaming(stream, { signal, onSilent, upkeep: ensureOkxContractValues });
+  if (onLine) stream.onOpen(() => onLine(true)).onClose(() => onLine(false));
+  return keepStreaming(stream, { signal, upkeep: ensureOkxContractValues });
 }
 
 const WITHOUT_SWAP = new Set(["EUR", "GBP", "JPY", "CHF", "XAU", "XAG"]);

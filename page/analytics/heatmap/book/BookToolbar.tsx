@@ -34,8 +34,8 @@ export function BookToolbar({ looks: further, children, ...props }: Props) {
   const { panelId, symbol, source, onSourceChange, look, onLookChange } = props;
   const looks = (
     <>
-      <OrderFlowMarketToggle />
-      <OrderFlowUnitToggle />
+      <OrderFlowMarketToggle off={t("orderflow.spotBookOnly")} />
+      <OrderFlowUnitToggle off={t("orderflow.spotBookOnly")} />
       <BookSourceToggle source={source} onChange={onSourceChange} />
       <HeatmapPaletteToggle
         palette={look.palette}

@@ -207,7 +207,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
       levelCount: this._book?.levelCount ?? null,
       dataMinutes: Math.floor((Date.now() - oldest) / 60_000),
       isLearning: this._book !== null && Date.now() - this._startedAt < LEARNING_MS,
-      silentMs: this._isSilent() && this._book ? wholeSeconds(Date.now() - this._book.ts) : null,
+      silentMs: this._silentMs() > SILENT_MS ? wholeSeconds(this._silentMs()) : null,
     };
   }
 
@@ -218,7 +218,10 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
     return this._zones.list;
   }
 
-  private _isSilent = () => this._book === null || Date.now() - this._book.ts > SILENT_MS;
+  private _isSilent = () => this._book === null || this._silentMs() > SILENT_MS;
+
+  /** A book that never came is silent since it was asked for. */
+  private _silentMs = () => Date.now() - (this._book?.ts ?? this._startedAt);
 
   private _createHistory() {
     return new HistoryKeeper<BandFrame, BandHistoryRange>({

@@ -7,6 +7,7 @@ import { ColumnPool, cellAt, steadyColumns } from "./heat-grid";
 import { paintCells } from "./heat-image";
 import { buildRankScale, heatIntensityCurve, heatScaleMax, sizeIntensity } from "./heat-scales";
 import { HEAT_PALETTES, SIDE_PALETTES } from "./palettes";
+import { apart } from "./side-profile";
 
 const MINUTE = 60_000;
 const time = { t0: 0, t1: 10 * MINUTE };
@@ -90,3 +91,9 @@ it("writes amounts and ages short", () => {
   expect([5e6, 12_345, 870, 0.5, -3].map(formatCompactAmount)).toEqual(["5.00M", "12.3k", "870", "0.5000", "0"]);
   expect([29_000, 90 * MINUTE, 120 * MINUTE, 2880 * MINUTE].map(formatAgeLabel)).toEqual(["0m", "-90m", "-2h", "-2d"]);
 });
+
+it.each([
+  ["free ones stay", [20, 60], 200, [20, 60]],
+  ["the lower one moves down", [20, 22, 60], 200, [20, 32, 60]],
+  ["at the end all move up, in their order", [80, 95, 96], 100, [76, 88, 100]],
+])("names of walls: %s", (_, places, end, expected) => expect(apart(places, end)).toEqual(expected));

@@ -28,7 +28,6 @@ export interface HeatProfile {
 const BID = "rgba(34,197,94,0.85)";
 const ASK = "rgba(239,68,68,0.85)";
 const LABEL_COLOURS = { bid: "rgba(187,247,208,0.98)", ask: "rgba(254,202,202,0.98)" } as const;
-const LABEL_STEP = 13;
 const LABEL_ROOM = 12;
 const EDGE = 6;
 const MOST_LABELS = 3;
@@ -83,17 +82,20 @@ function drawBars(
   context.fill();
 }
 
-/** What would cover another one moves down, and is left out where there is no room left. */
+/** The largest that have room, each as near to its price as the others let it, and never past one of another price. */
 function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonly number[] {
   const { context, width, heatW, heatH, yOf } = surface;
   const room = Math.max(width - heatW, 0.3 * width) - 8;
-  const placed: number[] = [];
-  for (const { preis, seite, words } of labels) {
-    let y = yOf(preis);
-    if (!(y >= EDGE && y <= heatH - EDGE)) continue;
-    while (placed.some((other) => Math.abs(other - y) < LABEL_ROOM)) y += LABEL_STEP;
-    if (y > heatH - EDGE) continue;
-    placed.push(y);
+  const shown = labels
+    .filter(({ preis }) => yOf(preis) >= EDGE && yOf(preis) <= heatH - EDGE)
+    .slice(0, Math.floor((heatH - 2 * EDGE) / LABEL_ROOM) + 1)
+    .sort((one, other) => other.preis - one.preis);
+  const placed = apart(
+    shown.map(({ preis }) => yOf(preis)),
+    heatH - EDGE,
+  );
+  for (const [at, { seite, words }] of shown.entries()) {
+    const y = placed[at] as number;
     let text = words.join(" · ");
     for (let count = words.length - 1; count > 0 && context.measureText(text).width > room; count--)
       text = words.slice(0, count).join(" · ");
@@ -101,6 +103,19 @@ function drawZoneLabels(surface: Surface, labels: readonly ZoneLabel[]): readonl
     drawLabel(surface, text, left, y, { colour: LABEL_COLOURS[seite] });
   }
   return placed;
+}
+
+/** Places from the top down, with room between them: what would cover the one above moves down, at the end all move up. */
+export function apart(places: readonly number[], end: number): number[] {
+  const kept = [...places];
+  for (let at = 1; at < kept.length; at++)
+    kept[at] = Math.max(kept[at] as number, (kept[at - 1] as number) + LABEL_ROOM);
+  let most = end;
+  for (let at = kept.length - 1; at >= 0; at--) {
+    kept[at] = Math.min(kept[at] as number, most);
+    most = (kept[at] as number) - LABEL_ROOM;
+  }
+  return kept;
 }
 
 function drawLargestRows(surface: Surface, { bids, asks, prices }: HeatProfile, largest: number): void {
