@@ -1,3 +1,4 @@
+import { steadyNow } from "../../page-api/steady-clock";
 import type { LifecycleResult } from "../../page-api/types";
 import type { BridgeLog } from "../log/bridge-log";
 import { messageOf } from "../log/message-of";
@@ -48,7 +49,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
   let cached: BridgeKey | null = null;
   /** What the bridge that runs now works with. */
   let handedKey: string | null = null;
-  let lastKeyFetch = 0;
+  let lastKeyFetch = Number.NEGATIVE_INFINITY;
   let giveUp = () => {};
   let inflight: { push: Promise<LifecycleResult>; userId: string | null } | null = null;
   /** Who is signed in, as far as the server named the user. */
@@ -94,7 +95,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     }
     if (reuseOnly) return { ok: false, reason: "no_reusable_key" };
 
-    const since = Date.now();
+    const since = steadyNow();
     if (since - lastKeyFetch < ISSUE_THROTTLE_MS) {
       if (!cached) return { ok: false, reason: "throttled", throttled: true };
       const pushed = await pushKeyToBridge(cached);
@@ -165,7 +166,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
 
   function forgetKey(): void {
     cached = null;
-    lastKeyFetch = 0;
+    lastKeyFetch = Number.NEGATIVE_INFINITY;
     file.delete();
   }
 

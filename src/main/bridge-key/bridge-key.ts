@@ -1,4 +1,5 @@
 import { app, safeStorage } from "electron";
+import { steadyNow } from "../../page-api/steady-clock";
 import type {
   ApiFetchRequest,
   ApiFetchResult,
@@ -76,8 +77,8 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   /** Why the last start left the bridge without a key; null when it has one. */
   let owedSince: string | null = null;
   let isRunning = false;
-  let serverGetrenntSeit = 0;
-  let letzterNeuwahlPush = 0;
+  let serverGetrenntSeit: number | null = null;
+  let letzterNeuwahlPush = Number.NEGATIVE_INFINITY;
 
   const keyRetry = createKeyRetry({
     isBridgeRunning: () => !closed && Boolean(getManager()?.isRunning()),
@@ -111,7 +112,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   }
 
   async function chooseServerAgain(lostSince: number): Promise<void> {
-    const seconds = Math.round((Date.now() - lostSince) / 1000);
+    const seconds = Math.round((steadyNow() - lostSince) / 1000);
     const warn = (text: string) => log.warn("lifecycle", text);
     serverWahl.vergissBridgeServerWahl();
     warn(`bridge-server seit ${seconds} s getrennt — Host-Wahl neu, Key erneut pushen`);
@@ -141,17 +142,17 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
       if (isRunning) return;
       keys.noteEnd();
       keyRetry.cancel();
-      serverGetrenntSeit = 0;
+      serverGetrenntSeit = null;
     },
     noteStatus(snapshot) {
       if (snapshot.server?.state === "connected") {
         keyRetry.cancel();
-        serverGetrenntSeit = 0;
+        serverGetrenntSeit = null;
         return;
       }
       if (!isRunning || closed || !keys.hasKey()) return;
-      const now = Date.now();
-      serverGetrenntSeit ||= now;
+      const now = steadyNow();
+      serverGetrenntSeit ??= now;
       if (now - serverGetrenntSeit < SERVER_GETRENNT_NEUWAHL_MS) return;
       if (now - letzterNeuwahlPush < SERVER_NEUWAHL_MIN_ABSTAND_MS) return;
       letzterNeuwahlPush = now;

@@ -1,4 +1,5 @@
 import { HOSTS } from "../../page-api/hosts";
+import { steadyNow } from "../../page-api/steady-clock";
 import { exchange, type SendRequest } from "../server/http-exchange";
 
 /** Both lead to the same service; some networks block one of them. No other address ever reaches the bridge. */
@@ -30,7 +31,7 @@ export function createBridgeServerWahl(
   return {
     async waehleBridgeServerUrl(suggestion) {
       const candidates = kandidatenFuer(suggestion);
-      if (merker && merker.bis > Date.now() && candidates.includes(merker.url)) {
+      if (merker && merker.bis > steadyNow() && candidates.includes(merker.url)) {
         return { url: merker.url, ausweich: merker.ausweich, geprueft: [], quelle: "merker" };
       }
       const geprueft: string[] = [];
@@ -38,7 +39,7 @@ export function createBridgeServerWahl(
         geprueft.push(url);
         if (!(await isReachable(url).catch(() => false))) continue;
         const ausweich = url !== candidates[0];
-        merker = { url, ausweich, bis: Date.now() + MERK_MS };
+        merker = { url, ausweich, bis: steadyNow() + MERK_MS };
         return { url, ausweich, geprueft, quelle: "probe" };
       }
       // Offline: the bridge keeps trying by itself, and the next push probes again.

@@ -1,10 +1,11 @@
 import { spawn } from "node:child_process";
 import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createFeed } from "../../../standins/feed";
 import type { BridgeUpdateStatus } from "../../page-api/types";
 import { bridgeWorld, tempFolder } from "../testing/bridge-world";
+import { BridgeUpdater } from "./bridge-updater";
 
 beforeEach(() => {
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -41,6 +42,23 @@ test("a lost download leaves nothing behind, and the next cycle succeeds", async
   expect(readdirSync(join(root, ".staging"))).toEqual([]);
   feed.faults.dropAfterBytes = null;
   expect(await update("1.0.0")).toMatchObject({ phase: "staged" });
+});
+
+test("the feed is asked again after the computer's clock was set back", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { versions, base } = await bridgeWorld(createFeed);
+  const ask = vi.fn(() => {
+    throw new Error("offline");
+  });
+  const updater = new BridgeUpdater(versions, ask, () => base);
+  await updater.runCycle("interval");
+  vi.setSystemTime(Date.now() - 30 * 24 * 60 * 60 * 1000);
+  await updater.runCycle("interval");
+  expect(ask).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(30 * 60 * 1000);
+  await updater.runCycle("interval");
+  expect(ask).toHaveBeenCalledTimes(2);
 });
 
 test("a version that does not come up is rolled back and not started again", async () => {

@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { steadyNow } from "../../page-api/steady-clock";
 import type { BridgeUpdateStatus, LifecycleResult } from "../../page-api/types";
 import { log } from "../log/logger";
 import { messageOf } from "../log/message-of";
@@ -28,7 +29,7 @@ export class BridgeUpdater {
   private _status: BridgeUpdateStatus = { phase: "idle" };
   private _timers: NodeJS.Timeout[] = [];
   private _inFlight = false;
-  private _lastFetchAt = 0;
+  private _lastFetchAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly _versions: BridgeVersions = bridgeVersions,
@@ -67,9 +68,9 @@ export class BridgeUpdater {
   /** One at a time; what comes meanwhile is dropped. */
   async runCycle(reason: CycleReason): Promise<void> {
     if (this._inFlight) return;
-    if (reason !== "manual" && Date.now() - this._lastFetchAt < MANIFEST_THROTTLE_MS) return;
+    if (reason !== "manual" && steadyNow() - this._lastFetchAt < MANIFEST_THROTTLE_MS) return;
     // Set before the fetch: a feed that is down is not to be asked more often.
-    this._lastFetchAt = Date.now();
+    this._lastFetchAt = steadyNow();
     this._inFlight = true;
     try {
       this._setStatus({ phase: "checking", reason });
