@@ -179,6 +179,11 @@ test("changes to the other feed once, for everything that follows", async () => 
   expect(framework.check).toHaveBeenCalledTimes(2);
   expect(updater.getStatus()).toEqual({ state: "error", message: "unreachable" });
   expect(framework.setFeed).toHaveBeenCalledTimes(2);
+
+  // Perhaps it was the computer that was offline.
+  framework.check.mockImplementation(async () => {});
+  await vi.advanceTimersByTimeAsync(4 * 60 * 60 * 1000);
+  expect(framework.setFeed.mock.calls.slice(2)).toEqual([[feeds[0]]]);
 });
 
 test.each<[Partial<UpdaterOptions>, object]>([

@@ -1,4 +1,5 @@
 import { app } from "electron";
+import { steadyNow } from "../../page-api/steady-clock";
 import type { TerminalUpdateStatus, UpdaterInstallResult } from "../../page-api/types";
 import { IS_PRODUCTION, UPDATE_CHECK_INTERVAL_MS, UPDATES_URL, UPDATES_URLS } from "../config";
 import * as logger from "../log/logger";
@@ -34,6 +35,8 @@ export class TerminalUpdater {
   private _disposed = false;
   private _feedIndex = 0;
   private _switchPending = false;
+  /** A computer that was offline at its first look must not stay with the last feed for weeks. */
+  private _beginsAnew = false;
   private _pending: { version: string | null; releaseNotes: string | null } = { version: null, releaseNotes: null };
   /** Counts the downloads, so that only the newest one's check decides. */
   private _gate = 0;
@@ -131,7 +134,7 @@ export class TerminalUpdater {
     if (this._status.state !== "ready") return { ok: false, error: `not_ready (state=${this._status.state})` };
     if (this._installInFlight) return { ok: true, alreadyInProgress: true };
     this._installInFlight = true;
-    this._quittingSince = Date.now();
+    this._quittingSince = steadyNow();
     // The answer is to reach the page before the terminal closes.
     setImmediate(() => void this._quitAndInstall(framework));
     return { ok: true };
@@ -149,7 +152,7 @@ export class TerminalUpdater {
   }
 
   isQuittingForUpdate(): boolean {
-    return this._quittingSince !== null && Date.now() - this._quittingSince < QUITTING_WINDOW_MS;
+    return this._quittingSince !== null && steadyNow() - this._quittingSince < QUITTING_WINDOW_MS;
   }
 
   /** The feed that answered last; the bridge's updates come from there too. */
@@ -170,6 +173,7 @@ export class TerminalUpdater {
     try {
       // The user may ask before the framework is there.
       await this._ready;
+      if (this._beginsAnew) this._takeFeed(0);
       await this._framework?.check();
     } catch (failure) {
       this._failed(failure);
@@ -184,11 +188,13 @@ export class TerminalUpdater {
   }
 
   private _switchFeed(failure: unknown): boolean {
-    if (this._feedIndex + 1 >= this._options.feeds.length) return false;
+    if (this._feedIndex + 1 >= this._options.feeds.length) {
+      this._beginsAnew = true;
+      return false;
+    }
     const von = this.aktiverFeed();
     this._switchPending = true;
-    this._feedIndex++;
-    this._framework?.setFeed(this.aktiverFeed());
+    this._takeFeed(this._feedIndex + 1);
     this._options.log.warn("updater", "Update-Server nicht erreichbar — wechsle auf Ausweich-Feed", {
       von,
       nach: this.aktiverFeed(),
@@ -202,6 +208,13 @@ export class TerminalUpdater {
     }, AUSWEICH_VERZOEGERUNG_MS);
     this._timers.add(timer);
     return true;
+  }
+
+  private _takeFeed(index: number): void {
+    this._beginsAnew = false;
+    if (index === this._feedIndex) return;
+    this._feedIndex = index;
+    this._framework?.setFeed(this.aktiverFeed());
   }
 
   private async _downloaded(framework: UpdateFramework, update: DownloadedUpdate): Promise<void> {
