@@ -121,10 +121,21 @@ export class Terminal {
     await program?.ended;
   }
 
+  /** The browser writes the page's storage in a process of its own. */
+  async storageProcess(): Promise<number> {
+    const [id] = await this.browserProcesses("storage.mojom.StorageService");
+    if (!id) throw new Error("The browser has no storage process");
+    return id;
+  }
+
   private async killBrowsers(kind: "browser" | "renderer"): Promise<void> {
+    for (const id of await this.browserProcesses(kind)) process.kill(id, "SIGKILL");
+  }
+
+  private async browserProcesses(kind: string): Promise<number[]> {
     const session = await this.browser?.newBrowserCDPSession();
     const { processInfo = [] } = (await session?.send("SystemInfo.getProcessInfo")) ?? {};
-    for (const { type, id } of processInfo) if (type === kind) process.kill(id, "SIGKILL");
+    return processInfo.filter(({ type }) => type === kind).map(({ id }) => id);
   }
 
   /** Ends the program as its user does and starts it again with the same data. */

@@ -28,6 +28,16 @@ test("the window stays with the terminal whatever a page tries", async () => {
   expect(await page.evaluate(() => [location.href, document.title])).toEqual([own, "Kestrova Terminal"]);
 });
 
+test("the terminal comes back to a window that a page of the maker had taken", async () => {
+  const { page, shell } = await launch();
+  const own = page.url();
+  for (const show of [() => shell.clickTray(), () => shell.clickTray("Kestrova Terminal anzeigen")]) {
+    await page.goto("https://kestrova.test/login");
+    await show();
+    await expect.poll(() => page.url()).toBe(own);
+  }
+});
+
 test("a menu command comes by its keys, unless the page uses them itself", async () => {
   const { page, shell } = await launch();
   await page.evaluate(() => {
@@ -65,6 +75,7 @@ test("what gets into the page can neither run nor reach out", async () => {
         if (!("hadInline" in window)) throw new Error("refused");
       },
       "a foreign host": () => fetch("https://elsewhere.test/", { mode: "no-cors" }),
+      "the server past the host": () => fetch("https://kestrova.test/api/health", { mode: "no-cors" }),
       "a file": () => fetch("file:///etc/passwd"),
       "an exchange": () => fetch("https://binance.test/api/v3/ping"),
       // Last, as the test's own first step may do what the page may not.
@@ -105,6 +116,27 @@ test("a change outlives the program being killed two seconds later", async () =>
   await terminal.kill();
   await terminal.start();
   expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe("third");
+});
+
+test.runIf(process.platform === "linux")("what was done last outlives a quit that the disk delays", async () => {
+  const terminal = await launch();
+  await terminal.usable();
+  const quits = [terminal.quit, async () => void (await Promise.all([terminal.shell.quit(), terminal.quit()]))];
+  for (const [at, quit] of quits.entries()) {
+    const storage = await terminal.storageProcess();
+    process.kill(storage, "SIGSTOP");
+    // As late as the page may write at all.
+    await terminal.page.evaluate((text) => {
+      addEventListener("pagehide", () => localStorage.setItem("kept", text));
+    }, `change ${at}`);
+    const ended = quit.call(terminal);
+    // A program that doesn't wait for its disk has ended by then.
+    await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 1_500))]);
+    process.kill(storage, "SIGCONT");
+    await ended;
+    await terminal.start();
+    expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe(`change ${at}`);
+  }
 });
 
 test("what a version that showed the page as a file had stored is there after the update", async () => {

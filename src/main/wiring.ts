@@ -9,6 +9,7 @@ import { createKeyStatusReporter } from "./bridge-key/bridge-key-status";
 import { createBroadcast } from "./broadcast";
 import { argumentsOfUser } from "./desktop/autostart";
 import * as menu from "./desktop/menu";
+import { storePage } from "./desktop/page-storage";
 import { createQuit } from "./desktop/quit";
 import * as tray from "./desktop/tray";
 import * as mainWindow from "./desktop/window";
@@ -61,7 +62,11 @@ export function startServices(): void {
   terminalUpdater.init();
 
   bridge = new BridgeSubprocessManager();
-  terminalUpdater.setBeforeInstall(() => lifecycle.beginTerminalShutdown("update"), lifecycle.resumeAfterFailedUpdate);
+  terminalUpdater.setBeforeInstall(async () => {
+    await lifecycle.beginTerminalShutdown("update");
+    // Last, as the user may go on working until the installer runs.
+    await storePage(mainWindow.get());
+  }, lifecycle.resumeAfterFailedUpdate);
   wireManager(bridge, {
     broadcast,
     updateTray: tray.update,
@@ -100,6 +105,11 @@ export function startServices(): void {
 
 export const quit = createQuit({
   hasBridge: () => bridge !== null,
+  storePage: () => {
+    // What he did from now on would be lost.
+    mainWindow.get()?.hide();
+    return storePage(mainWindow.get());
+  },
   shutDownBridge: () => lifecycle.beginTerminalShutdown("quit"),
   killBridge: () => bridge?.kill(),
   isQuittingForUpdate: () => terminalUpdater.isQuittingForUpdate(),
@@ -109,7 +119,7 @@ export const quit = createQuit({
   relaunch: () => app.relaunch({ execPath: process.env.APPIMAGE ?? process.execPath, args: argumentsOfUser() }),
 });
 
-/** Already at the first, held quit: nothing needs the positions any more. */
+/** Already at the first, held quit: nobody needs them any more. */
 export function stopStreams(): void {
   cryptoStrom.stoppe();
 }

@@ -88,7 +88,9 @@ export class WebContents
   }
 
   async executeJavaScript(code: string): Promise<unknown> {
-    const { session } = await this.open();
+    // Opening one anew would start the browser again.
+    if (!this.opening) throw new Error("The user closed the page");
+    const { session } = await this.opening;
     const wanted = { expression: code, awaitPromise: true, returnByValue: true, userGesture: true };
     const { result, exceptionDetails } = await session.send("Runtime.evaluate", wanted);
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);

@@ -4,6 +4,7 @@ import { createQuit, type QuitSteps } from "./quit";
 function setUp(given: Partial<QuitSteps> = {}) {
   const steps = {
     hasBridge: () => true,
+    storePage: vi.fn(async () => {}),
     shutDownBridge: vi.fn(async () => {}),
     killBridge: vi.fn(),
     isQuittingForUpdate: () => false,
@@ -29,6 +30,23 @@ test("the first quit waits for the bridge, the next one passes", async () => {
   await quit.hold(event);
   expect(event.preventDefault).toHaveBeenCalledOnce();
   expect(steps.quit).toHaveBeenCalledOnce();
+});
+
+test("who asks twice waits for no bridge, but what he did is on the disk", async () => {
+  let written = () => {};
+  const { steps, event, quit } = setUp({
+    storePage: () => new Promise((done) => (written = done)),
+    shutDownBridge: () => new Promise(() => {}),
+  });
+  void quit.hold(event);
+  const second = quit.hold(event);
+  expect(event.preventDefault).toHaveBeenCalledTimes(2);
+  await Promise.resolve();
+  expect(steps.quit).not.toHaveBeenCalled();
+  written();
+  await second;
+  expect(steps.quit).toHaveBeenCalledOnce();
+  expect(steps.spawnStandalone).not.toHaveBeenCalled();
 });
 
 test("a quit for an update waits for nothing, and its installer finds no bridge running", async () => {

@@ -1,6 +1,8 @@
 export interface QuitSteps {
   /** False before the shell was ready: then there is no bridge to stop. */
   hasBridge: () => boolean;
+  /** Takes the window away and brings what the user did to the disk; bounded. */
+  storePage: () => Promise<void>;
   shutDownBridge: () => Promise<void>;
   /** Ends the bridge without waiting for anything. */
   killBridge: () => void;
@@ -12,7 +14,7 @@ export interface QuitSteps {
 }
 
 export interface Quit {
-  /** Holds the first quit until the bridge has stopped and the standalone one has taken over. */
+  /** Holds the quit until the page is stored, the bridge has stopped and the standalone one has taken over. */
   hold(event: { preventDefault(): void }): Promise<void>;
   /** The program was started again. False when this run goes on and can serve that start itself. */
   takeSecondStart(): boolean;
@@ -20,6 +22,8 @@ export interface Quit {
 
 export function createQuit(steps: QuitSteps): Quit {
   let inProgress = false;
+  let mayEnd = false;
+  let stored: Promise<void> | undefined;
   let respawned = false;
   let relaunches = false;
 
@@ -40,17 +44,22 @@ export function createQuit(steps: QuitSteps): Quit {
         respawnStandalone();
         return;
       }
-      // A second request while the first is held ends the program at once.
-      if (inProgress) return;
-      inProgress = true;
-      if (steps.isQuittingForUpdate()) {
-        // The installer has given the bridge its time, and the new version waits for this one's end.
+      if (mayEnd) return;
+      if (!inProgress && steps.isQuittingForUpdate()) {
+        // The installer has given the bridge and the page their time, and the new version waits for this one's end.
+        inProgress = mayEnd = true;
         steps.killBridge();
         return;
       }
       event.preventDefault();
-      await steps.shutDownBridge();
-      respawnStandalone();
+      // Whoever asks again does not want to wait for the bridge. What he did is kept all the same.
+      const isFirst = !inProgress;
+      inProgress = true;
+      stored ??= steps.storePage();
+      await Promise.all([stored, isFirst && steps.shutDownBridge()]);
+      if (mayEnd) return;
+      mayEnd = true;
+      if (isFirst) respawnStandalone();
       steps.quit();
     },
     takeSecondStart() {

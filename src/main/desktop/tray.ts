@@ -28,7 +28,8 @@ export function init(given: TrayHandlers): void {
 /** Before `init` and after `dispose` there is nothing to update. */
 export function update(snapshot: BridgeStatusSnapshot | null): void {
   if (!tray) return;
-  last = snapshot;
+  // A bridge that was stopped on purpose is not on its way, and its last accounts are nobody's.
+  last = snapshot?.bridge?.state === "idle" ? null : snapshot;
   build();
 }
 

@@ -1,12 +1,12 @@
 import { BrowserWindow, type Rectangle, screen } from "electron";
 import type { PushChannel } from "../../page-api/channels";
-import { PAGE_SWITCH } from "../../page-api/own-page";
+import { isOwnPage, PAGE_SWITCH } from "../../page-api/own-page";
 import type { WindowState } from "../../page-api/types";
 import { APP_URL, PAGE_SCRIPT, PAGE_URL, WINDOW_ICON } from "../config";
 import { warn } from "../log/logger";
 import { messageOf } from "../log/message-of";
 import { keepPageAlive } from "./page-revival";
-import { carryOldStorage, flushAtShutdown } from "./page-storage";
+import { carryOldStorage, storeAtShutdown } from "./page-storage";
 import { applyContentsHardening } from "./security";
 import { initialBounds } from "./window-bounds";
 
@@ -60,8 +60,8 @@ export function create({ startHidden = false } = {}): BrowserWindow {
   window.on("maximize", () => pushState(window, { maximized: true }));
   window.on("unmaximize", () => pushState(window, { maximized: false }));
   window.on("move", updateMaxToWorkArea);
-  flushAtShutdown(window);
-  keepPageAlive(window, () => void window.loadURL(PAGE_URL).catch(() => {}));
+  storeAtShutdown(window);
+  keepPageAlive(window, () => loadPage(window));
   void open(window, startHidden);
   return window;
 }
@@ -75,6 +75,10 @@ async function open(window: BrowserWindow, startHidden: boolean): Promise<void> 
   }
   if (window.isDestroyed()) return;
   if (!startHidden) window.once("ready-to-show", () => window.show());
+  loadPage(window);
+}
+
+function loadPage(window: BrowserWindow): void {
   window.loadURL(PAGE_URL).catch(() => {});
 }
 
@@ -88,6 +92,9 @@ export function showOrFocus(): void {
     create();
     return;
   }
+  // A page of the maker's site may have taken the window, and none of them leads back.
+  const address = window.webContents.getURL();
+  if (/^https?:/.test(address) && !isOwnPage(address, PAGE_URL)) loadPage(window);
   if (window.isMinimized()) window.restore();
   if (!window.isVisible()) window.show();
   window.focus();
