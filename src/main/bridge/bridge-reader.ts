@@ -1,6 +1,6 @@
 import type { BridgeLogEntry, BridgeStatusSnapshot } from "../../page-api/types";
 import type { BridgeLog } from "../log/bridge-log";
-import { LeiseZaehler, leiseMethode } from "../log/log-quiet";
+import { LeiseZaehler, leiseMethode, WiederholDrossel } from "../log/log-quiet";
 import { redactText } from "../log/redact";
 import type { BridgeCalls } from "./bridge-calls";
 import {
@@ -14,6 +14,8 @@ import {
 import { readSnapshot } from "./bridge-snapshot";
 
 const MAX_LOGGED_LINE = 500;
+/** Two lines that differ in it alone are the same. */
+const LEADING_TIME = /^[[\d\-:.,TZ+\s\]]+/;
 
 /** The notifications that come many times a second and go on unread. */
 const PUSHES = new Map<string, "tick" | "positions" | "account">([
@@ -35,20 +37,23 @@ export interface ReaderSinks {
 /** Makes answers and events of the bridge's lines. A bad line is logged, and the next one read. */
 export class BridgeReader {
   private readonly _leise: LeiseZaehler;
+  private readonly _stderr: WiederholDrossel;
 
   constructor(private readonly _sinks: ReaderSinks) {
     this._leise = new LeiseZaehler((line) => _sinks.log.log("bridge.stdout", line));
+    this._stderr = new WiederholDrossel((line) => _sinks.log.log("bridge.stderr", line));
   }
 
-  /** Writes the count of the quiet events, so that it stands before what is logged next. */
+  /** Writes the counts of what was kept quiet, so that they stand before what is logged next. */
   flush(): void {
+    this._stderr.flush();
     this._leise.flush();
   }
 
   stderr(line: string): void {
     const text = redactText(line);
     this._sinks.raiseLog("info", text);
-    this._sinks.log.log("bridge.stderr", text);
+    this._stderr.melde(text.replace(LEADING_TIME, "") || text, text);
     if (line.includes(READY_TEXT)) this._sinks.markReady("stderr-log");
   }
 

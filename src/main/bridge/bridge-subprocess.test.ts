@@ -321,6 +321,16 @@ test("high-rate events pass without a line of the log, and a listener's failure 
   expect(lines.slice(before).filter((line) => line.includes("EURUSD"))).toEqual([]);
 });
 
+test("a bridge that repeats itself takes one line of the log and a count", async () => {
+  const bridge = await startReady();
+  for (const second of [1, 2, 3]) bridge.stderr.write(`2026-09-16 12:00:0${second},250 [WARNING] no price for X1\n`);
+  bridge.stderr.write("2026-09-16 12:00:04,250 [WARNING] no price for X2\n");
+  const repeated = () => lines.filter((line) => line.includes("no price for"));
+  await vi.waitFor(() => expect(repeated()).toHaveLength(2));
+  void manager.stop();
+  expect(repeated()[2]).toContain("12:00:03,250 [WARNING] no price for X1 (×3 in 60 s)");
+});
+
 test("no secret of the bridge's text reaches the log or the page", async () => {
   const SECRET = "k".repeat(40);
   const bridge = await startReady();
