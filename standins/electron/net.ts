@@ -83,7 +83,8 @@ class ClientRequest
       this.request = request;
       let isAnswered = false;
       request.on("error", (error: NodeJS.ErrnoException) => {
-        // The server had closed the kept connection meanwhile: nothing was lost but time.
+        // As the browser does: on a kept connection the server may just have closed it. It may also have taken the
+        // request, and takes it again until no kept connection is left; so what must happen once needs a key.
         const isStale = request.reusedSocket && error.code === "ECONNRESET" && !isAnswered;
         if (isStale && !this.aborted) void this.send(url, method, body);
         else this.fail(error);

@@ -1,3 +1,4 @@
+import type { Answer } from "../http";
 import { type Call, type Routes, refuse, text } from "./routes";
 
 /** The two models that terminals ask: one looks ahead, the other talks. */
@@ -22,8 +23,17 @@ const CARD_LINES = {
 export function createAiCoach(): AiCoach {
   const asked: Record<string, unknown>[] = [];
   const next: AiCoach["next"] = [];
+  const answers = new Map<string, Answer>();
 
-  function coach({ body }: Call) {
+  /** A question that comes again under its key costs no second answer. */
+  function coach(call: Call): Answer {
+    const key = text(call.request.headers["x-idempotency-key"]);
+    const answer = answers.get(key) ?? ask(call);
+    if (key) answers.set(key, answer);
+    return answer;
+  }
+
+  function ask({ body }: Call): Answer {
     const { mode, question, context } = body;
     if (!["analyze", "deep", "ask"].includes(text(mode)) || typeof context !== "object" || context === null)
       return refuse(400, "invalid_body");

@@ -44,6 +44,21 @@ it("signs in on its page, and out with a token", async () => {
   expect((await ask(world, `${SERVER}/api/bridge/status`, { headers: session })).status).toBe(401);
 });
 
+it("asks the coach once, however often the line breaks", async () => {
+  const { server } = world;
+  const question = (key: string) =>
+    api("/api/ai/coach", {
+      method: "POST",
+      headers: { "X-Idempotency-Key": key },
+      body: { mode: "ask", question: "Gold?", context: {} },
+    });
+  server.fail("/api/ai/coach", { loseAnswer: true, times: 2 });
+  for (const _ of [1, 2]) await expect(question("one")).rejects.toThrow();
+  expect((await question("one")).json.text).toContain("Ich sehe");
+  await question("two");
+  expect(server.coach.asked).toHaveLength(2);
+});
+
 it("keeps each user's state apart and through a restart, and writes no secret down", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrova-test-"));
   const config = { layoutName: "Meins" };

@@ -1,6 +1,8 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { newClientId } from "../../state/client-id";
 import { textOrNull } from "../../state/numbers";
 import { apiClient, statusOf } from "../../state/server/api-client";
+import { idempotent } from "../../state/server/crypto-routes";
 import { type ExperienceLevel, SettingsStore } from "../../state/settings-store";
 import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";
@@ -38,7 +40,9 @@ const HISTORY_CHARACTERS = 2000;
 export async function askCoach(request: Omit<CoachRequest, "locale" | "experienceLevel">): Promise<CoachReply> {
   const { locale, experienceLevel } = SettingsStore.getState();
   const { mode, ...more } = request;
-  const answer = await apiClient.post("/api/ai/coach", { mode, locale, experienceLevel, ...more });
+  const question = { mode, locale, experienceLevel, ...more };
+  // The network layer sends a question again when its line breaks. By the key the server knows it, and answers once.
+  const answer = await apiClient.post("/api/ai/coach", question, idempotent(newClientId()));
   const { text, truncated, calendarSkipped } = isRecord(answer) ? answer : {};
   if (!textOrNull(text)?.trim()) throw new Error("the coach said nothing");
   const warnings = [truncated && "coach.warnTruncated", calendarSkipped && "coach.warnCalendarSkipped"];
