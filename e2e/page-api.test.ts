@@ -34,6 +34,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["status.get", [], { state: text }],
   ["status.refresh", [], { state: "connected", online: true }],
   ["cryptoStrom.start", ["binance"], true],
+  ["marketStream.start", ["XAU_USD"], true],
   ["updater.get", [], { state: text }],
   ["updater.check", [], { state: text }],
   ["updater.install", [], { ok: false, error: text }],
@@ -72,6 +73,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
 /** What ends things, once all pushes were heard. */
 const LAST_REQUESTS: typeof REQUESTS = [
   ["cryptoStrom.stop", [], true],
+  ["marketStream.stop", ["XAU_USD"], true],
   ["bridge.remove", [onAccount], done],
   ["auth.logout", [], { ok: true }],
 ];
@@ -96,6 +98,8 @@ test("the page reaches the host by every channel, and a foreign page by none", a
   const heard = () => page.evaluate(() => [...(window as unknown as { heard: Set<string> }).heard]);
   await expect.poll(heard).toEqual(expect.arrayContaining(pushes.filter((push) => push !== UPDATER_PUSH)));
   await askFor(page, LAST_REQUESTS);
+  // Signed out, nothing is on its way.
+  await expect.poll(shell.tray).toMatchObject({ tooltip: "Kestrova Terminal" });
 
   // The maker's own site may take the window's place, and even it gets nothing.
   await page.goto("https://kestrova.test/login");

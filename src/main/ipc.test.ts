@@ -28,8 +28,9 @@ function registerWith(services: Partial<IpcServices> = {}) {
     openLoginModal: step("login", { closed: true, reason: "user-closed" } as const),
     logout: step("logout", { ok: false, error: "no_csrf" } as const),
   };
+  const marketStreams = { start: () => true, stop: () => {} };
   register(
-    { window: { get: () => window }, auth, ...services },
+    { window: { get: () => window }, auth, marketStreams, ...services },
     {
       handle: (channel, handler) => {
         if (handlers.has(channel)) throw new Error(`registered twice: ${channel}`);

@@ -16,6 +16,7 @@ import { messageOf } from "./log/message-of";
 import { pruefeLokal } from "./selftest-local";
 import { apiFetch } from "./server/api-bridge";
 import type { LoginWindowResult, LogoutResult } from "./server/auth-window";
+import type { MarketStreams } from "./server/market-stream";
 import type { PositionsStroeme } from "./server/positions-strom";
 import { statusPoller } from "./server/status-poller";
 import { bridgeUpdater } from "./updates/bridge-updater";
@@ -32,6 +33,7 @@ export interface IpcServices {
   stopBridge?: () => Promise<LifecycleResult>;
   getKeyStatus?: () => BridgeKeyStatus | null;
   cryptoStrom?: Pick<PositionsStroeme, "starte" | "stoppe">;
+  marketStreams: Pick<MarketStreams, "start" | "stop">;
   refreshAdminRole?: () => void;
   auth: {
     checkAuthStatus: () => Promise<AuthStatus>;
@@ -94,7 +96,7 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
   });
 }
 
-function registerShell({ safeHandle }: Registry, { bridge, cryptoStrom }: IpcServices): void {
+function registerShell({ safeHandle }: Registry, { bridge, cryptoStrom, marketStreams }: IpcServices): void {
   safeHandle("terminal:autostart:get", autostart.isEnabled);
   safeHandle("terminal:autostart:set", (on) => typeof on === "boolean" && autostart.setEnabled(on));
   safeHandle("terminal:status:get", () => statusPoller.getLast());
@@ -116,6 +118,11 @@ function registerShell({ safeHandle }: Registry, { bridge, cryptoStrom }: IpcSer
   safeHandle("terminal:crypto:strom:stop", (boerse) => {
     cryptoStrom?.stoppe(typeof boerse === "string" ? boerse : null);
     return cryptoStrom !== undefined;
+  });
+  safeHandle("terminal:market:stream-start", (instruments) => marketStreams.start(instruments));
+  safeHandle("terminal:market:stream-stop", (instruments) => {
+    marketStreams.stop(String(instruments));
+    return true;
   });
 }
 

@@ -18,6 +18,7 @@ import { messageOf } from "./log/message-of";
 import { createAdminRole } from "./server/admin-role";
 import { checkAuthStatus, internalApiFetch } from "./server/api-bridge";
 import { logout, openLoginModal } from "./server/auth-window";
+import { MarketStreams } from "./server/market-stream";
 import { PositionsStroeme } from "./server/positions-strom";
 import { statusPoller } from "./server/status-poller";
 import { bridgeUpdater } from "./updates/bridge-updater";
@@ -28,6 +29,7 @@ let bridge: BridgeSubprocessManager | null = null;
 
 const broadcast = createBroadcast(mainWindow.get);
 const cryptoStrom = new PositionsStroeme(broadcast);
+const marketStreams = new MarketStreams(broadcast);
 const adminRole = createAdminRole(internalApiFetch, menu.setAdmin);
 const keyStatus = createKeyStatusReporter((status) => broadcast("terminal:bridge:key-status", status));
 const keys = createBridgeKeys({ getManager: () => bridge, internalApiFetch, status: keyStatus });
@@ -91,6 +93,7 @@ export function startServices(): void {
     stopBridge: lifecycle.stopBridgeCleanly,
     getKeyStatus: keyStatus.getKeyStatus,
     cryptoStrom,
+    marketStreams,
     refreshAdminRole: adminRole.refresh,
     auth: {
       checkAuthStatus: () => takeFirstAuthStatus() ?? checkAuth(),
@@ -122,6 +125,7 @@ export const quit = createQuit({
 /** Already at the first, held quit: nobody needs them any more. */
 export function stopStreams(): void {
   cryptoStrom.stoppe();
+  marketStreams.stop();
 }
 
 export function stopServices(): void {

@@ -12,6 +12,8 @@ export const INVOKE_CHANNEL_NAMES = [
   "terminal:selftest:local",
   "terminal:crypto:strom:start",
   "terminal:crypto:strom:stop",
+  "terminal:market:stream-start",
+  "terminal:market:stream-stop",
   "terminal:autostart:get",
   "terminal:autostart:set",
   "terminal:status:get",
@@ -65,6 +67,7 @@ export const PUSH_CHANNEL_NAMES = [
   "terminal:bridge:update-status",
   "terminal:bridge:key-status",
   "terminal:crypto:strom",
+  "terminal:market:stream-event",
 ] as const;
 
 export type InvokeChannel = (typeof INVOKE_CHANNEL_NAMES)[number];

@@ -44,6 +44,11 @@ export function createTerminal(messaging: Messaging, argv: readonly string[], pl
       stop: ask1("terminal:crypto:strom:stop"),
       onEreignis: on("terminal:crypto:strom"),
     },
+    marketStream: {
+      start: ask1("terminal:market:stream-start"),
+      stop: ask1("terminal:market:stream-stop"),
+      onEvent: on("terminal:market:stream-event"),
+    },
     autostart: { get: ask("terminal:autostart:get"), set: ask1("terminal:autostart:set") },
     status: {
       get: ask("terminal:status:get"),

@@ -28,6 +28,12 @@ export interface TerminalApi {
     stop(boerse?: string): Promise<boolean>;
     onEreignis: On<T.PositionsStreamEvent>;
   };
+  /** The server's prices; `instruments` are its ids, joined by commas. */
+  readonly marketStream: {
+    start(instruments: string): Promise<boolean>;
+    stop(instruments: string): Promise<true>;
+    onEvent: On<T.MarketStreamEvent>;
+  };
   readonly autostart: { get(): Promise<boolean>; set(on: boolean): Promise<boolean> };
   readonly status: {
     get(): Promise<T.ServerBridgeStatus>;

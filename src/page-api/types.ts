@@ -143,6 +143,13 @@ export interface PositionsStreamEvent {
   [more: string]: unknown;
 }
 
+/** What the server sent, or "opened" and "closed" of the line itself. */
+export interface MarketStreamEvent {
+  type?: unknown;
+  instruments: string;
+  [more: string]: unknown;
+}
+
 export type SelfTestStatus = "ok" | "warn" | "fail" | "uebersprungen";
 
 export interface LocalSelfTestRow {

@@ -11,7 +11,7 @@ export interface EventStream {
 export interface EventStreams {
   /** While true, no stream sends anything, heartbeats included. */
   silent: boolean;
-  open(response: ServerResponse, headers?: Record<string, string>): EventStream;
+  open(response: ServerResponse): EventStream;
   /** Ends every open stream. */
   drop(): void;
 }
@@ -22,8 +22,8 @@ export function createEventStreams(clock: Clock): EventStreams {
   const responses = new Set<ServerResponse>();
   const streams: EventStreams = {
     silent: false,
-    open(response, headers) {
-      response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store", ...headers });
+    open(response) {
+      response.writeHead(200, { "Content-Type": "text/event-stream", "Cache-Control": "no-store" });
       const write = (text: string) => {
         if (!streams.silent) response.write(`${text}\n\n`);
       };

@@ -89,13 +89,8 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
     };
   }
 
-  /** The page opens this one itself: its origin is foreign to the server, and the cookie must be let through. */
-  function stream({ query, response, request }: Call): undefined {
-    const origin = request.headers.origin ?? "null";
-    const opened = streams.open(response, {
-      "Access-Control-Allow-Origin": origin,
-      "Access-Control-Allow-Credentials": "true",
-    });
+  function stream({ query, response }: Call): undefined {
+    const opened = streams.open(response);
     for (const id of text(query.get("instruments")).split(",")) {
       const listing = instrument(id);
       if (!listing) continue;

@@ -1,32 +1,13 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { MarketStreamEvent } from "../../../src/page-api/types";
+import { installHost, pushChannel } from "../../state/test-host";
 import { BinanceKlineStream } from "./binance-klines";
 import { FakeSocket, playSockets } from "./fake-socket";
 import { OandaPriceStream } from "./server-prices";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-class FakeEventSource {
-  static all: FakeEventSource[] = [];
-  onopen?: () => void;
-  onmessage?: (event: { data: string }) => void;
-  onerror?: () => void;
-  isClosed = false;
-  constructor(
-    readonly address: string,
-    readonly options: object,
-  ) {
-    FakeEventSource.all.push(this);
-  }
-  close() {
-    this.isClosed = true;
-  }
-}
-
 playSockets();
-beforeEach(() => {
-  FakeEventSource.all = [];
-  vi.stubGlobal("EventSource", FakeEventSource);
-});
 
 test("the running candle comes in the chart's timeframe", () => {
   const klines = vi.fn();
@@ -45,24 +26,27 @@ test("the running candle comes in the chart's timeframe", () => {
 });
 
 test("the server's prices come under the terminal's names, and a lost stream is reported once", async () => {
+  const events = pushChannel<MarketStreamEvent>();
+  const [start, stop] = [vi.fn(async () => true), vi.fn(async () => true as const)];
+  installHost({ marketStream: { start, stop, onEvent: events.on } });
+  const instruments = "XAU_USD,NAS100_USD";
   const [prices, closed] = [vi.fn(), vi.fn()];
   const stream = new OandaPriceStream(["XAUUSD", "BTCUSD", "NAS100"]).onPrice(prices).onClose(closed);
   stream.connect();
-  const [source] = FakeEventSource.all as [FakeEventSource];
-  expect(source.address).toMatch(/\/api\/market\/stream\?instruments=XAU_USD%2CNAS100_USD$/);
-  expect(source.options).toEqual({ withCredentials: true });
-  source.onopen?.();
-  const price = { type: "price", instrument: "XAU_USD", bid: 1, ask: "2", time: "then" };
-  for (const event of [price, { ...price, type: "heartbeat" }, { ...price, instrument: "BTC_USD" }])
-    source.onmessage?.({ data: JSON.stringify(event) });
+  expect(start.mock.calls).toEqual([[instruments]]);
+  events.send({ type: "opened", instruments });
+  const price = { type: "price", instrument: "XAU_USD", bid: 1, ask: "2", time: "then", instruments };
+  const others = [{ type: "heartbeat" }, { instrument: "BTC_USD" }, { instruments: "EUR_USD" }];
+  for (const event of [price, ...others.map((other) => ({ ...price, ...other }))]) events.send(event);
   expect(prices.mock.calls).toEqual([[{ symbol: "XAUUSD", bid: 1, ask: 2, ts: "then" }]]);
 
   for (const wait of [1000, 2000, 5000, 60_000]) {
     expect(closed).not.toHaveBeenCalled();
-    FakeEventSource.all.at(-1)?.onerror?.();
+    events.send({ type: "closed", instruments });
     await pass(wait);
   }
   expect(closed).toHaveBeenCalledTimes(1);
-  expect(FakeEventSource.all.map(({ isClosed }) => isClosed)).toEqual([true, true, true, true]);
+  expect([start, stop].map(({ mock }) => mock.calls.length)).toEqual([4, 4]);
+  expect(events.listeners).toBe(0);
   expect(new OandaPriceStream(["BTCUSD"]).isAvailable()).toBe(false);
 });

@@ -1,5 +1,4 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { SERVER_ORIGIN } from "../../state/server/api-client";
 import { entryIn, OANDA_STREAM_INSTRUMENTS } from "../catalogue";
 import { numberOf } from "../numbers";
 import { type Line, type LineEvents, SocketStream } from "./socket-stream";
@@ -18,8 +17,7 @@ const SYMBOLS = new Map(Object.entries(OANDA_STREAM_INSTRUMENTS).map(([symbol, i
 export class OandaPriceStream extends SocketStream<PriceTick> {
   constructor(symbols: readonly string[]) {
     const ids = symbols.flatMap((symbol) => entryIn(OANDA_STREAM_INSTRUMENTS, symbol) ?? []);
-    const address = `${SERVER_ORIGIN}/api/market/stream?instruments=${encodeURIComponent(ids.join(","))}`;
-    super(symbols.join(","), ids.length > 0 ? { address } : null);
+    super(symbols.join(","), ids.length > 0 ? { address: ids.join(",") } : null);
   }
 
   onPrice(callback: (price: PriceTick) => void): this {
@@ -27,16 +25,23 @@ export class OandaPriceStream extends SocketStream<PriceTick> {
     return this;
   }
 
-  protected override open(address: string, events: LineEvents): Line {
-    const source = new EventSource(address, { withCredentials: true });
-    source.onopen = events.opened;
-    source.onmessage = ({ data }) => events.received(data);
-    source.onerror = () => {
-      // Else it would try again by itself, beside this stream's own tries.
-      source.close();
-      events.closed();
+  /** The host holds the line, as the server knows its user there. */
+  protected override open(instruments: string, events: LineEvents): Line {
+    const stream = window.terminal?.marketStream;
+    if (!stream) throw new Error("no host");
+    const leave = stream.onEvent(({ instruments: of, ...event }) => {
+      if (of !== instruments) return;
+      if (event.type === "opened") events.opened();
+      else if (event.type === "closed") events.closed();
+      else this.handleMessage(event);
+    });
+    stream.start(instruments).then((isStarted) => isStarted === true || events.closed(), events.closed);
+    return {
+      close: () => {
+        leave();
+        void stream.stop(instruments);
+      },
     };
-    return source;
   }
 
   protected override handleMessage(message: unknown): void {

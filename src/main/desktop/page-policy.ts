@@ -1,4 +1,4 @@
-import { HOSTS, SERVER_ORIGINS } from "../../page-api/hosts";
+import { HOSTS } from "../../page-api/hosts";
 
 const EXCHANGES = {
   rest: [HOSTS.binanceRest, HOSTS.bitgetRest, HOSTS.okxRest],
@@ -6,8 +6,8 @@ const EXCHANGES = {
 };
 
 /**
- * What the page may load and reach, should foreign script ever get into it. Its own code comes from its own files; the
- * dock, the dialogs and the charts set styles as they go.
+ * What the page may load and reach, should foreign script ever get into it. The server is reached through the host alone.
+ * The page's own code comes from its own files; the dock, the dialogs and the charts set styles as they go.
  */
 export const PAGE_POLICY = [
   "default-src 'none'",
@@ -19,8 +19,6 @@ export const PAGE_POLICY = [
     "'self'",
     ...EXCHANGES.rest.map((host) => `https://${host}`),
     ...EXCHANGES.streams.map((host) => `wss://${host}`),
-    // The server's stream of prices is the one route that the page opens itself.
-    ...SERVER_ORIGINS,
   ].join(" ")}`,
   "base-uri 'none'",
   "form-action 'none'",

@@ -1,0 +1,46 @@
+import type { Broadcast } from "../broadcast";
+import { openStream } from "./event-stream";
+import type { SendRequest } from "./http-exchange";
+
+/** Ids joined by commas. */
+const INSTRUMENTS = /^[A-Z0-9_]{2,24}(,[A-Z0-9_]{2,24}){0,99}$/;
+
+/** The server's price streams, one for each list of instruments. When to try again is the page's decision. */
+export class MarketStreams {
+  private readonly _ends = new Map<string, () => void>();
+
+  constructor(
+    private readonly _broadcast: Broadcast,
+    private readonly _send?: SendRequest,
+  ) {}
+
+  /** False for a list that is none. */
+  start(instruments: unknown): boolean {
+    if (typeof instruments !== "string" || !INSTRUMENTS.test(instruments)) return false;
+    this.stop(instruments);
+    const push = (event: unknown) =>
+      this._broadcast("terminal:market:stream-event", { ...(event as object), instruments });
+    const end = openStream(
+      `/api/market/stream?instruments=${encodeURIComponent(instruments)}`,
+      {
+        opened: () => push({ type: "opened" }),
+        record: push,
+        closed: () => {
+          this._ends.delete(instruments);
+          push({ type: "closed" });
+        },
+      },
+      this._send,
+    );
+    if (end) this._ends.set(instruments, end);
+    return end !== null;
+  }
+
+  /** Without a list: all of them. */
+  stop(instruments?: string): void {
+    for (const name of instruments === undefined ? [...this._ends.keys()] : [instruments]) {
+      this._ends.get(name)?.();
+      this._ends.delete(name);
+    }
+  }
+}
