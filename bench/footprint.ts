@@ -23,7 +23,7 @@ export const row: Row = {
   unit: "ms",
   against: "only reading the trades as JSON",
   async measure() {
-    const footprints = new Footprints(() => bars);
+    const footprints = new Footprints("M1");
     for (let at = 0; at < BARS; at++)
       for (let trade = 0; trade < TRADES; trade++) footprints.add(tradeAt(at * MINUTE_MS + trade * 50));
     const begin = (BARS - 1) * MINUTE_MS + 55_000;
