@@ -21,6 +21,8 @@ export interface PanelRow {
   size: readonly [width: number, height: number];
   /** Below this it can't show all that it must; the dock keeps it, and money buttons are off. Pixels at normal text size. */
   least?: readonly [width: number, height: number];
+  /** The height up to which it grows before its neighbours do. */
+  comfort?: number;
   /** What it does when the dock changes its size; it keeps its pixels when absent. */
   role?: Role;
   /** The panel in whose group it opens, as the layouts have it. */
@@ -56,6 +58,7 @@ const ROWS = {
     menu: "panels.toggleTradePanel",
     size: [320, 460],
     least: [260, 330],
+    comfort: 720,
     role: "last",
     load: async () => (await import("../trading/TradePanel")).TradePanel,
   },

@@ -1,11 +1,11 @@
-import type { DockviewApi, SerializedDockview } from "dockview-react";
+import type { DockviewApi, IDockviewPanel, SerializedDockview } from "dockview-react";
 import {
   fitGrid,
   type Grid,
   type Group,
   groupSizes,
+  type Needs,
   orderOf,
-  type Role,
   type Size,
   strongestRole,
   withChanges,
@@ -52,6 +52,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     fit();
   };
   const changes = api.onDidLayoutChange(followUser);
+  const floats = api.onDidMovePanel(({ panel }) => enlargeFloat(api, panel));
   const observer = new ResizeObserver(fit);
   observer.observe(place);
   return {
@@ -67,8 +68,24 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     end: () => {
       observer.disconnect();
       changes.dispose();
+      floats.dispose();
     },
   };
+}
+
+/** The kit opens all floating groups at one size, at which an order ticket can't show what it must. */
+function enlargeFloat(api: DockviewApi, { group, api: { component } }: IDockviewPanel): void {
+  const place = group.element.closest<HTMLElement>(".dv-resize-container");
+  if (group.api.location.type !== "floating" || !place) return;
+  const { least } = panelNeeds(component);
+  const wanted = { width: least.width, height: least.height + Math.round(TAB_BAR_HEIGHT * textScale()) };
+  if (place.offsetWidth >= wanted.width && place.offsetHeight >= wanted.height) return;
+  api.addFloatingGroup(group, {
+    x: place.offsetLeft,
+    y: place.offsetTop,
+    width: Math.max(wanted.width, place.offsetWidth),
+    height: Math.max(wanted.height, place.offsetHeight),
+  });
 }
 
 function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf: ReturnType<typeof needsIn>): void {
@@ -89,7 +106,7 @@ function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf:
 }
 
 /** A group needs what its most demanding tab needs, so that nothing moves when another one comes to the front. */
-function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) => { least: Size; role: Role } {
+function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) => Needs {
   const tabBar = Math.round(TAB_BAR_HEIGHT * textScale());
   return ({ views }) => {
     const needs = views.map((id) => panelNeeds(panels[id]?.contentComponent ?? ""));
@@ -98,6 +115,7 @@ function needsIn({ panels }: SerializedDockview): (group: Pick<Group, "views">) 
         width: Math.max(0, ...needs.map(({ least }) => least.width)),
         height: Math.max(0, ...needs.map(({ least }) => least.height)) + tabBar,
       },
+      comfort: Math.max(0, ...needs.map(({ comfort }) => comfort)),
       role: strongestRole(needs.map(({ role }) => role)),
     };
   };

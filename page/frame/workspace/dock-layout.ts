@@ -103,10 +103,12 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   // Where a low window has no room for both, they become tabs, the more important one in front.
   const isTab = position?.direction === "within" || (beside && !hasRoomBelow(beside, step));
   // In a low window the panel above or below must keep some lines, a chart its half.
-  const room = (beside?.group.height ?? 0) * (beside?.api.component === "chart" ? 0.5 : 0.7);
+  const height = beside?.group.height ?? 0;
+  const room = height * (beside?.api.component === "chart" ? 0.5 : 0.7);
+  const comfort = Math.min(panelNeeds(component).comfort, height - NEIGHBOUR_HEIGHT);
   const size = {
     ...(initialWidth ? { initialWidth } : {}),
-    ...(initialHeight ? { initialHeight: Math.min(initialHeight, room) } : {}),
+    ...(initialHeight ? { initialHeight: Math.min(Math.max(initialHeight, comfort), room) } : {}),
   };
   const place =
     position && ({ referencePanel: position.referenceId, direction: isTab ? "within" : position.direction } as const);
@@ -121,6 +123,9 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
     inactive: Boolean(isTab) && panelNeeds(component).role !== "last",
   });
 }
+
+/** What the one beside it keeps before a panel becomes higher than a layout has it. */
+const NEIGHBOUR_HEIGHT = 320;
 
 function hasRoomBelow({ api: { component }, group }: IDockviewPanel, { component: added, position }: LayoutBuildStep) {
   if (position?.direction === "right") return true;

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { fitGrid, type Grid, groupSizes, type Share, shareRoom, withChanges, withRowBelowChart } from "./dock-room";
 
-const chart = (size: number): Share => ({ size, least: 360, bare: 144, role: "gives" });
-const list = (size: number): Share => ({ size, least: 200, bare: 40, role: "keeps" });
-const ticket = (size: number): Share => ({ size, least: 260, bare: 260, role: "last" });
+const chart = (size: number): Share => ({ size, least: 360, bare: 144, comfort: 0, role: "gives" });
+const list = (size: number): Share => ({ size, least: 200, bare: 40, comfort: 0, role: "keeps" });
+const ticket = (size: number): Share => ({ size, least: 260, bare: 260, comfort: 0, role: "last" });
 
 test.each([
   ["the chart takes what a larger window has", [chart(1180), ticket(300)], 2560, [2260, 300]],
@@ -11,7 +11,8 @@ test.each([
   ["two charts share the difference", [chart(1200), chart(600), ticket(300)], 2900, [1733, 867, 300]],
   ["what was too small gets its least size", [chart(904), ticket(120)], 1024, [764, 260]],
   ["lists give way before a ticket does", [list(300), ticket(380)], 600, [220, 380]],
-  ["a list grows before a ticket does", [list(220), ticket(380)], 900, [520, 380]],
+  ["a ticket grows until it is comfortable", [list(220), { ...ticket(380), comfort: 500 }], 680, [220, 460]],
+  ["and the list takes the rest", [list(220), { ...ticket(380), comfort: 500 }], 900, [400, 500]],
   [
     "where not all have room, the ticket keeps its own the longest",
     [chart(400), chart(400), ticket(300)],
@@ -34,7 +35,7 @@ const tall = {
 const needs = { chart: chart(0), list: list(0), ticket: ticket(0) };
 const needsOf = ({ id }: { id: string }) => {
   const { least, role } = needs[id as keyof typeof needs];
-  return { least: { width: least, height: least }, role };
+  return { least: { width: least, height: least }, comfort: 0, role };
 };
 const LOW = { width: 1500, height: 500 };
 

@@ -12,7 +12,13 @@ export type Role = (typeof ROLES)[number];
 export type Grid = SerializedDockview["grid"];
 type Node = Grid["root"];
 export type Group = Exclude<Node["data"], readonly unknown[]>;
-type NeedsOf = (group: Group) => { least: Size; role: Role };
+export interface Needs {
+  least: Size;
+  /** The height up to which it grows first; 0 for none. */
+  comfort: number;
+  role: Role;
+}
+type NeedsOf = (group: Group) => Needs;
 type Axis = keyof Size;
 
 const across = (axis: Axis): Axis => (axis === "width" ? "height" : "width");
@@ -132,14 +138,20 @@ function fitNode(node: Node, axis: Axis, room: Size, needsOf: NeedsOf): Node {
 /** `own` is the axis along which the node's children stand. */
 function needsAlong(wanted: Axis, { data }: Node, own: Axis, needsOf: NeedsOf): Omit<Share, "size"> {
   if (!Array.isArray(data)) {
-    const { least, role } = needsOf(data);
-    return { least: least[wanted], bare: least[wanted] * BARE[role], role };
+    const { least, comfort, role } = needsOf(data);
+    return {
+      least: least[wanted],
+      bare: least[wanted] * BARE[role],
+      comfort: wanted === "height" ? comfort : 0,
+      role,
+    };
   }
   const needs = data.map((child) => needsAlong(wanted, child, across(own), needsOf));
   const together = (sizes: readonly number[]) => (own === wanted ? sum(sizes) : Math.max(0, ...sizes));
   return {
     least: together(needs.map(({ least }) => least)),
     bare: together(needs.map(({ bare }) => bare)),
+    comfort: 0,
     role: strongestRole(needs.map(({ role }) => role)),
   };
 }
@@ -153,6 +165,8 @@ export interface Share {
   least: number;
   /** What it keeps where not all have their least size. */
   bare: number;
+  /** Up to which it takes new room before all others. */
+  comfort: number;
   role: Role;
 }
 
@@ -169,6 +183,8 @@ export function shareRoom(shares: readonly Share[], room: number): number[] {
       );
       spread(sizes, slack, -Math.min(sum(slack), Math.max(0, sum(sizes) - room)));
     }
+  const missing = shares.map(({ comfort }, index) => Math.max(0, comfort - (sizes[index] ?? 0)));
+  spread(sizes, missing, Math.min(sum(missing), Math.max(0, room - sum(sizes))));
   const growing = ROLES.find((role) => shares.some((share) => share.role === role));
   const weights = shares.map(({ role }, index) => (role === growing ? (sizes[index] ?? 0) : 0));
   spread(sizes, weights, room - sum(sizes));

@@ -1,16 +1,17 @@
 import { isPanelId, PANELS } from "../panels";
-import type { Role, Size } from "./dock-room";
+import type { Needs } from "./dock-room";
 
 const BASE_TEXT = 13;
 const LEAST = [240, 120] as const;
 
 /** What a kind of panel needs, in pixels of the chosen text size. */
-export function panelNeeds(component: string): { least: Size; role: Role } {
+export function panelNeeds(component: string): Needs {
   const row = isPanelId(component) ? PANELS[component] : undefined;
   const [width, height] = row?.least ?? LEAST;
   const scale = textScale();
   return {
     least: { width: Math.round(width * scale), height: Math.round(height * scale) },
+    comfort: Math.round((row?.comfort ?? 0) * scale),
     role: row?.role ?? "keeps",
   };
 }
