@@ -1,6 +1,7 @@
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
 import { finiteOrNull } from "../../state/numbers";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
+import { allPositions } from "../../trading/crypto/positions/position-figures";
 import { toCents } from "../history/deals";
 
 /** A part of an exchange account, such as what lies in savings. */
@@ -26,11 +27,13 @@ export interface CryptoAccountSummary extends ConnectionAccountSummary {
 export function summarizeCryptoAccount(
   connectionId: string,
   label: string,
-  { spot, futures }: CryptoPositionsReply,
+  reply: CryptoPositionsReply,
   balances: BalancesReply | null,
 ): CryptoAccountSummary {
-  const margin = sumOf(futures?.positions, ({ marginSize }) => marginSize);
-  const profit = sumOf(futures?.positions, ({ unrealizedPL }) => unrealizedPL);
+  const { spot } = reply;
+  const positions = allPositions(reply);
+  const margin = sumOf(positions, ({ marginSize }) => marginSize);
+  const profit = sumOf(positions, ({ unrealizedPL }) => unrealizedPL);
   const total = balances?.ok && balances.buckets.length > 0 ? toCents(balances.totalUsdt) : null;
   const balance = total ?? toCents((sumOf(spot?.assets, ({ valueUsdt }) => valueUsdt) ?? 0) + (margin ?? 0));
   const inFutures = balances?.buckets.find(({ type }) => type === "futures")?.usdtValue ?? null;

@@ -1,5 +1,6 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
+import { allPositions } from "../../trading/crypto/positions/position-figures";
 
 export type JournalSide = "long" | "short" | "unbekannt";
 
@@ -34,7 +35,7 @@ export const heldOnMetaTrader = (rows: readonly MtPosition[]): HeldPositions =>
 
 /** Null when the exchange hasn't said what is open. */
 export function heldOnExchange(reply: CryptoPositionsReply | null): HeldPositions | null {
-  const positions = reply?.futures?.positions;
+  const positions = allPositions(reply);
   if (!Array.isArray(positions)) return null;
   return new Map(
     positions.map(({ symbol, holdSide, cTime }) => [

@@ -151,7 +151,12 @@ export interface CryptoPosition {
 
 export interface CryptoPositionsReply {
   ok: boolean;
-  futures?: { positions: CryptoPosition[] };
+  /** Missing when nothing of it could be read. */
+  futures?: {
+    positions: CryptoPosition[];
+    /** Others are open, too, and can't be read. */
+    isIncomplete?: true;
+  };
   spot?: { assets: { coin: string; available: number; valueUsdt: number }[] };
   konto?: {
     guthabenUsdt?: number;

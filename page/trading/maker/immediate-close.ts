@@ -1,6 +1,7 @@
 import { soonOrFailed } from "../../state/server/api-client";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { onSessionEnd } from "../../state/server/user-session";
+import { allPositions } from "../crypto/positions/position-figures";
 import { readCryptoPositions } from "../crypto/positions/positions-feed";
 import { dispatchCloseRequest } from "./close-requests";
 import { isRecentAbortedClose, type MakerRunOutcome, needsOrderCheck, parseMakerRunKey } from "./maker-runs";
@@ -31,7 +32,7 @@ export async function isPositionGone(runKey: string, { cTime }: MakerRunOutcome)
   const run = parseMakerRunKey(runKey);
   if (!run || (cTime ?? null) === null) return false;
   const account = await soonOrFailed(readCryptoPositions(run.exchange)).catch(() => null);
-  const positions = account?.futures?.positions;
+  const positions = allPositions(account);
   const isIt = ({ symbol, holdSide, cTime: opened }: CryptoPosition) =>
     symbol === run.symbol && holdSide === run.seite && String(opened) === String(cTime);
   return Array.isArray(positions) && !positions.some(isIt);

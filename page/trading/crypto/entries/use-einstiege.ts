@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { shallow } from "zustand/shallow";
+import { allPositions } from "../positions/position-figures";
 import { subscribeCryptoPositions } from "../positions/positions-feed";
 import { entriesNow, type SideSizes, sideSizes } from "./entries";
 import { type EinstiegeStand, einstiegeFeedKey, LOADING, refreshEinstiege, subscribeEinstiege } from "./entries-feed";
@@ -26,7 +27,7 @@ export function useEinstiege(
     const ends = [
       subscribeEinstiege(exchange, symbol, (stand) => change({ stand })),
       subscribeCryptoPositions((reply) => {
-        const positions = reply?.futures?.positions;
+        const positions = allPositions(reply);
         const sizes = positions ? sideSizes(positions, symbol) : null;
         if (shallow(sizes, told)) return;
         told = sizes;

@@ -1,5 +1,6 @@
 import { useT } from "../../../texts";
 import { Button } from "../../../ui";
+import { MakerEntryStore } from "../maker-store";
 import { usePairMeta } from "../panel/use-pair-data";
 import { type AskedClose, closeShare, closingShare, type SectionNow } from "./close-share";
 import { formatCryptoSize } from "./figures";
@@ -15,6 +16,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   const t = useT();
   const { symbol, holdSide, available, leverage } = position;
   const { meta, errorKey } = usePairMeta(exchange, symbol, "futures");
+  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
   const order = meta && closingShare(position, share, meta.rule);
   const fault = order && !order.ok ? order.errorKey : errorKey;
   const size = order?.ok ? Number(order.body.size) : available * share;
@@ -29,7 +31,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   return (
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
       <span>
-        {t("positions.kryptoBestaetigen", {
+        {t(isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
           anteil: share * 100,
           menge: formatCryptoSize(size),
           seite: holdSide.toUpperCase(),

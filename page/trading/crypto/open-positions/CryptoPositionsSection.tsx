@@ -81,6 +81,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
       {reply && positions.length === 0 && (
         <p className={styles.note}>{t(known ? "positions.kryptoEmpty" : "positions.unknown")}</p>
       )}
+      {reply?.futures?.isIncomplete && <p className={styles.note}>{t("positions.kryptoUnvollstaendig")}</p>}
       <div ref={place} className={classes(styles.place, state !== "live" && styles.old)}>
         {positions.length > 0 && (
           <Table

@@ -4,7 +4,7 @@ import { useT } from "../../../texts";
 import { formatPrice, formatProfit, Notice } from "../../../ui";
 import { useEinstiege } from "../entries/use-einstiege";
 import { MakerEntryStore } from "../maker-store";
-import { livePositionPnl } from "../positions/position-figures";
+import { allPositions, livePositionPnl } from "../positions/position-figures";
 import { TranchenStore } from "../tranchen-view-store";
 import { CloseControls, type CloseControlsProps } from "./CloseControls";
 import styles from "./CryptoPanel.module.css";
@@ -57,7 +57,7 @@ export function CloseList({ source, desk, runs, onChange }: FormProps & { desk: 
 function NoPosition({ source }: { source: CryptoSource }) {
   const t = useT();
   const { positions, positionsState, exchangeName: exchange, pair: symbol } = source;
-  if (positions?.futures) return <p className={styles.note}>{t("cryptoTrade.noPositions", { symbol })}</p>;
+  if (allPositions(positions)) return <p className={styles.note}>{t("cryptoTrade.noPositions", { symbol })}</p>;
   const state = positionsState === "loading" ? "loading" : "unavailable";
   return (
     <Notice tone={state === "loading" ? "neutral" : "warning"}>{t(`positionStatus.${state}`, { exchange })}</Notice>

@@ -2,7 +2,7 @@ import { positiveOrNull } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { classes, formatMoney, formatPrice, formatProfit } from "../../../ui";
-import { livePositionPnl, totalMargin, totalUnrealizedPnl } from "../positions/position-figures";
+import { allPositions, livePositionPnl, totalMargin, totalUnrealizedPnl } from "../positions/position-figures";
 import styles from "./CryptoPanel.module.css";
 import { colourOf, Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
@@ -13,7 +13,7 @@ export function FuturesAccount({ source }: { source: CryptoSource }) {
   const { account, positions, pair, mark } = useTicket(source);
   if (!account) return null;
   const { maxOpenUsdt, availableUsdt, usdtEquity, unrealizedPL } = account;
-  const open = positions?.futures?.positions;
+  const open = allPositions(positions);
   const margin = totalMargin(open);
   const result = totalUnrealizedPnl(open, pair, mark) ?? unrealizedPL ?? null;
   const balance = usdtEquity === undefined || unrealizedPL === undefined ? null : usdtEquity - unrealizedPL;

@@ -1,7 +1,11 @@
 import { finiteOrNull, isPositive } from "../../../state/numbers";
-import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 
 type Priced = Pick<CryptoPosition, "holdSide" | "size" | "markPrice" | "unrealizedPL">;
+
+/** For whoever sums them up or looks for one that is gone; nothing while the list isn't known to be whole. */
+export const allPositions = (reply: CryptoPositionsReply | null | undefined): CryptoPosition[] | undefined =>
+  reply?.futures?.isIncomplete ? undefined : reply?.futures?.positions;
 
 /** The exchange's own figure, moved on to a newer price. Null when the exchange gave none. */
 export function livePositionPnl(position: Priced, price: number | null | undefined): number | null {

@@ -104,13 +104,17 @@ test("what a change needs is asked for after the request that runs, and nothing 
   expect(follow().states).toEqual(["loading"]);
 });
 
-test("one odd entry costs only itself, and a list that is none doesn't say that nothing is open", async () => {
-  const good = { symbol: "BTCUSDT", holdSide: "long", size: 1 };
-  answer = () => ({ ok: true, futures: { positions: [null, { symbol: 5 }, good] } });
+const BTC = { symbol: "BTCUSDT", holdSide: "long", size: 0.015, available: 0.01, cTime: "7" };
+
+test.each<[string, unknown, unknown]>([
+  ["numbers that are written as texts", [{ ...BTC, size: "0.015", available: "0.01" }], { positions: [BTC] }],
+  ["odd entries", [null, { symbol: 5 }, BTC], { positions: [BTC], isIncomplete: true }],
+  ["nothing but odd entries", [{ ...BTC, size: "many" }], undefined],
+  ["no list", "busy", undefined],
+  ["an empty list", [], { positions: [] }],
+])("an answer with %s says neither more nor less than is known", async (_, positions, expected) => {
+  answer = () => ({ ok: true, futures: { positions } });
   const { replies } = follow();
   await pass(0);
-  expect(replies[0]?.futures?.positions).toEqual([good]);
-  answer = () => ({ ok: true, futures: { positions: "busy" } });
-  await pass(3000);
-  expect(replies[1]).toEqual({ ok: true });
+  expect(replies).toEqual([{ ok: true, ...(expected !== undefined && { futures: expected }) }]);
 });

@@ -1,8 +1,10 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { numberOf } from "../../../feeds/numbers";
+import { finiteOrNull } from "../../../state/numbers";
 import { startPoll } from "../../../state/poll";
 import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
-import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
+import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
 import { clockStampOf, steadyNow } from "../../../state/steady-clock";
 
@@ -149,17 +151,57 @@ function followStream(exchange: Exchange, { setRunning, changed }: StreamListene
   };
 }
 
-/** One odd entry must not cost the view of all the others. A list that is none stays away: it doesn't say "no positions". */
+const POSITION_NUMBERS = [
+  "size",
+  "available",
+  "openPriceAvg",
+  "markPrice",
+  "leverage",
+  "marginSize",
+  "unrealizedPL",
+  "achievedProfits",
+  "totalFee",
+  "deductedFee",
+  "liquidationPrice",
+  "breakEvenPrice",
+  "stopLoss",
+  "takeProfit",
+] as const satisfies (keyof CryptoPosition)[];
+
+/**
+ * One odd entry must not cost the view of all the others, nor pass for none. A list of which nothing can be read stays away:
+ * it doesn't say "no positions".
+ */
 function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
   if (!isRecord(answer)) throw new Error("the positions can't be read");
-  const { futures, spot, ...rest } = answer as CryptoPositionsReply;
-  const positions = listOf(futures?.positions)?.filter(({ symbol, holdSide, size }) => {
+  const { futures, spot, konto, ...rest } = answer as CryptoPositionsReply;
+  const told = futures?.positions;
+  const positions = listOf(told, POSITION_NUMBERS)?.filter(({ symbol, holdSide, size }) => {
     const isSide = holdSide === "long" || holdSide === "short";
     return typeof symbol === "string" && isSide && typeof size === "number";
   });
-  const assets = listOf(spot?.assets)?.filter(({ coin }) => typeof coin === "string");
-  return { ...rest, ...(positions && { futures: { positions } }), ...(assets && { spot: { assets } }) };
+  const isIncomplete = positions?.length !== told?.length;
+  const assets = listOf(spot?.assets, ["available", "valueUsdt"])?.filter(({ coin }) => typeof coin === "string");
+  return {
+    ...rest,
+    ...(isRecord(konto) && {
+      konto: withNumbers(konto, ["guthabenUsdt", "equityUsdt", "unrealizedPL", "maxOpenUsdt"]),
+    }),
+    ...(positions &&
+      !(isIncomplete && positions.length === 0) && {
+        futures: { positions, ...(isIncomplete && { isIncomplete }) },
+      }),
+    ...(assets && { spot: { assets } }),
+  };
 }
 
-const listOf = <T>(list: T[] | undefined): T[] | undefined =>
-  Array.isArray(list) ? list.filter((entry) => isRecord(entry)) : undefined;
+const listOf = <T extends object>(list: T[] | undefined, numbers: readonly (keyof T)[]): T[] | undefined =>
+  Array.isArray(list) ? list.filter((entry) => isRecord(entry)).map((entry) => withNumbers(entry, numbers)) : undefined;
+
+/** Exchanges write numbers as texts, too. One that can't be read is missing. */
+function withNumbers<T extends object>(entry: T, fields: readonly (keyof T)[]): T {
+  const read = fields
+    .filter((field) => typeof entry[field] === "string")
+    .map((field) => [field, finiteOrNull(numberOf(entry[field])) ?? undefined]);
+  return read.length > 0 ? { ...entry, ...Object.fromEntries(read) } : entry;
+}

@@ -1,5 +1,6 @@
 import type { CryptoOrderRequest, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { withoutDust } from "../decimal-text";
+import { allPositions } from "../positions/position-figures";
 
 type Account = CryptoPositionsReply | null;
 
@@ -22,6 +23,6 @@ function holdingOf(account: Account, { market, symbol, side }: CryptoOrderReques
     const assets = account?.spot?.assets;
     return assets ? (assets.find(({ coin }) => symbol === `${coin}USDT`)?.available ?? 0) : null;
   }
-  const positions = account?.futures?.positions;
+  const positions = allPositions(account);
   return positions ? (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0) : null;
 }
