@@ -36,28 +36,32 @@ export function CloseControls(props: CloseControlsProps) {
     return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
 
   const coin = baseCoinOf(source);
-  const decimals = rule.quantityPrecision;
   const price = priceOfPosition(position, prices);
   const { [key]: text = "" } = form.closeAmounts;
   const { [key]: unit = "coin" } = form.closeUnits;
-  const typed = typedQuantity({ text, unit, price, available, decimals });
+  const typed = typedQuantity({ text, unit, price }, position, rule);
+  const all = shareOf(position, 100, rule);
   const isOff = isSending || !(available > 0);
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
+  const tooSmall = t("cryptoTrade.err.tooSmall");
   const value = typed && price ? ` ≈ ${formatPositionNumber(Number(typed) * price, 0)} USD` : "";
   return (
     <>
       <div className={styles.parts}>
-        {[25, 50, 75].map((prozent) => (
-          <Button
-            key={prozent}
-            disabled={isOff}
-            title={t("cryptoTrade.closePartTitle", { prozent })}
-            onClick={() => ask(shareOf(available, prozent, decimals))}
-          >
-            {prozent} %
-          </Button>
-        ))}
+        {[25, 50, 75].map((prozent) => {
+          const part = shareOf(position, prozent, rule);
+          return (
+            <Button
+              key={prozent}
+              disabled={isOff || part === null}
+              title={part === null && available > 0 ? tooSmall : t("cryptoTrade.closePartTitle", { prozent })}
+              onClick={() => ask(part)}
+            >
+              {prozent} %
+            </Button>
+          );
+        })}
       </div>
       <div className={styles.own}>
         <NumberField
@@ -88,10 +92,11 @@ export function CloseControls(props: CloseControlsProps) {
       </div>
       <Button
         variant="danger"
-        disabled={isOff}
+        disabled={isOff || all === null}
         busy={isSending}
+        {...(all === null && available > 0 && { title: tooSmall })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
-        onClick={() => ask(typed ?? shareOf(available, 100, decimals))}
+        onClick={() => ask(typed ?? all)}
       >
         {typed ? t("cryptoTrade.closeFeldBtn", { menge: typed, coin }) : t("cryptoTrade.closeBtn")}
       </Button>

@@ -202,15 +202,31 @@ test("a limit price that was typed for one pair is none for the next, nor are it
   expect(value("Menge (BTC)")).toBe("");
 });
 
-test("a leverage that changed since the size was shown stops the order, and the new one is shown", async () => {
+test("an amount of dollars never becomes one of coins because the unit was changed elsewhere", async () => {
   await open("futures");
-  type("Einsatz / Marge (USDT)", "100");
-  leverage = 50;
+  type("Einsatz / Marge (USDT)", "50");
+  act(() => OrderSizeUnitStore.getState().setUnit(BITGET.id, "coin"));
   await press("button", SEND);
-  await accept();
-  expect([sent, told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
-  expect(screen.getByRole("button", { name: SEND }).textContent).toContain("0.1 BTC");
+  expect(sent).toEqual([]);
+  expect((screen.getByRole("textbox", { name: "Menge (BTC)" }) as HTMLInputElement).value).toBe("");
 });
+
+test.each([
+  ["sent to the market", false],
+  ["followed as a maker", true],
+])(
+  "a leverage that changed since the size was shown stops an order that is %s, and the new one is shown",
+  async (_, aktiv) => {
+    MakerEntryStore.getState().setze({ aktiv });
+    await open("futures");
+    type("Einsatz / Marge (USDT)", "100");
+    leverage = 50;
+    await press("button", SEND);
+    await accept();
+    expect([sent, told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
+    expect(screen.getByRole("button", { name: SEND }).textContent).toContain("0.1 BTC");
+  },
+);
 
 test("half a position is asked about and closed at the futures' precision, with no word on the risks of leverage", async () => {
   positions = [LONG];

@@ -93,7 +93,8 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
   const desk = useRef(() => latest.current).current;
   const change = (patch: Partial<CryptoForm>) => {
     dropFault(panelId);
-    changeCryptoForm(panelId, { ...formOfPair(cryptoFormOf(panelId), pair, unit), ...patch, typedFor: pair });
+    const typed = formOfPair(cryptoFormOf(panelId), pair, unit);
+    changeCryptoForm(panelId, { ...typed, ...patch, typedFor: pair, typedIn: unit });
   };
   useEffect(() => registerCloseRequestHandler((request) => takeCloseRequest(desk, request)), [desk]);
   useEffect(() => () => dropQuestion(panelId), [panelId]);

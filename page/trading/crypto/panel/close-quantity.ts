@@ -1,4 +1,6 @@
-import { formatDecimal, withoutDust } from "../decimal-text";
+import type { CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
+import { withoutDust } from "../decimal-text";
+import { closingOrder } from "../sending/close-order";
 
 /** What a confirmation asks about; the quantity is the text that is sent. */
 export interface AskedClose {
@@ -6,21 +8,29 @@ export interface AskedClose {
   quantity: string;
 }
 
-/** Null when nothing is left of it at the exchange's precision. */
-export const shareOf = (available: number, percent: number, decimals: number): string | null =>
-  formatDecimal(withoutDust((available * percent) / 100), decimals);
+/** Null when the exchange would take nothing of it. */
+export const shareOf = (position: CryptoPosition, percent: number, rule: CryptoSymbolRule): string | null =>
+  sizeToClose(position, withoutDust((position.available * percent) / 100), rule);
 
 interface TypedQuantity {
   text: string;
   unit: "coin" | "usd";
   /** Null while it isn't known. */
   price: number | null;
-  available: number;
-  decimals: number;
 }
 
 /** The coins that were typed, as such or as their value; null unless they are a part of what can be closed. */
-export function typedQuantity({ text, unit, price, available, decimals }: TypedQuantity): string | null {
+export function typedQuantity(
+  { text, unit, price }: TypedQuantity,
+  position: CryptoPosition,
+  rule: CryptoSymbolRule,
+): string | null {
   const coins = unit === "coin" ? Number(text) : price ? Number(text) / price : 0;
-  return coins > 0 && coins <= withoutDust(available) ? formatDecimal(coins, decimals) : null;
+  return coins > 0 && coins <= withoutDust(position.available) ? sizeToClose(position, coins, rule) : null;
+}
+
+/** Of the very order that would leave, so that no other size is asked about. */
+function sizeToClose(position: CryptoPosition, coins: number, rule: CryptoSymbolRule): string | null {
+  const order = closingOrder(position, coins, rule);
+  return order.ok ? (order.body.size ?? null) : null;
 }

@@ -18,6 +18,7 @@ export interface CryptoForm {
   closeUnits: Readonly<Record<string, "coin" | "usd">>;
   /** The pair that price and amount were typed for. */
   typedFor: string | null;
+  typedIn: "usd" | "coin";
 }
 
 export const CRYPTO_FORM_START: CryptoForm = {
@@ -31,6 +32,7 @@ export const CRYPTO_FORM_START: CryptoForm = {
   closeAmounts: {},
   closeUnits: {},
   typedFor: null,
+  typedIn: "usd",
 };
 
 export const {
@@ -40,10 +42,16 @@ export const {
   change: changeCryptoForm,
 } = createPanelForms<CryptoForm>(CRYPTO_FORM_START);
 
-/** Without what means another order on this pair: at the price of a cheap coin, a hundred dollars buy many dear ones. */
+/**
+ * Without what means another order now: at the price of a cheap coin, a hundred dollars buy many dear ones. The unit may
+ * also have been changed elsewhere, since all views of an account share it.
+ */
 export function formOfPair(form: CryptoForm, pair: string | null, unit: "usd" | "coin"): CryptoForm {
-  if (form.typedFor === null || form.typedFor === pair) return form;
-  return { ...form, limitPrice: "", ...(unit === "coin" && { amount: "" }) };
+  if (form.typedFor === null) return form;
+  const isOtherPair = form.typedFor !== pair;
+  const isOtherAmount = form.typedIn !== unit || (isOtherPair && unit === "coin");
+  if (!isOtherPair && !isOtherAmount) return form;
+  return { ...form, ...(isOtherPair && { limitPrice: "" }), ...(isOtherAmount && { amount: "" }) };
 }
 
 const marketKey = (panelId: string) => `cryptoTrade.markt:${panelId}`;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { FuturesAccountMeta } from "../../../state/server/crypto-types";
+import type { CryptoPosition, FuturesAccountMeta } from "../../../state/server/crypto-types";
 import { shareOf, typedQuantity } from "./close-quantity";
 import { CRYPTO_FORM_START, type CryptoForm } from "./crypto-form";
 import { type CryptoTicket, firstLeverage, leverageOptions, orderFees, orderOf } from "./crypto-ticket";
@@ -91,11 +91,17 @@ test("fees are those of the position, not of its margin; an unknown rate gives n
   expect(orderFees(futures({ amount: "100" }, { rule }))).toBeNull();
 });
 
-test("a part to be closed is never more than there is", () => {
-  expect([shareOf(0.0125, 50, 3), shareOf(0.0001, 25, 4)]).toEqual(["0.006", null]);
+test("a part to be closed is what the exchange will take of it, and never more than there is", () => {
+  const held = (available: number) => ({ symbol: "BTCUSDT", holdSide: "long", available }) as CryptoPosition;
+  const xrp = { ...RULE, quantityPrecision: 0, sizeStep: 10, minTradeAmount: 10 };
+  expect([shareOf(held(150), 25, xrp), shareOf(held(150), 100, xrp), shareOf(held(30), 25, xrp)]).toEqual([
+    "30",
+    "150",
+    null,
+  ]);
   const typed = (text: string, unit: "coin" | "usd", price: number | null = 50_000) =>
-    typedQuantity({ text, unit, price, available: 0.02, decimals: 4 });
-  expect([typed("0.01239", "coin"), typed("500", "usd"), typed("0.02", "coin")]).toEqual(["0.0123", "0.01", "0.02"]);
+    typedQuantity({ text, unit, price }, held(0.02), RULE);
+  expect([typed("0.01239", "coin"), typed("500", "usd"), typed("0.02", "coin")]).toEqual(["0.012", "0.01", "0.02"]);
   expect([typed("0.03", "coin"), typed("1001", "usd"), typed("500", "usd", null), typed("", "coin")]).toEqual(
     Array(4).fill(null),
   );

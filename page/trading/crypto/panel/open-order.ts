@@ -39,10 +39,8 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   if (request.market === "spot") return void pressExchangeCommand(command, press);
   const { aktiv } = MakerEntryStore.getState().e;
   const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft: runs.isRunning() });
-  if (mode === "normal") {
-    const lastLook = asked.unit === "usd" ? { lastLook: () => lookAtLeverage(desk, asked) } : {};
-    return void pressExchangeCommand(command, { ...press, ...lastLook });
-  }
+  if (asked.unit === "usd") press.lastLook = () => lookAtLeverage(desk, asked);
+  if (mode === "normal") return void pressExchangeCommand(command, press);
   const refuse = () => {
     tellFault(panelId, t("maker.laeuftSchon"));
     return null;
