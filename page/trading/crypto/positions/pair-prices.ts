@@ -2,12 +2,14 @@ import { useEffect, useMemo } from "react";
 import { fetchQuote, type Quote } from "../../../feeds/rest/quotes";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { BeatView } from "../../../state/beat";
+import { positiveOrNull } from "../../../state/numbers";
 import { startPoll } from "../../../state/poll";
 import { onSessionEnd } from "../../../state/server/user-session";
 import { SharedSources } from "../../../state/shared-sources";
 import { steadyNow } from "../../../state/steady-clock";
 import { createStore, type Store } from "../../../state/storage/create-store";
 import { subscribeBitgetMark } from "./mark-ticker";
+import { refreshCryptoPositions, subscribeCryptoPositions } from "./positions-feed";
 
 /** Null for what isn't known now: an old price is none. */
 export interface PairPrices {
@@ -15,6 +17,8 @@ export interface PairPrices {
   mid: number | null;
   /** By which the exchange values futures positions. */
   mark: number | null;
+  /** Of the last trade with the pair's futures, where their market is. */
+  last: number | null;
 }
 
 export type PairPricesStore = Store<PairPrices>;
@@ -27,8 +31,9 @@ export interface PricedPair {
   market: CryptoMarket;
 }
 
-const UNKNOWN: PairPrices = { mid: null, mark: null };
+const UNKNOWN: PairPrices = { mid: null, mark: null, last: null };
 const QUOTE_EVERY_MS = 3000;
+const POSITION_EVERY_MS = 3000;
 /** They are asked for all the time: without an answer for so long the computer slept, and the mark price is old, too. */
 const QUOTE_OLD_MS = 12_000;
 
@@ -82,18 +87,46 @@ onSessionEnd(() => {
   for (const end of ofRuns) end();
 });
 
-/** For a maker run: the price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. */
+/**
+ * For a maker run: the price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. An order
+ * that must wait at the market is laid by the market, not by the mark price; and at an exchange whose market isn't followed
+ * by what it says of a position there, before another exchange's quote.
+ */
 export function followRunPrice(pair: PricedPair): { now(): number | null; end(): void } {
   let latest = UNKNOWN;
   const leave = feeds.subscribe(pair, (prices) => {
     latest = prices;
   });
+  const position = followPositionPrice(pair);
   const end = () => {
     latest = UNKNOWN;
-    if (ofRuns.delete(end)) leave();
+    if (!ofRuns.delete(end)) return;
+    leave();
+    position.end();
   };
   ofRuns.add(end);
-  return { now: () => livePrice(latest), end };
+  return { now: () => (ofRuns.has(end) ? (latest.last ?? position.now() ?? latest.mid) : null), end };
+}
+
+/** By which the exchange values an open position of the pair. It is asked for only as long as somebody wants to know it. */
+function followPositionPrice({ exchange, pair }: PricedPair): { now(): number | null; end(): void } {
+  let price: number | null = null;
+  let toldAt = 0;
+  let askedAt = 0;
+  const end = subscribeCryptoPositions((reply) => {
+    price = positiveOrNull(reply?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice);
+    toldAt = steadyNow();
+  }, exchange);
+  const now = () => {
+    const at = steadyNow();
+    // Beside the server's stream the positions are read rarely: a price that moves alone is no news there.
+    if (at - Math.max(toldAt, askedAt) >= POSITION_EVERY_MS) {
+      askedAt = at;
+      refreshCryptoPositions(exchange);
+    }
+    return at - toldAt <= QUOTE_OLD_MS ? price : null;
+  };
+  return { now, end };
 }
 
 function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices: PairPrices) => void) {
@@ -115,7 +148,9 @@ function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices:
     failed: () => change({ mid: null }),
   });
   const leaveMark =
-    market === "futures" ? subscribeBitgetMark(exchange, pair, (tick) => change({ mark: tick?.mark ?? null })) : null;
+    market === "futures"
+      ? subscribeBitgetMark(exchange, pair, (tick) => change({ mark: tick?.mark ?? null, last: tick?.last ?? null }))
+      : null;
   return {
     dropOld: () => {
       if (steadyNow() - quotedAt <= QUOTE_OLD_MS) return;
