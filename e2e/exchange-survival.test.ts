@@ -34,6 +34,28 @@ test("a run whose start the network has sent twice closes what was asked for, an
   await expect.poll(() => world.server.crypto.account("bitget").futures.positions[0]?.size).toBe(0.005);
 });
 
+test("while an order may lie in the market, nothing is offered that would close as much again", async () => {
+  const { page, world, section } = await openExchangeDesk(["bitget"], { closesAsMaker: true });
+  const account = world.server.crypto.account("bitget");
+  world.server.crypto.faults.cause("noMakerRunner", true);
+  world.market.halt("BTCUSD", true);
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
+  // Taken, called a failure, and found by nobody yet.
+  world.server.fail(`POST ${TRADE}/order`, { status: 502, body: UNREACHABLE, afterwards: true });
+  world.server.fail(`GET ${TRADE}/order-info`, { body: { found: false } });
+  const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+  await row.getByRole("button", { name: "½" }).click();
+  await row.getByText("50 % günstig (Maker) schliessen: 0.005 LONG").waitFor();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  const notice = page.getByRole("alert").filter({ hasText: "was aus der Order wurde" });
+  await notice.getByText("Erst die liegende Order in der Börsen-App prüfen").waitFor();
+  expect(await page.getByRole("button", { name: "Sofort zum Marktpreis" }).count()).toBe(0);
+  world.server.mend();
+  world.market.move("BTCUSD", 300);
+  await page.getByText("BTCUSDT Long: 0.005 geschlossen").waitFor();
+  expect(account.futures.positions).toMatchObject([{ size: 0.005 }]);
+});
+
 test("a page loaded anew tells what becomes of the order that only its predecessor followed", async () => {
   const { page, world, orders, notice } = await startRun({ noMakerRunner: true });
   await page.reload();

@@ -89,7 +89,7 @@ test.each<[string, Partial<MakerRunOutcome>, number]>([
   );
 });
 
-test("a close that no view takes is said, and the message stays", () => {
+test("a close that no view takes is said, and can be pressed for again once one does", () => {
   takes = false;
   render(<MakerToastStack />);
   end({ art: "nicht_gefuellt", grund: "zeit" });
@@ -97,6 +97,10 @@ test("a close that no view takes is said, and the message stays", () => {
   press("Ja, jetzt");
   screen.getByText(/^Das Trade-Fenster zeigt gerade/);
   screen.getByText("BTCUSDT Long: NICHT geschlossen");
+  takes = true;
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  expect(closes).toMatchObject([{ menge: "0.6", sofort: true }]);
 });
 
 test("an old message never closes a later position of the same side, and says that its own is gone", async () => {

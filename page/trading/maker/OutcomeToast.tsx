@@ -45,7 +45,8 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
     return () => clearInterval(timer);
   }, [art, isHovered, zeitMs]);
 
-  const canClose = aktion === "close" && art !== "gefuellt" && closed === null;
+  // Where nobody took it the user is told where to go, and presses again from there.
+  const canClose = aktion === "close" && art !== "gefuellt" && closed !== "geaendert";
   const mustCheck = needsOrderCheck(outcome);
   return (
     <div

@@ -92,10 +92,22 @@ test.each<[string, Play, Partial<MakerFinalReport> & Record<string, unknown>, { 
     { filled: 1 },
   ],
   [
-    "the order never got there",
-    { faults: { place: ["order lost"] } },
-    { art: "fehler", text: "timeout" },
+    "the order is refused",
+    { faults: { place: ["refused"] } },
+    { art: "fehler", text: "insufficient balance" },
     { filled: 0 },
+  ],
+  [
+    "the order may be on its way still",
+    { faults: { place: ["order lost"] } },
+    { art: "beendet", grund: "zustand_unbekannt" },
+    { filled: 0 },
+  ],
+  [
+    "the order lies there before the exchange's look-up knows of it",
+    { faults: { place: ["answer lost"], info: ["not found", "not found"] } },
+    { art: "beendet", grund: "zustand_unbekannt" },
+    { filled: 0, live: 1 },
   ],
   [
     "nobody can say whether it got there",

@@ -1,4 +1,5 @@
 import { steadyNow } from "../../state/steady-clock";
+import { resultOf } from "../crypto/sending/exchange-commands";
 import { endReport } from "./end-report";
 import { FillTally } from "./fill-tally";
 import { formatOrderSize, isPostOnlyRejection, makerOrderSide, makerStep } from "./maker-step";
@@ -108,6 +109,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
     }
     const kennung = boerse.kennung();
     let text = "keine Order-Nummer von der Boerse";
+    let isRefused = false;
     const settle = (orderId: string) => {
       order = { orderId, kennung, preis };
       placedMs = jetzt();
@@ -124,6 +126,7 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
         return false;
       }
       text = messageOf(error);
+      isRefused = resultOf(error) !== "unclear";
     }
     // It may have got there all the same: a second order only once it is known that this one didn't.
     let state = await askOrderState(boerse, kennung);
@@ -136,7 +139,8 @@ export function runMakerFollowLoop(run: FollowRun): () => void {
       fills.see(state.gefuellt);
       return true;
     }
-    if (state.art === "gibt_es_nicht") finish("fehler", false, text);
+    // An exchange's look-up may be seconds behind its market: without a refusal the order may lie there all the same.
+    if (state.art === "gibt_es_nicht") finish(isRefused ? "fehler" : "zustand_unbekannt", false, text);
     else if (state.art === "unbekannt") finish("zustand_unbekannt", false, text);
     else if (state.art === "abgelehnt") take(state);
     else {

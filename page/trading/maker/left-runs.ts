@@ -11,6 +11,7 @@ import {
   type MakerRunProgress,
   MakerRunStore,
   makerOutcome,
+  makerRunStoppers,
   needsOrderCheck,
   parseMakerRunKey,
   UNDELIVERED_STOP,
@@ -22,8 +23,8 @@ import { isFinal, type MakerFinalReport, type PlacedOrder } from "./run-types";
 import { followServerRun, listServerRuns, MAKER_SERVER_MISSING_POLLS, type ServerRunName } from "./server-run";
 
 /**
- * Runs that go on on the server although nothing here started them or holds their key any more: this page was loaded anew,
- * or a stop or a start was never answered. They can still be stopped.
+ * Runs that go on on the server and don't hold their key any more: a stop or a start was never answered, or another run
+ * has taken it. They can still be stopped.
  */
 export const LeftRunsStore = createStore<{
   runs: Readonly<Record<string, { key: string; progress: MakerRunProgress }>>;
@@ -56,6 +57,9 @@ export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   pursue(id);
 }
 
+export const hasLeftRun = (key: string): boolean =>
+  Object.values(LeftRunsStore.getState().runs).some((run) => run.key === key);
+
 export function stopLeftRun(id: string): void {
   changeOpenRun(id, { isStopWanted: true });
   pursuits.get(id)?.stop?.();
@@ -73,10 +77,27 @@ const isHere = ({ key, startMs }: OpenRun) => MakerRunStore.getState().fortschri
 function pursue(id: string): void {
   const run = openRun(id);
   if (!run || pursuits.has(id)) return;
+  if (run.server && !run.grund) holdKey(id, run);
   if (run.order) watchOrder(id, run, run.order);
   else if (run.server?.id) followOnServer(id, run, { kennung: run.server.kennung, id: run.server.id });
   else if (run.server) findOnServer(id, run, run.server.kennung);
   else settle(id, run, { art: "beendet", grund: reasonOf(run), orderOffen: false });
+}
+
+/** The page was loaded anew, and the run has not ended: no second one may start beside it, nor before the server answers. */
+function holdKey(id: string, run: OpenRun): void {
+  const { key, startMs, schritte, menge: restMenge, aktion } = run;
+  const { reservieren, meldeFortschritt } = MakerRunStore.getState();
+  if (isHere(run) || !reservieren(key)) return;
+  heardOfRun.set(key, steadyNow());
+  makerRunStoppers.set(key, () => stopLeftRun(id));
+  meldeFortschritt(key, { orderPreis: null, schritte, restMenge, startMs, ort: "server", aktion });
+}
+
+function freeKey(run: OpenRun): void {
+  if (!isHere(run)) return;
+  makerRunStoppers.delete(run.key);
+  MakerRunStore.getState().freigeben(run.key);
 }
 
 function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
@@ -135,14 +156,25 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
       if (!isFinal(report)) {
         const { orderPreis, anpassungen: schritte, restMenge } = report;
         const progress: MakerRunProgress = { orderPreis, schritte, restMenge, startMs, ort: "server", aktion };
-        heardOfRun.set(id, steadyNow());
-        LeftRunsStore.setState(({ runs }) => ({ runs: { ...runs, [id]: { key, progress } } }));
+        if (isHere(run)) {
+          heardOfRun.set(key, steadyNow());
+          MakerRunStore.getState().meldePreis(key, orderPreis);
+          MakerRunStore.getState().meldeFortschritt(key, progress);
+        } else {
+          heardOfRun.set(id, steadyNow());
+          LeftRunsStore.setState(({ runs }) => ({ runs: { ...runs, [id]: { key, progress } } }));
+        }
         // The server can be heard again: now it hears too.
         if (openRun(id)?.isStopWanted) stop();
         return;
       }
       LeftRunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
       if (report.art !== "fehler" || report.text !== UNDELIVERED_STOP) return settle(id, run, report);
+      if (isHere(run)) {
+        freeKey(run);
+        tell(id, run, report);
+        changeOpenRun(id, { grund: "fehler" });
+      }
       pursuits.delete(id);
       pursue(id);
     },
@@ -152,6 +184,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
 
 /** Nothing more will be learned of it. */
 function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
+  freeKey(run);
   tell(id, run, report);
   pursuits.delete(id);
   shown.delete(id);

@@ -94,6 +94,11 @@ test("one run for a key at a time, until its outcome or until a start has died",
   expect(MakerRunStore.getState().ausgang[key]).toBeUndefined();
   expect(ProtokollStore.getState().eintraege[0]).toMatchObject({ wo: "bitget BTCUSDT long", text: "refused" });
 
+  const unknown = { ...outcome, grund: "zustand_unbekannt" } as const;
+  meldeAusgang(key, unknown);
+  recordMakerFailure(key, "refused", "close", "1");
+  expect(MakerRunStore.getState().ausgang[key]).toBe(unknown);
+
   meldeAusgang(key, outcome);
   expect(MakerRunStore.getState()).toMatchObject({
     belegt: {},

@@ -154,7 +154,10 @@ export function makerOutcome(
   }
 }
 
-/** For a run that was refused before it started: told like a run's outcome, unless one runs there. */
+/**
+ * For a run that was refused before it started: told like a run's outcome, unless one runs there, or an earlier one may have
+ * left an order that the user must still hear of.
+ */
 export function recordMakerFailure(
   key: string,
   text: string,
@@ -164,8 +167,9 @@ export function recordMakerFailure(
 ): void {
   if (!key) return;
   logProtokoll("fehler", protocolPlaceOf(key), text, { menge });
-  const { belegt, fortschritt, meldeAusgang } = MakerRunStore.getState();
-  if (belegt[key] !== undefined || fortschritt[key]) return;
+  const { belegt, fortschritt, ausgang, meldeAusgang } = MakerRunStore.getState();
+  const last = ausgang[key];
+  if (belegt[key] !== undefined || fortschritt[key] || (last && needsOrderCheck(last))) return;
   meldeAusgang(key, makerOutcome({ art: "fehler", text }, menge, 0, aktion, cTime));
 }
 

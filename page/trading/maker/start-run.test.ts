@@ -4,8 +4,9 @@ import { ProtokollStore } from "../../positions/protocol/protocol-store";
 import { AuthStore } from "../../state/server/auth-store";
 import { installHost } from "../../state/test-host";
 import { MAKER_ENTRY_DEFAULTS } from "../crypto/maker-store";
-import { LeftRunsStore, resumeMakerRuns, stopLeftRun } from "./left-runs";
-import { MakerRunStore, stopMakerRun } from "./maker-runs";
+import { startOrderRun } from "../crypto/sending/start-order-run";
+import { LeftRunsStore, resumeMakerRuns } from "./left-runs";
+import { type MakerRunOutcome, MakerRunStore, needsOrderCheck, stopMakerRun } from "./maker-runs";
 import { OpenRunsStore } from "./open-runs";
 import type { MakerAction, MakerRunReport } from "./run-types";
 import { startMakerRun } from "./start-run";
@@ -156,14 +157,22 @@ test("a run that nobody knew of shows as soon as the server can be heard, and is
   expect(outcome()).toMatchObject({ grund: "abbruch", orderOffen: false });
 });
 
-test("a stop that isn't delivered is said, and the run can still be stopped", async () => {
-  const { stop } = start();
+test.each([
+  ["that was started here", () => {}],
+  ["of the page before", reload],
+])("a stop that isn't delivered to a run %s is said, and the run can still be stopped", async (_name, change) => {
+  start();
+  await pass(1600);
+  change();
   await pass(1600);
   server.stop = 502;
-  stop();
+  stopMakerRun(KEY);
   await pass(5000);
   expect(outcome()).toMatchObject({ art: "fehler", text: "stopp_nicht_zugestellt" });
   expect(Object.keys(LeftRunsStore.getState().runs)).toHaveLength(1);
+  const order = { market: "futures", symbol: "BTCUSDT", side: "long", orderType: "market", size: "1" } as const;
+  const request = { ...order, action: "open", leverage_acknowledged: true, exchange: "bitget" } as const;
+  expect(startOrderRun({ request, symbol: "BTCUSD", pricePrecision: 1 })).toBeNull();
   server.stop = 200;
   await pass(20_000);
   expect(server.runs).toMatchObject([{ laeuft: false }]);
@@ -206,16 +215,17 @@ test("without a runner on the server the page follows the price itself", async (
   expect([places, outcome()?.art, server.orders]).toEqual([["terminal"], "gefuellt", 1]);
 });
 
-test("after a reload the server's run is shown and can be stopped", async () => {
+test("after a reload the server's run holds its side at once, is shown and can be stopped", async () => {
   start();
   await pass(2000);
   reload();
+  expect(MakerRunStore.getState().reservieren(KEY)).toBe(false);
   await pass(2000);
-  const [id = ""] = Object.keys(LeftRunsStore.getState().runs);
-  expect(LeftRunsStore.getState().runs[id]).toMatchObject({ key: KEY, progress: { orderPreis: 99.9 } });
-  stopLeftRun(id);
+  expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server" });
+  stopMakerRun(KEY);
   await pass(2000);
-  expect([server.stops, LeftRunsStore.getState().runs, outcome()?.grund]).toEqual([1, {}, "abbruch"]);
+  expect([server.stops, progress(), outcome()?.grund]).toEqual([1, undefined, "abbruch"]);
+  expect(MakerRunStore.getState().reservieren(KEY)).toBe(true);
 });
 
 test("after a reload the page tells what became of its own order, until that is over", async () => {
@@ -257,4 +267,22 @@ test("a stop that the exchange couldn't hear is carried out when it answers agai
   await pass(60_000);
   expect(market.exchange.live()).toEqual([]);
   expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
+});
+
+test("an order that the exchange finds only later is never taken for none, and told when it is filled", async () => {
+  const { setze, auskunft } = market.boerse;
+  Object.assign(market.boerse, {
+    setze: async (...order: Parameters<typeof setze>) => {
+      await setze(...order);
+      throw new Error("answer lost");
+    },
+    auskunft: async () => null,
+  });
+  start({ ueberServer: false });
+  await pass(1000);
+  expect(outcome() && needsOrderCheck(outcome() as MakerRunOutcome)).toBe(true);
+  Object.assign(market.boerse, { auskunft });
+  market.exchange.fill(1);
+  await pass(12_000);
+  expect([outcome()?.art, server.orders]).toEqual(["gefuellt", 1]);
 });

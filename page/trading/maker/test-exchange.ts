@@ -5,6 +5,7 @@ export type Fault =
   /** The order got there, its answer did not come back. */
   | "answer lost"
   | "order lost"
+  | "refused"
   | "post-only"
   /** Taken, then cancelled by the exchange because the market would have filled it at once. */
   | "post-only later"
@@ -62,6 +63,7 @@ export function testExchange(
     setze: async (price, menge, clientOid) => {
       const failure = fault("place");
       if (failure === "post-only") throw { status: 400, message: "HTTP 400", data: { error: "post_only_rejected" } };
+      if (failure === "refused") throw { status: 400, message: "insufficient balance", data: {} };
       if (failure === "order lost") throw { status: 0, message: "timeout" };
       const orderId = `o${book.length + 1}`;
       book.push({ orderId, clientOid, size: Number(menge), price, status: "live", gefuellt: 0 });
