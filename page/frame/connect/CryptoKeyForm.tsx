@@ -4,7 +4,7 @@ import { cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
 import { Button, Marked, Notice, SecretField, TextField } from "../../ui";
 import styles from "./connect.module.css";
-import { type CloudState, connectErrorText, type ExchangeTarget, failureWords } from "./exchanges";
+import { type CloudState, connectErrorText, type ExchangeTarget, failureWords, unlinkExchange } from "./exchanges";
 import { Footer } from "./parts";
 
 const DEMO = "bitget-demo";
@@ -71,7 +71,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
   };
   const disconnect = () =>
     ask(
-      () => cryptoConnectionsApi.disconnect(target.id),
+      () => unlinkExchange(target.id),
       () => setJustConnected(false),
       (failure) => ["connectDialog.errorConnectFailed", { msg: failureWords(failure) }],
     );

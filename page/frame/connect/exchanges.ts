@@ -1,3 +1,4 @@
+import { forgetExchange } from "../../state/accounts/connections";
 import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
 import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
@@ -105,6 +106,11 @@ function readable(connection: CryptoConnectionInfo): CryptoConnectionInfo {
   const { exchange, exchangeName, label } = connection;
   if (typeof exchange !== "string") throw new Error("exchange");
   return { ...connection, exchangeName: textOrNull(exchangeName) ?? "", label: textOrNull(label) };
+}
+
+export async function unlinkExchange(exchange: string): Promise<void> {
+  await cryptoConnectionsApi.disconnect(exchange);
+  forgetExchange(exchange);
 }
 
 const MAX_OTHERS = 40;

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { ApiError } from "../../state/server/api-client";
-import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
+import type { CryptoConnectionInfo } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
 import { Badge, Button, Dot, Marked, Notice } from "../../ui";
 import styles from "./connect.module.css";
-import { failureWords, initialsOf } from "./exchanges";
+import { failureWords, initialsOf, unlinkExchange } from "./exchanges";
 
 export const Tile = ({ color, initials }: { color?: string; initials: string }) => (
   <span className={styles.tile} style={color ? { background: color } : undefined} aria-hidden>
@@ -31,7 +31,7 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
     setBusy(exchange);
     setError(null);
     try {
-      await cryptoConnectionsApi.disconnect(exchange);
+      await unlinkExchange(exchange);
       onChanged();
     } catch (failure) {
       setError(failureWords(failure as ApiError));

@@ -129,6 +129,22 @@ test("an account of the server stays listed with the reason when the request is 
   expect(await loadConnections()).toMatchObject([{ id: "far", state: "unavailable", verfuegbarkeitGrund: "auth" }]);
 });
 
+test("an exchange that was unlinked is gone, also from a list that was asked for before", async () => {
+  const linked = { ok: true, connections: [{ exchange: "okx", exchangeName: "OKX", status: "connected" }] };
+  const slow = later<unknown>();
+  const answers: unknown[] = [linked, slow.promise, { ok: true, connections: [] }];
+  const server = serverOf({ "/api/crypto/connections": () => answers.shift() });
+  installHost({ api: server });
+  const { loadConnections, forgetExchange } = await import("./connections");
+  expect(await loadConnections()).toHaveLength(1);
+  const before = loadConnections();
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  forgetExchange("okx");
+  slow.settle(linked);
+  expect(await before).toEqual([]);
+  expect(await loadConnections()).toEqual([]);
+});
+
 test("an account whose name is no text is listed without it, and takes no other with it", async () => {
   const far = { connectionId: 7, platform: -1, broker: {}, accountLabel: "Far", currency: [], status: "connected" };
   const server = serverOf({

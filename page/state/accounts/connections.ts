@@ -12,7 +12,7 @@ import {
   parseCryptoConnections,
   type RememberedConnection,
 } from "./connections-merge";
-import { clearCryptoCatalogue } from "./symbols/crypto-catalogue";
+import { clearCryptoCatalogue, exchangeOfConnection } from "./symbols/crypto-catalogue";
 import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
 const SERVER_PATIENCE_MS = 3000;
@@ -61,6 +61,12 @@ export async function loadConnections(): Promise<Connection[]> {
   const relayed = server.filter(({ id, platform }) => platform !== "crypto" && !localIds.has(id));
   setRelayedTickConnections(relayed.map((connection) => connection.id));
   return lastMerged;
+}
+
+/** For an exchange that the user has unlinked: it is gone, not away. Lists that were asked for before may still name it. */
+export function forgetExchange(exchange: string): void {
+  cryptoMemory = cryptoMemory.filter(({ conn }) => exchangeOfConnection(conn.id) !== exchange);
+  answeredCall = calls + 1;
 }
 
 /** The user's own choice is never dropped from the list, however long it is missing. */
