@@ -37,15 +37,16 @@ test("the calendar shows a page at a time, and begins anew with a filter", async
   events = Array.from({ length: 450 }, (_, at) => calendarEvent({ id: `${at}`, title: `Event ${at}` }));
   render(<CalendarPanel />);
   await pass(0);
-  const shown = () => screen.getAllByText(/^Event \d/).length;
-  // By its text: to ask for a role, all these cards would be searched for hidden ones.
-  const more = () => fireEvent.click(screen.getByText("Show more events"));
+  // Queries of the whole list by role or text take seconds.
+  const shown = () => document.querySelectorAll("li").length;
+  const button = () => [...document.querySelectorAll("button")].find((one) => one.textContent === "Show more events");
+  const more = () => fireEvent.click(button() as HTMLElement);
   const filter = screen.getByLabelText("Filter impact");
   expect(shown()).toBe(200);
   more();
   more();
   expect(shown()).toBe(450);
-  expect(screen.queryByText("Show more events")).toBeNull();
+  expect(button()).toBeUndefined();
   fireEvent.change(filter, { target: { value: "1" } });
   expect(shown()).toBe(200);
   fireEvent.change(filter, { target: { value: "3" } });
