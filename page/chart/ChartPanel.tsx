@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { ChartNoticeContext } from "../controls/chart-notice-context";
 import { LazyDialog } from "../controls/LazyDialog";
+import { TradeSourceStore } from "../state/trade-route/trade-source-store";
 import { useT } from "../texts";
 import { Spinner } from "../ui";
 import styles from "./ChartPanel.module.css";
@@ -27,7 +28,11 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
   const [notices, setNotices] = useState<HTMLElement | null>(null);
   const { overlay } = chart;
   return (
-    <section className={styles.panel} data-tour={panelId === "chart-main" ? "chart" : undefined}>
+    <section
+      className={styles.panel}
+      onPointerDownCapture={() => TradeSourceStore.getState().markActiveTradePanel(panelId)}
+      data-tour={panelId === "chart-main" ? "chart" : undefined}
+    >
       <ChartHeader chart={chart} />
       <ChartSlots place="strip" chart={overlay} />
       <div className={styles.area}>

@@ -1,23 +1,66 @@
-import { useEffect } from "react";
-import { create } from "zustand";
+import { useEffect, useRef } from "react";
+import { createStore } from "../state/storage/create-store";
+import { TradeSourceStore } from "../state/trade-route/trade-source-store";
+import type { LinkGroup } from "../state/types";
+import { sendEvent } from "../state/window-events";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 
 const MAIN_CHART = "chart-main";
 
-interface OpenCharts {
-  ids: readonly string[];
+interface OpenChart {
+  panelId: string;
+  group: LinkGroup;
+  symbol: string;
+  timeframe: string;
+  /** False behind another tab. */
+  isSeen(): boolean;
+  /** For this chart, and for all that follow their group as it does. */
+  changeTimeframe(timeframe: string): void;
 }
 
-const OpenChartsStore = create<OpenCharts>(() => ({ ids: [] }));
+const OpenChartsStore = createStore<{ charts: readonly OpenChart[] }>(() => ({ charts: [] }));
 
-const mainOf = ({ ids }: OpenCharts): string => (ids.includes(MAIN_CHART) ? MAIN_CHART : (ids[0] ?? MAIN_CHART));
+/** What toolbar, menu and coach mean by "the chart": the one that was used last, else the main one, else the first. */
+export const chartInUse = (): OpenChart | undefined =>
+  inUse(OpenChartsStore.getState().charts, TradeSourceStore.getState().activeTradePanelId);
 
-/** What the toolbar and the menu mean by "the chart". In a layout without the main one that is its first. */
-export const useMainChart = (): string => OpenChartsStore(mainOf);
-export const isMainChart = (panelId: string): boolean => mainOf(OpenChartsStore.getState()) === panelId;
+export function useChartInUse(): OpenChart | undefined {
+  const used = TradeSourceStore((state) => state.activeTradePanelId);
+  return OpenChartsStore(({ charts }) => inUse(charts, used));
+}
 
-export function useOpenChart(panelId: string): void {
+function inUse(charts: readonly OpenChart[], used: string | null): OpenChart | undefined {
+  const seen = charts.filter((chart) => chart.isSeen());
+  const find = (id: string | null) => seen.find(({ panelId }) => panelId === id);
+  return find(used) ?? find(MAIN_CHART) ?? seen[0] ?? charts[0];
+}
+
+export function useOpenChart(chart: OpenChart): void {
+  const { panelId, group, symbol, timeframe } = chart;
+  const latest = useRef(chart);
+  latest.current = chart;
   useEffect(() => {
-    OpenChartsStore.setState(({ ids }) => ({ ids: [...ids, panelId] }));
-    return () => OpenChartsStore.setState(({ ids }) => ({ ids: ids.filter((id) => id !== panelId) }));
-  }, [panelId]);
+    const entry: OpenChart = {
+      panelId,
+      group,
+      symbol,
+      timeframe,
+      isSeen: () => latest.current.isSeen(),
+      changeTimeframe: (code) => latest.current.changeTimeframe(code),
+    };
+    OpenChartsStore.setState(({ charts }) => ({ charts: [...charts, entry] }));
+    return () => OpenChartsStore.setState(({ charts }) => ({ charts: charts.filter((other) => other !== entry) }));
+  }, [panelId, group, symbol, timeframe]);
+}
+
+/** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */
+export function showInChart(symbol: string, timeframe?: string): void {
+  const { panelGroups, setGroupSymbol, setGroupTimeframe } = SymbolGroupStore.getState();
+  const own = panelGroups.chart;
+  const group = !own || own === "none" ? "blue" : own;
+  setGroupSymbol(group, symbol);
+  if (timeframe) setGroupTimeframe(group, timeframe);
+  const { charts } = OpenChartsStore.getState();
+  if (!charts.some((chart) => chart.group === group && chart.isSeen()))
+    sendEvent("brantel:open-panel", { id: "chart" });
 }

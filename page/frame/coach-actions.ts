@@ -1,6 +1,6 @@
+import { showInChart } from "../chart/open-charts";
 import { COACH_MENU_COMMANDS, parseCoachCommand } from "../info/coach/coach-command";
 import { FavoritesStore } from "../state/workspace/favorites-store";
-import { showInChart } from "../state/workspace/show-in-chart";
 import { handleMenuCommand } from "./menu-commands";
 
 /** A second look at what the coach's panel offered: the event that brings it here can come from anywhere in the page. */

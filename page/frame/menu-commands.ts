@@ -1,3 +1,4 @@
+import { chartInUse } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
@@ -78,10 +79,7 @@ const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ["chart.clearDrawings", () => sendEvent("brantel:clear-drawings")],
   ...PANEL_IDS.flatMap(menuOf),
   ...[...DRAW_TOOLS].map(([id, tool]) => [id, () => ChartToolsStore.getState().setDrawingTool(tool)] as const),
-  ...TIMEFRAME_CODES.map(
-    (code) =>
-      [`chart.tf.${code.toLowerCase()}`, () => SymbolGroupStore.getState().setGroupTimeframe("blue", code)] as const,
-  ),
+  ...TIMEFRAME_CODES.map((code) => [`chart.tf.${code.toLowerCase()}`, () => changeTimeframe(code)] as const),
 ]);
 
 /** Commands that carry a value behind their last point. */
@@ -101,6 +99,12 @@ export function handleMenuCommand(id: string): void {
   const command = COMMANDS.get(id);
   if (command) command();
   else for (const [prefix, run] of FAMILIES) if (id.startsWith(prefix)) run(id.slice(prefix.length));
+}
+
+function changeTimeframe(code: string): void {
+  const chart = chartInUse();
+  if (chart) chart.changeTimeframe(code);
+  else SymbolGroupStore.getState().setGroupTimeframe("blue", code);
 }
 
 function toggleFormationsBox(): void {

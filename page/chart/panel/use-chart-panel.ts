@@ -8,7 +8,7 @@ import { useChartKind, useFutureBars, useHaOverlay } from "../chart-prefs-store"
 import type { ChartDialogId, ChartOverlayProps, ChartPanelModel, OpenChartDialogs } from "../contract";
 import { createExchangeRecord } from "../exchange-record";
 import { quietly } from "../kit";
-import { isMainChart, useOpenChart } from "../main-chart";
+import { chartInUse, useOpenChart } from "../open-charts";
 import { usePanelRefs } from "./panel-refs";
 import { useChartHandles } from "./use-chart-handles";
 import { useChartStyle } from "./use-chart-style";
@@ -32,7 +32,7 @@ export interface ChartPanelOptions {
 /** Owns a panel's chart: its data, series, look and live prices, and the life of them all. The view is drawn around it. */
 export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOptions): ChartPanelModel {
   const { symbol, setSymbol, group } = useLinkedSymbol(panelId, fallback.symbol);
-  const { timeframe, setTimeframe } = useLinkedTimeframe(panelId, fallback.timeframe);
+  const { timeframe, setTimeframe, changeTimeframe } = useLinkedTimeframe(panelId, fallback.timeframe);
   const chartKind = useChartKind(panelId);
   const haOverlay = useHaOverlay(panelId);
   const data = usePanelSource(panelId, symbol);
@@ -98,6 +98,8 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   useCrosshairMode(refs, chartVersion);
   useSwingLevels(refs, symbol);
   usePanelLife(refs, panelId);
+  const isSeen = () => refs.containerRef.current?.isConnected === true;
+  useOpenChart({ panelId, group, symbol, timeframe, isSeen, changeTimeframe });
   useEffect(() => void quietly(() => setTitle?.(`Chart — ${symbol}`)), [setTitle, symbol]);
 
   const { openDialogs, openDialog, closeDialog } = useChartDialogs(panelId);
@@ -162,8 +164,9 @@ function useChartDialogs(panelId: string) {
   const closeDialog = useCallback((dialog: ChartDialogId) => {
     setOpenDialogs(({ [dialog]: _, ...open }) => open);
   }, []);
-  useOpenChart(panelId);
-  useEvent("brantel:open-indicator-picker", () => isMainChart(panelId) && openDialog("indicatorPicker"));
+  useEvent("brantel:open-indicator-picker", () => {
+    if (chartInUse()?.panelId === panelId) openDialog("indicatorPicker");
+  });
   return { openDialogs, openDialog, closeDialog };
 }
 

@@ -21,6 +21,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
     const element = containerRef.current;
     const onInput = () => {
       lastInputMsRef.current = Date.now();
+      // Also without a press, as when it is only scrolled.
       TradeSourceStore.getState().markActiveTradePanel(panelId);
     };
     element?.addEventListener("pointerdown", onInput, { passive: true });

@@ -2,7 +2,6 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { SettingsStore } from "../../state/settings-store";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { ChartToolbar } from "./ChartToolbar";
 
 afterEach(cleanup);
@@ -23,12 +22,11 @@ test("the magnet comes back in the strength it had", () => {
   expect([press(), press()]).toEqual(["aus", "schwach"]);
 });
 
-test("the timeframe is that of the blue group, whichever chart is in use", () => {
+test("a timeframe is chosen by its command, and the menu closes", () => {
   const onCommand = vi.fn();
   render(<ChartToolbar onCommand={onCommand} />);
   fireEvent.click(button(/^Zeitrahmen$/));
   fireEvent.click(button(/^M15$/));
-  expect(SymbolGroupStore.getState().groupTimeframes.blue).toBe("M15");
   expect(onCommand).toHaveBeenCalledWith("chart.tf.m15");
   expect(screen.queryByRole("button", { name: "M30" })).toBeNull();
 });

@@ -23,7 +23,7 @@ import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
-import { useMainChart } from "../main-chart";
+import { useChartInUse } from "../open-charts";
 import styles from "./ChartToolbar.module.css";
 import { ActiveToolChip, DrawingTools } from "./DrawingTools";
 import { DropdownButton } from "./DropdownButton";
@@ -89,7 +89,8 @@ const TRADE_BUTTONS = [
 
 function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
   const t = useT();
-  const current = SymbolGroupStore((state) => state.groupTimeframes.blue);
+  const ofGroup = SymbolGroupStore((state) => state.groupTimeframes.blue);
+  const current = useChartInUse()?.timeframe ?? ofGroup;
   const title = t("menu.chartTimeframe");
   return (
     <Popover
@@ -113,7 +114,6 @@ function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
                 pressed={code === current}
                 className={classes(code === current && styles.current)}
                 onClick={() => {
-                  SymbolGroupStore.getState().setGroupTimeframe("blue", code);
                   onCommand(`chart.tf.${code.toLowerCase()}`);
                   close();
                 }}
@@ -130,7 +130,7 @@ function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
 
 function ChartKindMenu() {
   const t = useT();
-  const chart = useMainChart();
+  const chart = useChartInUse()?.panelId ?? "chart-main";
   const current = useChartKind(chart);
   return (
     <Menu

@@ -9,6 +9,7 @@ import "dockview-react/dist/styles/dockview.css";
 import { PanelsTopLeft } from "lucide-react";
 import { type FunctionComponent, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import { isRecord } from "../../../src/page-api/is-record";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
@@ -69,7 +70,11 @@ export function DockWorkspace() {
     fitting.current = fit;
     if (stored) fit.arrangedAs(stored);
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
-    const front = api.onDidActivePanelChange(() => requestAnimationFrame(showFrontTab));
+    const front = api.onDidActivePanelChange(({ panel }) => {
+      requestAnimationFrame(showFrontTab);
+      // Whoever brings a chart to the front looks at it.
+      if (panel?.api.component === "chart") TradeSourceStore.getState().markActiveTradePanel(panel.id);
+    });
     const unpublish = publishLayout({ mode: "dock", read: fit.read });
     withdraw.current = () => {
       unpublish();

@@ -1,4 +1,5 @@
 import { DrawingsStore } from "../../chart/drawings/drawings-store";
+import { chartInUse } from "../../chart/open-charts";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../../state/types";
@@ -31,13 +32,14 @@ const MAX_CONNECTIONS = 10;
 const FIRST_TIME = 946_684_800;
 const LAST_TIME = 4_102_444_800;
 
-/** The market that the coach looks at: that of the main chart's group. */
+/** The market that the coach looks at: that of the chart used last. */
 export function shownMarket(): Pick<CoachContext, "symbol" | "timeframe" | "broker"> {
   const { groupSymbols, groupTimeframes } = SymbolGroupStore.getState();
   const { activeBroker } = BrokerStore.getState();
+  const chart = chartInUse();
   return {
-    symbol: groupSymbols.blue,
-    timeframe: groupTimeframes.blue,
+    symbol: chart?.symbol ?? groupSymbols.blue,
+    timeframe: chart?.timeframe ?? groupTimeframes.blue,
     ...(activeBroker && { broker: activeBroker.label }),
   };
 }

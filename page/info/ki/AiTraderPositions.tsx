@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { showInChart } from "../../state/workspace/show-in-chart";
+import { showInChart } from "../../chart/open-charts";
 import { useT } from "../../texts";
 import { Badge, Cut, FittingTable, formatGrouped } from "../../ui";
 import styles from "./AiTraderPositions.module.css";

@@ -26,6 +26,8 @@ interface LinkedTimeframe {
   timeframe: string;
   /** Detaches the panel from its group; the group's own timeframe stays. */
   setTimeframe: (timeframe: string) => void;
+  /** For the whole group, unless the panel has one of its own. */
+  changeTimeframe: (timeframe: string) => void;
   group: LinkGroup;
   folgeGruppe: () => void;
   eigenstaendig: boolean;
@@ -43,10 +45,13 @@ export function useLinkedTimeframe(panelId: string, fallback: string): LinkedTim
     },
     [group, panelId],
   );
+  const changeTimeframe = (next: string) =>
+    group === "none" || ofPanel ? setTimeframe(next) : SymbolGroupStore.getState().setGroupTimeframe(group, next);
   const folgeGruppe = useCallback(() => SymbolGroupStore.getState().panelTimeframeLoesen(panelId), [panelId]);
   return {
     timeframe: ofPanel || ofGroup || fallback,
     setTimeframe,
+    changeTimeframe,
     group,
     folgeGruppe,
     eigenstaendig: Boolean(ofPanel),
