@@ -76,13 +76,51 @@ test("a long is opened, protected and closed in parts on every road, and the acc
   const told = page.getByRole("list", { name: "Protokoll" });
   for (const line of [
     /^Long 0.04 BTCUSDT · Bitget/,
-    /^SL verschoben auf/,
+    /^SL .*verschoben auf/,
     /^Schliessen · Long 0.01 BTCUSDT/,
     /^Limit-Order nachgezogen/,
     /^vollstaendig ausgefuehrt/,
     /^Schliessen · Long 0.0225 BTCUSDT/,
   ])
     await told.getByText(line).first().waitFor();
+});
+
+test("an order stands on the chart and in the list as soon as the exchange has told of it", async () => {
+  const { page, terminal, world, ticket, order, button, accept, pill } = await openExchangeDesk(["bitget"]);
+  const account = world.server.crypto.account("bitget");
+  await button(/^Bitget/).click();
+  await ticket.getByText("Hebel", { exact: true }).first().click();
+  await order.waitFor();
+  world.market.halt("BTCUSD", true);
+  await terminal.shell.clickMenu("panels.togglePending");
+  const listed = page.getByRole("tabpanel", { name: "Pending" }).getByRole("region", { name: "Futures" });
+  await listed.getByText("Keine offenen Orders").waitFor();
+  const price = (share: number) => ((world.market.quote("BTCUSD")?.last ?? 0) * share).toFixed(1);
+  const lines = pill("futures-o:");
+
+  // From here on nobody asks from time to time.
+  await page.evaluate(() => {
+    const start = window.setTimeout;
+    window.setTimeout = ((run: () => void, ms = 0) => (ms > 3000 ? 0 : start(run, ms))) as typeof setTimeout;
+    dispatchEvent(new Event("online"));
+  });
+  await ticket.getByText("Limit", { exact: true }).click();
+  await ticket.getByText("BTC", { exact: true }).click();
+  await ticket.getByLabel("Menge (BTC)").last().fill("0.01");
+  await ticket.getByLabel("Limit-Preis").fill(price(0.999));
+  await order.click();
+  await accept("Hebel-Trading");
+  await lines.waitFor();
+  await listed.getByRole("row").filter({ hasText: "BTCUSDT" }).waitFor();
+
+  // Sent from another device.
+  const other = { market: "futures", symbol: "BTCUSDT", side: "long", action: "open", leverage_acknowledged: true };
+  account.order({ ...other, orderType: "limit", size: "0.02", price: price(0.998) }, "other");
+  await expect.poll(() => lines.count()).toBe(2);
+  await expect.poll(() => listed.getByRole("row").filter({ hasText: "BTCUSDT" }).count()).toBe(2);
+  for (const { orderId } of account.orders.open("futures")) account.orders.cancel(orderId);
+  await expect.poll(() => lines.count()).toBe(0);
+  await listed.getByText("Keine offenen Orders").waitFor();
 });
 
 test("coins are bought, offered at a price that is dragged, and sold", async () => {

@@ -20,6 +20,8 @@ export interface PollSource<T> {
 export interface Poll {
   /** Asks without the pause; after a request that runs, since its answer may be older than the reason to ask. */
   askNow(): void;
+  /** What is asked about has just been changed: an answer that is still to come from before is dropped. */
+  askAnew(): void;
   /** An answer that comes later is dropped. */
   end(): void;
 }
@@ -35,6 +37,8 @@ export function startPoll<T>(source: PollSource<T>): Poll {
   let isAsking = false;
   let isWanted = false;
   let hasEnded = false;
+  /** Raised by whatever makes older answers worthless. */
+  let turn = 0;
 
   const run = async () => {
     clearTimeout(timer);
@@ -46,8 +50,10 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     if (worksOffline || navigator.onLine !== false) {
       isAsking = true;
       isWanted = false;
+      const asked = turn;
       // A listener that breaks must not end the poll.
       await attempt().catch(console.error);
+      if (asked !== turn) return;
       isAsking = false;
     }
     if (hasEnded) return;
@@ -59,15 +65,19 @@ export function startPoll<T>(source: PollSource<T>): Poll {
   };
   const attempt = async () => {
     let answer: T;
+    const asked = turn;
+    const isLate = () => hasEnded || asked !== turn;
     try {
       answer = await soonOrFailed(ask(), PATIENCE_MS);
     } catch (error) {
+      if (isLate()) return;
       failures += 1;
-      if (!hasEnded) failed?.(error, failures);
+      failed?.(error, failures);
       return;
     }
+    if (isLate()) return;
     failures = 0;
-    if (!hasEnded) take?.(answer);
+    take?.(answer);
   };
   const askNow = () => {
     failures = 0;
@@ -79,6 +89,11 @@ export function startPoll<T>(source: PollSource<T>): Poll {
   void run();
   return {
     askNow,
+    askAnew: () => {
+      turn += 1;
+      isAsking = false;
+      askNow();
+    },
     end: () => {
       hasEnded = true;
       clearTimeout(timer);

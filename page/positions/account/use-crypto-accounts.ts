@@ -3,12 +3,12 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { finiteOrNull } from "../../state/numbers";
-import { startPoll } from "../../state/poll";
 import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
 import { steadyNow } from "../../state/steady-clock";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import { pollAccount } from "../../trading/crypto/pair/poll-account";
 import {
   isNotOffered,
   subscribeCryptoPositions,
@@ -92,7 +92,7 @@ function followAccount(connectionId: string, tell: (account: CryptoAccount | nul
     arePositionsLive = state === "live";
     publish();
   }, exchange);
-  const poll = startPoll({
+  const poll = pollAccount(exchange, ["positions"], {
     everyMs: CRYPTO_ACCOUNT_POLL_MS,
     ask: () => soonOrFailed(unlessRefused(cryptoTradeApi.balances(exchange))).then(readBalances),
     take: (reply) => {

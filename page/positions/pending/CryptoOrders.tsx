@@ -1,15 +1,14 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
-import { startPoll } from "../../state/poll";
-import { soonOrFailed } from "../../state/server/api-client";
-import { cryptoTradeApi } from "../../state/server/crypto-routes";
+import { clockStampOf } from "../../state/steady-clock";
 import { useNow } from "../../state/use-now";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import { openOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
 import { Button, type Column, FittingTable, Select } from "../../ui";
 import {
   CRYPTO_MARKETS,
@@ -72,36 +71,23 @@ export function CryptoOrders() {
   );
 }
 
-const POLL_MS = 6000;
-
-interface OrdersNews {
-  check: OpenOrdersCheck;
-  standAt: number;
-}
-
 function MarketOrders({ exchange, market }: { exchange: string; market: OrdersMarket }) {
   const t = useT();
   const columns = useMemo(() => columnsOf(t), [t]);
-  const [news, setNews] = useState<OrdersNews | null>(null);
-  useEffect(() => {
-    const tell = (check: OpenOrdersCheck) => setNews({ check, standAt: Date.now() });
-    const poll = startPoll({
-      everyMs: POLL_MS,
-      ask: () => soonOrFailed(cryptoTradeApi.orders({ exchange, market })),
-      take: (answer) => tell(validateCryptoOpenOrders(answer, exchange, market)),
-      failed: (error) => tell({ ok: false, grund: cryptoOrdersErrorReason(error) }),
-    });
-    return poll.end;
-  }, [exchange, market]);
+  const { value, askedAt, fault } = useKnown(openOrders, { exchange, market });
+  const check = useMemo((): OpenOrdersCheck | null => {
+    if (fault !== null) return { ok: false, grund: cryptoOrdersErrorReason(fault) };
+    return askedAt === null ? null : validateCryptoOpenOrders(value, exchange, market);
+  }, [value, askedAt, fault, exchange, market]);
   const offline = useOffline();
   useNow();
 
-  if (!news) return <p className={styles.note}>{t("pending.loading")}</p>;
-  const { check, standAt } = news;
+  if (!check) return <p className={styles.note}>{t("pending.loading")}</p>;
+  if (offline) return <p className={styles.unknown}>{t("pending.cryptoOffline")}</p>;
   if (!check.ok)
     return <p className={styles.unknown}>{t("pending.fetchError", { reason: faultText(t, check.grund) })}</p>;
+  const standAt = clockStampOf(askedAt ?? 0);
   const freshness = dataFreshness(standAt, Date.now(), offline, CRYPTO_ORDERS_STALE_MS);
-  if (freshness.status === "offline") return <p className={styles.unknown}>{t("pending.cryptoOffline")}</p>;
   if (freshness.status === "ungueltige_zeit") return <p className={styles.unknown}>{t("pending.cryptoBadTime")}</p>;
   if (freshness.status === "veraltet")
     return <p className={styles.unknown}>{t("pending.cryptoStale", { sec: secondsOf(freshness.alterMs) })}</p>;

@@ -17,6 +17,7 @@ import type {
   MakerRunRequest,
   ServerMakerRun,
 } from "./crypto-types";
+import { type AccountTopic, exchangeWrites } from "./exchange-writes";
 
 export interface CryptoConnectionInfo {
   exchange: string;
@@ -76,7 +77,6 @@ export const rejectExchangeMissing = (): Promise<never> =>
 type Market = "spot" | "futures";
 
 export const TRADE = "/api/crypto/trade";
-export const lacks = (exchange: unknown) => typeof exchange !== "string" || exchange.trim() === "";
 export const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
 
 /** A refusal that comes with a status of success is rejected like any other: nobody may take it for done. */
@@ -85,6 +85,20 @@ export async function unlessRefused<T>(answer: Promise<T>): Promise<T> {
   if (!isRecord(body) || body.ok !== false) return body as T;
   const message = typeof body.error === "string" ? body.error : "refused";
   throw { status: 200, message, data: body } satisfies ApiError;
+}
+
+/** Whatever changes something on an exchange account goes this way, so that all who read from it hear of it. */
+export async function write<T>(
+  exchange: string | undefined,
+  about: readonly AccountTopic[],
+  send: () => Promise<T>,
+): Promise<T> {
+  if (typeof exchange !== "string" || exchange.trim() === "") return rejectExchangeMissing();
+  try {
+    return await send();
+  } finally {
+    exchangeWrites.send({ exchange, about });
+  }
 }
 
 export const cryptoTradeApi = {
@@ -115,9 +129,9 @@ export const cryptoTradeApi = {
       ])}`,
     ),
   placeOrder: (request: CryptoOrderRequest, key: string) =>
-    lacks(request.exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key))),
+    write(request.exchange, ["orders", "positions"], () =>
+      unlessRefused(apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key))),
+    ),
   planOrders: (filter: { exchange?: string; symbol?: string } = {}) =>
     apiClient.get<{ ok: boolean; exchange: string; plans: CryptoPlanOrder[] }>(
       `${TRADE}/plan-order${formQuery([
@@ -126,32 +140,32 @@ export const cryptoTradeApi = {
       ])}`,
     ),
   placePlanOrder: (request: CryptoPlanOrderRequest, key: string) =>
-    lacks(request.exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.post<CryptoPlanReply>(`${TRADE}/plan-order`, request, idempotent(key))),
+    write(request.exchange, ["orders"], () =>
+      unlessRefused(apiClient.post<CryptoPlanReply>(`${TRADE}/plan-order`, request, idempotent(key))),
+    ),
   cancelPlanOrder: (symbol: string, orderId: string, exchange: string) =>
-    lacks(exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`)),
+    write(exchange, ["orders"], () =>
+      unlessRefused(apiClient.del(`${TRADE}/plan-order${query({ symbol, orderId, exchange })}`)),
+    ),
   orderInfo: (symbol: string, clientOid: string, exchange?: string) =>
     apiClient.get<CryptoOrderInfo>(`${TRADE}/order-info${query({ symbol, clientOid, exchange })}`),
   einstiege: (symbol: string, exchange?: string) =>
     apiClient.get<CryptoEntriesAnswer>(`${TRADE}/einstiege${query({ symbol, exchange })}`),
   nachzieherStart: (request: MakerRunRequest) =>
-    lacks(request.exchange)
-      ? rejectExchangeMissing()
-      : apiClient.post<{ id: string }>(`${TRADE}/maker-nachzieher`, { aktion: "start", ...request }),
+    write(request.exchange, ["orders"], () =>
+      apiClient.post<{ id: string }>(`${TRADE}/maker-nachzieher`, { aktion: "start", ...request }),
+    ),
   nachzieherStopp: (id?: string) =>
     apiClient.post(`${TRADE}/maker-nachzieher`, { aktion: "stopp", ...(id ? { id } : {}) }),
   nachzieherStand: () => apiClient.get<{ auftraege: ServerMakerRun[] }>(`${TRADE}/maker-nachzieher`),
   cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string) =>
-    lacks(exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`)),
+    write(exchange, ["orders"], () =>
+      unlessRefused(apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`)),
+    ),
   setLeverage: (request: LeverageRequest) =>
-    lacks(request.exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.post<LeverageReply>(`${TRADE}/leverage`, leverageBody(request))),
+    write(request.exchange, ["terms"], () =>
+      unlessRefused(apiClient.post<LeverageReply>(`${TRADE}/leverage`, leverageBody(request))),
+    ),
 };
 
 function leverageBody(request: LeverageRequest) {

@@ -1,6 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { type ApiError, apiClient } from "./api-client";
-import { idempotent, lacks, query, rejectExchangeMissing, TRADE, unlessRefused } from "./crypto-routes";
+import { idempotent, query, TRADE, unlessRefused, write } from "./crypto-routes";
 import type { PositionTpslPlan, TpslCancelRequest, TpslModifyRequest, TpslPlaceRequest } from "./crypto-types";
 
 const PLANS = `${TRADE}/position-tpsl`;
@@ -10,17 +10,17 @@ export const positionTpslApi = {
   list: (symbol?: string, exchange?: string) =>
     apiClient.get<{ ok: boolean; plans: PositionTpslPlan[] }>(`${PLANS}${query({ symbol, exchange })}`),
   place: (request: TpslPlaceRequest, key: string) =>
-    lacks(request.exchange)
-      ? rejectExchangeMissing()
-      : confirmed(apiClient.post(PLANS, { ...request, leverage_acknowledged: true }, idempotent(key))),
+    write(request.exchange, ["orders"], () =>
+      confirmed(apiClient.post(PLANS, { ...request, leverage_acknowledged: true }, idempotent(key))),
+    ),
   modify: (request: TpslModifyRequest) =>
-    lacks(request.exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.patch(PLANS, { ...request, leverage_acknowledged: true })),
+    write(request.exchange, ["orders"], () =>
+      unlessRefused(apiClient.patch(PLANS, { ...request, leverage_acknowledged: true })),
+    ),
   cancel: ({ orderId, symbol, planType, exchange }: TpslCancelRequest) =>
-    lacks(exchange)
-      ? rejectExchangeMissing()
-      : unlessRefused(apiClient.del(`${PLANS}${query({ orderId, symbol, planType, exchange })}`)),
+    write(exchange, ["orders"], () =>
+      unlessRefused(apiClient.del(`${PLANS}${query({ orderId, symbol, planType, exchange })}`)),
+    ),
 };
 
 /** Whether the server lets the plans of a pair grow with its position. It belongs to the user, whatever the exchange. */

@@ -86,7 +86,7 @@ function useDeskLife(
   isShown: boolean,
 ): void {
   useEffect(() => desk.open(), [desk]);
-  useEffect(() => (isShown ? desk.readMarket() : undefined), [desk, isShown]);
+  useEffect(() => (isShown ? desk.followMarket() : undefined), [desk, isShown]);
   useEffect(() => {
     if (!connected) return;
     const endRequests = registerCloseRequestHandler((request) => takeCloseRequest(desk, request));
@@ -113,9 +113,6 @@ function useTradeLines(
   const priceOfRun = (side: "long" | "short") =>
     MakerRunStore(({ preise }) => preise[makerRunKey(exchange, pair, side)] ?? null);
   const [long, short] = [priceOfRun("long"), priceOfRun("short")];
-  // What was filled or moved elsewhere must not stay on the chart until the next read.
-  const sizes = chart.exchangeRecord(({ positions }) => positions?.map(({ holdSide, size }) => holdSide + size).join());
-  useEffect(() => desk.refresh(), [desk, sizes, long, short]);
   const draftKind = useDraftKind(desk, chart);
   const shown = useMemo(() => {
     const lines = tradeLines({

@@ -1,5 +1,4 @@
 import { roundToDigits } from "../../state/numbers";
-import { type Poll, startPoll } from "../../state/poll";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
@@ -22,7 +21,7 @@ import {
 import { type AmountTerms, type AmountUnit, parseChartAmount } from "./amount";
 import { type ChartOrderDraft, draftPrice, positionKey } from "./drafts";
 import { isFreshAccount } from "./margin";
-import { type ChartMarket, readMarket, UNKNOWN_MARKET } from "./market-reads";
+import { type ChartMarket, followMarket, refreshMarket, UNKNOWN_MARKET } from "./market-reads";
 import { checkOpening, type OpeningCheck } from "./opening-check";
 import type { ChartOrderLine, ChartPlanLine, HoldSide } from "./order-lines";
 import { sendChartAction, type TradeRoad } from "./send-action";
@@ -57,8 +56,6 @@ export interface DeskView {
   prices: PairPricesStore;
 }
 
-const REFRESH_MS = 10_000;
-
 /** Trades one pair of one exchange from a chart. Another pair has another desk: nothing can get from one to the other. */
 export class ChartDesk {
   readonly state = createStore<DeskState>(() => ({
@@ -68,7 +65,6 @@ export class ChartDesk {
     isBusy: false,
     ausfuehrung: "market",
   }));
-  private _poll: Poll | undefined;
   private _units = 0;
   private _hasEnded = false;
 
@@ -77,30 +73,18 @@ export class ChartDesk {
     readonly view: () => DeskView,
   ) {}
 
-  /** Reads the pair's rules, account and orders again and again. Answers how to stop. */
-  readMarket(): () => void {
-    const { exchange, pair } = this.place;
-    const poll = startPoll({
-      everyMs: REFRESH_MS,
-      // Orders that nobody can confirm any more must not stand there as if they were.
-      worksOffline: true,
-      restsHidden: true,
-      ask: () => readMarket(exchange, pair),
-      take: (market) => {
-        this._noteLeverage(market);
-        this.state.setState({ market });
-        // Drawn before the pair's rule was known, it must show the very price that is sent.
-        this.changeDraft((draft) => {
-          const preis = this.roundPrice(draft.preis);
-          return preis === draft.preis ? draft : { ...draft, preis };
-        });
-      },
+  /** Follows the pair's rules, account and orders. Answers how to stop. */
+  followMarket(): () => void {
+    return followMarket(this.place.exchange, this.place.pair, (part) => {
+      const market = { ...this.state.getState().market, ...part };
+      this._noteLeverage(market);
+      this.state.setState({ market });
+      // Drawn before the pair's rule was known, it must show the very price that is sent.
+      this.changeDraft((draft) => {
+        const preis = this.roundPrice(draft.preis);
+        return preis === draft.preis ? draft : { ...draft, preis };
+      });
     });
-    this._poll = poll;
-    return () => {
-      poll.end();
-      this._poll = undefined;
-    };
   }
 
   /** The account isn't connected any more. */
@@ -109,7 +93,7 @@ export class ChartDesk {
   }
 
   refresh(): void {
-    this._poll?.askNow();
+    refreshMarket(this.place.exchange, this.place.pair);
   }
 
   /** The chart shows another pair. */

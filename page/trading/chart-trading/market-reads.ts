@@ -1,8 +1,6 @@
-import { isRecord } from "../../../src/page-api/is-record";
-import { soonOrFailed, statusOf } from "../../state/server/api-client";
-import { cryptoTradeApi } from "../../state/server/crypto-routes";
-import type { CryptoSymbolRule } from "../../state/server/crypto-types";
-import { steadyNow } from "../../state/steady-clock";
+import type { CryptoMeta, CryptoSymbolRule } from "../../state/server/crypto-types";
+import { type Known, type PairFact, UNKNOWN } from "../crypto/pair/known";
+import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair-facts";
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 import {
   type ChartOrderLine,
@@ -35,46 +33,37 @@ export const UNKNOWN_MARKET: ChartMarket = {
   isPlansUnknown: false,
 };
 
-/** All that the chart must know of its pair. What can't be read, or answers for another pair, is unknown. */
-export async function readMarket(exchange: string, pair: string): Promise<ChartMarket> {
-  const askedAt = steadyNow();
-  const [meta, open, planned] = await Promise.all([
-    orNull(cryptoTradeApi.meta(pair, "futures", exchange)),
-    orNull(cryptoTradeApi.orders({ exchange, market: "futures", symbol: pair })),
-    readPlans(exchange, pair),
-  ]);
-  const isOwn = meta?.market === "futures" && meta.symbol === pair && meta.exchange === exchange;
-  const futures = isOwn && isRecord(meta.futures) ? meta.futures : null;
-  const orders = listOf(open, open?.orders, exchange);
-  const plans = listOf(planned, planned.plans, exchange);
-  return {
-    rule: isOwn && isRecord(meta.rule) ? meta.rule : null,
-    account: futures && tradeAccount(futures),
-    accountAt: futures && askedAt,
-    orders: orders ? parseFuturesLimitOrderLines(orders, pair) : [],
-    plans: plans ? parsePlanOrderLines(plans, pair) : [],
-    bestand: orders ? "ok" : "fehler",
-    isPlansUnknown: plans === null,
+/** Tells all that the chart must know of its pair, part by part; nothing before an answer. */
+export function followMarket(exchange: string, pair: string, tell: (part: Partial<ChartMarket>) => void): () => void {
+  const place = placeOf(exchange, pair);
+  const follow = <T>(fact: PairFact<T>, read: (known: Known<T>) => Partial<ChartMarket>) =>
+    fact.subscribe(place, (known) => known !== UNKNOWN && tell(read(known)));
+  const ends = [
+    follow(pairTerms, termsNow),
+    follow(openOrders, ({ value, fault }) => {
+      const orders = fault === null ? ordersOf(value, exchange) : null;
+      return orders
+        ? { orders: parseFuturesLimitOrderLines(orders, pair), bestand: "ok" }
+        : { orders: [], bestand: "fehler" };
+    }),
+    follow(planOrders, ({ value, fault }) => ({
+      plans: value && fault === null ? parsePlanOrderLines(value, pair) : [],
+      isPlansUnknown: fault !== null,
+    })),
+  ];
+  return () => {
+    for (const end of ends) end();
   };
 }
 
-const orNull = <T>(answer: Promise<T>): Promise<T | null> => soonOrFailed(answer).catch(() => null);
-
-/** An exchange that takes no such orders refuses, and has none: that isn't unknown. */
-async function readPlans(exchange: string, symbol: string): ReturnType<typeof cryptoTradeApi.planOrders> {
-  return soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol })).catch((error) => {
-    const status = statusOf(error) ?? 0;
-    const isAway = status === 0 || status === 429 || (status >= 500 && status !== 501);
-    return { ok: !isAway, exchange, plans: [] };
-  });
+export function refreshMarket(exchange: string, pair: string): void {
+  for (const fact of [pairTerms, openOrders, planOrders]) fact.refresh(placeOf(exchange, pair));
 }
 
-/** Null for a list that tells nothing of this exchange. */
-function listOf<T>(
-  answer: { ok: boolean; exchange?: string } | null,
-  list: T[] | undefined,
-  exchange: string,
-): T[] | null {
-  const isOwn = answer?.ok === true && (answer.exchange ?? exchange) === exchange;
-  return isOwn && Array.isArray(list) ? list : null;
+const placeOf = (exchange: string, symbol: string) => ({ exchange, market: "futures", symbol }) as const;
+
+function termsNow({ value, askedAt, fault }: Known<CryptoMeta>): Partial<ChartMarket> {
+  const terms = fault === null ? value : null;
+  const futures = terms?.futures ?? null;
+  return { rule: terms?.rule ?? null, account: futures && tradeAccount(futures), accountAt: futures && askedAt };
 }

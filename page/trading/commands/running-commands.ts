@@ -6,7 +6,8 @@
  * 3. It comes to one of five outcomes, told where the user sees it                          outcome.ts, tell-outcome.ts
  * 4. While that is "unclear", it is followed up until it is known, also by the next page
  *
- * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`.
+ * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`. Only a new stop
+ * or target of a position keeps its own notes, and is sent again from its dialog: `useTpslOrder`.
  */
 import { AuthStore } from "../../state/server/auth-store";
 import { createStore } from "../../state/storage/create-store";

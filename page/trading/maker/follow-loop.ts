@@ -1,4 +1,5 @@
 import { steadyNow } from "../../state/steady-clock";
+import { wait } from "../../state/wait";
 import { resultOf } from "../crypto/sending/exchange-commands";
 import { endReport } from "./end-report";
 import { FillTally } from "./fill-tally";
@@ -6,7 +7,6 @@ import { formatOrderSize, isPostOnlyRejection, makerOrderSide, makerStep } from 
 import { askOrderState, lookAtOrder, type MakerBoerse, type OrderState } from "./order-state";
 import { messageOf, textsOf } from "./run-errors";
 import type { FollowSettings, MakerEndReason, MakerRunReport, MakerRunRequest } from "./run-types";
-import { wait } from "./run-types";
 
 export const MAKER_MAX_REJECTIONS = 5;
 export const MAKER_MAX_STEPS = 200;

@@ -3,8 +3,8 @@ import { cryptoTradeApi } from "../../state/server/crypto-routes";
 import { onSessionEnd } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
+import { askOrder } from "../crypto/orders/ask-order";
 import { endReport } from "./end-report";
-import { askOrder } from "./futures-orders";
 import {
   heardOfRun,
   type MakerRunOutcome,

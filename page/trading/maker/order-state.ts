@@ -1,3 +1,5 @@
+import type { OrderAnswer } from "../crypto/orders/ask-order";
+
 /** What a maker run needs of an exchange. */
 export interface MakerBoerse {
   kurs(): number | null | undefined;
@@ -9,13 +11,6 @@ export interface MakerBoerse {
   storniere(orderId: string): Promise<unknown>;
   /** Nothing when the exchange doesn't know the order. */
   auskunft(kennung: string): Promise<OrderAnswer | null | undefined>;
-}
-
-export interface OrderAnswer {
-  orderId: string;
-  status: "live" | "partially_filled" | "filled" | "canceled";
-  gefuellt: number;
-  stornoGrund?: string;
 }
 
 /** `gefuellt` is what was filled of the order in all. */

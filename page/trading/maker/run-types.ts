@@ -86,5 +86,3 @@ export function followSettings(request: Pick<MakerRunRequest, "aktion" | "einste
 }
 
 export const isFinal = (report: MakerRunReport): report is MakerFinalReport => report.art !== "laeuft";
-
-export const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms));

@@ -3,6 +3,7 @@ import { soonOrFailed, statusOf } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { ServerMakerRun } from "../../state/server/crypto-types";
 import { askInSession } from "../../state/server/user-session";
+import { wait } from "../../state/wait";
 import { resultOf } from "../crypto/sending/exchange-commands";
 import { startLocalMakerRun } from "./futures-orders";
 import { UNDELIVERED_STOP } from "./maker-runs";
@@ -15,7 +16,6 @@ import {
   type MakerPlace,
   type MakerRunReport,
   type MakerRunRequest,
-  wait,
 } from "./run-types";
 
 export const MAKER_SERVER_POLL_MS = 1500;

@@ -1,5 +1,6 @@
+import type { OrderAnswer } from "../crypto/orders/ask-order";
 import { makerClientOid } from "./maker-step";
-import type { MakerBoerse, OrderAnswer } from "./order-state";
+import type { MakerBoerse } from "./order-state";
 
 export type Fault =
   /** The order got there, its answer did not come back. */

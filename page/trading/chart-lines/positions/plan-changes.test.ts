@@ -1,10 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import { AuthStore } from "../../../state/server/auth-store";
 import type { PositionTpslPlan } from "../../../state/server/crypto-types";
 import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
+import { openExchangeCommands } from "../../crypto/sending/exchange-follow-up";
+import { resumeExchangeCommands } from "../../crypto/sending/send-exchange-command";
+import { subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 
 const PLAN: PositionTpslPlan = {
@@ -16,6 +20,8 @@ const PLAN: PositionTpslPlan = {
   holdSide: "long",
 };
 const RULE = { pricePrecision: 2, quantityPrecision: 3 };
+const NAME = "SL BTCUSDT · bitget";
+const MOVED = "SL 95 BTCUSDT · bitget";
 const PLACE = { panelId: "chart", exchange: "bitget" };
 
 let plans: PositionTpslPlan[];
@@ -23,6 +29,8 @@ let plans: PositionTpslPlan[];
 let answer: { status: number; error?: string; isSecond?: boolean };
 let isTold: boolean;
 let sent: Record<string, unknown>[];
+/** As a chart that is closed. */
+let leave: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -38,8 +46,15 @@ beforeEach(() => {
     return { status, ok: status === 200, data: { error } };
   };
   installHost({ api: { fetch: fetch as never } });
+  const ends = [resumeExchangeCommands(), subscribePositionTpsl(() => {}, "bitget")];
+  leave = () => {
+    for (const end of ends) end();
+  };
 });
 afterEach(() => {
+  leave();
+  AuthStore.setState({ userId: crypto.randomUUID() });
+  openExchangeCommands.store.setState({ commands: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();
 });
@@ -66,7 +81,7 @@ test.each([
   answer = { status, error };
   void deletePlan(PLAN, PLACE);
   await pass(350);
-  expect(texts()).toEqual([`SL BTCUSDT: ${t(`chart.tpsl.${text}`)}`]);
+  expect(texts()).toEqual([`${NAME}: ${t(`chart.tpsl.${text}`)}`]);
 });
 
 test("a change that the network has sent twice is no failure, though the second one is refused", async () => {
@@ -76,39 +91,52 @@ test("a change that the network has sent twice is no failure, though the second 
   expect(texts()).toEqual([t("chart.posModSlOk", { price: "95" })]);
   void deletePlan(PLAN, PLACE);
   await pass(350);
-  expect(texts()).toEqual([t("trade.orderGone", { command: "SL BTCUSDT" })]);
+  expect(texts()).toEqual([t("trade.orderGone", { command: NAME })]);
 });
 
-test("a change whose answer was lost is no failure: it is asked for, and then told", async () => {
+test("a stop that is gone when it is to be moved is no success", async () => {
+  [answer, plans] = [{ status: 400, error: "exchange_error" }, []];
+  void movePlan(PLAN, 95, RULE, PLACE);
+  await pass(350);
+  expect(toast.list()).toMatchObject([{ tone: "error" }]);
+});
+
+test("a change whose answer was lost is no failure: it is asked for, also by the next page, and then told", async () => {
   answer = { status: 504 };
   isTold = false;
   void movePlan(PLAN, 95, RULE, PLACE);
   await pass(20_000);
-  expect([texts(), isLocked()]).toEqual([[`SL BTCUSDT: ${t("chart.tpsl.errUnclear")}`], true]);
+  expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], true]);
+  leave();
   isTold = true;
-  await pass(5000);
-  expect([texts(), isLocked()]).toEqual([[t("chart.posModSlOk", { price: "95" })], false]);
+  CommandsStore.setState({ running: new Map() });
+  leave = resumeExchangeCommands();
+  await pass(0);
+  expect([texts(), isLocked(), sent.length]).toEqual([[t("trade.commandRan", { command: MOVED })], false, 1]);
 });
 
-test("a stop that may not have moved is told of at once, also while the exchange tells nothing", async () => {
-  answer = { status: 429 };
-  isTold = false;
-  void movePlan(PLAN, 95, RULE, PLACE);
-  await pass(350);
-  expect(texts()).toEqual([`SL BTCUSDT: ${t("chart.tpsl.errUnclear")}`]);
-  isTold = true;
-  await pass(5000);
-  expect(texts()).toEqual([`SL BTCUSDT: ${t("chart.tpsl.errMove")}`]);
-});
+test.each([429, 502])(
+  "a stop that may not have moved (%i) is not called refused before that is known",
+  async (status) => {
+    answer = { status };
+    isTold = false;
+    void movePlan(PLAN, 95, RULE, PLACE);
+    await pass(350);
+    expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], true]);
+    isTold = true;
+    await pass(10_000);
+    // The line shows what is there and can be moved, while the first change may still come.
+    expect([texts(), isLocked()]).toEqual([[`${MOVED}: ${t("chart.tpsl.errUnclear")}`], false]);
+    await pass(180_000);
+    expect([texts(), sent.length]).toEqual([[t("trade.commandDidNotRun", { command: MOVED })], 1]);
+  },
+);
 
-test("a stop of which the exchange tells nothing for a minute is called unclear, and unlocked when it does", async () => {
+test("a line of which the exchange tells nothing stays locked for a minute at most", async () => {
   isTold = false;
   void deletePlan(PLAN, PLACE);
   await pass(55_000);
-  expect(texts()).toEqual([]);
+  expect([texts(), isLocked()]).toEqual([[], true]);
   await pass(10_000);
-  expect([texts(), isLocked()]).toEqual([[`SL BTCUSDT: ${t("chart.tpsl.errUnclear")}`], true]);
-  isTold = true;
-  await pass(5000);
   expect([texts(), isLocked()]).toEqual([[], false]);
 });

@@ -14,7 +14,7 @@ import { ChangeQuestion } from "./ChangeQuestion";
 import { OrdersHint } from "./OrdersHint";
 import { changeSpotOrder, faultOf, type SpotChange } from "./spot-changes";
 import { spotLines } from "./spot-lines";
-import { NO_SPOT_NEWS, refreshSpotPair, type SpotPair, subscribeSpotPair } from "./spot-orders-feed";
+import { refreshSpotOrders, type SpotPair, useSpotNews } from "./use-spot-news";
 
 /** The open spot orders of the chart's symbol and what its coins cost, while the chart is seen. */
 export function SpotOrderLines(chart: ChartOverlayProps) {
@@ -28,16 +28,9 @@ export function SpotOrderLines(chart: ChartOverlayProps) {
 function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayProps }) {
   const { panelId, digits, symbol, crypto, exchangeRecord } = chart;
   const t = useT();
-  const [news, setNews] = useState(NO_SPOT_NEWS);
+  const news = useSpotNews({ exchange, pair });
   const latest = useRef(news);
-  useEffect(
-    () =>
-      subscribeSpotPair({ exchange, pair }, (told) => {
-        latest.current = told;
-        setNews(told);
-      }),
-    [exchange, pair],
-  );
+  latest.current = news;
   const running = CommandsStore((state) => state.running);
   const asksFirst = SettingsStore((state) => state.cryptoOrderMoveConfirm);
   const gates = useRiskGates({ exchange, exchangeName: crypto.exchangeName, tier: crypto.tier, remembers: "page" });
@@ -48,7 +41,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const price = (value: number) => formatLocaleNumber(value, priceDigits, 0);
   const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
   const wish = (change: SpotChange) => {
-    const refresh = () => refreshSpotPair(road);
+    const refresh = () => refreshSpotOrders(road);
     const fault =
       faultOf(change, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
     if (fault) {

@@ -7,7 +7,7 @@ import { replaceOrder } from "../../crypto/sending/replace-order";
 import { pressExchangeAction, pressExchangeCommand } from "../../crypto/sending/send-exchange-command";
 import { spotOrderName } from "./spot-lines";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
-import { refreshSpotPair, type SpotNews, type SpotPair } from "./spot-orders-feed";
+import { refreshSpotOrders, type SpotNews, type SpotPair } from "./use-spot-news";
 
 export interface SpotChange {
   order: SpotOrder;
@@ -44,7 +44,7 @@ export async function changeSpotOrder(change: SpotChange, road: SpotRoad, isWant
   const { orderId, side } = order;
   const refuse = (text: string) => {
     tellFault(panelId, text);
-    refreshSpotPair(road);
+    refreshSpotOrders(road);
   };
   const fault = faultOf(change, road.news());
   if (fault) return refuse(fault);
@@ -54,7 +54,7 @@ export async function changeSpotOrder(change: SpotChange, road: SpotRoad, isWant
     t("cryptoLevelLines.cancelled", { kind: spotOrderName(side, t), price: price(order.price ?? 0) });
   if (newPrice === null) {
     await pressExchangeCommand(cancel, { ...press, done: cancelled });
-    return refreshSpotPair(road);
+    return;
   }
 
   const { rule } = road.news();
@@ -79,5 +79,4 @@ export async function changeSpotOrder(change: SpotChange, road: SpotRoad, isWant
       unclear: (hint) => `${cancelled()} ${hint}`,
     }),
   );
-  refreshSpotPair(road);
 }

@@ -4,7 +4,7 @@ import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoEntriesAnswer, EntriesOfSide } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
-import { exchangeKey } from "../positions/positions-feed";
+import { exchangeKey } from "../pair/account-news";
 
 export type EinstiegeStand =
   | { art: "laedt" }

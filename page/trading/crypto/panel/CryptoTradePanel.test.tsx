@@ -68,7 +68,8 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
     // The spot market cuts sizes more coarsely here.
     const rule = isFutures ? RULE : { ...RULE, quantityPrecision: 2 };
     const futures = isFutures ? { marginMode: "isolated", leverage: { long: leverage, short: leverage } } : null;
-    return ok({ market: searchParams.get("market") ?? "", symbol: "BTCUSDT", exchange: "bitget", rule, futures });
+    const [market, symbol] = [searchParams.get("market"), searchParams.get("symbol")];
+    return ok({ market, symbol, exchange: "bitget", rule, futures });
   }
   if (path === "/api/crypto/tpsl-schalter") return ok({ aktiv: false });
   if (path === "positions") {

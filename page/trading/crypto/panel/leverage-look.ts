@@ -1,7 +1,7 @@
 import type { FuturesAccountMeta } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
+import { readMeta } from "../pair/pair-facts";
 import { accountLeverage } from "./crypto-ticket";
-import { readMeta } from "./use-pair-data";
 
 interface UsedLeverage {
   exchange: string;

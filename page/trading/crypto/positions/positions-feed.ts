@@ -7,6 +7,7 @@ import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-rout
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
 import { clockStampOf, steadyNow } from "../../../state/steady-clock";
+import { type Exchange, exchangeKey, followAccount } from "../pair/account-news";
 
 export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
 
@@ -28,10 +29,6 @@ const POLL_BESIDE_STREAM_MS = 20_000;
 const SLOWEST_MS = 15_000;
 /** What an answer may be late before the last one counts as old. */
 const LATE_MS = 12_000;
-
-type Exchange = string | null | undefined;
-
-export const exchangeKey = (exchange: Exchange): string => exchange?.trim().toLowerCase() ?? "";
 
 const feeds = new SharedSources(exchangeKey, openFeed);
 
@@ -109,45 +106,21 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
       else change({ state: news.reply ? "stale" : "unavailable" });
     },
   });
-  const endStream = followStream(exchange, {
-    setRunning: (isRunning) => {
-      if (isStreaming === isRunning) return;
-      isStreaming = isRunning;
+  const leaveAccount = followAccount(exchange, {
+    setStreaming: (isOn) => {
+      isStreaming = isOn;
       // What happened while nobody told of it.
       poll.askNow();
     },
     changed: poll.askNow,
+    commanded: poll.askAnew,
   });
   return {
     refresh: poll.askNow,
     end: () => {
       poll.end();
-      endStream();
+      leaveAccount();
     },
-  };
-}
-
-interface StreamListener {
-  setRunning(isRunning: boolean): void;
-  /** Something on the account is other than it was. */
-  changed(): void;
-}
-
-/** The stream tells that something has changed, never what. Without it the poll does all the work. */
-function followStream(exchange: Exchange, { setRunning, changed }: StreamListener): () => void {
-  const stream = window.terminal?.cryptoStrom;
-  if (!stream?.start || !stream.onEreignis) return () => {};
-  const name = exchange?.trim() || "bitget";
-  const leave = stream.onEreignis(({ art, boerse }) => {
-    if (typeof boerse === "string" && exchangeKey(boerse) !== exchangeKey(name)) return;
-    if (art === "bereit" || art === "verbunden") setRunning(true);
-    else if (art === "getrennt") setRunning(false);
-    else if (art === "positionen" || art === "orders") changed();
-  });
-  void stream.start(name);
-  return () => {
-    leave();
-    void stream.stop(name);
   };
 }
 

@@ -2,10 +2,18 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
-import type { CryptoOrderRequest, CryptoPlanOrderRequest, LeverageRequest } from "../../../state/server/crypto-types";
+import type {
+  CryptoOrderRequest,
+  CryptoPlanOrderRequest,
+  LeverageRequest,
+  TpslCancelRequest,
+  TpslModifyRequest,
+} from "../../../state/server/crypto-types";
+import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";
+import { kindOfPlan } from "../stops/tpsl-plans";
 import { tradeErrorKeyOf } from "../trade-errors";
 
 /** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */
@@ -14,7 +22,14 @@ export type ExchangeCommand =
   | { kind: "plan"; request: CryptoPlanOrderRequest }
   | { kind: "cancel"; request: { market: "spot" | "futures"; symbol: string; orderId: string; exchange: string } }
   | { kind: "cancelPlan"; request: { symbol: string; orderId: string; exchange: string } }
-  | { kind: "leverage"; request: LeverageRequest };
+  | { kind: "leverage"; request: LeverageRequest }
+  | PositionPlanCommand;
+
+/** Changes a stop or target that the exchange holds for a position. */
+export type PositionPlanCommand = { holdSide: "long" | "short" } & (
+  | { kind: "movePlan"; request: TpslModifyRequest }
+  | { kind: "deletePlan"; request: TpslCancelRequest }
+);
 
 export type OrderCommand = Extract<ExchangeCommand, { kind: "order" }>;
 export type CancelCommand = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
@@ -28,6 +43,8 @@ export interface ExchangeOutcome extends CommandOutcome {
   reply?: Record<string, unknown>;
   /** Of a cancel: the order is gone, and nobody said that it was this that ended it. */
   mayBeFilled?: boolean;
+  /** Of a refusal: there is nothing left to look for. */
+  isOver?: boolean;
 }
 
 /** The host would wait for two minutes, and so long nobody would tell the trader anything. */
@@ -48,7 +65,11 @@ export async function runExchangeCommand(command: ExchangeCommand, key: string):
     const errorKey = tradeErrorKeyOf(error);
     const { data } = error as ApiError;
     const reason = typeof data?.reason === "string" ? { reason: data.reason } : {};
-    const message = t(`cryptoTrade.err.${refusalText(command, errorKey, reason.reason)}`);
+    const planFault = isPositionPlan(command) && PLAN_FAULTS.get(String(data?.error));
+    if (planFault) return { result, message: t(planFault), errorKey, isOver: true };
+    const message = isPositionPlan(command)
+      ? refusalOfPlan(command)
+      : t(`cryptoTrade.err.${refusalText(command, errorKey, reason.reason)}`);
     return { result, message, errorKey, ...reason };
   }
 }
@@ -61,7 +82,21 @@ function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reaso
   return request.preserve_leverage ? "marginModeRejected" : "leverageRejected";
 }
 
-export function unclearOutcome({ kind, request }: ExchangeCommand): ExchangeOutcome {
+const refusalOfPlan = ({ kind }: PositionPlanCommand): string =>
+  t(kind === "movePlan" ? "chart.tpsl.errMove" : "chart.tpsl.errDelete");
+
+/** Of a stop or target that the exchange has carried out itself. */
+const PLAN_FAULTS: ReadonlyMap<string, string> = new Map([
+  ["plan_executed", "chart.tpsl.errExecuted"],
+  ["plan_execute_failed", "chart.tpsl.errExecuteFailed"],
+]);
+
+export const isPositionPlan = (command: ExchangeCommand): command is PositionPlanCommand =>
+  command.kind === "movePlan" || command.kind === "deletePlan";
+
+export function unclearOutcome(command: ExchangeCommand): ExchangeOutcome {
+  const { kind, request } = command;
+  if (isPositionPlan(command)) return { result: "unclear", message: t("chart.tpsl.errUnclear") };
   if (kind !== "order" && kind !== "plan") return { result: "unclear", message: t("trade.outcomeChecked") };
   const isClose = "action" in request && request.action === "close" && kind === "order";
   return {
@@ -85,6 +120,8 @@ function send({ kind, request }: ExchangeCommand, key: string): Promise<unknown>
   if (kind === "order") return cryptoTradeApi.placeOrder(request, key);
   if (kind === "plan") return cryptoTradeApi.placePlanOrder(request, key);
   if (kind === "leverage") return cryptoTradeApi.setLeverage(request);
+  if (kind === "movePlan") return positionTpslApi.modify(request);
+  if (kind === "deletePlan") return positionTpslApi.cancel(request);
   const { symbol, orderId, exchange } = request;
   return kind === "cancel"
     ? cryptoTradeApi.cancelOrder(request.market, symbol, orderId, exchange)
@@ -97,7 +134,7 @@ export const accountOf = (exchange: string): string => `crypto-${exchange}`;
 export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace {
   const { symbol, exchange } = request;
   const account = accountOf(exchange);
-  if (kind === "cancel" || kind === "cancelPlan") return { account, ticket: request.orderId };
+  if ("orderId" in request) return { account, ticket: request.orderId };
   const isClose = kind !== "leverage" && "action" in request && request.action === "close";
   return isClose ? { account, symbol, side: request.side } : { account, symbol };
 }
@@ -113,6 +150,8 @@ export function nameOfCommand({ kind, request }: ExchangeCommand): string {
   const { symbol, exchange } = request;
   const where = `${symbol} · ${nameOfAccount(accountOf(exchange), exchange)}`;
   if (kind === "cancel" || kind === "cancelPlan") return `${t("maker.abbrechenOpt")} · ${where}`;
+  if (kind === "movePlan") return `${kindOfPlan(request).toUpperCase()} ${request.triggerPrice} ${where}`;
+  if (kind === "deletePlan") return `${kindOfPlan(request).toUpperCase()} ${where}`;
   if (kind === "leverage") return `${t("cryptoTrade.leverage")} ${request.leverage}× · ${where}`;
   const size = "quoteSize" in request && request.quoteSize ? `${request.quoteSize} USDT` : request.size;
   const what = `${t(SIDES[request.side])} ${size} ${where}`;

@@ -5,13 +5,14 @@ import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { currentSession } from "../../../state/server/user-session";
+import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
-import { askOrder } from "../../maker/futures-orders";
-import { wait } from "../../maker/run-types";
 import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
+import { askOrder } from "../orders/ask-order";
+import { ordersOf, plansOf } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
 import {
   type CancelCommand,
@@ -20,7 +21,7 @@ import {
   nameOfCommand,
   placeOfCommand,
 } from "./exchange-commands";
-import { openExchangeCommands, passOnOldStops, plansNow } from "./exchange-follow-up";
+import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
@@ -155,13 +156,13 @@ const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - fil
 async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | null> {
   const { symbol, exchange, orderId } = request;
   if (kind === "cancelPlan") {
-    const plans = await plansNow(request);
+    const plans = await plansOf(exchange, symbol);
     const plan = plans.find((one) => String(one.orderId) === orderId);
     return plan ? { size: numberOf(plan.size), filled: 0, plans } : null;
   }
   const { market } = request;
-  const { ok, orders } = await soonOrFailed(cryptoTradeApi.orders({ exchange, market, symbol }));
-  if (!ok || !Array.isArray(orders)) throw new Error("the orders can't be read");
+  const orders = ordersOf(await soonOrFailed(cryptoTradeApi.orders({ exchange, market, symbol })), exchange);
+  if (!orders) throw new Error("the orders can't be read");
   const order = orders.find((one) => String(one.orderId) === orderId);
   if (!order) return null;
   const filled = numberOf(order.filledSize);

@@ -16,29 +16,21 @@ import {
   whileFree,
 } from "../../commands/running-commands";
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
-import { refreshCryptoPositions } from "../positions/positions-feed";
+import { wakeExchange } from "../pair/account-news";
 import {
   accountOf,
   actionOf,
   type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
+  isPositionPlan,
   nameOfCommand,
   placeOfCommand,
-  runExchangeCommand,
   unclearOutcome,
 } from "./exchange-commands";
-import {
-  followExchangeCommand,
-  isOldStop,
-  type LearnedOfExchange,
-  type NewStop,
-  type OpenExchangeCommand,
-  openExchangeCommands,
-  partlyText,
-  runCancel,
-  runOrder,
-} from "./exchange-follow-up";
+import { followExchangeCommand, isOldStop, type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
+import type { LearnedOfExchange, NewStop } from "./order-traces";
+import { partlyText, runCommand } from "./run-command";
 
 export interface CommandPress {
   panelId: string;
@@ -119,7 +111,7 @@ export async function sendExchangeCommand(
   const session = currentSession();
   openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined, replaces, newStop });
   onTheirWay.add(key);
-  const answered = await run(command, key);
+  const answered = await runCommand(command, key, () => openExchangeCommands.get(key) !== undefined);
   const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
   onTheirWay.delete(key);
   if (currentSession() !== session) {
@@ -129,12 +121,12 @@ export async function sendExchangeCommand(
   }
   logOutcome(command, outcome);
   if (outcome.result === "done") {
-    if (done) tell(key, command, panelId, outcome, done(outcome));
+    const text = done && (outcome.message || done(outcome));
+    if (text) tell(key, command, panelId, outcome, text);
   } else if (failed) tell(key, command, panelId, { ...outcome, message: failed(outcome) }, "", true);
   else tell(key, command, panelId, outcome);
   if (outcome.result === "unclear") pursue(key);
   else if (!step) openExchangeCommands.forget(key);
-  refreshCryptoPositions(command.request.exchange);
   return outcome;
 }
 
@@ -145,11 +137,6 @@ const untilItIsGone = (outcome: ExchangeOutcome): ExchangeOutcome =>
     : { ...outcome, ...bothThere(), message: `${bothThere().message} ${outcome.message}` };
 
 const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNoch") }) as const;
-
-function run(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
-  if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key);
-  return command.kind === "order" ? runOrder(command, key) : runExchangeCommand(command, key);
-}
 
 /** Whoever sent them hears of them himself. */
 const onTheirWay = new Set<string>();
@@ -195,7 +182,7 @@ function pursue(key: string): void {
     const text = learnedText(learned, name);
     toast.show({ id: key, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });
     logProtokoll(isThere ? "order" : "meldung", protocolPlace(command), text);
-    refreshCryptoPositions(command.request.exchange);
+    wakeExchange(command.request.exchange);
     if (!isThere || !replaces) return;
     // Not sent at once: the user may have deleted the new stop since.
     const old = { command: replaces, panelId, at: Date.now(), newStop };
@@ -220,7 +207,7 @@ function tell(
   panelId: string,
   outcome: ExchangeOutcome,
   text = "",
-  isVital = placeOfCommand(command).side !== undefined,
+  isVital = placeOfCommand(command).side !== undefined || isPositionPlan(command),
 ): void {
   const { symbol, side, ticket = side && `${symbol} ${side}` } = placeOfCommand(command);
   const told = { id: key, name: nameOfCommand(command), panelId, ticket, isVital };
@@ -228,14 +215,17 @@ function tell(
 }
 
 function logOutcome(command: ExchangeCommand, { result, message }: ExchangeOutcome): void {
-  const isCancel = command.kind === "cancel" || command.kind === "cancelPlan";
+  const isCancel = ["cancel", "cancelPlan", "deletePlan"].includes(command.kind);
   const art = result !== "done" ? "fehler" : isCancel ? "storno" : "order";
   logProtokoll(art, protocolPlace(command), [nameOfCommand(command), message].filter(Boolean).join(": "));
 }
 
 /** As the runs of the same position are named there. */
-const protocolPlace = ({ request }: ExchangeCommand): string =>
-  [request.exchange, request.symbol, "side" in request && request.side].filter(Boolean).join(" ");
+const protocolPlace = (command: ExchangeCommand): string => {
+  const { request } = command;
+  const side = isPositionPlan(command) ? command.holdSide : "side" in request && request.side;
+  return [request.exchange, request.symbol, side].filter(Boolean).join(" ");
+};
 
 /** A position that closes late turns a new order's sum around. */
 function placesInTheWay(command: ExchangeCommand): CommandPlace[] {

@@ -6,8 +6,8 @@ import { MakerRunStore, makerRunKey } from "../../maker/maker-runs";
 import { isFinal, type MakerPlace, type MakerRunReport } from "../../maker/run-types";
 import { startMakerRun } from "../../maker/start-run";
 import { MakerEntryStore } from "../maker-store";
+import { wakeExchange } from "../pair/account-news";
 import { followRunPrice } from "../positions/pair-prices";
-import { refreshCryptoPositions } from "../positions/positions-feed";
 
 export interface OrderRun {
   /** A checked market order: the run fills its size. */
@@ -66,7 +66,7 @@ export function startOrderRun({
         melde?.(report);
         if (!isFinal(report)) return;
         price.end();
-        refreshCryptoPositions(exchange);
+        wakeExchange(exchange);
       },
     },
   );

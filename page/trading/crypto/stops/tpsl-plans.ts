@@ -1,16 +1,13 @@
 import { isRecord } from "../../../../src/page-api/is-record";
-import { startPoll } from "../../../state/poll";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { SharedSources } from "../../../state/shared-sources";
-import { exchangeKey, isNotOffered } from "../positions/positions-feed";
+import { type Exchange, exchangeKey } from "../pair/account-news";
+import { pollAccount } from "../pair/poll-account";
+import { isNotOffered } from "../positions/positions-feed";
 import { settleUnclear } from "./tpsl-unclear";
-
-const POLL_MS = 5000;
-
-type Exchange = string | null | undefined;
 
 const feeds = new SharedSources(exchangeKey, openFeed);
 
@@ -55,12 +52,9 @@ function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] 
     for (const answer of asked) answer(isTold);
     asked = [];
   };
-  const poll = startPoll({
-    everyMs: POLL_MS,
-    // A wait must end without a network too.
-    worksOffline: true,
+  const poll = pollAccount(exchange, ["orders", "positions"], {
     ask: () => {
-      asked = waiting;
+      asked = [...asked, ...waiting];
       waiting = [];
       return readPositionPlans(exchange);
     },

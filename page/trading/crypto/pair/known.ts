@@ -1,0 +1,72 @@
+import { soonOrFailed } from "../../../state/server/api-client";
+import type { AccountTopic } from "../../../state/server/exchange-writes";
+import { SharedSources } from "../../../state/shared-sources";
+import { steadyNow } from "../../../state/steady-clock";
+import { exchangeKey } from "./account-news";
+import { POLL_MS, pollAccount } from "./poll-account";
+
+/** Something that an exchange was asked for. */
+export interface Known<T> {
+  /** The last that was told; null while nothing is known, which never means "none". */
+  value: T | null;
+  /** When that was asked for, by the steady clock. */
+  askedAt: number | null;
+  /** Why the last question brought no answer: the value is an older one, or there is none. Null when it brought one. */
+  fault: unknown;
+}
+
+export const UNKNOWN: Known<never> = { value: null, askedAt: null, fault: null };
+
+export interface PairPlace {
+  exchange: string;
+  market: "spot" | "futures";
+  /** The exchange's name of the pair; without it the whole market is meant. */
+  symbol?: string;
+}
+
+/** One thing that is known of pairs, each of them read once for however many views. */
+export interface PairFact<T> {
+  /** Tells at once what is known by now. */
+  subscribe(place: PairPlace, listener: (known: Known<T>) => void): () => void;
+  /** Asks anew, where somebody follows it. */
+  refresh(place: PairPlace): void;
+}
+
+interface FactOptions<T> {
+  about: AccountTopic;
+  ask(place: PairPlace): Promise<T>;
+  /** Such as the rules of a pair: asked for until they are known, then rarely. */
+  isLasting?(place: PairPlace): boolean;
+  restsHidden?: boolean;
+}
+
+const LASTING_MS = 10 * 60_000;
+
+export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: FactOptions<T>): PairFact<T> {
+  const sources = new SharedSources(keyOf, (place: PairPlace, tell: (known: Known<T>) => void) => {
+    let known: Known<T> = UNKNOWN;
+    let askedAt = 0;
+    const change = (patch: Partial<Known<T>>) => {
+      known = { ...known, ...patch };
+      tell(known);
+    };
+    tell(known);
+    return pollAccount(place.exchange, [about], {
+      ...(isLasting?.(place) && { everyMs: () => (known.value ? LASTING_MS : POLL_MS) }),
+      restsHidden,
+      ask: () => {
+        askedAt = steadyNow();
+        return soonOrFailed(ask(place));
+      },
+      take: (value) => change({ value, askedAt, fault: null }),
+      failed: (fault) => change({ fault }),
+    });
+  });
+  return {
+    subscribe: (place, listener) => sources.subscribe(place, listener),
+    refresh: (place) => sources.sourceOf(place)?.askNow(),
+  };
+}
+
+export const keyOf = ({ exchange, market, symbol = "" }: PairPlace): string =>
+  `${exchangeKey(exchange)}|${market}|${symbol}`;

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest, PositionsStreamEvent } from "../../../../src/page-api/types";
+import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
+import type { Known } from "./known";
+import { openOrders, ordersOf, planOrders } from "./pair-facts";
+
+const PAIR = { exchange: "bitget", market: "futures", symbol: "BTCUSDT" } as const;
+const ORDERS = "/api/crypto/trade/orders";
+const listOf = (...ids: string[]) => ({ ok: true, exchange: "bitget", orders: ids.map((orderId) => ({ orderId })) });
+
+const stream = pushChannel<PositionsStreamEvent>();
+let answer: (request: ApiFetchRequest) => unknown;
+let server: ReturnType<typeof serverOf>;
+let ends: (() => void)[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  ends = [];
+  answer = () => listOf("1");
+  server = serverOf({
+    [ORDERS]: (request) => answer(request),
+    "/api/crypto/trade/plan-order": (request) => answer(request),
+    "/api/crypto/trade/order": () => ({ ok: true }),
+  });
+  installHost({ api: server, cryptoStrom: { start: async () => true, stop: async () => true, onEreignis: stream.on } });
+});
+afterEach(() => {
+  for (const end of ends) end();
+  vi.useRealTimers();
+});
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const reads = () => server.asked.filter((line) => line.startsWith(`GET ${ORDERS}`)).length;
+const idsIn = (known: Known<unknown> | undefined) =>
+  ordersOf(known?.value, "bitget")?.map(({ orderId }) => orderId) ?? null;
+
+function follow() {
+  const told: Known<unknown>[] = [];
+  ends.push(openOrders.subscribe(PAIR, (known) => told.push(known)));
+  return () => told.at(-1);
+}
+
+test("a pair is read once for all views, and who joins knows what the others know", async () => {
+  const first = follow();
+  expect(idsIn(first())).toBe(null);
+  await pass(0);
+  const second = follow();
+  expect([idsIn(first()), idsIn(second()), reads()]).toEqual([["1"], ["1"], 1]);
+});
+
+test("an answer that was asked for before a command never hides what the command has done", async () => {
+  const known = follow();
+  await pass(0);
+  const old = later<unknown>();
+  answer = () => old.promise;
+  openOrders.refresh(PAIR);
+  await pass(0);
+  answer = () => listOf("1", "2");
+  await cryptoTradeApi.cancelOrder("futures", "BTCUSDT", "9", "bitget");
+  await pass(0);
+  expect(idsIn(known())).toEqual(["1", "2"]);
+  old.settle(listOf("1"));
+  await pass(0);
+  expect(idsIn(known())).toEqual(["1", "2"]);
+});
+
+test("what the exchange tells of is read once for all its events, and another exchange's not at all", async () => {
+  follow();
+  await pass(1000);
+  for (const boerse of ["okx", "bitget", "bitget"]) stream.send({ art: "orders", boerse });
+  stream.send({ art: "positionen", boerse: "bitget" });
+  await pass(900);
+  expect(reads()).toBe(2);
+});
+
+test("a failure keeps what was known and says that it is old; it is never none", async () => {
+  const known = follow();
+  await pass(0);
+  answer = () => {
+    throw 503;
+  };
+  await pass(6000);
+  expect([idsIn(known()), known()?.askedAt, known()?.fault]).toEqual([["1"], expect.any(Number), expect.anything()]);
+});
+
+test.each([
+  [404, []],
+  [501, []],
+  [429, null],
+  [502, null],
+])("plans that are refused with %s are %j", async (status, plans) => {
+  answer = () => {
+    throw status;
+  };
+  const told = vi.fn();
+  ends.push(planOrders.subscribe(PAIR, told));
+  await pass(0);
+  expect(told.mock.lastCall?.[0].value).toEqual(plans);
+});

@@ -1,0 +1,95 @@
+import { useEffect, useState } from "react";
+import { isRecord } from "../../../../src/page-api/is-record";
+import { soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
+import type {
+  CryptoHoldingsAnswer,
+  CryptoMeta,
+  CryptoOpenOrder,
+  CryptoPlanOrder,
+} from "../../../state/server/crypto-types";
+import { type Known, keyOf, type PairFact, type PairPlace, pairFact, UNKNOWN } from "./known";
+
+/** The exchange's rules for a pair; of futures with the account's leverage and margin. */
+export const pairTerms = pairFact({
+  about: "terms",
+  ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
+  // The spot market's are rules alone, and tell nothing of the account.
+  isLasting: ({ market }) => market === "spot",
+});
+
+/** What waits in the market, as the exchange answers it: views show none of it unless they can read all. */
+export const openOrders = pairFact<unknown>({
+  about: "orders",
+  ask: (place) => cryptoTradeApi.orders(place),
+  restsHidden: true,
+});
+
+/** Null for an answer that tells nothing of this exchange. */
+export function ordersOf(answer: unknown, exchange: string): CryptoOpenOrder[] | null {
+  if (!isRecord(answer) || answer.ok !== true || (answer.exchange ?? exchange) !== exchange) return null;
+  return Array.isArray(answer.orders) ? answer.orders : null;
+}
+
+/** The futures orders that wait for their price. */
+export const planOrders = pairFact({
+  about: "orders",
+  ask: ({ exchange, symbol = "" }) => readPlanOrders(exchange, symbol),
+  restsHidden: true,
+});
+
+/** The user's purchases and sales of a pair on the spot market. */
+export const spotFills = pairFact({
+  about: "positions",
+  ask: ({ exchange, symbol = "" }) => readFills(exchange, symbol),
+  restsHidden: true,
+});
+
+/** Follows it while the view is there; null follows nothing. */
+export function useKnown<T>(fact: PairFact<T>, place: PairPlace | null): Known<T> {
+  const of = place && keyOf(place);
+  const [told, setTold] = useState<{ of: string; known: Known<T> }>();
+  const { exchange, market, symbol } = place ?? {};
+  useEffect(() => {
+    if (of === null || !exchange || !market) return;
+    return fact.subscribe({ exchange, market, ...(symbol && { symbol }) }, (known) => setTold({ of, known }));
+  }, [fact, of, exchange, market, symbol]);
+  return told && told.of === of ? told.known : UNKNOWN;
+}
+
+/** Asks once, for whoever must know what holds at this moment. */
+export async function readMeta(exchange: string, pair: string, market: PairPlace["market"]): Promise<CryptoMeta> {
+  const meta: unknown = await soonOrFailed(unlessRefused(cryptoTradeApi.meta(pair, market, exchange)));
+  const { rule, ...of } = isRecord(meta) ? meta : {};
+  const isOwn = of.market === market && of.symbol === pair && (of.exchange ?? exchange) === exchange;
+  const isUsable =
+    isRecord(rule) && [rule.pricePrecision, rule.quantityPrecision].every((digits) => Number.isInteger(digits));
+  if (!isOwn || !isUsable) throw new Error("the pair's rules can't be read");
+  return meta as CryptoMeta;
+}
+
+/** An exchange that takes no such orders refuses, and has none: that isn't unknown. */
+async function readPlanOrders(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
+  try {
+    return await plansOf(exchange, symbol);
+  } catch (error) {
+    const status = statusOf(error) ?? 0;
+    const isAway = status === 0 || status === 429 || (status >= 500 && status !== 501);
+    if (isAway) throw error;
+    return [];
+  }
+}
+
+/** Fails where they can't be read: that isn't none. */
+export async function plansOf(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
+  const answer = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
+  const isOwn = answer?.ok === true && (answer.exchange ?? exchange) === exchange;
+  if (!isOwn || !Array.isArray(answer.plans)) throw new Error("the plans can't be read");
+  return answer.plans;
+}
+
+async function readFills(exchange: string, pair: string): Promise<CryptoHoldingsAnswer> {
+  const answer: unknown = await cryptoTradeApi.holdings(pair, exchange);
+  if (!isRecord(answer) || !Array.isArray(answer.fills)) throw new Error("the fills can't be read");
+  return answer as unknown as CryptoHoldingsAnswer;
+}

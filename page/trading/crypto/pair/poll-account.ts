@@ -1,0 +1,54 @@
+import { type Poll, type PollSource, startPoll } from "../../../state/poll";
+import type { AccountTopic } from "../../../state/server/exchange-writes";
+import { steadyNow } from "../../../state/steady-clock";
+import { type Exchange, followAccount } from "./account-news";
+
+export const POLL_MS = 6000;
+/** A net only, while the server tells of changes by itself. */
+const POLL_BESIDE_STREAM_MS = 10_000;
+const SLOWEST_MS = 10_000;
+/** An order is told of in several events at once, and one that follows the price in a pair of them every second. */
+const EVENTS_PAUSE_MS = 300;
+const EVENTS_APART_MS = 1000;
+
+type Source<T> = Omit<PollSource<T>, "everyMs" | "worksOffline" | "slowestMs"> &
+  Partial<Pick<PollSource<T>, "everyMs">>;
+
+/** Reads from an exchange account: at once after a command or an event there, else from time to time. */
+export function pollAccount<T>(exchange: Exchange, reads: readonly AccountTopic[], source: Source<T>): Poll {
+  let isStreaming = false;
+  let soon: ReturnType<typeof setTimeout> | undefined;
+  let heardAt = Number.NEGATIVE_INFINITY;
+  const poll = startPoll({
+    everyMs: () => (isStreaming ? POLL_BESIDE_STREAM_MS : POLL_MS),
+    slowestMs: SLOWEST_MS,
+    // What nobody can confirm any more must not stand there as if it were so.
+    worksOffline: true,
+    ...source,
+  });
+  const listener = {
+    setStreaming: (isOn: boolean) => {
+      isStreaming = isOn;
+    },
+    changed: () => {
+      soon ??= setTimeout(
+        () => {
+          soon = undefined;
+          heardAt = steadyNow();
+          poll.askNow();
+        },
+        Math.max(EVENTS_PAUSE_MS, heardAt + EVENTS_APART_MS - steadyNow()),
+      );
+    },
+    commanded: poll.askAnew,
+  };
+  const leave = followAccount(exchange, listener, reads);
+  return {
+    ...poll,
+    end: () => {
+      leave();
+      clearTimeout(soon);
+      poll.end();
+    },
+  };
+}

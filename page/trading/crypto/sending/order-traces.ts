@@ -1,0 +1,102 @@
+import { soonOrFailed } from "../../../state/server/api-client";
+import { cryptoTradeApi } from "../../../state/server/crypto-routes";
+import type {
+  CryptoOrderRequest,
+  CryptoPlanOrder,
+  CryptoPlanOrderRequest,
+  LeverageRequest,
+} from "../../../state/server/crypto-types";
+import { clientOidOf } from "../client-oid";
+import { withoutDust } from "../decimal-text";
+import { askOrder } from "../orders/ask-order";
+import { parsePlanOrderLines } from "../orders/order-lines";
+import { ordersOf, plansOf } from "../pair/pair-facts";
+import { readPositionPlans } from "../stops/tpsl-plans";
+import { type ExchangeCommand, isPositionPlan, type OrderCommand, type PositionPlanCommand } from "./exchange-commands";
+
+/**
+ * What was learned later. "placed": the order is in the market. "gone": the order to be cancelled isn't there any more, be
+ * it that it was filled.
+ */
+export type LearnedOfExchange =
+  | { what: "ran" }
+  | { what: "placed" }
+  | { what: "gone" }
+  | { what: "didNotRun"; why?: string }
+  | { what: "partly"; filled: number; rest: number };
+
+/** A plan has no name of ours: the new stop is the one that is as it was ordered, and wasn't there before. */
+export interface NewStop {
+  request: CryptoPlanOrderRequest;
+  /** All plans of the pair, the old stop included. */
+  before: readonly CryptoPlanOrder[];
+}
+
+/** What an exchange has of a command. "none": the exchange has nothing of it. "untold": it can't say so. */
+export type Trace = LearnedOfExchange | "none" | "untold";
+
+export async function traceOf(command: ExchangeCommand, key: string, newStop?: NewStop): Promise<Trace> {
+  const { kind, request } = command;
+  const { symbol, exchange } = request;
+  if (kind === "order") return orderTrace(request, key);
+  if (kind === "leverage") return leverageTrace(request);
+  if (kind === "plan") {
+    const plans = newStop ? await plansOf(exchange, symbol).catch(() => []) : [];
+    return newStop && plans.some((plan) => isNewStop(plan, newStop)) ? { what: "placed" } : "untold";
+  }
+  if (isPositionPlan(command)) return positionPlanTrace(command);
+  const { orderId } = request;
+  const open =
+    kind === "cancel"
+      ? ordersOf(await soonOrFailed(cryptoTradeApi.orders({ exchange, market: request.market, symbol })), exchange)
+      : await plansOf(exchange, symbol);
+  if (!open) return "untold";
+  return open.some((order) => String(order.orderId) === orderId) ? "none" : { what: "gone" };
+}
+
+async function positionPlanTrace({ kind, request }: PositionPlanCommand): Promise<Trace> {
+  const plan = (await readPositionPlans(request.exchange)).find(({ orderId }) => orderId === request.orderId);
+  if (!plan) return { what: "gone" };
+  const isThere = kind === "movePlan" && plan.triggerPrice === Number(request.triggerPrice);
+  return isThere ? { what: "ran" } : "none";
+}
+
+async function orderTrace(request: CryptoOrderRequest & { exchange: string }, key: string): Promise<Trace> {
+  const { market, symbol, exchange, size } = request;
+  const found = await askOrder(exchange, symbol, clientOidOf(market, key)).catch(() => "untold" as const);
+  if (found === "untold") return found;
+  // Only of futures orders it is certain under which name the exchange has them.
+  if (!found) return market === "futures" ? "none" : "untold";
+  const { status, gefuellt } = found;
+  if (status === "filled") return { what: "ran" };
+  if (status !== "canceled") return { what: "placed" };
+  if (gefuellt === 0) return { what: "didNotRun" };
+  return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size ?? gefuellt) - gefuellt)) };
+}
+
+async function leverageTrace({ symbol, exchange, leverage, marginMode }: LeverageRequest): Promise<Trace> {
+  const { futures } = await soonOrFailed(cryptoTradeApi.meta(symbol, "futures", exchange));
+  if (!futures) return "untold";
+  const { long, short, cross } = futures.leverage;
+  const isSet = futures.marginMode === "crossed" ? cross === leverage : long === leverage || short === leverage;
+  return isSet && (!marginMode || marginMode === futures.marginMode) ? { what: "ran" } : "none";
+}
+
+const LOOK_LIMIT_MS = 2000;
+
+/** Null when the exchange can't say it right now. */
+export async function soonTraced({ request }: OrderCommand, key: string): Promise<LearnedOfExchange | null> {
+  const trace = await soonOrFailed(orderTrace(request, key), LOOK_LIMIT_MS).catch(() => null);
+  return typeof trace === "object" ? trace : null;
+}
+
+export function isNewStop(plan: CryptoPlanOrder, { request, before }: NewStop): boolean {
+  const [line] = parsePlanOrderLines([plan], request.symbol);
+  return (
+    line?.art === "schliessen" &&
+    line.seite === request.side &&
+    line.menge === Number(request.size) &&
+    line.trigger === Number(request.triggerPrice) &&
+    !before.some(({ orderId }) => orderId === line.orderId)
+  );
+}

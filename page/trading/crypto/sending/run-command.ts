@@ -1,0 +1,89 @@
+import { steadyNow } from "../../../state/steady-clock";
+import { wait } from "../../../state/wait";
+import { t } from "../../../texts";
+import { plainNumber } from "../../../ui/decimal";
+import { kindOfPlan } from "../stops/tpsl-plans";
+import {
+  type CancelCommand,
+  type ExchangeCommand,
+  type ExchangeOutcome,
+  isPositionPlan,
+  nameOfCommand,
+  type OrderCommand,
+  type PositionPlanCommand,
+  runExchangeCommand,
+  unclearOutcome,
+} from "./exchange-commands";
+import { soonTraced, traceOf } from "./order-traces";
+
+/** Sends the command and looks what became of it, where the answer alone can't tell. `isWanted`: somebody still waits. */
+export function runCommand(command: ExchangeCommand, key: string, isWanted: () => boolean): Promise<ExchangeOutcome> {
+  if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key, isWanted);
+  if (isPositionPlan(command)) return runPlanChange(command, key);
+  return command.kind === "order" ? runOrder(command, key) : runExchangeCommand(command, key);
+}
+
+const CANCEL_AGAIN_MS = 1000;
+const CANCEL_FOR_MS = 10_000;
+
+/**
+ * Cancels until it is known what became of the order, for as long as somebody waits for it. A cancel whose answer was lost
+ * may be sent twice on its way, and the second one is refused: only the order itself tells whether it is gone.
+ */
+async function runCancel(command: CancelCommand, key: string, isWanted: () => boolean): Promise<ExchangeOutcome> {
+  const begunAt = steadyNow();
+  for (;;) {
+    const outcome = await runExchangeCommand(command, key);
+    if (outcome.result === "done" || outcome.result === "unsent") return outcome;
+    const trace = await traceOf(command, key).catch(() => "untold" as const);
+    if (typeof trace === "object")
+      return { result: "done", message: t("trade.orderGone", { command: nameOfCommand(command) }), mayBeFilled: true };
+    if (outcome.result === "refused" || steadyNow() - begunAt > CANCEL_FOR_MS) return outcome;
+    await wait(CANCEL_AGAIN_MS);
+    if (!isWanted()) return outcome;
+  }
+}
+
+/**
+ * The network may send a change twice when the first answer got lost, and the second one is refused: only the plans tell
+ * whether anything was done.
+ */
+async function runPlanChange(command: PositionPlanCommand, key: string): Promise<ExchangeOutcome> {
+  const outcome = await runExchangeCommand(command, key);
+  if (outcome.result === "unsent" || outcome.isOver) return outcome;
+  const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "untold" as const);
+  // What wasn't refused may still come.
+  if (trace === "untold" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
+  if (trace === "none") return outcome;
+  if (trace.what === "ran") return { result: "done", message: doneText(command) };
+  const message = t("trade.orderGone", { command: nameOfCommand(command) });
+  return { result: command.kind === "deletePlan" ? "done" : "refused", message };
+}
+
+const RAN = { what: "ran" } as const;
+
+/** Of a deleted one the vanished line says enough. */
+function doneText({ kind, request }: PositionPlanCommand): string {
+  if (kind === "deletePlan") return "";
+  const { triggerPrice: price } = request;
+  return t(kindOfPlan(request) === "tp" ? "chart.posModTpOk" : "chart.posModSlOk", { price });
+}
+
+/**
+ * The market may take a part of an order only, or nothing, and an exchange takes a maker's order and drops it at once when
+ * it would have been filled: "closed" must not be said of a position that is still there, nor "placed" of what is gone.
+ */
+async function runOrder(command: OrderCommand, key: string): Promise<ExchangeOutcome> {
+  const outcome = await runExchangeCommand(command, key);
+  const { orderType, force, size } = command.request;
+  if (outcome.result !== "done" || (orderType !== "market" && force !== "post_only")) return outcome;
+  const trace = await soonTraced(command, key);
+  // Of an order over a sum of money some cents are always left.
+  if (trace?.what === "partly" && size) return { result: "partly", message: partlyText(trace) };
+  if (trace?.what !== "didNotRun") return outcome;
+  return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
+}
+
+export function partlyText({ filled, rest }: { filled: number; rest: number }): string {
+  return t("maker.stTeilgefuellt", { gefuellt: plainNumber(filled), rest: plainNumber(rest) });
+}
