@@ -29,6 +29,9 @@ async function openChart() {
 test("a position is opened with one press, and closed at a price that is set on the chart", async () => {
   const { page, chart, account, pill, button, near, confirm, accept, drag } = await openChart();
   await button("Kaufen").dblclick();
+  // The order panel stands on "Spot": whoever means that must read what the chart trades.
+  await chart.getByText(/auf Bitget · Futures 10× eröffnen/).waitFor();
+  await confirm();
   await accept("Hebel-Trading");
   await chart.getByText(/zum Marktpreis gesendet/).waitFor();
   expect(account.orders.all).toHaveLength(1);
@@ -80,11 +83,33 @@ test("an exchange without a chart trades from it all the same, and a half closed
   world.market.halt("BTCUSD", true);
   await page.getByRole("button", { name: /Mexc/ }).first().click();
   await page.getByPlaceholder("Einsatz").first().fill("100");
+  const confirm = () => page.getByRole("button", { name: "Ja, ausführen" }).click();
   await page.getByRole("button", { name: "Kaufen", exact: true }).first().click();
+  await confirm();
   await accept("Ungetestete Börse");
   await accept("Hebel-Trading");
-  const { futures } = world.server.crypto.account("mexc");
+  const { futures, orders } = world.server.crypto.account("mexc");
   await expect.poll(() => futures.positions[0]?.size).toBe(0.0094);
+
+  const waiting = page.getByRole("region", { name: "Positionen und wartende Orders" });
+  const price = waiting.getByRole("textbox");
+  const moveTo = async (to: number) => {
+    await price.fill(String(to));
+    await waiting.getByRole("button", { name: "Auf diesen Preis ändern" }).click();
+  };
+  await page.getByRole("button", { name: "Kauf", exact: true }).click();
+  await moveTo(100_000);
+  await page.getByRole("button", { name: "Setzen", exact: true }).click();
+  await confirm();
+  await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 100_000 }]);
+  await waiting.getByText("Kauf Limit 100,000").waitFor();
+  await moveTo(99_000);
+  await confirm();
+  await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 99_000 }]);
+  await waiting.getByRole("button", { name: "Order stornieren" }).click();
+  await confirm();
+  await expect.poll(() => orders.open("futures")).toEqual([]);
+
   world.server.crypto.faults.cause("fillShare", 0.5);
   const row = section("Mexc").getByRole("row").filter({ hasText: "BTCUSDT" });
   await row.getByRole("button", { name: "Schliessen", exact: true }).click();
@@ -94,6 +119,9 @@ test("an exchange without a chart trades from it all the same, and a half closed
     .first()
     .waitFor();
   expect(await page.getByText("100 % geschlossen").count()).toBe(0);
+
+  await page.getByRole("button", { name: /^Kurse von .* zeigen$/ }).click();
+  await page.getByText("Mexc liefert hier keinen Chart").waitFor({ state: "detached" });
 });
 
 test("a page that is loaded anew while an order is moved begins, and tells that the order is gone", async () => {
@@ -123,4 +151,32 @@ test("a stop that is moved is one stop in the end, though the old one stayed at 
   await page.reload();
   world.server.mend("DELETE /api/crypto/trade/plan-order");
   await expect.poll(stops, { timeout: 20_000 }).toEqual([expect.not.stringMatching(old)]);
+});
+
+test("a stop that the price passes while the question stands open is neither set nor moved, and the old one stays", async () => {
+  const { page, world, chart, account, near, button, confirm, openDraft, pill, drag } = await openChart();
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "buy");
+  await page.getByRole("button", { name: "+ SL" }).waitFor();
+  await openDraft("schliessen", Number(near(-0.001)));
+  await button("Stop setzen").click();
+  await chart.getByText(/auslösen, Ausführung/).waitFor();
+  world.market.move("BTCUSD", -200);
+  await confirm();
+  await chart.getByText(/schon erreicht — nicht gesendet/).waitFor();
+  expect(account.plans.orderRecords()).toEqual([]);
+  await pill("futures-draft").getByRole("button").click();
+
+  const stop = { ...LONG, action: "close", orderType: "market", size: "0.01" };
+  const old = account.plans.placeOrder({ ...stop, triggerPrice: near(-0.006) });
+  await pill("futures-p:").waitFor();
+  await drag("futures-p:", -20);
+  await chart.getByText(/^Auslösepreis von/).waitFor();
+  const asked = /auf ([\d,.]+) ändern/.exec(await chart.getByText(/^Auslösepreis von/).innerText())?.[1] ?? "";
+  const trigger = Number(asked.replace(",", ""));
+  world.market.move("BTCUSD", trigger - (world.market.quote("BTCUSD")?.last ?? 0) - 10);
+  await confirm();
+  await chart.getByText(/schon erreicht — nicht gesendet/).waitFor();
+  expect(account.plans.orderRecords().map(({ orderId }) => orderId)).toEqual([old]);
+  world.market.move("BTCUSD", -3000);
+  await expect.poll(() => account.futures.positions).toEqual([]);
 });

@@ -120,6 +120,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     brokerBinding: source.brokerBinding,
     marketType: market.marketType,
     crypto,
+    hasCandles: hasRealCandles,
     exchangeRecord,
     look: style,
     rightMargin,

@@ -1,12 +1,10 @@
-import { useBrokerSymbolLists } from "../../feeds/chart-data/broker-symbol-lists-store";
-import { brokerSymbolStatus } from "../../feeds/chart-data/broker-symbols";
 import type { ChartSourceState } from "../../feeds/chart-data/types";
 import { useAccountName } from "../../state/accounts/account-name";
-import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useT } from "../../texts";
 import { Checkbox, Select } from "../../ui";
 import styles from "./ChartSourceControls.module.css";
+import { useViewSources } from "./view-sources";
 
 type SourceFields = "viewConnectionId" | "hasOverride" | "tradeHere" | "viewSourceTradeable";
 
@@ -20,11 +18,7 @@ export function ChartViewSourceSelect(props: Props) {
   const { panelId, symbol, viewConnectionId, hasOverride, tradeHere, viewSourceTradeable } = props;
   const t = useT();
   const nameOf = useAccountName();
-  const lists = useBrokerSymbolLists();
-  const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const sources = useConnections().filter(
-    (connection) => brokerSymbolStatus(connection, symbol, lists, symbolsByConnection).status === "ja",
-  );
+  const sources = useViewSources(symbol);
   if (sources.length === 0) return null;
   const { setViewSourceOverride, setTradeHere } = TradeSourceStore.getState();
   return (

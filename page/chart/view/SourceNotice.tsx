@@ -1,6 +1,7 @@
 import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
+import { useAccountName } from "../../state/accounts/account-name";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
@@ -8,6 +9,7 @@ import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import styles from "./SourceNotice.module.css";
 import { isUncharted } from "./uncharted";
+import { hasCandles, useViewSources } from "./view-sources";
 
 /** Says over the chart why it shows no prices. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
@@ -32,12 +34,21 @@ export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
 
 function Uncharted({ chart: { overlay, source } }: { chart: ChartPanelModel }) {
   const t = useT();
-  const follow = () => TradeSourceStore.getState().setViewSourceOverride(overlay.panelId, null);
+  const nameOf = useAccountName();
+  const other = useViewSources(overlay.symbol).find(hasCandles);
+  const show = (id: string | null) => TradeSourceStore.getState().setViewSourceOverride(overlay.panelId, id);
   return (
     <Cover
       title={t("chart.noChartTitle", { src: overlay.crypto.exchangeName, symbol: overlay.symbol })}
       hint={t("chart.noChartHint")}
-      action={source.hasOverride && <Button onClick={follow}>{t("chartSource.auto")}</Button>}
+      action={
+        <>
+          {source.hasOverride && <Button onClick={() => show(null)}>{t("chartSource.auto")}</Button>}
+          {other && (
+            <Button onClick={() => show(other.id)}>{t("chart.showPricesOf", { account: nameOf(other) })}</Button>
+          )}
+        </>
+      }
     />
   );
 }

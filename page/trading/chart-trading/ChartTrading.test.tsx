@@ -1,8 +1,9 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { ChartCrypto, ChartOverlayProps, PriceLine } from "../../chart/contract";
 import { createExchangeRecord } from "../../chart/exchange-record";
+import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
@@ -61,6 +62,7 @@ const chart = {
   panelId: "c1",
   symbol: "BTCUSD",
   crypto,
+  hasCandles: true,
   exchangeRecord: record,
   chartRef: { current: null },
   containerRef: { current: container },
@@ -155,6 +157,39 @@ test("one press sends one order of the size that was shown, and a large one asks
   await press("Kaufen");
   expect(told().join()).toContain("grösser als dein verfügbares Guthaben");
   expect(orders()).toHaveLength(2);
+});
+
+test("while the order panel trades spot, the first press asks and names futures and leverage", async () => {
+  const entry = { panelId: "t", userId: "u1", connectionId: "crypto-bitget", group: "blue", market: "spot" } as const;
+  const leave = useTradePanelMarketRegistry.getState().register(entry);
+  await show();
+  screen.getByText("Bitget · Futures 10×");
+  type("50");
+  await press("Kaufen");
+  expect(orders()).toEqual([]);
+  screen.getByText(/auf Bitget · Futures 10× eröffnen/);
+  await press(t("chartOrder.bestaetigen"));
+  await press("Kaufen");
+  expect(orders()).toHaveLength(2);
+  leave();
+});
+
+test("a stop never jumps over the price, and without candles it is moved and deleted in a list", async () => {
+  exchange.plans = [{ ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 }];
+  const view = await show();
+  act(() => line("p:7")?.onDragEnd?.(25_100));
+  expect(told()).toEqual([t("cryptoTrade.err.triggerPassed", { trigger: 25_100, price: 25_000 })]);
+  expect(screen.queryByRole("region", { name: t("chartOrder.wartend") })).toBeNull();
+
+  view.rerender(<ChartTrading {...chart} crypto={crypto} hasCandles={false} />);
+  const list = within(screen.getByRole("region", { name: t("chartOrder.wartend") }));
+  act(() => void fireEvent.change(list.getByRole("textbox"), { target: { value: "24100" } }));
+  act(() => void fireEvent.click(list.getByRole("button", { name: t("chartOrder.preisAendern") })));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()).toMatchObject([{ body: { triggerPrice: "24100" } }]);
+  await press(t("chartOrder.planLoeschenTitel"));
+  await press(t("chartOrder.bestaetigen"));
+  expect(sent.map(({ path }) => path)).toEqual(["POST /plan-order", "DELETE /plan-order", "DELETE /plan-order"]);
 });
 
 test("a stop that is moved keeps the distance of its limit, and one that can't be read isn't taken for none", async () => {

@@ -5,6 +5,7 @@ import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button, IconButton, Select } from "../../ui";
+import type { HoldSide } from "../crypto/orders/order-lines";
 import { type PositionsFeedState, subscribePositionsFeedStatus } from "../crypto/positions/positions-feed";
 import { AmountField } from "./AmountField";
 import { type Execution, kaufText, sideText } from "./actions";
@@ -13,6 +14,7 @@ import type { ChartDesk } from "./chart-desk";
 import { type ChartOrderDraft, CLOSE_PERCENTS, closeAmountForPercent, positionKey } from "./drafts";
 import styles from "./TradeBox.module.css";
 import { tradableSize } from "./tradable-size";
+import { tradedAccount } from "./traded-account";
 import type { TypedAmount } from "./use-amount";
 import { useDraftKind } from "./use-draft-kind";
 
@@ -46,6 +48,7 @@ function OpenDraft({ desk, draft, amount, chart }: Props<DraftOf<"oeffnen">>) {
       desk={desk}
       chart={chart}
       title={kaufText(seite)}
+      side={seite}
       price={preis}
       variant={seite === "long" ? "buy" : "sell"}
       onSet={parsed.ok ? set : null}
@@ -76,6 +79,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
       desk={desk}
       chart={chart}
       title={t("chartOrder.schliessen")}
+      side={position?.holdSide}
       price={preis}
       variant={position?.holdSide === "short" ? "buy" : "sell"}
       onSet={menge === null ? null : set}
@@ -124,6 +128,8 @@ const KINDS = { limit: "Limit", stop: "Stop" } as const;
 
 interface CardProps extends Pick<Props, "desk" | "chart"> {
   title: string;
+  /** Of the position. */
+  side: HoldSide | undefined;
   price: number;
   variant: "buy" | "sell";
   /** Null while there is nothing to set. */
@@ -132,7 +138,7 @@ interface CardProps extends Pick<Props, "desk" | "chart"> {
   children: ReactNode;
 }
 
-function DraftCard({ desk, chart, title, price, variant, onSet, hint, children }: CardProps) {
+function DraftCard({ desk, chart, title, side, price, variant, onSet, hint, children }: CardProps) {
   const t = useT();
   const { market, isBusy, ausfuehrung } = desk.state();
   const kind = useDraftKind(desk, chart);
@@ -144,7 +150,7 @@ function DraftCard({ desk, chart, title, price, variant, onSet, hint, children }
         <strong>
           {title} {kind && KINDS[kind]} {grouped(price, market.rule?.pricePrecision ?? 2)}
         </strong>
-        <span className={styles.account}>{chart.crypto.exchangeName}</span>
+        <span className={styles.account}>{tradedAccount(chart.crypto.exchangeName, market.account, side)}</span>
         {children}
         {kind === "stop" && (
           <span data-tooltip={t("chartOrder.ausfuehrungTitel")}>

@@ -5,15 +5,16 @@ import { CHART_CONTROLS } from "../../chart/price-lines/chart-controls";
 import { usePanelFits } from "../../controls/panel-fit";
 import { useT } from "../../texts";
 import { Button, IconButton, Popover } from "../../ui";
+import type { HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { livePrice } from "../crypto/positions/pair-prices";
 import { AmountField } from "./AmountField";
 import { parseChartAmount, positionHint } from "./amount";
 import type { ChartDesk } from "./chart-desk";
-import type { HoldSide } from "./order-lines";
 import { useChartHandelPrefs } from "./prefs-store";
 import styles from "./QuickTradeBar.module.css";
 import { TradeSettings } from "./TradeSettings";
+import { tradedAccount, useTicketOnSpot } from "./traded-account";
 import type { TypedAmount } from "./use-amount";
 
 interface Props {
@@ -33,7 +34,8 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
   const [corner, width] = useCorner(chart);
   const isNarrow = width < ROOMY_WIDTH;
   const hasWords = width >= WORDS_WIDTH;
-  const account = <span className={styles.account}>{exchangeName}</span>;
+  const terms = desk.state(({ market }) => market.account);
+  const account = <span className={styles.account}>{tradedAccount(exchangeName, terms)}</span>;
   const settings = t("chartHandel.einstellungen");
   return (
     <div ref={corner} className={styles.corner} {...CHART_CONTROLS}>
@@ -111,6 +113,8 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
   const hasRule = desk.state((state) => state.market.rule !== null);
   const hasRoom = usePanelFits();
   const asks = useChartHandelPrefs(({ e }) => e.fragen);
+  const isFuturesKnown = desk.state((state) => state.isFuturesKnown);
+  const mayMeanSpot = useTicketOnSpot(desk.place.exchange) && !isFuturesKnown;
   const whyOff = isBusy
     ? "chartHandel.beschaeftigt"
     : !hasRule
@@ -131,7 +135,7 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
           onClick={(event) => {
             if (event.detail > 1) return;
             if (event.detail > 0) event.currentTarget.blur();
-            desk.quickTrade(side, way, amount.text, asks);
+            desk.quickTrade(side, way, amount.text, asks || mayMeanSpot);
             onDone?.();
           }}
         >

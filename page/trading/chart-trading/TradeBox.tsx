@@ -2,14 +2,16 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button, Notice } from "../../ui";
+import { oppositeSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { type ChartTradeAction, isRemoval, questionOf } from "./actions";
 import { positionHint } from "./amount";
 import type { ChartDesk } from "./chart-desk";
 import { DraftForm } from "./DraftForm";
-import { oppositeSide } from "./order-lines";
 import styles from "./TradeBox.module.css";
+import { tradedAccount } from "./traded-account";
 import type { TypedAmount } from "./use-amount";
+import { WaitingList } from "./WaitingList";
 
 interface Props {
   desk: ChartDesk;
@@ -29,6 +31,7 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
       {(market.bestand === "fehler" || market.isPlansUnknown) && (
         <Notice tone="warning">{t("chartOrder.bestandFehler")}</Notice>
       )}
+      {!chart.hasCandles && <WaitingList chart={chart} exchange={desk.place.exchange} positions={positions ?? []} />}
       {draft && <DraftForm desk={desk} draft={draft} amount={amount} chart={chart} positions={positions} />}
     </div>
   );
@@ -40,7 +43,10 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
   const { pricePrecision = 2, quantityPrecision = 4 } = market.rule ?? {};
   const names = {
     symbol: desk.place.pair,
-    boerse: chart.crypto.exchangeName,
+    boerse:
+      action.art === "handeln"
+        ? tradedAccount(chart.crypto.exchangeName, market.account, action.seite)
+        : chart.crypto.exchangeName,
     pricePrecision,
     quantityPrecision,
   };

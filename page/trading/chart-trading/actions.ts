@@ -1,7 +1,7 @@
 import { t } from "../../texts";
 import { plainNumber } from "../../ui";
+import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 import { grouped } from "./amount";
-import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "./order-lines";
 
 /** How an order that waits for its price is carried out then. */
 export type Execution = "market" | "limit";
@@ -23,7 +23,7 @@ export type ChartTradeAction =
   | { art: "stornieren"; linie: ChartOrderLine }
   | { art: "verschieben"; linie: ChartOrderLine; neuerPreis: number }
   | { art: "planLoeschen"; linie: ChartPlanLine }
-  | { art: "planVerschieben"; linie: ChartPlanLine; neuerTrigger: number };
+  | { art: "planVerschieben"; linie: ChartPlanLine; neuerTrigger: number; wartetAufAnstieg: boolean };
 
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
 

@@ -1,9 +1,9 @@
 import { t } from "../../texts";
 import { plainNumber } from "../../ui";
+import type { HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { convertOrderSize } from "../crypto/size-conversion";
 import type { ChartTradeAccount } from "./margin";
-import type { HoldSide } from "./order-lines";
 
 /** "usd" is the margin, which the account's leverage turns into a position. */
 export type AmountUnit = "usd" | "coin";

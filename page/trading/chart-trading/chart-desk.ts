@@ -5,10 +5,12 @@ import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
+import type { ChartOrderLine, ChartPlanLine, HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
 import { dropOldPrices, livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
+import { isAhead, passedText } from "../crypto/stops/trigger-look";
 import {
   type ChartTradeAction,
   type Execution,
@@ -23,7 +25,6 @@ import { type ChartOrderDraft, draftPrice, positionKey } from "./drafts";
 import { isFreshAccount } from "./margin";
 import { type ChartMarket, followMarket, refreshMarket, UNKNOWN_MARKET } from "./market-reads";
 import { checkOpening, type OpeningCheck } from "./opening-check";
-import type { ChartOrderLine, ChartPlanLine, HoldSide } from "./order-lines";
 import { sendChartAction, type TradeRoad } from "./send-action";
 import { tradableSize } from "./tradable-size";
 
@@ -35,6 +36,8 @@ export interface DeskState {
   isBusy: boolean;
   /** How a stop that is set here is carried out. */
   ausfuehrung: Execution;
+  /** The user has said yes to a question that names them. */
+  isFuturesKnown: boolean;
 }
 
 export interface DeskPlace {
@@ -64,6 +67,7 @@ export class ChartDesk {
     pending: null,
     isBusy: false,
     ausfuehrung: "market",
+    isFuturesKnown: false,
   }));
   private _units = 0;
   private _hasEnded = false;
@@ -154,14 +158,16 @@ export class ChartDesk {
     const { orders, plans, bestand } = this.state.getState().market;
     const isThere = [...orders, ...plans].some(({ id }) => id === line.id);
     if (!isThere || bestand !== "ok") this.refresh();
-    else if ("trigger" in line) this.propose({ art: "planVerschieben", linie: line, neuerTrigger: price });
+    else if ("trigger" in line) this._moveTrigger(line, price);
     else this.propose({ art: "verschieben", linie: line, neuerPreis: price });
   }
 
   confirm(): void {
     const { pending, isBusy } = this.state.getState();
     dropOldPrices(this.view().prices);
-    if (pending && !isBusy) this._ask(pending);
+    if (!pending || isBusy) return;
+    if (pending.art === "handeln") this.state.setState({ isFuturesKnown: true });
+    this._ask(pending);
   }
 
   dropPending(): void {
@@ -299,6 +305,15 @@ export class ChartDesk {
     if (!(price > 0)) return;
     this._clearMessages();
     this.state.setState({ pending: null, draft: make(this.roundPrice(price)) });
+  }
+
+  /** It goes on waiting on its side of the price: from the other one a stop would be no stop. */
+  private _moveTrigger(linie: ChartPlanLine, neuerTrigger: number): void {
+    const price = this.price();
+    const wartetAufAnstieg = linie.trigger > price;
+    if (!(price > 0)) this.say(t("trade.priceWaiting"));
+    else if (!isAhead(neuerTrigger, wartetAufAnstieg, price)) this.say(passedText(neuerTrigger, price));
+    else this.propose({ art: "planVerschieben", linie, neuerTrigger, wartetAufAnstieg });
   }
 
   private _clearMessages(): void {

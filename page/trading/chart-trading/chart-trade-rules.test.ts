@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { CryptoOpenOrder, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
+import { openSize, parseFuturesLimitOrderLines, parsePlanOrderLines } from "../crypto/orders/order-lines";
 import { parseChartAmount } from "./amount";
 import { resolveCloseRequest } from "./close-requests";
 import { closeAmountForPercent, limitOrStop } from "./drafts";
 import { checkMarginUse, isFreshAccount } from "./margin";
-import { openSize, parseFuturesLimitOrderLines, parsePlanOrderLines } from "./order-lines";
 import { tradableSize } from "./tradable-size";
 
 const ORDER: CryptoOpenOrder = {

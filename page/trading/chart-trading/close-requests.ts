@@ -1,7 +1,7 @@
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { HoldSide } from "../crypto/orders/order-lines";
 import { amountToClose } from "../crypto/sending/close-order";
 import type { CloseRequest } from "../maker/close-requests";
-import type { HoldSide } from "./order-lines";
 
 interface OwnPositions {
   exchangeId: string | null;

@@ -1,6 +1,6 @@
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { withoutDust } from "../crypto/decimal-text";
-import { type HoldSide, oppositeSide } from "./order-lines";
+import { type HoldSide, oppositeSide } from "../crypto/orders/order-lines";
 
 /** An order that is being prepared on the chart. */
 export type ChartOrderDraft =

@@ -1,13 +1,13 @@
 import type { CryptoMeta, CryptoSymbolRule } from "../../state/server/crypto-types";
-import { type Known, type PairFact, UNKNOWN } from "../crypto/pair/known";
-import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair-facts";
-import { type ChartTradeAccount, tradeAccount } from "./margin";
 import {
   type ChartOrderLine,
   type ChartPlanLine,
   parseFuturesLimitOrderLines,
   parsePlanOrderLines,
-} from "./order-lines";
+} from "../crypto/orders/order-lines";
+import { type Known, type PairFact, UNKNOWN } from "../crypto/pair/known";
+import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair-facts";
+import { type ChartTradeAccount, tradeAccount } from "./margin";
 
 export interface ChartMarket {
   /** Null while unknown. */

@@ -3,14 +3,19 @@ import { t } from "../../texts";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
+import { type HoldSide, openSize } from "../crypto/orders/order-lines";
 import { closingOrder, pressClose } from "../crypto/sending/close-order";
-import { type ExchangeCommand, type ExchangeOutcome, nameOfCommand } from "../crypto/sending/exchange-commands";
+import {
+  type ExchangeCommand,
+  type ExchangeOutcome,
+  nameOfCommand,
+  type PlanCommand,
+} from "../crypto/sending/exchange-commands";
 import { replaceOrder } from "../crypto/sending/replace-order";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../crypto/sending/send-exchange-command";
 import { startOrderRun } from "../crypto/sending/start-order-run";
 import { type ChartTradeAction, executionText, kaufText, sideText } from "./actions";
 import { grouped } from "./amount";
-import { type HoldSide, openSize } from "./order-lines";
 
 export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted" | "lastLook"> {
   exchange: string;
@@ -87,7 +92,7 @@ export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent
       );
     }
     case "planVerschieben": {
-      const { linie, neuerTrigger } = action;
+      const { linie, neuerTrigger, wartetAufAnstieg: waitsForRise } = action;
       const { orderType, trigger, executePrice } = linie;
       // The question names the trigger alone. A limit that was set further away, so that a stop is filled in a fall, stays so.
       const executeOffset = executePrice === null ? 0 : executePrice - trigger;
@@ -97,7 +102,7 @@ export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent
         { kind: "cancelPlan", request: { symbol, orderId: linie.orderId, exchange } },
         {
           size: linie.menge,
-          order: (size) => planCommand(road, validatePlanOrder({ ...order, ...terms, size })),
+          order: (size) => planCommand(road, validatePlanOrder({ ...order, ...terms, size }), { waitsForRise }),
           done: () => t("chartOrder.planVerschoben", { von: price(linie.trigger), nach: price(neuerTrigger) }),
           lost: "chartOrder.planGeloeschtNichtNeu",
           gone: t("chartOrder.planGeloescht", { preis: price(linie.trigger) }),
@@ -157,8 +162,12 @@ function orderCommand(
   return { ok: true, body: { kind: "order", request: { ...requestOf(road, check.body), ...force } } };
 }
 
-const planCommand = ({ exchange, flag }: TradeRoad, check: ReturnType<typeof validatePlanOrder>): Checked =>
-  check.ok ? { ok: true, body: { kind: "plan", request: { ...check.body, exchange, ...flag } } } : check;
+const planCommand = (
+  { exchange, flag }: TradeRoad,
+  check: ReturnType<typeof validatePlanOrder>,
+  wait: Pick<PlanCommand, "waitsForRise"> = {},
+): Checked =>
+  check.ok ? { ok: true, body: { kind: "plan", request: { ...check.body, exchange, ...flag }, ...wait } } : check;
 
 async function refused({ panelId }: TradeRoad, text: string): Promise<null> {
   tellFault(panelId, text, null);

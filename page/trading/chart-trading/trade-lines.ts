@@ -2,11 +2,11 @@ import type { PriceLine } from "../../chart/contract";
 import type { LineGroups } from "../../chart/price-lines/line-groups";
 import { t } from "../../texts";
 import { plainNumber } from "../../ui";
+import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 import { kaufText, sideText } from "./actions";
 import { grouped } from "./amount";
 import type { ChartOrderDraft } from "./drafts";
 import type { ChartMarket } from "./market-reads";
-import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "./order-lines";
 
 export interface TradeLinesInput {
   market: ChartMarket;

@@ -51,8 +51,9 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const fields = SettingsStore((state) => state.positionsSchildFelder);
 
   const close = (position: CryptoPosition | undefined, menge?: string) => {
-    if (!position || !askToClose(exchangeId, position, menge))
-      tellFault(chart.panelId, t("chart.positionCloseNoPanel"));
+    if (position && askToClose(exchangeId, position, menge)) return;
+    const isHeld = position !== undefined && position.available <= 0;
+    tellFault(chart.panelId, t(isHeld ? "chart.positionHeld" : "chart.positionCloseNoPanel"));
   };
   const closeTranche = (id: string) => {
     const tranche = tranches.find((each) => each.id === id);

@@ -8,7 +8,7 @@ import { Button } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { formatDecimal } from "../../crypto/decimal-text";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
-import { refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { matchPositionForPlan, refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";
 import styles from "./ExchangePositionLines.module.css";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 import { DRAFT_ID, type TpslDraft, tpslLines } from "./tpsl-lines";
@@ -37,7 +37,11 @@ export function TpslLines({ chart, positions, plans }: Props) {
   };
   /** As the exchange will take it: no other price is shown. */
   const sendable = (price: number) => Number((rule && formatDecimal(price, rule.pricePrecision)) ?? price);
-  const planOf = (id: string) => plans?.find(({ orderId }) => orderId === id);
+  const planOf = (id: string) => {
+    const plan = plans?.find(({ orderId }) => orderId === id);
+    const position = plan && matchPositionForPlan(plan, positions);
+    return position && { ...plan, holdSide: position.holdSide };
+  };
   const lines = tpslLines({
     positions,
     plans,
@@ -85,7 +89,8 @@ export function TpslLines({ chart, positions, plans }: Props) {
   return (
     <>
       <div className={styles.drafts} {...CHART_CONTROLS}>
-        {positions.map((position) => {
+        {/* Without a place for its price a new line could neither be seen nor dragged. */}
+        {(chart.hasCandles ? positions : []).map((position) => {
           const side = positions.length > 1 ? ` ${position.holdSide === "long" ? "L" : "S"}` : "";
           return (["tp", "sl"] as const).map((kind) => (
             <Button

@@ -24,6 +24,7 @@ const NAME = "SL BTCUSDT · bitget";
 const MOVED = "SL 95 BTCUSDT · bitget";
 const PLACE = { panelId: "chart", exchange: "bitget" };
 
+let markPrice: number;
 let plans: PositionTpslPlan[];
 /** What a change is answered with; it is carried out unless refused, or when the network has sent it twice. */
 let answer: { status: number; error?: string; isSecond?: boolean };
@@ -35,7 +36,10 @@ let leave: () => void;
 beforeEach(() => {
   vi.useFakeTimers();
   [plans, answer, isTold, sent] = [[PLAN], { status: 200 }, true, []];
-  const fetch = async ({ method, body }: ApiFetchRequest) => {
+  markPrice = 100;
+  const fetch = async ({ method, body, url }: ApiFetchRequest) => {
+    const futures = { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: 1, markPrice }] };
+    if (url.includes("/positions")) return { status: 200, ok: true, data: { ok: true, futures } };
     if (method === "GET")
       return isTold ? { status: 200, ok: true, data: { ok: true, plans } } : { status: 500, ok: false, data: {} };
     const change = (body ?? {}) as Record<string, unknown>;
@@ -71,6 +75,13 @@ test("a moved stop is cut to the exchange's decimals, and stays locked until its
   expect([sent.length, texts()]).toEqual([1, expect.arrayContaining([t("chart.tpsl.errBusy")])]);
   await pass(50);
   expect(isLocked()).toBe(false);
+});
+
+test("a stop that the price passed while it was dragged stays where it is", async () => {
+  markPrice = 94;
+  void movePlan(PLAN, 95, RULE, PLACE);
+  await pass(350);
+  expect([sent, texts()]).toEqual([[], [expect.stringContaining("schon erreicht")]]);
 });
 
 test.each([

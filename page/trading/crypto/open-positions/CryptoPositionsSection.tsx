@@ -50,8 +50,8 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const columns = useMemo(() => {
     const isLocked = (position: CryptoPosition) => !hasRoom || moved.has(rowKey(position));
     const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
-    return fittingColumns(positionColumns({ t, exchange, room, isLocked, onAsk }), room.width, SPARED);
-  }, [t, exchange, room, moved, hasRoom]);
+    return fittingColumns(positionColumns({ t, panelId, exchange, room, isLocked, onAsk }), room.width, SPARED);
+  }, [t, panelId, exchange, room, moved, hasRoom]);
   const detail = (position: CryptoPosition) => (
     <>
       <RunLine exchange={exchange} position={position} />

@@ -1,16 +1,18 @@
 import { PencilLine, X } from "lucide-react";
+import { useState } from "react";
 import { MoreActions } from "../../../controls/MoreActions";
 import { openNote } from "../../../positions/notes/note-desk";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { sendEvent } from "../../../state/window-events";
 import { useT } from "../../../texts";
 import { Button, IconButton } from "../../../ui";
+import { PositionStops } from "../../chart-lines/positions/PositionStops";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import type { Share } from "./close-share";
 import styles from "./Section.module.css";
 
 interface Props {
+  panelId: string;
   exchange: string;
   position: CryptoPosition;
   isLocked: boolean;
@@ -19,12 +21,14 @@ interface Props {
   onAsk: (share: Share) => void;
 }
 
-/** None of them acts at once: closing asks first, and stops are set in the order panel. */
-export function PositionButtons({ exchange, position, isLocked, isTiny, onAsk }: Props) {
+/** None of them acts at once: closing asks first, and stops have a dialog. */
+export function PositionButtons({ panelId, exchange, position, isLocked, isTiny, onAsk }: Props) {
   const t = useT();
   const { symbol, holdSide, available } = position;
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const isClosing = CommandsStore((state) => runningAt(state, place)) !== undefined;
+  const [isSettingStops, setSettingStops] = useState(false);
+  const isHeld = available <= 0;
   const isOff = isLocked || isClosing || !(available > 0);
   const note = (
     <IconButton
@@ -35,11 +39,7 @@ export function PositionButtons({ exchange, position, isLocked, isTiny, onAsk }:
     />
   );
   const stops = (
-    <Button
-      size="small"
-      title={t("positions.kryptoSlTpTitel")}
-      onClick={() => sendEvent("brantel:open-panel", { id: "trade" })}
-    >
+    <Button size="small" title={t("positions.kryptoSlTpTitel")} onClick={() => setSettingStops(true)}>
       SL/TP
     </Button>
   );
@@ -54,13 +54,18 @@ export function PositionButtons({ exchange, position, isLocked, isTiny, onAsk }:
       ) : (
         note
       )}
-      <Button size="small" title={t("positions.kryptoHalbTitel")} disabled={isOff} onClick={() => onAsk(0.5)}>
+      <Button
+        size="small"
+        title={t(isHeld ? "chart.positionHeld" : "positions.kryptoHalbTitel")}
+        disabled={isOff}
+        onClick={() => onAsk(0.5)}
+      >
         ½
       </Button>
       <Button
         size="small"
         variant="danger"
-        title={t("positions.kryptoGanzTitel")}
+        title={t(isHeld ? "chart.positionHeld" : "positions.kryptoGanzTitel")}
         aria-label={t("positions.close")}
         disabled={isOff}
         busy={isClosing}
@@ -69,6 +74,14 @@ export function PositionButtons({ exchange, position, isLocked, isTiny, onAsk }:
         <X />
       </Button>
       {!isTiny && stops}
+      {isSettingStops && (
+        <PositionStops
+          panelId={panelId}
+          exchange={exchange}
+          position={position}
+          onClose={() => setSettingStops(false)}
+        />
+      )}
     </span>
   );
 }

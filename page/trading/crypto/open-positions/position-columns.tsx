@@ -25,13 +25,21 @@ const TINY_WIDTH = 400;
 
 interface ColumnOptions {
   t: Lookup;
+  panelId: string;
   exchange: string;
   room: Room;
   isLocked: (position: CryptoPosition) => boolean;
   onAsk: (position: CryptoPosition, share: Share) => void;
 }
 
-export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOptions): Column<CryptoPosition>[] {
+export function positionColumns({
+  t,
+  panelId,
+  exchange,
+  room,
+  isLocked,
+  onAsk,
+}: ColumnOptions): Column<CryptoPosition>[] {
   const text = textSizeIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
@@ -72,6 +80,7 @@ export function positionColumns({ t, exchange, room, isLocked, onAsk }: ColumnOp
       fixed: true,
       cell: (position) => (
         <PositionButtons
+          panelId={panelId}
           exchange={exchange}
           position={position}
           isLocked={isLocked(position)}

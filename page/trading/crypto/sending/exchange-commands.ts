@@ -14,12 +14,13 @@ import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";
 import { kindOfPlan } from "../stops/tpsl-plans";
+import { triggerFault } from "../stops/trigger-look";
 import { tradeErrorKeyOf } from "../trade-errors";
 
 /** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */
 export type ExchangeCommand =
   | { kind: "order"; request: CryptoOrderRequest & { exchange: string } }
-  | { kind: "plan"; request: CryptoPlanOrderRequest }
+  | PlanCommand
   | { kind: "cancel"; request: { market: "spot" | "futures"; symbol: string; orderId: string; exchange: string } }
   | { kind: "cancelPlan"; request: { symbol: string; orderId: string; exchange: string } }
   | { kind: "leverage"; request: LeverageRequest }
@@ -30,6 +31,13 @@ export type PositionPlanCommand = { holdSide: "long" | "short" } & (
   | { kind: "movePlan"; request: TpslModifyRequest }
   | { kind: "deletePlan"; request: TpslCancelRequest }
 );
+
+export interface PlanCommand {
+  kind: "plan";
+  request: CryptoPlanOrderRequest;
+  /** The price has to rise to its trigger. Left out of a stop, of which its side tells that. */
+  waitsForRise?: boolean;
+}
 
 export type OrderCommand = Extract<ExchangeCommand, { kind: "order" }>;
 export type CancelCommand = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
@@ -52,6 +60,8 @@ const ANSWER_LIMIT_MS = 15_000;
 
 /** Sends the command once. `key` is made once per action of the user: under the same one it is carried out once. */
 export async function runExchangeCommand(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
+  const fault = await triggerFaultOf(command);
+  if (fault) return { result: "unsent", message: fault };
   try {
     const reply: unknown = await soonOrFailed(send(command, key), ANSWER_LIMIT_MS);
     const isPlacing = command.kind === "order" || command.kind === "plan";
@@ -80,6 +90,19 @@ function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reaso
   if (reason === "hedge_leverage_mismatch") return "hedgeLeverageMismatch";
   if (errorKey !== "exchangeError") return errorKey;
   return request.preserve_leverage ? "marginModeRejected" : "leverageRejected";
+}
+
+/** Why what waits for its price can't be sent as it was meant any more; null while it can. */
+export async function triggerFaultOf(command: ExchangeCommand): Promise<string | null> {
+  if (command.kind !== "plan" && command.kind !== "movePlan") return null;
+  const { exchange, symbol, triggerPrice } = command.request;
+  return triggerFault({ exchange, symbol, trigger: Number(triggerPrice), waitsForRise: waitsForRise(command) });
+}
+
+function waitsForRise(command: Extract<ExchangeCommand, { kind: "plan" | "movePlan" }>): boolean {
+  if (command.kind === "movePlan") return (kindOfPlan(command.request) === "tp") === (command.holdSide === "long");
+  const { side, action } = command.request;
+  return command.waitsForRise ?? (side === "long") === (action === "open");
 }
 
 const refusalOfPlan = ({ kind }: PositionPlanCommand): string =>

@@ -26,6 +26,7 @@ let exchange: {
   order: boolean;
   held: number;
   free: number;
+  markPrice: number;
   takenOnCancel: number;
   stops: number[];
   /** What the exchange holds beside them. */
@@ -38,12 +39,24 @@ let keys: Set<string | undefined>;
 let sizes: string[];
 
 beforeEach(() => {
-  exchange = { order: true, held: 2, free: 2, takenOnCancel: 0, stops: [90], others: [], fault: 0, kept: null };
+  exchange = {
+    order: true,
+    held: 2,
+    free: 2,
+    markPrice: 100,
+    takenOnCancel: 0,
+    stops: [90],
+    others: [],
+    fault: 0,
+    kept: null,
+  };
   sizes = [];
   keys = new Set();
   const { fetch } = serverOf({
     [`${TRADE}/positions`]: () => ({
-      futures: { positions: [{ symbol: "BTCUSDT", holdSide: "long", size: exchange.held }] },
+      futures: {
+        positions: [{ symbol: "BTCUSDT", holdSide: "long", size: exchange.held, markPrice: exchange.markPrice }],
+      },
       spot: { assets: [{ coin: "BTC", available: exchange.free }] },
     }),
     [`${TRADE}/orders`]: () => ({
@@ -80,7 +93,7 @@ function changeStops({ method, body, url, headers }: ApiFetchRequest) {
   const key = headers?.["X-Idempotency-Key"];
   if (key && keys.has(key)) return { ok: true, replay: true };
   if (method === "DELETE" && url.includes(`orderId=${exchange.kept}`)) throw 429;
-  if (method === "POST" && exchange.fault === 429) throw 429;
+  if (method === "POST" && [429, 504].includes(exchange.fault)) throw exchange.fault;
   if (method === "POST") keys.add(key);
   if (method === "POST")
     exchange.stops = [...new Set([...exchange.stops, Number((body as { triggerPrice: string }).triggerPrice)])];
@@ -118,12 +131,12 @@ test.each([
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
 });
 
-const moveStop = (from: number, to: number) =>
+const moveStop = (from: number, to: number, action: "open" | "close" = "close") =>
   replaceOrder({
     ...texts,
     cancel: { kind: "cancelPlan", request: { ...PLACE, orderId: String(from) } },
     order: (size) => {
-      const terms = { side: "long", action: "close", orderType: "market", leverage_acknowledged: true } as const;
+      const terms = { side: "long", action, orderType: "market", leverage_acknowledged: true } as const;
       return {
         ok: true,
         body: { kind: "plan", request: { ...PLACE, ...terms, size: String(size), triggerPrice: String(to) } },
@@ -140,6 +153,31 @@ test.each([
   await moveStop(90, 95);
   await vi.waitFor(() => expect(exchange.stops).toEqual(stops));
   expect(toast.list()[0]?.text).toContain(text);
+});
+
+test.each([
+  ["a stop", "close", 94],
+  ["a buy stop", "open", 96],
+] as const)("%s that the price has passed by now is not sent, and the old one stays", async (_, action, price) => {
+  exchange.markPrice = price;
+  await moveStop(90, 95, action);
+  expect(exchange.stops).toEqual([90]);
+  expect(toast.list()[0]?.text).toContain(t("cryptoTrade.err.triggerPassed", { trigger: 95, price }));
+});
+
+test("a stop of unclear fate isn't sent again once the price has passed it", async () => {
+  vi.useFakeTimers();
+  const stop = resumeExchangeCommands();
+  exchange.fault = 504;
+  await moveStop(90, 95);
+  exchange = { ...exchange, fault: 0, markPrice: 94 };
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(exchange.stops).toEqual([90]);
+  exchange.markPrice = 100;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(exchange.stops).toEqual([95]);
+  stop();
+  vi.useRealTimers();
 });
 
 describe("while the exchange keeps the old stop", () => {

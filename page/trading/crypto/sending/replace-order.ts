@@ -19,7 +19,9 @@ import {
   type ExchangeCommand,
   type ExchangeOutcome,
   nameOfCommand,
+  type PlanCommand,
   placeOfCommand,
+  triggerFaultOf,
 } from "./exchange-commands";
 import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
 import { sendExchangeCommand } from "./send-exchange-command";
@@ -64,23 +66,22 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
     // Whoever has signed in since didn't press for it.
     if (session !== currentSession()) return;
-    if (isStop(planned.body)) {
-      outcome = await moveStop(replacement, planned.body, waiting.plans ?? []);
+    const { body } = planned;
+    if (body.kind === "plan" && body.request.action === "close") {
+      outcome = await moveStop(replacement, body, waiting.plans ?? []);
       return;
     }
+    const passed = await triggerFaultOf(body);
+    if (passed) return refuse(passed);
+    if (session !== currentSession()) return;
     outcome = await sendExchangeCommand(cancel, { panelId, step });
     const { result, mayBeFilled = false } = outcome;
     if (result === "done" && session === currentSession())
-      outcome = await placeRest(replacement, waiting, { planned: planned.body, account, mayBeFilled });
+      outcome = await placeRest(replacement, waiting, { planned: body, account, mayBeFilled });
     if (result !== "unclear") openExchangeCommands.forget(step);
   });
   return outcome;
 }
-
-type PlanCommand = Extract<ExchangeCommand, { kind: "plan" }>;
-
-const isStop = (command: ExchangeCommand): command is PlanCommand =>
-  command.kind === "plan" && command.request.action === "close";
 
 /**
  * The new stop comes first, and the old one goes once the exchange has it: a position without one can lose everything, and

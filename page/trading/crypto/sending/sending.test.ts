@@ -266,6 +266,8 @@ test("a stop is sent again until the exchange has it: nobody may believe in one 
   installHost({
     api: {
       fetch: async ({ method, url, headers }) => {
+        const positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, markPrice: 100 }];
+        if (url.includes("/positions")) return answer(200, { futures: { positions } });
         if (method !== "POST" || !url.endsWith("/plan-order")) return answer(404);
         if (isDown) return NO_ANSWER;
         plans.add(headers?.["X-Idempotency-Key"] ?? "");

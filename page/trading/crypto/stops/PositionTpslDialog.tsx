@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
@@ -12,21 +13,40 @@ export const TPSL_PERCENT_OPTIONS = [25, 50, 75, 100] as const;
 export interface PositionTpslDialogProps {
   symbol: string;
   kind: "tp" | "sl";
-  /** Where the line was dragged to. */
+  /** Where the line was dragged to, or what to begin with. */
   triggerPrice: number;
   position: CryptoPosition;
-  rule: TpslRule;
+  /** Null while unknown. */
+  rule: TpslRule | null;
   exchange: string | null | undefined;
   onClose: () => void;
   /** The exchange has it. */
   onDone: () => void;
+  /** Lets the user choose between the two. */
+  onKind?: (kind: "tp" | "sl") => void;
+  /** Stands above the form. */
+  children?: ReactNode;
 }
 
-/** Asks for which share of a position a stop or target holds, and sends it. */
-export function PositionTpslDialog({ onClose, ...order }: PositionTpslDialogProps) {
+const KINDS = ["sl", "tp"] as const;
+
+/** Asks at what price and for which share of a position a stop or target holds, and sends it. */
+export function PositionTpslDialog({ onClose, onKind, children, ...order }: PositionTpslDialogProps) {
   const t = useT();
   const { kind, rule, symbol, position, exchange } = order;
-  const { draft, percentText, setPercentText, isSaving, isLocked, errorKey, canSend, send } = useTpslOrder(order);
+  const {
+    draft,
+    priceText,
+    setPriceText,
+    slip,
+    percentText,
+    setPercentText,
+    isSaving,
+    isLocked,
+    fault,
+    canSend,
+    send,
+  } = useTpslOrder(order);
   const { percent, sizeText, triggerText, share, result, rest } = draft;
   const close = () => !isSaving && onClose();
   return (
@@ -54,7 +74,26 @@ export function PositionTpslDialog({ onClose, ...order }: PositionTpslDialogProp
           </b>
           {exchange && ` · ${nameOfAccount(accountOf(exchange), exchange)}`}
         </div>
-        <div>{t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}</div>
+        {children}
+        {onKind && (
+          <Segmented
+            label={t("chart.tpsl.kindLabel")}
+            fill
+            value={kind}
+            options={KINDS.map((value) => ({ value, label: value.toUpperCase() }))}
+            disabled={isSaving}
+            onChange={onKind}
+          />
+        )}
+        <NumberField
+          label={t("chart.tpsl.priceLabel")}
+          value={priceText}
+          step={rule ? 10 ** -rule.pricePrecision : 1}
+          disabled={isLocked || isSaving}
+          hint={Number(priceText) !== Number(triggerText) && t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}
+          error={slip && t(`trade.sltp.${slip}`, { value: priceText })}
+          onChange={(_, text) => setPriceText(text)}
+        />
         <NumberField
           label={t("chart.tpsl.percentLabel")}
           value={percentText}
@@ -86,10 +125,10 @@ export function PositionTpslDialog({ onClose, ...order }: PositionTpslDialogProp
             {result === null ? "—" : `${formatProfit(result)} USDT`}
           </dd>
           <dt>{t("chart.tpsl.restLabel")}</dt>
-          <dd>{formatPrice(rest, rule.quantityPrecision)}</dd>
+          <dd>{formatPrice(rest, rule?.quantityPrecision ?? 0)}</dd>
         </dl>
         {draft.isOverbooked && <Notice tone="warning">{t("chart.tpsl.overbooked")}</Notice>}
-        {errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`)}</Notice>}
+        {fault && <Notice tone="danger">{fault}</Notice>}
       </div>
     </Dialog>
   );

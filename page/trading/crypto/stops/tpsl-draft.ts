@@ -26,7 +26,7 @@ export function tpslDraft(
   percentText: string,
   triggerPrice: number,
   { size: held, openPriceAvg, holdSide }: Pick<CryptoPosition, "size" | "openPriceAvg" | "holdSide">,
-  rule: TpslRule,
+  rule: TpslRule | null,
   unclear: TpslUnclearRecord | null,
 ): TpslDraft {
   const percent = /^\d{1,3}$/.test(percentText) ? Number(percentText) : 0;
@@ -34,13 +34,13 @@ export function tpslDraft(
   const wanted = isPercent ? withoutDust((held * percent) / 100) : 0;
   const size = unclear
     ? Number(unclear.sizeStr)
-    : floorToPrecisionAndStep(wanted, rule.quantityPrecision, rule.sizeStep);
+    : rule && floorToPrecisionAndStep(wanted, rule.quantityPrecision, rule.sizeStep);
   const trigger = unclear?.triggerPrice ?? triggerPrice;
   const isSize = size !== null && size > 0;
   return {
     percent: isPercent ? percent : null,
     sizeText: isSize ? (unclear?.sizeStr ?? plainNumber(size)) : null,
-    triggerText: unclear?.triggerPriceStr ?? formatDecimal(trigger, rule.pricePrecision),
+    triggerText: unclear?.triggerPriceStr ?? (rule && formatDecimal(trigger, rule.pricePrecision)),
     share: isSize ? Math.floor(withoutDust((size / held) * 1000)) / 10 : null,
     result: isSize ? profitLoss(trigger, openPriceAvg, size, holdSide) : null,
     rest: isSize ? Math.max(0, withoutDust(held - size)) : null,

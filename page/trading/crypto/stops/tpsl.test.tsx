@@ -26,6 +26,7 @@ test.each([
 
 let sent: { key: string | undefined; body: unknown }[];
 let answer: () => unknown;
+let markPrice: number;
 const refuse = (status: number) => () => {
   throw status;
 };
@@ -36,7 +37,10 @@ beforeEach(() => {
     sent.push({ key: headers?.["X-Idempotency-Key"], body });
     return answer();
   };
-  installHost({ api: serverOf({ "/api/crypto/trade/position-tpsl": place }) });
+  markPrice = 100;
+  const positions = () => ({ futures: { positions: [{ ...POSITION, markPrice }] } });
+  const routes = { "/api/crypto/trade/position-tpsl": place, "/api/crypto/trade/positions": positions };
+  installHost({ api: serverOf(routes) });
 });
 afterEach(() => {
   cleanup();
@@ -44,11 +48,11 @@ afterEach(() => {
 });
 
 const onDone = vi.fn();
-const open = (position = POSITION, triggerPrice = 90) =>
+const open = (position = POSITION, triggerPrice = 90, kind: "sl" | "tp" = "sl") =>
   render(
     <PositionTpslDialog
       symbol="BTCUSDT"
-      kind="sl"
+      kind={kind}
       triggerPrice={triggerPrice}
       position={position}
       rule={RULE}
@@ -112,6 +116,32 @@ test("a refusal frees the choice and the key; so does a position that was opened
   cleanup();
   open({ ...POSITION, cTime: 8 });
   expect(isLocked()).toBe(false);
+});
+
+test.each([
+  ["sl", 90, 89],
+  ["tp", 110, 111],
+] as const)("a %s at %d that the price has passed by now isn't sent", async (kind, triggerPrice, now) => {
+  markPrice = now;
+  open(POSITION, triggerPrice, kind);
+  await confirm();
+  expect(sent).toEqual([]);
+  screen.getByText(t("cryptoTrade.err.triggerPassed", { trigger: triggerPrice, price: now }));
+  expect(isLocked()).toBe(false);
+});
+
+test("a typed price is the one that is sent, unless its mark was mistaken for that of the thousands", async () => {
+  answer = () => ({ ok: true });
+  markPrice = 105_000;
+  open({ ...POSITION, openPriceAvg: 105_000 }, 104_000);
+  const type = (value: string) =>
+    fireEvent.change(screen.getByLabelText(t("chart.tpsl.priceLabel")), { target: { value } });
+  type("104.500");
+  await confirm();
+  expect(sent).toEqual([]);
+  type("104500.5");
+  await confirm();
+  expect(sent).toMatchObject([{ body: { triggerPrice: "104500.5" } }]);
 });
 
 test("a stop that the exchange doesn't confirm isn't shown as set", async () => {

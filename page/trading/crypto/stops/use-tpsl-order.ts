@@ -4,12 +4,15 @@ import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
+import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
+import { markSlip } from "../../../ui/decimal";
 import { makerRunKey, protocolPlaceOf } from "../../maker/maker-runs";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
+import { triggerFault } from "./trigger-look";
 
 /** After these the exchange may have the plan all the same. */
 export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
@@ -23,21 +26,27 @@ export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
 
 export interface TpslOrderInput extends TpslPlace {
   position: CryptoPosition;
-  /** Where the line was dragged to. */
+  /** Where the line was dragged to, or what to begin with. */
   triggerPrice: number;
-  rule: TpslRule;
+  /** Null while unknown: nothing can be sent. */
+  rule: TpslRule | null;
   onDone: () => void;
 }
 
 export interface TpslOrder {
   draft: TpslDraft;
+  /** As it stands in its field. */
+  priceText: string | null;
+  setPriceText: (text: string) => void;
+  /** Its decimal mark was mistaken: the text is "trade.sltp.<slip>". */
+  slip: ReturnType<typeof markSlip>;
   percentText: string;
   setPercentText: (text: string) => void;
   isSaving: boolean;
   /** What was sent may be there: only the very same can be sent again. */
   isLocked: boolean;
-  /** Of the last attempt; its text is "cryptoTrade.err.<key>". */
-  errorKey: string | null;
+  /** Why the last attempt came to nothing. */
+  fault: string | null;
   canSend: boolean;
   send: () => Promise<void>;
 }
@@ -45,10 +54,12 @@ export interface TpslOrder {
 /** One stop or target from the choice of its size to the exchange's word, under one key as long as nobody knows. */
 export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const { position, symbol, exchange, kind, triggerPrice, rule, onDone } = input;
-  const [unclear, setUnclear] = useState<TpslUnclearRecord | null>(() => readUnclear(input));
-  const [percentText, setPercentText] = useState(unclear?.pctStr ?? "100");
+  const [form, setForm] = useState(() => formOf(input));
+  if (form.kind !== kind) setForm(formOf(input));
+  const { unclear, typedPrice, percentText, fault } = form;
+  const slip = unclear ? null : markSlip(typedPrice ?? "", position.markPrice || position.openPriceAvg);
+  const change = (patch: Partial<TpslForm>) => setForm((last) => ({ ...last, ...patch }));
   const [isSaving, setSaving] = useState(false);
-  const [errorKey, setErrorKey] = useState<string | null>(null);
   const isSending = useRef(false);
   const isSeen = useRef(false);
   useEffect(() => {
@@ -57,27 +68,41 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       isSeen.current = false;
     };
   }, []);
-  const draft = tpslDraft(percentText, triggerPrice, position, rule, unclear);
+  const wanted = typedPrice === undefined ? triggerPrice : Number(typedPrice);
+  const draft = tpslDraft(percentText, wanted, position, rule, unclear);
   const { percent, sizeText, triggerText, isOverbooked } = draft;
-  const canSend = !isSaving && percent !== null && sizeText !== null && triggerText !== null && !isOverbooked;
+  const isComplete = percent !== null && sizeText !== null && triggerText !== null;
+  const canSend = !isSaving && isComplete && !isOverbooked && !slip;
 
+  const fail = ({ triggerPriceStr }: TpslUnclearRecord, why: string) => {
+    change({ fault: why });
+    // The position has changed meanwhile, and the question went with it: he would believe in a stop that isn't there.
+    if (!isSeen.current)
+      toast.show({ text: `${kind.toUpperCase()} ${symbol} ${triggerPriceStr}: ${why}`, tone: "error" });
+  };
   const send = async () => {
     // Two presses in one frame see the same state.
     if (!canSend || isSending.current || sizeText === null || triggerText === null) return;
     isSending.current = true;
     setSaving(true);
-    setErrorKey(null);
+    change({ fault: null });
     const record: TpslUnclearRecord = unclear ?? {
       key: newClientId(),
-      triggerPrice,
+      triggerPrice: wanted,
       pctStr: percentText,
       sizeStr: sizeText,
       triggerPriceStr: triggerText,
     };
-    noteUnclear(input, record);
     try {
-      const planType = kind === "tp" ? "profit_plan" : "loss_plan";
       const { holdSide } = position;
+      const waitsForRise = (kind === "tp") === (holdSide === "long");
+      const trigger = Number(record.triggerPriceStr);
+      const session = currentSession();
+      const passed = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise });
+      if (session !== currentSession()) return;
+      if (passed) return fail(record, passed);
+      noteUnclear(input, record);
+      const planType = kind === "tp" ? "profit_plan" : "loss_plan";
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
       await soonOrFailed(positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key));
       forgetUnclear(input);
@@ -88,17 +113,38 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const failure = tradeErrorKeyOf(error);
       const isOpen = RETRYABLE_TPSL_ERRORS.includes(failure);
       if (!isOpen) forgetUnclear(input);
-      setUnclear(isOpen ? record : null);
-      setErrorKey(failure);
-      // The position has changed meanwhile, and the question went with it: he would believe in a stop that isn't there.
-      if (!isSeen.current) {
-        const text = `${kind.toUpperCase()} ${symbol} ${record.triggerPriceStr}: ${t(`cryptoTrade.err.${failure}`)}`;
-        toast.show({ text, tone: "error" });
-      }
+      change({ unclear: isOpen ? record : null });
+      fail(record, t(`cryptoTrade.err.${failure}`));
     } finally {
       isSending.current = false;
       setSaving(false);
     }
   };
-  return { draft, percentText, setPercentText, isSaving, isLocked: unclear !== null, errorKey, canSend, send };
+  return {
+    draft,
+    priceText: unclear || typedPrice === undefined ? triggerText : typedPrice,
+    setPriceText: (next) => change({ typedPrice: next }),
+    slip,
+    percentText,
+    setPercentText: (next) => change({ percentText: next }),
+    isSaving,
+    isLocked: unclear !== null,
+    fault,
+    canSend,
+    send,
+  };
+}
+
+interface TpslForm {
+  kind: TpslPlace["kind"];
+  unclear: TpslUnclearRecord | null;
+  /** Undefined until something was typed. */
+  typedPrice?: string;
+  percentText: string;
+  fault: string | null;
+}
+
+function formOf(input: TpslPlace): TpslForm {
+  const unclear = readUnclear(input);
+  return { kind: input.kind, unclear, percentText: unclear?.pctStr ?? "100", fault: null };
 }

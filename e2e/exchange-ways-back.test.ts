@@ -1,0 +1,98 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openExchangeDesk } from "./exchange-desk";
+
+type Desk = Awaited<ReturnType<typeof openExchangeDesk>>;
+const EXCHANGES = ["bitget", "binance", "okx", "mexc", "kraken"];
+
+let desk: Desk;
+beforeAll(async () => {
+  desk = await openExchangeDesk(EXCHANGES);
+  desk.world.market.halt("BTCUSD", true);
+});
+afterAll(() => desk.terminal.close());
+
+test.each([
+  ["Bitget", "bitget"],
+  ["Binance", "binance"],
+  ["OKX", "okx"],
+  ["Mexc", "mexc"],
+  ["Kraken", "kraken"],
+])("at %s whatever was opened, set or ordered can be moved and taken back", async (name, id) => {
+  const { page, world, ticket, section, accept } = desk;
+  const account = world.server.crypto.account(id);
+  const isTested = id !== "mexc";
+  const chart = page.locator("section").filter({ has: page.locator('[data-tagebuch-symbol="BTCUSD"]') });
+  const button = (label: string) => chart.getByRole("button", { name: label, exact: true });
+  const confirm = () => button("Ja, ausführen").click();
+  const last = world.market.quote("BTCUSD")?.last ?? 0;
+  const at = (share: number) => Math.round(last * (1 + share));
+
+  const change = ticket.getByRole("button", { name: "Konto wechseln" });
+  if (await change.isVisible()) await change.click();
+  await ticket.getByRole("button", { name: new RegExp(`^${name}`) }).click();
+  await chart.getByText(`${name} · Futures 10×`).waitFor();
+  await chart.getByPlaceholder("Einsatz").fill("100");
+  await button("Kaufen").click();
+  await confirm();
+  if (!isTested) await accept("Ungetestete Börse");
+  await accept("Hebel-Trading");
+  await expect.poll(() => account.futures.positions).toHaveLength(1);
+
+  const row = section(name).getByRole("row").filter({ hasText: "BTCUSDT" });
+  const dialog = page.getByRole("dialog");
+  const exits = () => account.plans.tpslRecords().map(({ planType, triggerPrice }) => [planType, triggerPrice]);
+  const set = async (kind: "SL" | "TP", price: number) => {
+    await row.getByRole("button", { name: "SL/TP" }).click();
+    await dialog.getByRole("radio", { name: kind, exact: true }).click();
+    await dialog.getByLabel("Auslöse-Preis").fill(String(price));
+    await dialog.getByRole("button", { name: "Setzen", exact: true }).click();
+    await dialog.waitFor({ state: "detached" });
+  };
+  await set("SL", at(-0.01));
+  await set("TP", at(0.01));
+  await expect.poll(exits).toEqual([
+    ["loss_plan", at(-0.01)],
+    ["profit_plan", at(0.01)],
+  ]);
+
+  await row.getByRole("button", { name: "SL/TP" }).click();
+  const level = (kind: string) => dialog.getByRole("listitem").filter({ hasText: kind });
+  for (const [kind, share] of [
+    ["SL", -0.005],
+    ["TP", 0.005],
+  ] as const) {
+    await level(kind)
+      .getByRole("textbox")
+      .fill(String(at(share)));
+    await level(kind).getByRole("textbox").press("Enter");
+    await expect.poll(() => exits().map(([, price]) => price)).toContain(at(share));
+  }
+  for (const kind of ["SL", "TP"]) await level(kind).getByRole("button", { name: "Löschen" }).click();
+  await expect.poll(exits).toEqual([]);
+  await dialog.getByRole("button", { name: "Abbrechen" }).click();
+
+  await row.getByRole("button", { name: "½" }).click();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  await expect.poll(() => account.futures.positions[0]?.size).toBeCloseTo(0.0047, 4);
+  await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  await expect.poll(() => account.futures.positions).toEqual([]);
+});
+
+test("an order that holds all of a position is found and cancelled at the position, which can be closed then", async () => {
+  const { page, world, section } = desk;
+  const account = world.server.crypto.account("kraken");
+  const long = { market: "futures", symbol: "BTCUSDT", side: "long", size: "0.01", leverage_acknowledged: true };
+  account.order({ ...long, action: "open", orderType: "market" }, "long");
+  account.order({ ...long, action: "close", orderType: "limit", price: "150000" }, "limit");
+  const row = section("Kraken").getByRole("row").filter({ hasText: "BTCUSDT" });
+  const close = row.getByRole("button", { name: "Schliessen", exact: true });
+  await expect.poll(() => close.isDisabled()).toBe(true);
+  await row.getByRole("button", { name: "SL/TP" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Order stornieren" }).click();
+  await expect.poll(() => account.orders.open("futures")).toEqual([]);
+  await page.getByRole("dialog").getByRole("button", { name: "Abbrechen" }).click();
+  await close.click();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  await expect.poll(() => account.futures.positions).toEqual([]);
+});

@@ -1,0 +1,49 @@
+import { useState } from "react";
+import type { ChartOverlayProps } from "../../chart/contract";
+import type { LineGroup } from "../../chart/price-lines/line-groups";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { useT } from "../../texts";
+import { Button } from "../../ui";
+import { PositionStops } from "../chart-lines/positions/PositionStops";
+import { WaitingLevels } from "../chart-lines/WaitingLevels";
+import { formatQuantity } from "../crypto/entries/tranche-figures";
+import { sideText } from "./actions";
+import { positionKey } from "./drafts";
+import styles from "./TradeBox.module.css";
+
+interface Props {
+  chart: ChartOverlayProps;
+  exchange: string;
+  positions: readonly CryptoPosition[];
+}
+
+const LISTED: readonly LineGroup[] = ["draft", "cryptoTpsl", "futuresOrders", "spot"];
+
+/** Whatever the chart would draw of the user's own: what was ordered must be changed and taken back without candles too. */
+export function WaitingList({ chart, exchange, positions }: Props) {
+  const t = useT();
+  const shown = chart.exchangeRecord(({ lines }) => lines);
+  const [asked, setAsked] = useState<string | null>(null);
+  const levels = LISTED.flatMap((group) => Object.values(shown).flatMap(({ lines }) => lines[group] ?? []));
+  const own = levels.filter(({ onRemove, draggable }) => onRemove || draggable);
+  const position = positions.find((one) => positionKey(one) === asked);
+  if (own.length === 0 && positions.length === 0) return null;
+  return (
+    <section className={styles.waiting} aria-label={t("chartOrder.wartend")}>
+      {positions.map((one) => (
+        <div key={positionKey(one)} className={styles.position}>
+          <b>
+            {sideText(one.holdSide)} {formatQuantity(one.size, 6)}
+          </b>
+          <Button size="small" title={t("positions.kryptoSlTpTitel")} onClick={() => setAsked(positionKey(one))}>
+            SL/TP
+          </Button>
+        </div>
+      ))}
+      <WaitingLevels levels={own} />
+      {position && (
+        <PositionStops panelId={chart.panelId} exchange={exchange} position={position} onClose={() => setAsked(null)} />
+      )}
+    </section>
+  );
+}

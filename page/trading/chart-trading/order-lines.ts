@@ -1,1 +1,0 @@
-export * from "../crypto/orders/order-lines";

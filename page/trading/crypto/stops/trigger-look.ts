@@ -1,0 +1,44 @@
+import { bitgetTickerUrl } from "../../../feeds/rest/bitget-rest";
+import { fetchFeedJson } from "../../../feeds/rest/fetch-with-timeout";
+import { parseBitgetTickerQuote } from "../../../feeds/rest/quotes";
+import { isPositive } from "../../../state/numbers";
+import { soonOrFailed } from "../../../state/server/api-client";
+import { t } from "../../../texts";
+import { plainNumber } from "../../../ui/decimal";
+import { readCryptoPositions } from "../positions/positions-feed";
+
+export interface AskedTrigger {
+  exchange: string;
+  /** The exchange's pair. */
+  symbol: string;
+  trigger: number;
+  /** The price has to rise to it. */
+  waitsForRise: boolean;
+}
+
+/**
+ * Looks directly before a trigger is sent whether the price has passed it since it was asked for: the exchange would take a
+ * stop for an order that waits on the other side, and the position had none. Null while it holds, else what to say.
+ */
+export async function triggerFault({ exchange, symbol, trigger, waitsForRise }: AskedTrigger): Promise<string | null> {
+  const price = await priceNow(exchange, symbol);
+  if (price === null) return t("trade.priceWaiting");
+  return isAhead(trigger, waitsForRise, price) ? null : passedText(trigger, price);
+}
+
+export const isAhead = (trigger: number, waitsForRise: boolean, price: number): boolean =>
+  waitsForRise ? trigger > price : trigger < price;
+
+export const passedText = (trigger: number, price: number): string =>
+  t("cryptoTrade.err.triggerPassed", { trigger: plainNumber(trigger), price: plainNumber(price) });
+
+const LIMIT_MS = 2000;
+
+/** Where there is a position the exchange tells its own price; else Bitget's is the nearest that can be had. */
+async function priceNow(exchange: string, pair: string): Promise<number | null> {
+  const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
+  const mark = account?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice;
+  if (isPositive(mark)) return mark;
+  const quote = parseBitgetTickerQuote(await fetchFeedJson(bitgetTickerUrl(pair, "futures")), pair);
+  return quote && (quote.bid + quote.ask) / 2;
+}
