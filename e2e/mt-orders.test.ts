@@ -41,15 +41,16 @@ test.each([
 });
 
 test.each([
-  ["of this machine", LOCAL],
-  ["elsewhere, of whose symbols only the names are known", REMOTE],
-])("a broker that takes only quarters of a point gets no other stops, from an account %s", async (_, account) => {
+  ["NAS100", 0.25, "an account of this machine", LOCAL],
+  ["NAS100", 0.25, "one elsewhere, of whose symbols only the names are known", REMOTE],
+  ["BTCUSD", 0.1, "one elsewhere, of whose symbols only the names are known", REMOTE],
+])("a broker that takes %s in steps of %d gets no other stops, from %s", async (symbol, step, _, account) => {
   const terminal = await launch();
   const { page } = terminal;
-  const { buy, bought, showStops } = await openTicket(terminal, account, "NAS100");
+  const { buy, bought, showStops } = await openTicket(terminal, account, symbol);
   await showStops.click();
   await buy.click();
-  await page.getByText(/Buy .* NAS100 — Ausgeführt/).waitFor();
+  await page.getByText(new RegExp(`Buy .* ${symbol} — Ausgeführt`)).waitFor();
   const [first] = bought();
   const stop = page.locator(`[data-price-line^="pos-sl-${account.id}"]`);
   await stop.waitFor();
@@ -58,7 +59,10 @@ test.each([
   await page.getByText(/^SL verschoben auf/).waitFor();
   const moved = bought()[0];
   expect(moved?.sl).toBeLessThan(first?.sl ?? 0);
-  expect([first?.sl, first?.tp, moved?.sl].map((price) => (price ?? Number.NaN) % 0.25)).toEqual([0, 0, 0]);
+  for (const price of [first?.sl, first?.tp, moved?.sl]) {
+    const steps = (price ?? Number.NaN) / step;
+    expect(steps).toBeCloseTo(Math.round(steps), 5);
+  }
 });
 
 test("while the server's account data fail, the bridge's own word sizes the order and shows it everywhere", async () => {

@@ -1,6 +1,4 @@
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
-import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
-import { decimalsOf } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
@@ -91,13 +89,12 @@ export class PositionDesk {
   }
 
   /** Null when the account's symbols can't be read. */
-  private async _termsOf({ connectionId, symbol, currentPrice }: MtPosition): Promise<SymbolTerms | null> {
-    if (!symbol) return symbolTerms(null, "");
+  private async _termsOf({ connectionId, symbol }: MtPosition): Promise<SymbolTerms | null> {
+    if (!symbol) return symbolTerms(null, "", connectionId);
     const found = await findSymbolRecord(connectionId, symbol);
-    if (found.art === "unavailable") return null;
-    // Relayed accounts tell no digits, and a name alone too few for a cheap coin: its stop would be rounded away.
-    const digits = Math.max(symbolDigits(symbol), decimalsOf(currentPrice ?? 0));
-    return symbolTerms(found.art === "ok" ? found.record : null, symbol, digits);
+    return found.art === "unavailable"
+      ? null
+      : symbolTerms(found.art === "ok" ? found.record : null, symbol, connectionId);
   }
 
   private _say({ fault, values }: Fault): void {

@@ -3,7 +3,7 @@ import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page
 import { onBeat } from "../beat";
 import { addAccountListener, addPositionsListener } from "../prices/bridge-pushes";
 import { AuthStore } from "../server/auth-store";
-import { type BridgeData, connectionsOf } from "../server/bridge-routes";
+import { type BridgeData, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { steadyNow, steadyTimeOf } from "../steady-clock";
 import { createStore } from "../storage/create-store";
 import {
@@ -17,6 +17,7 @@ import {
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "./bridge-data";
 import type { MtPosition } from "./mt-position";
 import { type PositionsByAccount, withChangedPosition, withPolledPositions, withPushedPositions } from "./mt-positions";
+import { forgetShownPrices, noteShownPrices } from "./symbols/shown-decimals";
 
 /**
  * What bridge and server tell of the MetaTrader accounts: their money and their open positions, gathered once for the
@@ -115,7 +116,10 @@ function listen(): () => void {
 }
 
 function start(): () => void {
-  const forget = () => tell(NOTHING);
+  const forget = () => {
+    forgetShownPrices();
+    tell(NOTHING);
+  };
   const ends = [
     subscribeBridgeAnswers((data, { updatedAt }) => takeAnswer(data, steadyTimeOf(updatedAt))),
     addAccountListener(takeFigures),
@@ -133,6 +137,7 @@ function start(): () => void {
 function takeAnswer(data: BridgeData, answeredAt: number): void {
   const { summaries, figuresPushedAt, figuresToldAt, positions } = news();
   const polled = connectionsOf(data);
+  for (const entry of polled) noteShownPrices(idOfBridgeData(entry), entry.ticks, entry.positions);
   const pushTimes = new Map(figuresPushedAt);
   const seenTimes = new Map(figuresToldAt);
   const merged = mergeAccountSummaries(summaries, polled, pushTimes, seenTimes, answeredAt, true);
@@ -166,6 +171,7 @@ function takeFigures(event: BridgeAccountEvent): void {
 function takePositions(event: BridgePositionsEvent): void {
   const id = event?.connection_id;
   if (!id) return;
+  noteShownPrices(id, null, event.positions);
   const { summaries, figuresPushedAt, figuresToldAt, positions } = news();
   const now = steadyNow();
   tell({

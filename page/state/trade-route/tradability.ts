@@ -7,6 +7,10 @@ export type Tradability = "ja" | "nein" | "unbekannt";
 
 export type SymbolsByConnection = Readonly<Record<string, ReadonlySet<string>>>;
 
+/** Whatever a bridge calls its accounts: `__proto__` is an id like any other. */
+export const listedNames = (all: SymbolsByConnection, connectionId: string): ReadonlySet<string> | undefined =>
+  Object.hasOwn(all, connectionId) ? all[connectionId] : undefined;
+
 export function isTradeableOn(
   connection: Connection,
   symbol: string,
@@ -20,7 +24,7 @@ export function isTradeableOn(
     if (toExchangeSymbol(name, exchange)) return "ja";
     return cryptoCatalogueEntry(exchange)?.vollstaendig ? "nein" : "unbekannt";
   }
-  const names = symbolsByConnection[connection.id];
+  const names = listedNames(symbolsByConnection, connection.id);
   if (!names) return "unbekannt";
   if (names.has(name)) return "ja";
   return isSymbolListComplete(connection.id) === false ? "unbekannt" : "nein";

@@ -24,7 +24,7 @@ export function MtLines(chart: ChartOverlayProps) {
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
   const t = useT();
   usePlace(panelId, chart.containerRef);
-  const positions = useChartMtPositions({ panelId, symbol, lineDigits: digits, barsRef, t });
+  const positions = useChartMtPositions({ panelId, symbol, barsRef, t });
   const hidden = ChartPositionsFilterStore((state) => hiddenConnectionsForGroup(state, group));
   const drag = useLevelDrag();
   // The positions as a drag would have them: filtered too, or hidden accounts would flash up while one is moved.

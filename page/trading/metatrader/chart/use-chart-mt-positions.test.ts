@@ -81,9 +81,7 @@ const settle = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 async function chart(lastClose?: number) {
   const bars = lastClose === undefined ? [] : [{ close: lastClose }];
   const barsRef = { current: bars };
-  const { result } = renderHook(() =>
-    useChartMtPositions({ panelId: "chart", symbol: "XAUUSD", lineDigits: 2, barsRef, t }),
-  );
+  const { result } = renderHook(() => useChartMtPositions({ panelId: "chart", symbol: "XAUUSD", barsRef, t }));
   watchPlace("chart", document.body);
   await settle();
   const first = () => result.current.posList[0] as ChartMtPosition;

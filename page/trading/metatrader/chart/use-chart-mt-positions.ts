@@ -28,8 +28,6 @@ export interface ChartMtPositionsOptions {
   /** The chart's panel, where the outcomes are told. */
   panelId: string;
   symbol: string;
-  /** Price digits of the chart's lines. */
-  lineDigits: number;
   /** The chart's bars: the last close is the current price. */
   barsRef: { readonly current: readonly { close: number }[] | null };
   t: Lookup;
@@ -48,7 +46,7 @@ export interface ChartMtPositions {
 
 /** The open MetaTrader positions of a chart's symbol, and what the user does to them on the chart. */
 export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPositions {
-  const { panelId, symbol, lineDigits, barsRef, t } = options;
+  const { panelId, symbol, barsRef, t } = options;
   const [posList, setPosList] = useState<readonly ChartMtPosition[]>([]);
   const [preview, setPreview] = useState<{ line: string; price: number } | null>(null);
   const posModFeedback = useFeedback(panelId);
@@ -74,21 +72,22 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
   const posListShown = useMemo(() => withPreview(posList, preview), [posList, preview]);
 
   // Read when a drop is handled, so that the handlers stay the same from render to render.
-  const now = useRef({ panelId, symbol, lineDigits, barsRef, t });
-  now.current = { panelId, symbol, lineDigits, barsRef, t };
+  const now = useRef({ panelId, symbol, barsRef, t });
+  now.current = { panelId, symbol, barsRef, t };
 
   const handlePositionDrag = useCallback((position: ChartMtPosition, level: PositionLevel, price: number) => {
-    const { symbol: dragged, lineDigits: digits } = now.current;
-    const terms = symbolTerms(knownSymbolRecord(position.connectionId, dragged), dragged, digits);
+    const { symbol: dragged } = now.current;
+    const { connectionId } = position;
+    const terms = symbolTerms(knownSymbolRecord(connectionId, dragged), dragged, connectionId);
     setPreview({ line: positionLineId(position, level), price: toPriceStep(price, terms) });
   }, []);
 
   const handlePositionDragEnd = useCallback(async (position: ChartMtPosition, level: PositionLevel, price: number) => {
     const line = positionLineId(position, level);
     await once(position, "modify", now.current, async (id) => {
-      const { symbol: dropSymbol, lineDigits: digitsOfChart } = now.current;
+      const { symbol: dropSymbol } = now.current;
       const found = await findSymbolRecord(id.connectionId, dropSymbol);
-      const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, digitsOfChart);
+      const terms = symbolTerms(found.art === "ok" ? found.record : null, dropSymbol, id.connectionId);
       const moved = toPriceStep(price, terms);
       if (!isPositive(moved)) return;
       const { panelId: panel, t: text } = now.current;

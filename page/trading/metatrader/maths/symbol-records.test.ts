@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
+import { forgetShownPrices, notePrices } from "../../../state/accounts/symbols/shown-decimals";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import type { BrokerSymbol } from "../../../state/types";
 import { findSymbolRecord, symbolTerms, toPriceStep, withVolumes } from "./symbol-records";
@@ -9,11 +10,14 @@ const listed = (...symbols: (Partial<BrokerSymbol> & { name: string })[]) => ({
   truncated: false,
   error: null,
 });
-afterEach(() => SymbolListsStore.setState({ lists: new Map() }));
+afterEach(() => {
+  SymbolListsStore.setState({ lists: new Map() });
+  forgetShownPrices();
+});
 
 async function termsOf(connectionId: string, symbol: string) {
   const found = await findSymbolRecord(connectionId, symbol);
-  return found.art === "ok" ? symbolTerms(withVolumes(found.record, symbol), symbol) : found.art;
+  return found.art === "ok" ? symbolTerms(withVolumes(found.record, symbol), symbol, connectionId) : found.art;
 }
 
 test("an account that knows names alone takes the strictest volumes that others have for the symbol", async () => {
@@ -34,8 +38,8 @@ test("an account that knows names alone takes the strictest volumes that others 
 });
 
 test("a symbol without decimals has none", () => {
-  expect(symbolTerms({ ...placeholderSymbol("JP225"), digits: 0 }, "JP225")).toMatchObject({ digits: 0 });
-  expect(symbolTerms(placeholderSymbol("JP225"), "JP225")).toMatchObject({ digits: 2 });
+  expect(symbolTerms({ ...placeholderSymbol("JP225"), digits: 0 }, "JP225", "a")).toMatchObject({ digits: 0 });
+  expect(symbolTerms(placeholderSymbol("JP225"), "JP225", "a")).toMatchObject({ digits: 2 });
 });
 
 test.each([
@@ -69,4 +73,35 @@ test("a relayed account takes the price step of the same symbol elsewhere, and w
   SymbolListsStore.setState({ lists });
   expect(await termsOf("relayed", "USD/CHF")).toMatchObject({ priceStep: 0.00001 });
   expect(await termsOf("relayed", "XAGUSD.r")).toMatchObject({ priceStep: 0.025, digits: 3 });
+});
+
+const QUOTES = [105_733.3, 105_733.4, 105_740.1, 105_741, 105_752.6, 105_753.7, 105_760.2, 105_761.3];
+const bitcoinElsewhere = (record: Partial<BrokerSymbol>) => ["a", listed({ name: "BTCUSD", ...record })] as const;
+
+test.each<[string, readonly number[], Partial<BrokerSymbol> | null, number]>([
+  ["its name, before anybody has told", [], null, 105_733.35],
+  ["the point of another account", [], { digits: 1, point: 0.1 }, 105_733.4],
+  ["its own prices", QUOTES, null, 105_733.4],
+  [
+    "its own prices, though another account is finer",
+    QUOTES,
+    { digits: 2, point: 0.01, trade_tick_size: 0.01 },
+    105_733.4,
+  ],
+  ["its own prices, though another account is coarser", QUOTES, { digits: 0, point: 1 }, 105_733.4],
+  [
+    "no price that stands still",
+    [105_733, 105_733, 105_733, 105_733, 105_733, 105_733, 105_733, 105_733],
+    null,
+    105_733.35,
+  ],
+])("a stop of a relayed account has as many decimals as follow from %s", async (_, prices, elsewhere, sent) => {
+  const lists = new Map([
+    ["relayed", listed({ name: "BTCUSD.r" })],
+    ...(elsewhere ? [bitcoinElsewhere(elsewhere)] : []),
+  ]);
+  SymbolListsStore.setState({ lists });
+  notePrices("relayed", "BTCUSD.r", ...prices);
+  const terms = await termsOf("relayed", "BTCUSD.r");
+  expect(typeof terms === "object" && toPriceStep(105_733.352, terms)).toBe(sent);
 });

@@ -1,3 +1,4 @@
+import { shownDecimals } from "../../../state/accounts/symbols/shown-decimals";
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import { symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
@@ -21,15 +22,7 @@ export const knownSymbolRecord = (connectionId: string, symbol: string): BrokerS
 
 function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbol | null {
   const list = byName(symbols);
-  const record = list.get(symbol) ?? list.get(symbol.toUpperCase());
-  return record ? withPriceStep(record, symbol) : null;
-}
-
-/** Where only the name is known, the coarsest step that others have: without one, most stops would be refused. */
-function withPriceStep(record: BrokerSymbol, symbol: string): BrokerSymbol {
-  if (record.digits !== null) return record;
-  const steps = recordsElsewhere(symbol).flatMap(({ trade_tick_size }) => positiveOrNull(trade_tick_size) ?? []);
-  return steps.length > 0 ? { ...record, trade_tick_size: Math.max(...steps) } : record;
+  return list.get(symbol) ?? list.get(symbol.toUpperCase()) ?? null;
 }
 
 /**
@@ -118,21 +111,42 @@ export function toPriceStep(price: number, { digits, priceStep }: PriceGrid, rou
   return roundToDigits(round(Number((price / step).toFixed(6))) * step, digits);
 }
 
+/** The one place that knows where an account takes the prices of a symbol, whoever sends them. */
 export function symbolTerms(
   record: BrokerSymbol | null | undefined,
   symbol: string,
-  otherwiseDigits = symbolDigits(symbol),
+  connectionId: string | null,
 ): SymbolTerms {
-  const priceStep = positiveOrNull(record?.trade_tick_size) ?? 0;
-  // Digits that are guessed must be able to write every step.
-  const digits = finiteOrNull(record?.digits) ?? Math.max(otherwiseDigits, decimalsOf(priceStep));
-  const point = positiveOrNull(record?.point) ?? 10 ** -digits;
+  const digits = finiteOrNull(record?.digits);
+  const grid =
+    digits === null
+      ? likelyGrid(symbol, connectionId)
+      : { digits, priceStep: positiveOrNull(record?.trade_tick_size) ?? 0 };
+  const point = positiveOrNull(record?.point) ?? 10 ** -grid.digits;
   return {
-    digits,
-    priceStep,
+    ...grid,
     stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
     volumeStep: positiveOrNull(record?.volume_step) ?? 0,
     volumeMax: positiveOrNull(record?.volume_max) ?? 0,
   };
+}
+
+/**
+ * Of an account whose bridge runs elsewhere only names and prices are known. A stop finer than its prices is refused: it
+ * has as many decimals as they have, and the coarsest step of the symbol at other accounts. Its name alone counts only
+ * until one of them has told.
+ */
+function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
+  const shown = connectionId === null ? { decimals: 0, isSure: false } : shownDecimals(connectionId, symbol);
+  const lent = Math.max(
+    0,
+    ...recordsElsewhere(symbol).map(
+      ({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0,
+    ),
+  );
+  // The account's own prices may lie between such steps.
+  const priceStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
+  if (shown.isSure) return { digits: shown.decimals, priceStep };
+  return { digits: Math.max(priceStep > 0 ? decimalsOf(priceStep) : symbolDigits(symbol), shown.decimals), priceStep };
 }

@@ -19,8 +19,8 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
   const { symbol, form, record, prices } = source;
   const draft = OrderDraftStore((state) => orderDraftOf(state, symbol));
   const levels = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
-  // Renders when the prices turn out to have more decimals.
-  prices((state) => state.decimals);
+  // Renders when the prices turn out to have other decimals.
+  prices(() => ticketOf(source).terms.digits);
   const { terms } = ticketOf(source);
   const { setSl, setTp } = OrderDraftStore.getState();
   return (

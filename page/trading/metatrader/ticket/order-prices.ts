@@ -1,8 +1,8 @@
 import { isCurrent, isPushHeld, isServed } from "../../../state/accounts/account-figures";
 import { currentFigures, followAccounts } from "../../../state/accounts/account-news";
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../../state/accounts/bridge-data";
+import { notePrices } from "../../../state/accounts/symbols/shown-decimals";
 import { BEAT_MS, BeatView } from "../../../state/beat";
-import { decimalsOf } from "../../../state/numbers";
 import { addTickListener, requestTickSubscription } from "../../../state/prices/bridge-pushes";
 import { type BidAsk, normalizeTicks } from "../../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
@@ -19,8 +19,6 @@ export interface OrderPrices {
   quote: BidAsk | null;
   /** The last quotes that were shown, this one included, and since when. */
   lately: readonly { quote: BidAsk; since: number }[];
-  /** The most decimals that any price had so far. */
-  decimals: number;
   balance: number | null;
   freeMargin: number | null;
   /** Margin of one lot. */
@@ -36,7 +34,6 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
   createStore<OrderPrices>(() => ({
     quote,
     lately: [],
-    decimals: 0,
     balance: null,
     freeMargin: null,
     marginLong: null,
@@ -63,14 +60,14 @@ export function followOrderPrices(
   let newest: BidAsk | null = null;
   let tickedAt: number | undefined;
   const view = new BeatView(() => {
-    const { quote: last, lately, decimals } = store.getState();
+    const { quote: last, lately } = store.getState();
     if (!newest || (last?.bid === newest.bid && last.ask === newest.ask)) return;
     const { bid, ask } = newest;
     const quote = { bid, ask };
+    notePrices(connectionId, symbol, bid, ask);
     store.setState({
       quote,
       lately: [...lately, { quote, since: performance.now() }].slice(-SHOWN_LATELY),
-      decimals: Math.max(decimals, decimalsOf(bid), decimalsOf(ask)),
     });
   });
   let ready: ReturnType<typeof setTimeout> | undefined;

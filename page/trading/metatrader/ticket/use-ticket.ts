@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import type { TradeMode } from "../../../state/settings-store";
+import { listedNames } from "../../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { demoQuote } from "../maths/sample-bars";
 import { findSymbolRecord, symbolTerms, withVolumes } from "../maths/symbol-records";
@@ -27,15 +27,13 @@ export interface TicketSource {
 export function ticketOf({ connection, record, prices, ...own }: TicketSource): Ticket {
   const { symbol } = own;
   const { activeBroker, symbolsByConnection } = BrokerStore.getState();
-  const listed = connection ? symbolsByConnection[connection.id]?.has(symbol.toUpperCase()) : undefined;
-  const now = prices.getState();
+  const listed = connection && listedNames(symbolsByConnection, connection.id)?.has(symbol.toUpperCase());
   return {
     ...own,
-    prices: now,
+    prices: prices.getState(),
     lines: tradeLinesOf(TradeLinesStore.getState(), symbol),
     draft: orderDraftOf(OrderDraftStore.getState(), symbol),
-    // Without the broker's word, no level is rounded more coarsely than the prices themselves are.
-    terms: symbolTerms(record, symbol, Math.max(symbolDigits(symbol), now.decimals)),
+    terms: symbolTerms(record, symbol, connection?.id ?? null),
     unlisted: activeBroker !== null && !listed,
   };
 }
