@@ -4,10 +4,20 @@ import { followAccounts, useAccountNews } from "../../state/accounts/account-new
 import { useConnections } from "../../state/accounts/broker-store";
 import { useEvent } from "../../state/window-events";
 import { useT } from "../../texts";
+import { CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
+import { mayBeClosing, OpenCommandsStore } from "../../trading/metatrader/sending/open-commands";
 import { ConfirmDialog, Dialog, LoadingState, Notice } from "../../ui";
 import { ProfitSums } from "../open/ProfitSums";
 import styles from "./CloseAllPositionsDialog.module.css";
-import { askToCloseAll, CloseAllStore, closeAll, exchangesText, putAway, silentText } from "./close-all-desk";
+import {
+  askToCloseAll,
+  CloseAllStore,
+  closeAll,
+  exchangesText,
+  putAway,
+  silentText,
+  unclearText,
+} from "./close-all-desk";
 import { openNow } from "./open-now";
 
 /** Answers the command that closes every MetaTrader position at once. */
@@ -41,6 +51,12 @@ function Question() {
     () => openNow({ positions, now }, connections),
     [positions, now, connections],
   );
+  const running = CommandsStore();
+  const open = OpenCommandsStore();
+  const unclear = tradeable.filter(
+    ({ connectionId: account, ticket }) =>
+      !isInTheWay(runningAt(running, { account, ticket }), "close") && mayBeClosing(open, account, ticket),
+  );
   const exchanges = exchangesText();
   return (
     <ConfirmDialog
@@ -68,6 +84,7 @@ function Question() {
             <ProfitSums rows={tradeable} />
           </dd>
         </dl>
+        {unclear.length > 0 && <Notice tone="warning">{unclearText(unclear)}</Notice>}
         {blockedRemote.length > 0 && (
           <Notice tone="warning">{t("closeAll.remoteNote", { count: blockedRemote.length })}</Notice>
         )}

@@ -67,6 +67,14 @@ const tellResult = (closed: readonly ClosedPosition[]): void => show(resultOf(cl
 export const silentText = (ids: readonly string[]): string =>
   t("closeAll.silent", { accounts: ids.map(nameOf).join(", ") });
 
+/** Of positions that an earlier command may still be closing. */
+export const unclearText = (positions: readonly CloseAllPosition[]): string =>
+  t("closeAll.mayBeClosing", {
+    positions: namedTogether(
+      positions.map((position) => ({ position, account: nameOf(position.connectionId), message: "" })),
+    ).join("; "),
+  });
+
 /** Null when no exchange is connected. */
 export const exchangesText = (): string | null =>
   BrokerStore.getState().connections.some(({ platform }) => platform === "crypto") ? t("closeAll.exchanges") : null;
@@ -84,8 +92,8 @@ function resultOf(all: readonly ClosedPosition[]): ToastOptions {
   const line = (key: string, part: readonly ClosedPosition[]) =>
     part.length > 0 ? `${t(key)}: ${namedTogether(part).join("; ")}` : [];
   return {
-    title: t("closeAll.partial", { ok: done.length, total: all.length }) + relayed,
     text: [
+      t("closeAll.partial", { ok: done.length, total: all.length }) + relayed,
       line("closeAll.notClosed", left),
       line("closeAll.unclear", unclear),
       line("closeAll.gone", gone),
@@ -99,6 +107,7 @@ function resultOf(all: readonly ClosedPosition[]): ToastOptions {
   };
 }
 
-const show = (message: ToastOptions): void => void toast.show({ ...message, id: CLOSE_ALL });
+/** With the positions that are left, while they are seen. */
+const show = (message: ToastOptions): void => void toast.show({ ...message, id: CLOSE_ALL, place: "positions" });
 
 const nameOf = (id: string) => nameOfAccount(id, id);

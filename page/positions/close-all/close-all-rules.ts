@@ -34,7 +34,7 @@ export function splitTradeablePositions(
 }
 
 /** Those of one account with one message in one entry: "EURUSD, 2 × XAUUSD · Nordwind: Markt geschlossen". */
-export function namedTogether(closed: readonly ClosedPosition[]): string[] {
+export function namedTogether(closed: readonly Pick<ClosedPosition, "position" | "account" | "message">[]): string[] {
   const groups = new Map<string, { symbols: Map<string, number>; account: string; message: string }>();
   for (const { position, account, message } of closed) {
     const { connectionId, symbol, ticket } = position;

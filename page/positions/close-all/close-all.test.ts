@@ -4,7 +4,7 @@ import { accountNewsNow, followAccounts } from "../../state/accounts/account-new
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { AuthStore } from "../../state/server/auth-store";
-import { installHost, pushChannel, serverOf } from "../../state/test-host";
+import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { setLanguage } from "../../texts";
 import { whileFree } from "../../trading/commands/running-commands";
@@ -23,6 +23,8 @@ const sent: string[] = [];
 /** By ticket; "done" when absent. */
 let answers: Record<string, BridgeCallResult | Promise<BridgeCallResult>>;
 let office: object[];
+/** It takes commands and says nothing of them. */
+let isOfficeDeaf: boolean;
 let server: ReturnType<typeof serverOf>;
 let stop: () => void;
 
@@ -35,6 +37,7 @@ beforeEach(async () => {
   sent.length = 0;
   answers = {};
   office = [];
+  isOfficeDeaf = false;
   server = serverOf({
     "/api/bridge/data": () => ({
       connected: true,
@@ -43,9 +46,11 @@ beforeEach(async () => {
     "/api/bridge/close-position": ({ body }) => {
       const { ticket } = body as { ticket: string };
       sent.push(ticket);
-      return { commandId: `r${ticket}` };
+      return { commandId: isOfficeDeaf ? "swallowed" : `r${ticket}` };
     },
-    "/api/bridge/results": () => ({ results: sent.map((ticket) => ({ commandId: `r${ticket}`, success: true })) }),
+    "/api/bridge/results": () => ({
+      results: isOfficeDeaf ? [] : sent.map((ticket) => ({ commandId: `r${ticket}`, success: true })),
+    }),
   });
   installHost({
     api: server,
@@ -110,7 +115,7 @@ test("one account is dead: the others are closed, and what is left is named", as
   ]);
 });
 
-test("a lost answer is unclear, isn't sent again, and is told once it is known", async () => {
+test("a lost answer is unclear, and what it was about is closed again the next time, until it is known", async () => {
   push("1", "2");
   answers = { 1: { ok: false, error: "RPC timeout: method=trade" } };
   await ask();
@@ -119,11 +124,37 @@ test("a lost answer is unclear, isn't sent again, and is told once it is known",
   push("1");
   await ask();
   await confirm();
-  expect(sent).toEqual(["1", "2"]);
-  expect(told()[0]).toMatch(/^0\/1 closed\nUnclear: S1 · Home: .*may still run/);
+  expect(sent).toEqual(["1", "2", "1"]);
+  expect(told()[0]).toMatch(/^0\/1 closed\nUnclear: S1 · Home: .*Timeout/);
   push();
   await vi.advanceTimersByTimeAsync(100);
   expect(told()).toEqual(["1 position(s) closed."]);
+});
+
+test("a close that the other machine swallowed doesn't keep the next one back", async () => {
+  office = held("3");
+  await vi.advanceTimersByTimeAsync(2000);
+  isOfficeDeaf = true;
+  await ask();
+  await confirm(12_000);
+  expect(told()[0]).toMatch(/^0\/1 closed\nUnclear: S3 · Office/);
+  isOfficeDeaf = false;
+  await ask();
+  await confirm();
+  expect([sent, told()]).toEqual([["3", "3"], ["1 position(s) closed. · via server"]]);
+});
+
+test("a stop on its way keeps no close back, and half of one only until it is done", async () => {
+  push("1", "2");
+  await ask();
+  const half = later<void>();
+  void whileFree({ account: "Home", ticket: "1" }, { action: "modify" }, () => new Promise(() => {}));
+  void whileFree({ account: "Home", ticket: "2" }, { action: "part" }, () => half.promise);
+  await confirm();
+  expect(sent).toEqual(["1"]);
+  half.settle();
+  await vi.advanceTimersByTimeAsync(100);
+  expect([sent, told()]).toEqual([["1", "2"], ["2 position(s) closed."]]);
 });
 
 test("late news of an earlier time don't hide what is still open", async () => {

@@ -4,12 +4,12 @@ import { followAccounts } from "../../state/accounts/account-news";
 import { ticketKey } from "../../state/accounts/mt-position";
 import { currentSession, onSessionEnd } from "../../state/server/user-session";
 import { t } from "../../texts";
-import { whileFree } from "../../trading/commands/running-commands";
+import { type CommandPlace, CommandsStore, runningAt, whileFree } from "../../trading/commands/running-commands";
 import type { Learned } from "../../trading/metatrader/sending/follow-up";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
 import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
-import { type OpenCommand, openCloseOf } from "../../trading/metatrader/sending/open-commands";
-import { closeAmongOthers } from "../../trading/metatrader/sending/position-commands";
+import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
+import { closeAmongOthers, hasGone } from "../../trading/metatrader/sending/position-commands";
 import type { CloseAllPosition, ClosedPosition } from "./close-all-rules";
 
 export const CLOSE_ALL = "close-all";
@@ -21,8 +21,9 @@ type Note = (outcome: ClosedPosition) => void;
  * What came of each position the last time that all were closed. What is learned late of an earlier time joins it: told
  * alone, it would take the place of what is still open.
  */
-const outcomes = new Map<string, ClosedPosition>();
+const outcomes = new Map<string, ClosedPosition & { round: number }>();
 let isClosing = false;
+let rounds = 0;
 let leaveAccounts = () => {};
 
 onSessionEnd(() => {
@@ -32,8 +33,9 @@ onSessionEnd(() => {
 });
 
 /**
- * Closes them all at once, each by its own ticket and each once: what may be closing already is left alone. `tell` is
- * called when every answer is there, and again whenever something more has become known.
+ * Closes them all at once, each by its own ticket, also those of which an earlier close may still run: only what is being
+ * closed at this moment is left alone. `tell` is called when every answer is there, and again whenever something more has
+ * become known.
  */
 export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
   const session = currentSession();
@@ -63,11 +65,15 @@ export function resumeClosing({ sent, accountName = sent.account }: OpenCommand,
 /** The next user hears nothing of what this one closed. */
 function noteFor(tell: Tell): Note {
   const session = currentSession();
+  const round = ++rounds;
   return (outcome) => {
     const key = ticketKey(outcome.position.connectionId, outcome.position.ticket);
+    const known = outcomes.get(key);
     // What a later command has closed is no news any more.
-    if (session !== currentSession() || outcomes.get(key)?.result === "done") return;
-    outcomes.set(key, outcome);
+    if (session !== currentSession() || known?.result === "done") return;
+    // That an earlier close failed says nothing of the later one.
+    if (known && known.round > round && outcome.result !== "done") return;
+    outcomes.set(key, { ...outcome, round });
     if (!isClosing) tell([...outcomes.values()]);
   };
 }
@@ -78,18 +84,33 @@ async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
   const told = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
     note({ ...one, result, message, isRelayed });
   const close = async () => {
-    const open = openCloseOf(account, ticket);
-    if (open) return told("unclear", t("trade.mayStillRun", { command: open.name }));
+    if (hasGone(position)) return told("gone", "");
     const outcome = await closeAmongOthers(position, CLOSE_ALL, (found) => note({ ...one, ...learned(found) }));
     told(outcome.result, outcome.message, outcome.via === "server");
   };
+  const place = { account, ticket };
+  const session = currentSession();
   try {
-    if (!(await whileFree({ account, ticket }, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
+    await partClosed(place);
+    if (session !== currentSession()) return;
+    if (!(await whileFree(place, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
   } catch (error) {
     // It may have been sent by then.
     told("unclear", error instanceof Error ? error.message : String(error));
   }
 }
+
+/** What is left once the part is closed must be closed, too. */
+const partClosed = (place: CommandPlace): Promise<void> =>
+  new Promise((resolve) => {
+    const isOver = (state: Parameters<typeof runningAt>[0]) => runningAt(state, place)?.action !== "part";
+    if (isOver(CommandsStore.getState())) return resolve();
+    const leave = CommandsStore.subscribe((state) => {
+      if (!isOver(state)) return;
+      leave();
+      resolve();
+    });
+  });
 
 function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "isRelayed"> {
   if (found && "filled" in found) {

@@ -6,7 +6,7 @@ import { isLocalOrCrypto } from "../../state/accounts/broker-context/broker-cont
 import { useConnections } from "../../state/accounts/broker-store";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
-import { CommandsStore, runningAt } from "../../trading/commands/running-commands";
+import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { Button, classes, NumberField } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
@@ -27,7 +27,7 @@ interface PositionActionsProps {
   isBlind: boolean;
 }
 
-/** The buttons of one position. A command on its way locks them in every panel. */
+/** The buttons of one position. A command on its way locks those that it is in the way of, in every panel. */
 export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlind }: PositionActionsProps) {
   const t = useT();
   const { ticket, connectionId, symbol, type, volume, openPrice, currentPrice } = row;
@@ -42,7 +42,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
       <PartialClose
         row={row}
         desk={desk}
-        isRunning={running !== undefined}
+        isRunning={isInTheWay(running, "part")}
         isLocked={hasMoved || isOutdated || isBlind}
       />
     );
@@ -51,7 +51,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   const isRelayed = !isLocalOrCrypto(connection);
   // In a narrow row the tooltip alone says it.
   const cloud = isRelayed && !isCompact && <Cloud />;
-  const isLocked = ticket === null || running !== undefined || hasMoved || isBlind;
+  const isLockedFor = (action: CommandAction) => ticket === null || isInTheWay(running, action) || hasMoved || isBlind;
   const name = [symbol, type?.toUpperCase(), accountName].filter(Boolean).join(" · ");
   const hasPrices = openPrice !== null && currentPrice !== null;
   const tip = (ofRelayed: string, own: string) => t(isBlind ? "trade.panelTooSmall" : isRelayed ? ofRelayed : own);
@@ -73,7 +73,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
     <Button
       size="small"
       title={modifyTip("positions.tipPartial")}
-      disabled={isLocked || isOutdated || !volume || volume <= 0}
+      disabled={isLockedFor("part") || isOutdated || !volume || volume <= 0}
       onClick={onPress(() => desk.edit(key))}
     >
       {cloud}½
@@ -84,7 +84,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
       <Button
         size="small"
         title={modifyTip("positions.tipBreakeven")}
-        disabled={isLocked || !hasPrices}
+        disabled={isLockedFor("modify") || !hasPrices}
         onClick={onPress(() => desk.breakEven(row))}
       >
         BE
@@ -92,7 +92,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
       <Button
         size="small"
         title={modifyTip("positions.tipSlPlus")}
-        disabled={isLocked || !hasPrices}
+        disabled={isLockedFor("modify") || !hasPrices}
         onClick={onPress(() => desk.secureProfit(row))}
       >
         SL+
@@ -117,7 +117,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
         className={styles.close}
         title={`${name}: ${tip("positions.closeViaServerHint", "positions.tipClose")}`}
         aria-label={t("positions.close")}
-        disabled={isLocked}
+        disabled={isLockedFor("close")}
         busy={running?.action === "close"}
         onClick={onPress(() => desk.close(row))}
       >

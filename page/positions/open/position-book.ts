@@ -9,6 +9,8 @@ import { steadyNow } from "../../state/steady-clock";
 interface Learned {
   /** NaN until known. */
   factor: number;
+  /** The move of the price that told it. */
+  move: number;
   price: number;
   profit: number;
   volume: number | null;
@@ -37,8 +39,9 @@ export class PositionBook {
   takeTick({ connection_id, symbol, bid, ask }: Tick): boolean {
     if (!(bid > 0 && ask > 0)) return false;
     const key = quoteKey(connection_id, symbol);
+    if (!this._held.has(key)) return false;
     this._quotes.set(key, { bid, ask, at: steadyNow() });
-    return this._held.has(key);
+    return true;
   }
 
   /** The rows as they stand now. A row that shows the same as before is the same record. */
@@ -74,6 +77,8 @@ export class PositionBook {
   private _learn(): Set<string> {
     const seen = new Set<string>();
     this._held = new Set(this.rows.map(({ connectionId, symbol }) => quoteKey(connectionId, symbol ?? "")));
+    // Nobody may follow its prices any more: when a position is opened there again, the last one is an old one.
+    for (const key of this._quotes.keys()) if (!this._held.has(key)) this._quotes.delete(key);
     for (const { connectionId, ticket, openPrice, currentPrice, profit, volume } of this.rows) {
       if (ticket === null) continue;
       const key = ticketKey(connectionId, ticket);
@@ -81,20 +86,29 @@ export class PositionBook {
       if (!this._places.has(key)) this._places.set(key, this._nextPlace++);
       if (openPrice === null || currentPrice === null || profit === null) continue;
       const last = this._learned.get(key);
-      const factor = last ? learnedFactor(last, currentPrice, profit, volume) : Number.NaN;
-      this._learned.set(key, { factor, price: currentPrice, profit, volume });
+      this._learned.set(key, {
+        ...learnedFactor(last, currentPrice, profit, volume),
+        price: currentPrice,
+        profit,
+        volume,
+      });
     }
     return seen;
   }
 }
 
-function learnedFactor(last: Learned, price: number, profit: number, volume: number | null): number {
+function learnedFactor(
+  last: Learned | undefined,
+  price: number,
+  profit: number,
+  volume: number | null,
+): Pick<Learned, "factor" | "move"> {
   // After a partial close the profit fell without any move of the price.
-  if (last.volume !== volume) return Number.NaN;
-  const move = price - last.price;
-  if (Math.abs(move) <= Math.max(1e-9, Math.abs(price) * 1e-6)) return last.factor;
-  const factor = (profit - last.profit) / move;
-  return Number.isFinite(factor) ? factor : last.factor;
+  if (!last || last.volume !== volume) return { factor: Number.NaN, move: 0 };
+  const move = Math.abs(price - last.price);
+  // Profits come in whole cents: the larger the move, the less these falsify.
+  if (move <= Math.max(1e-9, Math.abs(price) * 1e-6, last.move)) return last;
+  return { factor: (profit - last.profit) / (price - last.price), move };
 }
 
 const isSameRow = (a: MtPosition, b: MtPosition) =>

@@ -90,6 +90,27 @@ test("a quote from before the computer slept doesn't price a position that was t
   expect(price()).toBe(1.109);
 });
 
+test("a symbol that was left keeps no quote for the position that is opened in it next", () => {
+  const book = new PositionBook();
+  book.take(toldOf({ A: [position("1")] }));
+  book.takeTick({ connection_id: "A", symbol: "EURUSD", bid: 1.102, ask: 1.102, time: 1 });
+  book.take(toldOf({ A: [] }));
+  book.take(toldOf({ A: [position("2", { currentPrice: 1.099, profit: -100 })] }));
+  expect(book.priced()[0]).toMatchObject({ currentPrice: 1.099, profit: -100 });
+});
+
+test("the cents that a small move was rounded by don't tell what a large one is worth", () => {
+  const book = new PositionBook();
+  const lists = [
+    { currentPrice: 2600, profit: 0 },
+    { currentPrice: 2610, profit: 87.6 },
+    { currentPrice: 2610.03, profit: 87.87 },
+  ];
+  for (const told of lists) book.take(toldOf({ A: [position("1", told)] }));
+  book.takeTick({ connection_id: "A", symbol: "EURUSD", bid: 2625.03, ask: 2625.3, time: 1 });
+  expect(book.priced()[0]?.profit).toBeCloseTo(219.27, 2);
+});
+
 test("dollars and yen make no sum together", () => {
   const yen = { currency: "JPY", profit: -15_000 };
   const { container } = render(<ProfitSums rows={[yen, { currency: "USD", profit: 90 }, yen]} />);
@@ -360,9 +381,7 @@ test("while half of a position is being closed in the table, the chart's ✕ sen
   answer = () => slow.promise;
   render(<PositionsPanel />);
   const barsRef = { current: [] };
-  const chart = renderHook(() =>
-    useChartMtPositions({ panelId: "chart", symbol: "EURUSD", lineDigits: 5, barsRef, t }),
-  ).result;
+  const chart = renderHook(() => useChartMtPositions({ panelId: "chart", symbol: "EURUSD", barsRef, t })).result;
   await settle();
   press("½");
   press("Teilschluss mit diesem Lot-Wert ausführen");
@@ -378,6 +397,24 @@ test("while half of a position is being closed in the table, the chart's ✕ sen
   await act(() => chart.current.handlePositionClose(shown as ChartMtPosition));
   expect([chart.current.posList, screen.queryByText("EURUSD")]).toEqual([[], null]);
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, undefined]);
+});
+
+test("a stop that is on its way keeps no close back, and doesn't bring back the position when it comes", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => (commands.at(-1)?.action === "modify" ? slow.promise : { ok: true, result: { success: true } });
+  render(<PositionsPanel />);
+  await settle();
+  press("BE");
+  await settle();
+  press("Schliessen");
+  await settle();
+  expect(commands.map(({ action, ticket }) => [action, ticket])).toEqual([
+    ["modify", "1"],
+    ["close", "1"],
+  ]);
+  slow.settle({ ok: true, result: { success: true } });
+  await settle(100);
+  expect(screen.queryByText("EURUSD")).toBeNull();
 });
 
 test("an answer that comes after the panel has gone subscribes to nothing", async () => {

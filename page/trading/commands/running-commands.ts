@@ -37,8 +37,8 @@ interface OpenQuestion {
 }
 
 interface CommandRegister {
-  /** By place. */
-  running: ReadonlyMap<string, RunningCommand>;
+  /** By place, in the order in which they began. */
+  running: ReadonlyMap<string, readonly RunningCommand[]>;
   /** By the command's id: what may still run, or ran in part. */
   open: ReadonlyMap<string, OpenQuestion>;
   /** By place and side: when an order was last pressed for. */
@@ -54,22 +54,30 @@ const NOTHING: CommandRegister = { running: new Map(), open: new Map(), pressed:
 export const CommandsStore = createStore<CommandRegister>(() => NOTHING);
 
 export const runningAt = ({ running }: Pick<CommandRegister, "running">, place: CommandPlace) =>
-  running.get(keyOf(place));
+  running.get(keyOf(place))?.at(-1);
 
-/** Runs the action, with all that it looks up before it sends, unless one runs there already; answers whether it did. */
+/** Getting out waits for no stop that is on its way: whichever comes first, the other does no harm. */
+export const isInTheWay = (running: RunningCommand | undefined, action: CommandAction): boolean =>
+  running !== undefined && !(running.action === "modify" && (action === "close" || action === "part"));
+
+/** Runs the action, with all that it looks up before it sends, unless one is in its way; answers whether it did. */
 export async function whileFree(
   place: CommandPlace,
   command: RunningCommand,
   action: () => Promise<unknown>,
 ): Promise<boolean> {
   const key = keyOf(place);
-  if (CommandsStore.getState().running.has(key)) return false;
-  CommandsStore.setState(({ running }) => ({ running: new Map(running).set(key, command) }));
+  if (isInTheWay(runningAt(CommandsStore.getState(), place), command.action)) return false;
+  const own = { ...command };
+  CommandsStore.setState(({ running }) => ({ running: new Map(running).set(key, [...(running.get(key) ?? []), own]) }));
   try {
     await action();
     return true;
   } finally {
-    CommandsStore.setState(({ running }) => ({ running: without(running, key) }));
+    CommandsStore.setState(({ running }) => {
+      const others = running.get(key)?.filter((each) => each !== own) ?? [];
+      return { running: others.length > 0 ? new Map(running).set(key, others) : without(running, key) };
+    });
   }
 }
 

@@ -59,10 +59,7 @@ export const isEqualOrder = (a: SentCommand, b: SentCommand): boolean =>
  */
 export function hasRun(sent: SentCommand, rows: readonly MtPosition[], others = 0): boolean {
   const { action, ticket, level } = sent;
-  if (action === "order") {
-    const times = added(sent, rows).map(({ lots, isNew }) => timesIn(lots, sent.size, isNew));
-    return sum(times) > others;
-  }
+  if (action === "order") return isOrderListed(sent, heldLots(rows), others);
   const position = rows.find((row) => row.ticket === ticket);
   if (action === "modify") return Boolean(level && position && position[level.kind] === level.price);
   if (!position) return true;
@@ -70,11 +67,17 @@ export function hasRun(sent: SentCommand, rows: readonly MtPosition[], others = 
   return action === "part" && lots !== undefined && (position.volume ?? lots) < lots - 1e-9;
 }
 
+/** Whether the order's own position is among these. */
+export function isOrderListed(sent: SentCommand, held: readonly HeldLots[], others: number): boolean {
+  const times = added(sent, held).map(({ lots, isNew }) => timesIn(lots, sent.size, isNew));
+  return sum(times) > others;
+}
+
 /** The lots that the account has more of than before the order, or fewer of the position than before its close. */
 export function changedLots(sent: SentCommand, rows: readonly MtPosition[]): number {
   const lots =
     sent.ticket === undefined
-      ? sum(added(sent, rows).map((each) => each.lots))
+      ? sum(added(sent, heldLots(rows)).map((each) => each.lots))
       : (lotsBefore(sent, sent.ticket) ?? 0) - (rows.find(({ ticket }) => ticket === sent.ticket)?.volume ?? 0);
   return Number(lots.toFixed(8));
 }
@@ -103,13 +106,13 @@ export const withFewerLots = (sent: SentCommand, lots: number): SentCommand => (
 const lotsBefore = ({ before }: SentCommand, ticket: string | null | undefined) =>
   before?.find((held) => held.ticket === ticket)?.lots;
 
-function added(sent: SentCommand, rows: readonly MtPosition[]) {
+function added(sent: SentCommand, held: readonly HeldLots[]) {
   if (!sent.before) return [];
-  return rows
-    .filter(({ symbol, type, ticket }) => symbol === sent.symbol && type === sent.side && ticket !== null)
-    .map(({ ticket, volume }) => {
+  return held
+    .filter(({ symbol, side }) => symbol === sent.symbol && side === sent.side)
+    .map(({ ticket, lots }) => {
       const last = lotsBefore(sent, ticket);
-      return { lots: (volume ?? 0) - (last ?? 0), isNew: last === undefined };
+      return { lots: lots - (last ?? 0), isNew: last === undefined };
     })
     .filter(({ lots }) => lots > 0);
 }

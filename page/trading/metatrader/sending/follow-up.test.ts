@@ -8,7 +8,7 @@ import { toast } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
 import { warningAt } from "../../commands/running-commands";
 import { hasRun, isDealOf, type SentCommand } from "./command-traces";
-import { closeMtPosition, placeMtOrder } from "./mt-commands";
+import { closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
 import { OpenCommandsStore } from "./open-commands";
 import { resumeCommands, sendCommand } from "./send-command";
 
@@ -66,6 +66,7 @@ const pushes = pushChannel<BridgePositionsEvent>();
 let answer: BridgeCallResult;
 let deals: object[];
 let results: object[];
+let relayId: string;
 let run: string;
 let stop: () => void;
 
@@ -73,13 +74,14 @@ beforeEach(async () => {
   vi.useFakeTimers();
   deals = [];
   results = [];
+  relayId = "r1";
   run = "first";
   installHost({
     api: {
       fetch: async ({ method }) => ({
         status: 200,
         ok: true,
-        data: method === "POST" ? { commandId: "r1" } : { results },
+        data: method === "POST" ? { commandId: relayId } : { results },
       }),
     },
     bridge: {
@@ -242,6 +244,57 @@ test("the position of an equal order that was filled a moment ago isn't taken fo
   expect(asks()).toBe(true);
   push(OLD, { ticket: "2" }, { ticket: "3" });
   expect(asks()).toBe(false);
+});
+
+test("an equal order that was listed before the unclear one isn't subtracted from it once more", async () => {
+  answer = { ok: true, result: { success: true } };
+  await send();
+  await vi.advanceTimersByTimeAsync(1500);
+  push(OLD, { ticket: "2" });
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  await send();
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD, { ticket: "2" });
+  expect(asks()).toBe(true);
+  push(OLD, { ticket: "2" }, { ticket: "3" });
+  expect([told(), asks()]).toEqual([[`${NAME}: wurde doch ausgeführt.`], false]);
+});
+
+test.each([
+  ["the bridge of this computer", true],
+  ["the server", false],
+])("an older stop that arrives after the newer one is told as a warning, through %s", async (_, local) => {
+  const conn = { connectionId: "A", local, platform: "mt5" };
+  const move = async (price: number) => {
+    const moving = sendCommand(
+      {
+        ...POSITION,
+        action: "modify",
+        size: 0.2,
+        level: { kind: "sl", price },
+        id: `sl ${price}`,
+        panelId: "chart",
+        done: () => `moved to ${price}`,
+      },
+      (way) => modifyMtPosition({ ...way, conn, ticket: "1", sl: price }),
+    );
+    await vi.advanceTimersByTimeAsync(local ? 10 : 11_000);
+    await moving;
+  };
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  await move(1.12668);
+  answer = { ok: true, result: { success: true } };
+  results = [{ commandId: "r2", success: true }];
+  relayId = "r2";
+  await move(1.12828);
+  push({ ...OLD, sl: 1.12828 });
+  results = [{ commandId: "r1", success: true }];
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(told()).toEqual([expect.stringMatching(/^SL 1.12668 .* (bitte Position prüfen|evtl. gesetzt\).)$/)]);
+  push({ ...OLD, sl: 1.12668 });
+  expect(toast.list()).toMatchObject([
+    { tone: "warning", text: expect.stringContaining("SL liegt nun bei 1.12668, nicht mehr bei 1.12828") },
+  ]);
 });
 
 test("what a second close did isn't taken for the first one's work", async () => {

@@ -37,6 +37,8 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
     tell(found);
   };
 
+  /** When the server told that a level was set which a later command had moved on: only the account knows which came last. */
+  let setAt: number | undefined;
   let isAsking = false;
   /** When the bridge that took the command was first seen to be another's predecessor. */
   let overSince: number | undefined;
@@ -60,6 +62,7 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
         const filled = changedLots(sent, rows);
         if (filled > 0) learn({ filled });
       } else if (hasRun(sent, rows, others)) learn({ ran: true });
+      else if (setAt !== undefined && toldAt > setAt + SETTLED_MS) learn(null);
       else if (pushedAt > since) void askBridge(command, pushedAt);
     }),
   );
@@ -69,6 +72,7 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       (listed) => {
         const { result } = serverCommandResult(listed, "");
         if (result === "partly") changeCommand(id, { isPartly: true });
+        else if (result === "done" && openCommand(id)?.movedOnTo !== undefined) setAt = steadyNow();
         else if (result !== "unclear") learn({ ran: result === "done" });
       },
     ),

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { AuthStore } from "../../../state/server/auth-store";
 import { storedCommands } from "../../commands/stored-commands";
-import { isEqualOrder, type SentCommand, withFewerLots } from "./command-traces";
+import { isEqualOrder, isOrderListed, type SentCommand, withFewerLots } from "./command-traces";
 
 /** A command whose outcome isn't known yet, because it is on its way or because nobody has told. */
 export interface OpenCommand {
@@ -14,8 +14,10 @@ export interface OpenCommand {
   panelId: string;
   /** When it was sent, by the computer's clock. */
   at: number;
-  /** How many equal orders were carried out meanwhile: their positions are not this one's. */
+  /** How many equal orders were carried out whose positions weren't listed before this one: they are not its own. */
   others: number;
+  /** Of a change: the price to which a later one has moved the same level. */
+  movedOnTo?: number | undefined;
   /** Under which the server lists what came of it. */
   relayId?: string | undefined;
   /** The bridge program that took it. */
@@ -28,46 +30,58 @@ const open = storedCommands<OpenCommand>("open-commands", repaired);
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
-/** A close of this position that may still run. One that was carried out in part is over. */
-export const openCloseOf = (account: string, ticket: string): OpenCommand | undefined =>
-  Object.values(OpenCommandsStore.getState().commands).find(
+/** Whether a close of this position may still run. One that was carried out in part is over. */
+export const mayBeClosing = (
+  { commands }: { commands: Readonly<Record<string, OpenCommand>> },
+  account: string,
+  ticket: string,
+): boolean =>
+  Object.values(commands).some(
     ({ sent, isPartly }) => !isPartly && sent.action !== "modify" && sent.account === account && sent.ticket === ticket,
   );
 
 /** An account may take so long to list a position that its command has opened. */
 const LISTED_WITHIN_MS = 5000;
 
-const carriedOut: { sent: SentCommand; at: number }[] = [];
+const carriedOut: { command: OpenCommand; at: number }[] = [];
 
 export function noteCommand(id: string, command: Omit<OpenCommand, "at" | "others">): void {
-  const { sent } = command;
-  const isUnlisted = (done: (typeof carriedOut)[number]) =>
-    performance.now() - done.at < LISTED_WITHIN_MS && isEqualOrder(done.sent, sent);
-  const others = carriedOut.filter(isUnlisted).length;
+  const others = carriedOut.filter(
+    (done) => performance.now() - done.at < LISTED_WITHIN_MS && isOtherOrder(done.command, command.sent),
+  ).length;
   open.note(id, { ...command, at: Date.now(), others });
 }
 
-/** What this command did must not pass for the trace of another one whose outcome nobody knows. */
-export function noteCarriedOut(sent: SentCommand): void {
-  carriedOut.push({ sent, at: performance.now() });
+/** It was carried out. What it did must not pass for the trace of another one whose outcome nobody knows. */
+export function noteCarriedOut(id: string): void {
+  const command = openCommand(id);
+  forgetCommand(id);
+  if (!command) return;
+  carriedOut.push({ command, at: performance.now() });
   if (carriedOut.length > 20) carriedOut.shift();
   open.replace((all) =>
     Object.fromEntries(
-      Object.entries(all).flatMap(([id, command]) => {
-        const left = leftBeside(sent, command);
-        return left ? [[id, left]] : [];
+      Object.entries(all).flatMap(([other, each]) => {
+        const left = leftBeside(command, each);
+        return left ? [[other, left]] : [];
       }),
     ),
   );
 }
 
+/** Whether its position may turn up beside that of an equal order. One that stood there before is known. */
+const isOtherOrder = ({ sent, others }: OpenCommand, order: SentCommand): boolean =>
+  isEqualOrder(sent, order) && !isOrderListed(sent, order.before ?? [], others);
+
 /** Nothing for what has lost its object: with a position, all that was to be done to it is over. */
-function leftBeside(done: SentCommand, open: OpenCommand): OpenCommand | undefined {
+function leftBeside(done: OpenCommand, open: OpenCommand): OpenCommand | undefined {
+  const { action, account, ticket, level, size } = done.sent;
   const { sent } = open;
-  if (isEqualOrder(done, sent)) return { ...open, others: open.others + 1 };
-  if (done.ticket === undefined || done.ticket !== sent.ticket || done.account !== sent.account) return open;
-  if (done.action === "close") return undefined;
-  return done.action === "part" ? { ...open, sent: withFewerLots(sent, done.size) } : open;
+  if (isOtherOrder(done, sent)) return { ...open, others: open.others + 1 };
+  if (ticket === undefined || ticket !== sent.ticket || account !== sent.account) return open;
+  if (action === "close") return undefined;
+  if (level && level.kind === sent.level?.kind && done.at >= open.at) return { ...open, movedOnTo: level.price };
+  return action === "part" ? { ...open, sent: withFewerLots(sent, size) } : open;
 }
 
 AuthStore.subscribe((user, last) => {

@@ -78,12 +78,13 @@ export const movePositionLevel = (
     send: (modify) => modifyMtPosition({ ...modify, [kind]: price }),
     done: () => t(kind === "sl" ? "chart.posModSlOk" : "chart.posModTpOk", { price: price.toFixed(digits) }),
     // The money reported for the old level says nothing about the new one.
-    settle: () => change(position, { [kind]: price, [`${kind}Profit`]: null }),
+    // Meanwhile it may have been closed.
+    settle: () => heldPosition(position) && change(position, { [kind]: price, [`${kind}Profit`]: null }),
   });
 
 /**
- * One of many that are closed at once: whoever closes them tells of them together. An account that has just left the list
- * is asked through the server, which knows whether it is still there.
+ * One of many that are closed at once, whose question has named what may still run: whoever closes them tells of them
+ * together. An account that has just left the list is asked through the server, which knows whether it is still there.
  */
 export const closeAmongOthers = (
   position: PositionId,
@@ -91,7 +92,7 @@ export const closeAmongOthers = (
   onLearned: (found: Learned) => void,
 ): Promise<MtCommandOutcome> => {
   const { connectionId } = position;
-  return command(position, panelId, {
+  return wantedClose(position, panelId, {
     action: "close",
     id: newCloseAllCommandId(),
     conn: targetById(connectionId) ?? { connectionId, local: false, platform: "mt5" },
@@ -121,10 +122,15 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
     askFirst(panelId, { place, warning, command: commandName(aimOf(position, what)), onYes });
     return false;
   }
-  const closeAnswered = answerQuestions(place);
-  const { result } = await command(position, panelId, what);
-  if (result !== "refused" && result !== "unsent") closeAnswered();
-  return result === "done";
+  return (await wantedClose(position, panelId, what)).result === "done";
+}
+
+/** The user has read whatever stands against it. */
+async function wantedClose(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {
+  const closeAnswered = answerQuestions({ account: position.connectionId, ticket: position.ticket });
+  const outcome = await command(position, panelId, what);
+  if (outcome.result !== "refused" && outcome.result !== "unsent") closeAnswered();
+  return outcome;
 }
 
 const change = ({ connectionId, ticket }: PositionId, to: Partial<MtPosition> | null) =>
@@ -166,7 +172,7 @@ function aimOf(position: PositionId, { action, level, size }: PositionCommand): 
 }
 
 /** The row or line that was pressed may be a moment behind the list, and its broker would only complain. */
-function hasGone(position: PositionId): boolean {
+export function hasGone(position: PositionId): boolean {
   const { positions, now } = accountNewsNow();
   return isCurrent(positions.get(position.connectionId)?.toldAt, now) && !heldPosition(position);
 }

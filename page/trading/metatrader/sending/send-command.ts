@@ -62,8 +62,8 @@ export async function sendCommand(
     pursue(id, onLearned);
     return outcome;
   }
-  forgetCommand(id);
-  if (result === "done") noteCarriedOut(sent);
+  if (result === "done") noteCarriedOut(id);
+  else forgetCommand(id);
   return outcome;
 }
 
@@ -91,21 +91,25 @@ function pursue(id: string, onLearned?: Teller): void {
   const command = openCommand(id);
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
-  // A new stop does no harm when the first one still comes.
+  // A new stop is never kept back by the first one. When that still comes, the trader hears of it.
   if (sent.action !== "modify") {
     const warning = t(isPartly ? "trade.partlyDone" : "trade.mayStillRun", { command: name });
     leaveOpen(id, isPartly ? [placeOf(sent)] : placesInTheWay(sent), warning);
   }
   followUp(id, (found) => {
-    forgetCommand(id);
+    const movedOnTo = openCommand(id)?.movedOnTo;
+    const hasRun = found !== null && "ran" in found && found.ran;
+    if (hasRun) noteCarriedOut(id);
+    else forgetCommand(id);
     closeQuestion(id);
     if (found && "filled" in found) leaveOpen(id, [placeOf(sent)], learnedText(found, name));
-    else if (found?.ran) noteCarriedOut(sent);
-    if (onLearned) onLearned(found);
-    else if (found) {
-      const tone = "ran" in found && found.ran ? "success" : "warning";
-      toast.show({ id, text: learnedText(found, name), place: panelId, tone, duration: null });
-    } else toast.dismiss(id);
+    if (onLearned) return onLearned(found);
+    const show = (text: string, tone: "success" | "warning") =>
+      toast.show({ id, text, place: panelId, tone, duration: null });
+    if (!found || (movedOnTo !== undefined && !hasRun)) toast.dismiss(id);
+    else if (movedOnTo !== undefined && movedOnTo !== sent.level?.price)
+      show(movedBackText(sent, name, movedOnTo), "warning");
+    else show(learnedText(found, name), hasRun ? "success" : "warning");
   });
 }
 
@@ -113,6 +117,10 @@ function learnedText(found: NonNullable<Learned>, command: string): string {
   if ("filled" in found) return t("trade.partlyDoneSize", { command, done: formatLots(found.filled) });
   return t(found.ran ? "trade.commandRan" : "trade.commandDidNotRun", { command });
 }
+
+/** A level that came late has taken the place of the one that the trader set after it. */
+const movedBackText = ({ level }: SentCommand, command: string, last: number): string =>
+  t("trade.levelMovedBack", { command, level: level?.kind.toUpperCase(), price: level?.price, last });
 
 /** Such as "Buy 0.10 EURUSD · Nordwind", with what is done to it when it is a position. */
 export function commandName({ account, action, symbol, side, size, level }: Omit<SentCommand, "before">): string {
