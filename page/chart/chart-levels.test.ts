@@ -7,6 +7,11 @@ const barsOf = (highs: number[]): Candle[] =>
 
 test.each([
   ["the newest turning points", [5, 4, 3, 9, 3, 4, 5, 1, 5, 6, 7], { swingHigh: 9, swingLow: -9 }],
+  [
+    "the last ones on their own side of the price, after a fall",
+    [30, 29, 28, 14, 28, 29, 30, 60, 30, 29, 28, 27, 28, 29, 30, 14, 13, 12, 11],
+    { swingHigh: 30, swingLow: 4 },
+  ],
   ["two equal highs are none", [1, 2, 3, 9, 9, 3, 2, 1, 0], { swingHigh: 9, swingLow: -10 }],
   [
     "without one: the extremes of the last 30 bars",

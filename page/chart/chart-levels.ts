@@ -3,14 +3,18 @@ import type { Candle } from "../state/types";
 
 const FALLBACK_BARS = 30;
 
-/** The newest turning points: a high above, and a low below, those of the `n` bars on each side. */
+/**
+ * The newest turning points that the price hasn't left behind: a high above it that tops the `n` bars on each side, and such
+ * a low below it.
+ */
 export function findSwingLevels(bars: readonly Candle[], n = 3): { swingHigh: number | null; swingLow: number | null } {
   let swingHigh: number | null = null;
   let swingLow: number | null = null;
+  const price = bars.at(-1)?.close ?? 0;
   for (let at = bars.length - 1 - n; at >= n && (swingHigh === null || swingLow === null); at--) {
     const { high, low } = bars[at] as Candle;
-    if (swingHigh === null && isPivot(bars, at, n, (bar) => bar.high < high)) swingHigh = high;
-    if (swingLow === null && isPivot(bars, at, n, (bar) => bar.low > low)) swingLow = low;
+    if (swingHigh === null && high > price && isPivot(bars, at, n, (bar) => bar.high < high)) swingHigh = high;
+    if (swingLow === null && low < price && isPivot(bars, at, n, (bar) => bar.low > low)) swingLow = low;
   }
   const recent = bars.slice(-FALLBACK_BARS);
   return {

@@ -96,7 +96,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const streamStatus = useLivePrices(refs, { ...live, requestRecovery, barsChanged });
 
   useCrosshairMode(refs, chartVersion);
-  useSwingLevels(refs, symbol);
+  useSwingLevels(refs, symbol, barsTick);
   usePanelLife(refs, panelId);
   const isSeen = () => refs.containerRef.current?.isConnected === true;
   useOpenChart({ panelId, group, symbol, timeframe, isSeen, changeTimeframe });

@@ -5,9 +5,10 @@ import type { PanelRefs } from "./panel-refs";
 
 const EVERY_MS = 5000;
 
-/** Tells the order panel the last turning points of the symbol: it suggests stops by them. */
-export function useSwingLevels({ barsRef, dataMetaRef }: PanelRefs, symbol: string): void {
+/** Tells the order panel the last turning points of the symbol, as soon as its bars are there: it suggests stops by them. */
+export function useSwingLevels({ barsRef, dataMetaRef }: PanelRefs, symbol: string, barsTick: number): void {
   useEffect(() => {
+    if (barsTick === 0) return;
     const publish = () => {
       const last = barsRef.current.at(-1);
       if (!last || dataMetaRef.current?.symbol !== symbol) return;
@@ -17,5 +18,5 @@ export function useSwingLevels({ barsRef, dataMetaRef }: PanelRefs, symbol: stri
     publish();
     const timer = setInterval(publish, EVERY_MS);
     return () => clearInterval(timer);
-  }, [barsRef, dataMetaRef, symbol]);
+  }, [barsRef, dataMetaRef, symbol, barsTick]);
 }

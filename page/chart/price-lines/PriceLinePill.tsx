@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
 import { type CSSProperties, memo, type PointerEvent, useCallback } from "react";
 import { useT } from "../../texts";
-import { classes } from "../../ui";
+import { classes, MONEY } from "../../ui";
 import type { PriceLine } from "../contract";
 import { isPlanned, priceLineColor } from "./look";
 import styles from "./PriceLines.module.css";
@@ -52,6 +52,7 @@ export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, ha
       style={{ "--line": priceLineColor(line) } as CSSProperties}
       data-price-line={id}
       data-tooltip={hint || undefined}
+      {...((draggable || line.onRemove) && MONEY)}
       {...(draggable && {
         onPointerDown: (event) => hands.press(id, event),
         onPointerMove: hands.move,

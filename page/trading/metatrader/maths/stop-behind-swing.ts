@@ -41,7 +41,7 @@ export function firstGuideLines(
   { bid, ask }: BidAsk,
   { swingLow, swingHigh }: SwingLevels,
   terms: Pick<SymbolTerms, "digits" | "priceStep" | "stopDistance">,
-): { longSl: number; shortSl: number } {
+): { longSl: number; shortSl: number; isBehindSwings: boolean } {
   const mid = (bid + ask) / 2;
   const least = GUIDE_SPREADS * Math.max(0, ask - bid) + terms.stopDistance;
   const away = (pips: number) => {
@@ -52,8 +52,11 @@ export function firstGuideLines(
   const gap = Math.min(margin, SWING_PIPS * pipSize(symbol));
   const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
   const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
+  const hasSupport = support > 0 && support <= mid - margin;
+  const hasResistance = resistance >= mid + margin;
   return {
-    longSl: toPriceStep(support > 0 && support <= mid - margin ? support : mid - away(GUIDE_PIPS), terms),
-    shortSl: toPriceStep(resistance >= mid + margin ? resistance : mid + away(GUIDE_PIPS), terms),
+    longSl: toPriceStep(hasSupport ? support : mid - away(GUIDE_PIPS), terms),
+    shortSl: toPriceStep(hasResistance ? resistance : mid + away(GUIDE_PIPS), terms),
+    isBehindSwings: hasSupport && hasResistance,
   };
 }

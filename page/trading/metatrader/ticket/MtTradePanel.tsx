@@ -75,8 +75,8 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, onAs
     const { prices: now, terms } = ticketOf(source);
     if (!now.quote) return;
     const swings = swingLevelsOf(SwingLevelsStore.getState(), symbol);
-    const first = firstGuideLines(symbol, now.quote, swings, terms);
-    TradeLinesStore.getState().show(symbol, { ...first, direction });
+    const { longSl, shortSl } = firstGuideLines(symbol, now.quote, swings, terms);
+    TradeLinesStore.getState().show(symbol, { longSl, shortSl, direction });
   };
 
   const ticketRef = useRef<HTMLDivElement>(null);

@@ -1,15 +1,17 @@
 import { RotateCcw, X } from "lucide-react";
 import { useEffect } from "react";
+import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import { Button, formatLots, formatMoney, formatPrice, IconButton, NumberField, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { type RiskLotResult, sizeByRisk } from "../maths/risk-lot";
+import { firstGuideLines } from "../maths/stop-behind-swing";
 import { LotField } from "./LotField";
 import styles from "./RiskForm.module.css";
 import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
-import { type TicketSource, useTicket } from "./use-ticket";
+import { type TicketSource, ticketOf, useTicket } from "./use-ticket";
 
 interface RiskFormProps {
   source: TicketSource;
@@ -28,13 +30,17 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
   });
   const isUnsized = prices((state) => state.moveValue === null) && hasStop;
   const hasPrice = prices((state) => state.quote !== null);
+  const swings = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
+  const isBehindSwings = prices(
+    ({ quote }) => !quote || firstGuideLines(symbol, quote, swings, ticketOf(source).terms).isBehindSwings,
+  );
   if (!shown)
     return (
       <div className={styles.start}>
         <Button fill disabled={!connection || !hasPrice} onClick={onShowLines}>
           {t("trade.risk2.showSl")}
         </Button>
-        <p className={styles.hint}>{t("trade.risk2.showSlHint")}</p>
+        <p className={styles.hint}>{t(isBehindSwings ? "trade.risk2.showSlHint" : "trade.risk2.showSlHintAway")}</p>
       </div>
     );
   const lines = TradeLinesStore.getState();

@@ -168,6 +168,14 @@ test("an account that has become one in yen is never traded by what a tick was w
   stop();
 });
 
+test("a bridge may call its accounts whatever it likes", async () => {
+  BrokerStore.getState().setConnections([account("__proto__")]);
+  BrokerStore.getState().setConnectionSymbols("__proto__", ["EURUSD"]);
+  BrokerStore.getState().setActiveBrokerAuto(account("__proto__"), "chart");
+  await open("classic");
+  expect(screen.getByText("Broker __proto__")).toBeTruthy();
+});
+
 test("one order for a double click, a held key and a held shortcut", async () => {
   await open("classic");
   await price(1.1);

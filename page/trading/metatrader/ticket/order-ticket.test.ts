@@ -50,9 +50,17 @@ test("the first lines keep away from the price, however near the last swing is",
   const terms = { digits: 5, priceStep: 0, stopDistance: 0 };
   const near = { swingLow: 1.1004, swingHigh: 1.0997, refPrice: 1.1, source: "swing" } as const;
   const quote = { bid: 1.1, ask: 1.1 };
-  expect(firstGuideLines("EURUSD", quote, near, terms)).toEqual({ longSl: 1.098, shortSl: 1.102 });
+  expect(firstGuideLines("EURUSD", quote, near, terms)).toEqual({
+    longSl: 1.098,
+    shortSl: 1.102,
+    isBehindSwings: false,
+  });
   const far = { ...near, swingLow: 1.095, swingHigh: 1.105 };
-  expect(firstGuideLines("EURUSD", quote, far, terms)).toEqual({ longSl: 1.0945, shortSl: 1.1055 });
+  expect(firstGuideLines("EURUSD", quote, far, terms)).toEqual({
+    longSl: 1.0945,
+    shortSl: 1.1055,
+    isBehindSwings: true,
+  });
 });
 
 test.each([
