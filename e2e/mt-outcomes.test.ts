@@ -77,7 +77,28 @@ test("a close that fails while its tab is hidden is told over the page, and stay
   expect(await toast.isVisible()).toBe(true);
   world.accounts.setState(REMOTE.id, "connected");
   expect(bought()).toHaveLength(1);
+  for (const [width, name] of [1480, 1024].flatMap((each) => LAYOUTS.map((layout) => [each, layout] as const))) {
+    await page.setViewportSize({ width, height: width === 1024 ? 600 : 900 });
+    await page.evaluate((layout) => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: layout })), {
+      name,
+    });
+    await page.locator("[data-price-line]").first().waitFor();
+    // Whatever sends, moves or closes can be pressed beside it.
+    await expect.poll(() => page.evaluate(buttonsUnderMessages), { message: `${name} ${width}` }).toEqual([]);
+  }
 });
+
+const LAYOUTS = ["beginner", "daytrader", "scalper", "multimon", "analyse"];
+
+function buttonsUnderMessages(): string[] {
+  return [...document.querySelectorAll("[data-money]")]
+    .filter((button) => {
+      const { left, right, top, bottom } = button.getBoundingClientRect();
+      const onTop = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
+      return onTop?.closest("section[aria-live]") && !button.closest("section[aria-live]");
+    })
+    .map(({ textContent }) => textContent ?? "");
+}
 
 test("a quick trade goes through a ticket that is seen, and not from behind a dialog or a text field", async () => {
   const terminal = await launch();

@@ -9,6 +9,7 @@ import { SettingsStore } from "../state/settings-store";
 import { applyTheme } from "../state/theme/apply-theme";
 import { useEvent } from "../state/window-events";
 import { menuTexts, setLanguage, useT } from "../texts";
+import { MakerToastStack } from "../trading/maker/MakerToastStack";
 import { Marked, Toaster } from "../ui";
 import styles from "./AppShell.module.css";
 import { CHART_OVERLAYS } from "./chart-overlays";
@@ -45,7 +46,9 @@ export function AppShell() {
   return (
     <div className={styles.shell}>
       {authenticated ? <Terminal /> : <SignedOut />}
-      <Toaster label={t("app.title")} closeLabel={t("common.close")} />
+      <Toaster label={t("app.title")} closeLabel={t("common.close")}>
+        {authenticated && <Notices />}
+      </Toaster>
     </div>
   );
 }
@@ -72,7 +75,6 @@ const Terminal = memo(function Terminal() {
       {DIALOGS.map((row) => (
         <ShellDialog key={row.id} {...row} />
       ))}
-      <ShellNotice />
     </ChartOverlaysContext>
   );
 });
@@ -102,16 +104,19 @@ function SignedOut() {
   );
 }
 
-function ShellNotice() {
+function Notices() {
   const notice = ShellStore((state) => state.notice);
   return (
-    <div role="status" className={styles.noticePlace}>
+    <>
       {notice && (
-        <div className={styles.notice}>
+        <div role="status" className={styles.notice}>
           <Marked text={`⚠ ${notice}`} />
         </div>
       )}
-    </div>
+      <SafetyNet fallback={failedLine}>
+        <MakerToastStack />
+      </SafetyNet>
+    </>
   );
 }
 

@@ -1,7 +1,6 @@
 import type { ComponentType } from "react";
 import { failedLine, SafetyNet } from "../controls/SafetyNet";
 import { CloseAllPositionsDialog } from "../positions/close-all/CloseAllPositionsDialog";
-import { MakerToastStack } from "../trading/maker/MakerToastStack";
 import { BrokerContextController } from "./BrokerContextController";
 import { AiReasons, PositionNote } from "./record-dialogs";
 
@@ -16,7 +15,6 @@ interface ResidentRow {
  */
 const RESIDENTS: readonly ResidentRow[] = [
   { id: "broker-context", Resident: BrokerContextController },
-  { id: "maker-runs", Resident: MakerToastStack },
   { id: "close-all", Resident: CloseAllPositionsDialog },
   { id: "ai-reasons", Resident: AiReasons },
   { id: "position-note", Resident: PositionNote },

@@ -1,6 +1,7 @@
 import type { ButtonHTMLAttributes, ReactNode, Ref } from "react";
 import styles from "./Button.module.css";
 import { classes } from "./classes";
+import { MONEY } from "./free-place";
 import { Spinner } from "./Spinner";
 
 type Native = Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title">;
@@ -19,6 +20,8 @@ export interface ButtonProps extends Native {
   title?: string;
   ref?: Ref<HTMLButtonElement>;
 }
+
+const TRADING: readonly ButtonProps["variant"][] = ["buy", "sell", "danger"];
 
 export function Button(props: ButtonProps) {
   const {
@@ -43,6 +46,7 @@ export function Button(props: ButtonProps) {
       aria-busy={busy || undefined}
       aria-pressed={pressed}
       data-tooltip={title}
+      {...(TRADING.includes(variant) && MONEY)}
     >
       {icon}
       {children}

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
-import { useSyncExternalStore } from "react";
+import { type ReactNode, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "./Button";
+import { useFreePlace } from "./free-place";
 import styles from "./Toaster.module.css";
 import { type ToastRecord, toast } from "./toast";
 
@@ -11,14 +12,24 @@ export const TOAST_ICONS = {
   error: <CircleAlert />,
 };
 
-/** Shows the toasts; mounted once. */
-export function Toaster({ label, closeLabel }: { label: string; closeLabel: string }) {
+interface ToasterProps {
+  label: string;
+  closeLabel: string;
+  /** What else is to be told over the page, below the toasts: it stays longer. */
+  children?: ReactNode;
+}
+
+/** The one place for messages over the page; mounted once. */
+export function Toaster({ label, closeLabel, children }: ToasterProps) {
   const toasts = toast.overPage(useSyncExternalStore(toast.subscribe, toast.list));
+  const place = useRef<HTMLElement>(null);
+  useFreePlace(place);
   return (
-    <section className={styles.toaster} aria-label={label} aria-live="polite">
+    <section ref={place} className={styles.toaster} aria-label={label} aria-live="polite">
       {toasts.map((record) => (
         <Toast key={record.id} record={record} closeLabel={closeLabel} />
       ))}
+      {children}
     </section>
   );
 }

@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { useEffect, useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "./Button";
 import { classes } from "./classes";
+import { MONEY } from "./free-place";
 import { watchPlace } from "./places";
 import { TOAST_ICONS } from "./Toaster";
 import styles from "./ToastsOf.module.css";
@@ -29,7 +30,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
       {toasts.map(({ id, tone, text, action, duration }) => (
         <div
           key={id}
-          className={styles.line}
+          className={classes(styles.line, action && styles.question)}
           data-tone={tone}
           role={tone === "error" || tone === "warning" ? "alert" : "status"}
         >
@@ -38,6 +39,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
           {action && (
             <Button
               size="small"
+              {...MONEY}
               onClick={({ detail }) => {
                 if (detail > 1) return;
                 toast.dismiss(id);

@@ -31,6 +31,7 @@ export {
   formatProfit,
   formatUsdShort,
 } from "./format";
+export { MONEY } from "./free-place";
 export { Marked } from "./Marked";
 export {
   ContextMenu,

@@ -1,17 +1,15 @@
 import { LeftRunsStore, stopLeftRun } from "./left-runs";
-import styles from "./MakerToastStack.module.css";
 import { MakerRunStore, stopMakerRun } from "./maker-runs";
 import { OutcomeToast } from "./OutcomeToast";
 import { RunningToast } from "./RunningToast";
 
-/** The maker runs of the whole terminal, whatever panel is open: what goes on, then what has ended, the newest first. */
+/** The maker runs of the whole terminal among its other messages, whatever panel is open: what goes on, then what has ended, the newest first. */
 export function MakerToastStack() {
   const running = Object.entries(MakerRunStore((state) => state.fortschritt));
   const left = Object.entries(LeftRunsStore((state) => state.runs));
   const ended = Object.entries(MakerRunStore((state) => state.ausgang)).sort(([, a], [, b]) => b.zeitMs - a.zeitMs);
-  if (running.length + left.length + ended.length === 0) return null;
   return (
-    <div className={styles.stack}>
+    <>
       {running.map(([key, progress]) => (
         <RunningToast
           key={key + progress.startMs}
@@ -27,6 +25,6 @@ export function MakerToastStack() {
       {ended.map(([key, outcome]) => (
         <OutcomeToast key={key} runKey={key} outcome={outcome} />
       ))}
-    </div>
+    </>
   );
 }
