@@ -3,7 +3,7 @@ import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../info/ki/ki-po
 import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../info/ki/ki-types";
 import { symbolDigits } from "../state/accounts/symbols/symbol-maths";
 import type { Lookup } from "../texts";
-import { formatGrouped } from "../ui";
+import { formatPrice } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
 
 /** What the AI trader holds of a row's symbol, and would buy or sell. */
@@ -28,11 +28,11 @@ const isOf = (trade: { symbol?: unknown } | null, symbol: string) =>
 /** A line for each position and each limit. */
 export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: AiTrades, figures: RowFigures): string {
   const price = (value: number | null | undefined) =>
-    formatGrouped(value, decimalsNeeded([value ?? 0], symbolDigits(symbol)));
+    formatPrice(value, decimalsNeeded([value ?? 0], symbolDigits(symbol)));
   const direction = (side: KiSide) => t(side === "long" ? "watchlist.kiDirectionLong" : "watchlist.kiDirectionShort");
   const common = ({ richtung, menge, sl, tp }: KiPosition | KiLimit) => ({
     direction: direction(richtung),
-    quantity: formatGrouped(menge, 0, 8),
+    quantity: formatPrice(menge),
     sl: price(sl),
     tp: price(tp),
   });

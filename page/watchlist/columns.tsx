@@ -3,7 +3,7 @@ import { useAccountName } from "../state/accounts/account-name";
 import { clockStampOf } from "../state/steady-clock";
 import { FavoritesStore } from "../state/workspace/favorites-store";
 import type { Lookup } from "../texts";
-import { Badge, type Column, Cut, classes, formatClockTime, formatGrouped, formatProfit, IconButton } from "../ui";
+import { Badge, type Column, Cut, classes, formatClockTime, formatPrice, formatProfit, IconButton } from "../ui";
 import { AiMark, ScannerMark } from "./AiMarks";
 import type { FigureBook } from "./figure-book";
 import { dayChange, isLive, type QuoteSource, watchlistDigits } from "./row-figures";
@@ -124,7 +124,7 @@ function SourceMark({ t, symbol, book, broker, isCompact }: SourceMarkProps) {
 function Price({ t, symbol, side, book }: CellProps & { side: "bid" | "ask" }) {
   const figures = book.useFigures(symbol);
   if (!isLive(figures)) return <span className={styles.none}>—</span>;
-  const text = formatGrouped(figures[side], watchlistDigits(symbol, figures.bid));
+  const text = formatPrice(figures[side], watchlistDigits(symbol, figures.bid));
   if (!figures.isOld) return text;
   return (
     <span

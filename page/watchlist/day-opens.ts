@@ -1,8 +1,10 @@
+import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
+import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
+import { isExchange, type PriceAccount } from "../feeds/price-account";
 import { fetchBitgetCandles } from "../feeds/rest/candles";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { fetchHistoryPage } from "../state/prices/bar-history";
 import type { FigureBook } from "./figure-book";
-import { isExchange, type RowAccount } from "./row-account";
 import type { WatchRow } from "./watch-rows";
 
 /** An account that has just started often has no day bars yet. */
@@ -35,12 +37,21 @@ export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () 
   };
 }
 
-async function readDayOpen(symbol: string, account: RowAccount): Promise<number | undefined> {
-  // Only the bridge of this computer tells an account's days.
-  if (BrokerStore.getState().connections.some(({ id, local }) => id === account.connectionId && local === false))
-    return;
-  const bars = isExchange(account)
-    ? await fetchBitgetCandles(symbol, "D1", 2)
-    : (await fetchHistoryPage(account.connectionId, account.name, "D1", 0, 2)).bars;
+async function readDayOpen(symbol: string, account: PriceAccount): Promise<number | undefined> {
+  if (isExchange(account)) return (await fetchBitgetCandles(symbol, "D1", 2)).at(-1)?.open;
+  const teller = localAccountFor(symbol, account);
+  if (!teller) return;
+  const { bars } = await fetchHistoryPage(teller.connectionId, teller.name, "D1", 0, 2);
   return bars.at(-1)?.open;
+}
+
+/** Only the bridge of this computer tells an account's days: for one elsewhere, another that has the symbol does. */
+function localAccountFor(symbol: string, account: PriceAccount): Pick<PriceAccount, "connectionId" | "name"> | null {
+  const elsewhere = new Set(
+    BrokerStore.getState().connections.flatMap(({ id, local }) => (local === false ? [id] : [])),
+  );
+  if (!elsewhere.has(account.connectionId)) return account;
+  const lists = BrokerSymbolListsStore.getState().lists.filter(({ connectionId }) => !elsewhere.has(connectionId));
+  const match = findBrokerSymbolMatch(symbol, lists, null);
+  return match && { connectionId: match.connectionId, name: match.brokerSymbol };
 }

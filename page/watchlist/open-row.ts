@@ -1,9 +1,9 @@
+import { bindingOf } from "../feeds/price-account";
 import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
 import { BrokerStore } from "../state/accounts/broker-store";
 import type { LinkGroup } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
-import { bindingOf } from "./row-account";
 import type { WatchRow } from "./watch-rows";
 
 /** Brings the row's symbol to all panels of a group, with the account that trades it. */

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
-import { BrokerSymbolListsStore, useBrokerSymbolLists } from "../feeds/chart-data/broker-symbol-lists-store";
 import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
+import { isExchange, priceAccountOf } from "../feeds/price-account";
+import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { useKiSymbols } from "../info/ki/ki-terminal-store";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { FavoritesStore } from "../state/workspace/favorites-store";
@@ -9,7 +10,6 @@ import { followAccountQuotes } from "./account-quotes";
 import { followDayOpens } from "./day-opens";
 import { followExchangeQuotes } from "./exchange-quotes";
 import { FigureBook } from "./figure-book";
-import { accountOfRow, isExchange } from "./row-account";
 import { type WatchRow, watchRows } from "./watch-rows";
 
 const LOOK_AT_AGES_MS = 5000;
@@ -57,19 +57,11 @@ const hasMtAccount = ({ account }: WatchRow) => account !== null && !isExchange(
 function useRows(): readonly WatchRow[] {
   const favourites = FavoritesStore((state) => state.symbols);
   const aiSymbols = useKiSymbols();
-  const connections = BrokerStore((state) => state.connections);
-  const active = BrokerStore((state) => state.activeBroker);
-  const activeNames = BrokerStore((state) => state.symbolNameSet);
-  const bindings = BrokerStore((state) => state.bindings);
-  // The exchanges' pairs are known with it.
-  const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const lists = useBrokerSymbolLists();
-  useEffect(() => BrokerSymbolListsStore.getState().load(connections), [connections]);
-
-  const rows = useMemo(() => {
-    const known = { connections, active, activeNames, bindings, lists };
-    return watchRows(favourites, aiSymbols, (symbol) => accountOfRow(symbol, known));
-  }, [favourites, aiSymbols, connections, active, activeNames, bindings, symbolsByConnection, lists]);
+  const accounts = useKnownAccounts();
+  const rows = useMemo(
+    () => watchRows(favourites, aiSymbols, (symbol) => priceAccountOf(symbol, accounts)),
+    [favourites, aiSymbols, accounts],
+  );
   // Most changes of the accounts leave the rows as they are: their prices go on undisturbed.
   const content = JSON.stringify(rows);
   return useMemo(() => rows, [content]);

@@ -1,9 +1,9 @@
+import type { PriceAccount } from "../feeds/price-account";
 import { symbolsMatch } from "../info/ki/ki-positions";
-import type { RowAccount } from "./row-account";
 
 export interface WatchRow {
   symbol: string;
-  account: RowAccount | null;
+  account: PriceAccount | null;
   /** Stands here because the AI trader watches it; the user has not chosen it. */
   isAiOnly: boolean;
   isWatchedByAi: boolean;
@@ -13,7 +13,7 @@ export interface WatchRow {
 export function watchRows(
   favourites: readonly string[],
   aiSymbols: readonly string[],
-  accountOf: (symbol: string) => RowAccount | null,
+  accountOf: (symbol: string) => PriceAccount | null,
 ): WatchRow[] {
   const isFavourite = (ai: string) => favourites.some((favourite) => symbolsMatch(ai, favourite));
   return [

@@ -1,12 +1,12 @@
 import { expect, test, vi } from "vitest";
 import type { BrokerSymbolList } from "../feeds/chart-data/broker-symbols";
+import { alertAccountOf, type KnownAccounts, priceAccountOf } from "../feeds/price-account";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../state/types";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { aiTradesOf } from "./ai-trades";
 import { openRow } from "./open-row";
-import { accountOfRow, type KnownAccounts } from "./row-account";
 import { dayChange, type FiguresBySymbol, NO_FIGURES, watchlistDigits, withAges, withQuotes } from "./row-figures";
 import { watchRows } from "./watch-rows";
 
@@ -42,7 +42,7 @@ test("the account that prices a row", () => {
     lists: [listOf("a", "EURUSD.m", "GBPUSD.m", "US500"), listOf("b", "EURUSD", "GBPUSD", "USDJPY", "BTCUSD")],
   };
   const of = (symbol: string, more: Partial<KnownAccounts> = {}) => {
-    const account = accountOfRow(symbol, { ...known, ...more });
+    const account = priceAccountOf(symbol, { ...known, ...more });
     return account && `${account.connectionId} ${account.name}`;
   };
   expect(of("EURUSD")).toBe("b EURUSD");
@@ -57,6 +57,18 @@ test("the account that prices a row", () => {
   expect(of("TONUSD")).toBe("crypto-bitget TONUSD");
   expect(of("ETHUSD")).toBeNull();
   expect(of("TONUSD", { connections: [a, b, { ...exchange, state: "unavailable" }] })).toBeNull();
+
+  // An alert is watched by whoever can, the active account first.
+  const watcherOf = (symbol: string, more: Partial<KnownAccounts> = {}) =>
+    alertAccountOf(symbol, { ...known, ...more })?.connectionId;
+  expect(["GBPUSD", "USDJPY", "US500", "TONUSD"].map((symbol) => watcherOf(symbol))).toEqual([
+    "b",
+    "b",
+    "a",
+    "crypto-bitget",
+  ]);
+  expect(watcherOf("BTCUSD", { active: exchange, activeNames: new Set(["BTCUSD"]) })).toBe("crypto-bitget");
+  expect(watcherOf("JP225")).toBeUndefined();
 });
 
 test("a price gets old, and goes only when nobody has one for long", () => {

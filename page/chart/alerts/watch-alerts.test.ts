@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { installHost, pushChannel } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { setLanguage } from "../../texts";
@@ -119,6 +120,27 @@ test("the active account's prices are followed, an exchange's by asking for them
   quotes.answer = quote(60_500, "bitget");
   await vi.advanceTimersByTimeAsync(10_000);
   expect(shown).toHaveLength(1);
+});
+
+test("a symbol that the active account lacks is watched at another one, by that one's name", async () => {
+  const list = (name: string) => ({ symbols: names(name), truncated: false, error: null });
+  BrokerStore.getState().setConnections([account("a"), account("b")]);
+  SymbolListsStore.setState({
+    lists: new Map([
+      ["a", list("JP225")],
+      ["b", list("XAUUSD.m")],
+    ]),
+  });
+  AlertsStore.getState().addAlert("JP225", 39_000, "above");
+  AlertsStore.getState().addAlert("XAUUSD", 2000, "above");
+  price(38_990, { symbol: "JP225" });
+  BrokerStore.getState().setActiveBroker(account("b"));
+  BrokerStore.getState().setSymbols(names("XAUUSD.m"));
+  price(39_010, { symbol: "JP225" });
+  price(1990, { connection_id: "b", symbol: "XAUUSD.m" });
+  price(2010, { connection_id: "b", symbol: "XAUUSD.m" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown.map((text) => text.split(" ")[0])).toEqual(["JP225", "XAUUSD"]);
 });
 
 test.each([

@@ -1,9 +1,12 @@
+import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { alertAccountOf, isExchange } from "../../feeds/price-account";
 import { fetchQuotesBatch } from "../../feeds/rest/quotes";
+import { knownAccounts } from "../../feeds/use-known-accounts";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { startPoll } from "../../state/poll";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { AlertsStore } from "./alerts-store";
-import { crossedAlerts, watchedSymbols } from "./crossed-alerts";
+import { crossedAlerts } from "./crossed-alerts";
 import { notifyOfAlert } from "./notify-of-alert";
 
 const ALERT_QUOTE_POLL_MS = 10_000;
@@ -27,42 +30,65 @@ export function watchPriceAlerts(): () => void {
     }
   };
 
-  let followed = "";
-  let stop = () => {};
+  let followed = "[]";
+  let stops: (() => void)[] = [];
+  const stop = () => {
+    for (const each of stops) each();
+  };
   const follow = () => {
-    const { activeBroker, symbolNameSet } = BrokerStore.getState();
-    const symbols = watchedSymbols(AlertsStore.getState().alerts, activeBroker, symbolNameSet);
-    const wanted = JSON.stringify([activeBroker?.id, symbols]);
+    BrokerSymbolListsStore.getState().load(BrokerStore.getState().connections);
+    const sources = alertSources();
+    const wanted = JSON.stringify(sources);
     if (wanted === followed) return;
     followed = wanted;
     stop();
-    stop = activeBroker && symbols.length > 0 ? followPrices(activeBroker, symbols, take) : () => {};
+    stops = sources.map((source) => (isExchange(source) ? pollExchange : followAccount)(source, take));
   };
   follow();
-  const leaves = [AlertsStore.subscribe(follow), BrokerStore.subscribe(follow)];
+  const leaves = [AlertsStore, BrokerStore, BrokerSymbolListsStore].map((store) => store.subscribe(follow));
   return () => {
     for (const leave of leaves) leave();
     stop();
   };
 }
 
-function followPrices({ id, platform }: { id: string; platform: string }, symbols: string[], take: TakePrice) {
-  return platform === "crypto" ? pollExchange(symbols, take) : followAccount(id, symbols, take);
+/** One account, and the symbols whose alerts it watches: what it calls them, and what the alerts do. */
+interface AlertSource {
+  connectionId: string;
+  platform: string;
+  symbols: { name: string; symbol: string }[];
 }
 
-function followAccount(connectionId: string, symbols: string[], take: TakePrice): () => void {
-  const watched = new Set(symbols);
-  const stopListening = addTickListener(({ connection_id, symbol, bid, ask }) => {
-    if (connection_id === connectionId && watched.has(symbol)) take(symbol, bid, ask);
+function alertSources(): AlertSource[] {
+  const accounts = knownAccounts();
+  const sources = new Map<string, AlertSource>();
+  const waiting = AlertsStore.getState().alerts.filter(({ active }) => active);
+  for (const symbol of new Set(waiting.map((alert) => alert.symbol))) {
+    const account = alertAccountOf(symbol, accounts);
+    if (!account) continue;
+    const { connectionId, platform, name } = account;
+    const source = sources.get(connectionId) ?? { connectionId, platform, symbols: [] };
+    sources.set(connectionId, source);
+    source.symbols.push({ name, symbol });
+  }
+  return [...sources.values()];
+}
+
+function followAccount({ connectionId, symbols }: AlertSource, take: TakePrice): () => void {
+  const stopListening = addTickListener((tick) => {
+    if (tick.connection_id !== connectionId) return;
+    for (const { name, symbol } of symbols) if (name === tick.symbol) take(symbol, tick.bid, tick.ask);
   });
-  void requestTickSubscription(connectionId, symbols, "watch", "alerts");
+  const subscribe = (names: string[]) => void requestTickSubscription(connectionId, names, "watch", "alerts");
+  subscribe([...new Set(symbols.map(({ name }) => name))]);
   return () => {
     stopListening();
-    void requestTickSubscription(connectionId, [], "watch", "alerts");
+    subscribe([]);
   };
 }
 
-function pollExchange(symbols: string[], take: TakePrice): () => void {
+function pollExchange(source: AlertSource, take: TakePrice): () => void {
+  const symbols = source.symbols.map(({ symbol }) => symbol);
   const atBitget = new Set(symbols);
   return startPoll({
     everyMs: ALERT_QUOTE_POLL_MS,

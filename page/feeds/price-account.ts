@@ -1,0 +1,87 @@
+import { isTradeableOn } from "../state/trade-route/tradability";
+import type { Connection, SymbolBinding } from "../state/types";
+import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
+
+/** The account or exchange that a symbol's prices come from, and that it is opened with. */
+export interface PriceAccount extends SymbolBinding {
+  /** What the account calls the symbol. */
+  name: string;
+}
+
+export interface KnownAccounts {
+  connections: readonly Connection[];
+  active: Connection | null;
+  /** The upper-case names of the active one. */
+  activeNames: ReadonlySet<string>;
+  bindings: Readonly<Record<string, SymbolBinding>>;
+  /** Of the connected MetaTrader accounts. */
+  lists: readonly BrokerSymbolList[];
+}
+
+export const isExchange = ({ platform }: Pick<SymbolBinding, "platform">): boolean => platform === "crypto";
+
+/**
+ * Whose price the watchlist shows. A MetaTrader account wins over an exchange, as on the charts, unless the user trades the
+ * symbol there.
+ */
+export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
+  const exchanges = known.connections.filter((one) => isExchange(one) && one.state === "connected");
+  const boundId = bindingOf(symbol, known.bindings)?.connectionId;
+  const bound = exchanges.find(({ id }) => id === boundId);
+  if (bound) return atConnection(bound, symbol);
+  return mtAccountOf(symbol, known) ?? exchangeOf(symbol, known, exchanges);
+}
+
+/**
+ * Who watches an alert: the active account, else whoever has the symbol. A price of another account than the one that the
+ * user trades the symbol on is better than none.
+ */
+export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
+  const { active, activeNames, lists } = known;
+  const atActive = active && onAccount(symbol, active.id, lists);
+  if (atActive) return atActive;
+  if (active?.state === "connected" && activeNames.has(symbol.toUpperCase())) return atConnection(active, symbol);
+  return priceAccountOf(symbol, known) ?? priceAccountOf(symbol, { ...known, bindings: {} });
+}
+
+function mtAccountOf(symbol: string, { active, bindings, lists }: KnownAccounts): PriceAccount | null {
+  const binding = bindingOf(symbol, bindings);
+  // Where the user trades it, no other account's price may stand in.
+  if (binding && !isExchange(binding)) return onAccount(symbol, binding.connectionId, lists);
+  const atActive = active && onAccount(symbol, active.id, lists);
+  if (atActive) return atActive;
+  const match = findBrokerSymbolMatch(symbol, lists, active?.id);
+  return match && !isExchange(match) ? priceAccount(match, match.brokerSymbol) : null;
+}
+
+function onAccount(symbol: string, connectionId: string, lists: KnownAccounts["lists"]): PriceAccount | null {
+  const list = lists.find((entry) => entry.connectionId === connectionId);
+  const name = list && matchBrokerSymbol(symbol, list.names);
+  return list && name ? priceAccount(list, name) : null;
+}
+
+function exchangeOf(
+  symbol: string,
+  { active, activeNames, bindings }: KnownAccounts,
+  exchanges: readonly Connection[],
+): PriceAccount | null {
+  const found =
+    exchanges.find(({ id }) => id === active?.id && activeNames.has(symbol.toUpperCase())) ??
+    (bindingOf(symbol, bindings)
+      ? undefined
+      : exchanges.find((exchange) => isTradeableOn(exchange, symbol, {}) === "ja"));
+  return found ? atConnection(found, symbol) : null;
+}
+
+const atConnection = ({ id, broker, platform }: Connection, symbol: string): PriceAccount =>
+  priceAccount({ connectionId: id, broker, platform }, symbol);
+
+export const bindingOf = (symbol: string, bindings: KnownAccounts["bindings"]): SymbolBinding | undefined =>
+  Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
+
+const priceAccount = ({ connectionId, broker, platform }: SymbolBinding, name: string): PriceAccount => ({
+  connectionId,
+  broker,
+  platform,
+  name,
+});

@@ -1,0 +1,38 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
+import { BrokerStore } from "../state/accounts/broker-store";
+import type { Connection } from "../state/types";
+import { followDayOpens } from "./day-opens";
+import { FigureBook } from "./figure-book";
+
+const asked = vi.hoisted(() => vi.fn());
+vi.mock("../state/prices/bar-history", () => ({ fetchHistoryPage: asked }));
+
+const connection = (id: string, local: boolean) =>
+  ({ id, platform: "mt5", label: id, broker: id, state: "connected", enabled: true, local }) satisfies Connection;
+
+beforeEach(() => {
+  BrokerStore.getState().setConnections([connection("office", false), connection("here", true)]);
+  const list = { platform: "mt5", state: "connected", complete: true };
+  BrokerSymbolListsStore.setState({
+    lists: [
+      { ...list, connectionId: "office", broker: "office", names: ["EURUSD", "JP225"] },
+      { ...list, connectionId: "here", broker: "here", names: ["EURUSD.m"] },
+    ],
+  });
+});
+
+test("the day of an account elsewhere is told by one of this computer that has the symbol", async () => {
+  asked.mockResolvedValue({ bars: [{ open: 1.1 }, { open: 1.2 }] });
+  const row = (symbol: string) => ({
+    symbol,
+    account: { connectionId: "office", broker: "office", platform: "mt5", name: symbol },
+    isAiOnly: false,
+    isWatchedByAi: false,
+  });
+  const book = new FigureBook();
+  const stop = followDayOpens([row("JP225"), row("EURUSD")], book);
+  await vi.waitFor(() => expect(book.of("EURUSD").open).toEqual({ price: 1.2, from: "office" }));
+  stop();
+  expect(asked.mock.calls).toEqual([["here", "EURUSD.m", "D1", 0, 2]]);
+});
