@@ -104,7 +104,7 @@ test("waiting orders come, change and go with their sources, and none is shown o
   const broker = pending.getByRole("region", { name: "Nordwind Markets" });
   await broker.getByText("Keine Pending-Orders gemeldet").waitFor();
   accounts.place("mt5-1", { symbol: "EURUSD", type: "buy_limit", volume: 0.3, price: 0.9 });
-  await broker.getByRole("row").filter({ hasText: "Buy Limit" }).getByText("0,3").waitFor();
+  await broker.getByRole("row").filter({ hasText: "Buy Limit" }).getByText("0.3").waitFor();
 
   const exchange = () => server.crypto.account("bitget");
   const futures = pending.getByRole("region", { name: "Futures" });
@@ -112,11 +112,11 @@ test("waiting orders come, change and go with their sources, and none is shown o
   const dip = { market: "futures", symbol: "BTCUSDT", side: "long", action: "open", leverage_acknowledged: true };
   const place = (price: string) => exchange().order({ ...dip, orderType: "limit", size: "0.01", price }, price);
   const { orderId } = place("50000");
-  await futures.getByText("50.000").waitFor();
+  await futures.getByText("50000").waitFor();
   exchange().orders.cancel(orderId);
   place("51000");
-  await futures.getByText("51.000").waitFor();
-  expect(await futures.getByText("50.000").count()).toBe(0);
+  await futures.getByText("51000").waitFor();
+  expect(await futures.getByText("50000").count()).toBe(0);
 
   server.fail("/api/crypto/trade/orders", { status: 503 });
   await futures.getByText(/Abruf fehlgeschlagen/).waitFor();
@@ -126,7 +126,7 @@ test("waiting orders come, change and go with their sources, and none is shown o
   expect(await pending.getByRole("row").count()).toBe(0);
   server.mend();
   await broker.getByText("Buy Limit").waitFor();
-  await futures.getByText("51.000").waitFor();
+  await futures.getByText("51000").waitFor();
 });
 
 test("a note about a position is there again, and the AI trader tells why it holds its own", async () => {

@@ -1,3 +1,5 @@
+import { plainNumber } from "./decimal";
+
 /** One form for each kind of number. A dash stands for what isn't known. */
 const NONE = "—";
 const MINUS = "−";
@@ -32,7 +34,14 @@ export function formatLots(value: Maybe): string {
   return fixed(value, [2, 3, 4, 5, 6, 7].find((count) => Math.abs(Number(value.toFixed(count)) - value) < 1e-9) ?? 8);
 }
 
-export const formatPrice = (value: Maybe, digits: number): string => (isKnown(value) ? fixed(value, digits) : NONE);
+/**
+ * As the price axis of the charts writes it, in every language: a point before the decimals and no other mark, since a comma
+ * means the decimals to one reader and the thousands to another. Without a number of digits, all that the price has.
+ */
+export const formatPrice = (value: Maybe, digits?: number): string =>
+  isKnown(value) ? fixed(value, digits ?? decimalsIn(value)) : NONE;
+
+const decimalsIn = (value: number): number => plainNumber(Number(value.toFixed(8))).split(".")[1]?.length ?? 0;
 
 const grouped = new Map<string, Intl.NumberFormat>();
 

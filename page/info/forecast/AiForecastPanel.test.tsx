@@ -37,11 +37,11 @@ test("the late answer for another timeframe is not shown", async () => {
   await vi.waitFor(() => expect(bodies).toHaveLength(1));
   expect([bodies[0]?.bars.length, bodies[0]?.bars[0]?.v]).toEqual([60, 0]);
   act(() => SymbolGroupStore.getState().setGroupTimeframe("blue", "M15"));
-  await screen.findByText("2,700.50");
+  await screen.findByText("2700.50");
   first.settle({ forecast: { ...FORECAST, expected: 1 } });
   await act(async () => {});
   screen.getByText("Prognose · XAUUSD · M15");
-  screen.getByText("2,690.00 – 2,710.00");
+  screen.getByText("2690.00 – 2710.00");
 });
 
 test.each([
@@ -59,5 +59,5 @@ test.each([
   bars = 60;
   answer = () => ({ forecast: FORECAST });
   fireEvent.click(screen.getByRole("button", { name: "Erneut versuchen" }));
-  await screen.findByText("2,700.50");
+  await screen.findByText("2700.50");
 });

@@ -3,7 +3,7 @@ import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
-import { Badge, ErrorState, formatGrouped, LoadingState, Panel, PanelBody, PanelHeader } from "../../ui";
+import { Badge, ErrorState, formatPrice, LoadingState, Panel, PanelBody, PanelHeader } from "../../ui";
 import styles from "./AiForecastPanel.module.css";
 import type { Forecast } from "./forecast";
 import { useForecast } from "./use-forecast";
@@ -47,7 +47,7 @@ export function AiForecastPanel({ panelId = "ai", symbol: first = "XAUUSD" }: Pr
 function Expected({ forecast, digits }: { forecast: Forecast; digits: number }) {
   const t = useT();
   const { expected, lower, upper, lastClose, backend, madeAt } = forecast;
-  const price = (value: number) => formatGrouped(value, digits);
+  const price = (value: number) => formatPrice(value, digits);
   return (
     <div className={styles.content}>
       <dl className={styles.prices}>

@@ -1,4 +1,5 @@
 import { profitLoss } from "../../trading/crypto/order-rules";
+import { formatPrice } from "../../ui/format";
 import type { KiPosition } from "./ki-types";
 
 /** At the current price, a stop or a target. Null while a part of it is unknown. */
@@ -15,9 +16,7 @@ export function formatSignedUsd(value: number | null | undefined): string {
 }
 
 export function formatAiPrice(value: number | null | undefined): string {
-  if (value == null || !Number.isFinite(value)) return "—";
-  const digits = value < 20 ? 4 : 2;
-  return value.toLocaleString("en-US", { minimumFractionDigits: digits, maximumFractionDigits: digits });
+  return formatPrice(value, (value ?? 0) < 20 ? 4 : 2);
 }
 
 const BROKER_SUFFIX = /\.(P|PRO|FS|M|I|R|C|CASH)$/;

@@ -31,7 +31,7 @@ test("what is sent is put into words, and what is no time stays as it is", () =>
     "Trend Tag": "unbekannt",
     Handelssitzung: "geschlossen",
     "News-Sperre": "bis NFP",
-    "Kurs bei Entscheidung": "12,345.6789",
+    "Kurs bei Entscheidung": "12345.6789",
     Takt: "News-Takt (Ist-Zahl + Reaktion)",
   });
   const until = "2026-02-03T04:05:00Z";

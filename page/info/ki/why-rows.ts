@@ -1,3 +1,4 @@
+import { roundToDigits } from "../../state/numbers";
 import type { Lookup } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { formatPrice } from "../../ui";
@@ -33,10 +34,7 @@ export function aiWhyFigureRows(
       t("kiWarum.newsSperre"),
       newsSperreBis ? t("kiWarum.newsSperreBis", { zeit: timeOrText(newsSperreBis) }) : t("kiWarum.keine"),
     ],
-    [
-      t("kiWarum.kursBeiEntscheidung"),
-      kurs == null ? NONE : kurs.toLocaleString("en-US", { maximumFractionDigits: 4 }),
-    ],
+    [t("kiWarum.kursBeiEntscheidung"), formatPrice(kurs == null ? kurs : roundToDigits(kurs, 4))],
     [t("kiWarum.levelAnzahl"), formatPrice(figures.levelAnzahl, 0)],
     [t("kiWarum.taktArt"), warum?.taktArt === "news" ? t("kiWarum.taktNews") : orNone(warum?.taktArt)],
   ];

@@ -32,7 +32,7 @@ export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
     header: t("history.price"),
     align: "right",
     width: 84,
-    cell: ({ symbol, price }) => (price ? formatPositionNumber(price, priceDecimals(symbol, price)) : "—"),
+    cell: ({ symbol, price }) => (price ? formatPrice(price, priceDecimals(symbol, price)) : "—"),
   },
   {
     id: "net",

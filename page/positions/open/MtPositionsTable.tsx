@@ -6,6 +6,7 @@ import {
   classes,
   fittingColumns,
   formatLots,
+  formatPrice,
   isCompactIn,
   type Room,
   Table,
@@ -84,7 +85,7 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     header: t(key),
     align: "right",
     width: 70 * text,
-    cell: (row) => numberOrDash(row[id], priceDecimals(row.symbol, row.openPrice)),
+    cell: (row) => formatPrice(row[id], priceDecimals(row.symbol, row.openPrice)),
   });
   return [
     { id: "symbol", header: t("positions.symbol"), width: 66 * text, cell: ({ symbol }) => <b>{symbol ?? "—"}</b> },
@@ -126,9 +127,6 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     },
   ];
 }
-
-const numberOrDash = (value: number | null, decimals: number) =>
-  typeof value === "number" ? formatPositionNumber(value, decimals) : "—";
 
 const Side = ({ type }: { type: string | null }) => (
   <span className={classes(styles.side, type === "buy" ? styles.gain : styles.loss)}>{type?.toUpperCase() ?? "—"}</span>

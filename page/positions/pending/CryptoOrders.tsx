@@ -9,7 +9,7 @@ import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
 import { openOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
-import { Button, type Column, FittingTable, Select } from "../../ui";
+import { Button, type Column, FittingTable, formatPrice, Select } from "../../ui";
 import {
   CRYPTO_MARKETS,
   type OpenExchangeOrder,
@@ -20,7 +20,7 @@ import {
 } from "./crypto-open-orders";
 import { CRYPTO_ORDERS_STALE_MS, dataFreshness } from "./data-freshness";
 import styles from "./PendingOrders.module.css";
-import { formatPendingNumber, formatPendingTime, secondsOf } from "./pending-formats";
+import { formatPendingTime, secondsOf } from "./pending-formats";
 import { useExchangeChoice } from "./use-exchange-choice";
 import { useOffline } from "./use-offline";
 
@@ -137,12 +137,12 @@ function columnsOf(t: Lookup): Column<OpenExchangeOrder>[] {
     const key = STATUS_KEYS.get(status);
     return key ? t(`pending.${key}`) : status;
   };
-  const price = column("price", 78, (order) => formatPendingNumber(order.price));
+  const price = column("price", 78, (order) => formatPrice(order.price));
   return [
     column("symbol", 76, ({ symbol }) => symbol),
     column("side", 100, (order) => sideText(t, order)),
     column("type", 56, ({ orderType }) => orderType),
-    { ...column("size", 92, ({ size }) => formatPendingNumber(size)), align: "right" },
+    { ...column("size", 92, ({ size }) => formatPrice(size)), align: "right" },
     { ...price, header: `${t("pending.price")}*`, align: "right" },
     column("status", 84, statusOf),
     column("time", 112, ({ createdAt }) => formatPendingTime(createdAt)),

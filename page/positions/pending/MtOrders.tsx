@@ -4,7 +4,7 @@ import { type BridgeDataSnapshot, subscribeBridgeData } from "../../state/accoun
 import { useNow } from "../../state/use-now";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
-import { Button, type Column, FittingTable } from "../../ui";
+import { Button, type Column, FittingTable, formatPrice } from "../../ui";
 import { type BridgeDataFreshness, bridgeDataFreshness } from "./data-freshness";
 import {
   type MtPendingOrder,
@@ -13,7 +13,7 @@ import {
   validateMtPendingConnections,
 } from "./mt-pending-orders";
 import styles from "./PendingOrders.module.css";
-import { formatPendingNumber, orderTime, secondsOf } from "./pending-formats";
+import { orderTime, secondsOf } from "./pending-formats";
 import { useOffline } from "./use-offline";
 
 const NO_CONNECTIONS: PendingConnections = { ok: true, verbindungen: [] };
@@ -106,7 +106,7 @@ function columnsOf(t: Lookup): Column<MtPendingOrder>[] {
     cell,
   });
   const number = (id: "volume" | "price" | "sl" | "tp", width: number): Column<MtPendingOrder> => ({
-    ...column(id, width, (order) => formatPendingNumber(order[id])),
+    ...column(id, width, (order) => formatPrice(order[id])),
     align: "right",
   });
   return [

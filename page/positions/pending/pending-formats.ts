@@ -1,11 +1,6 @@
-import { currentLanguage } from "../../texts";
 import { formatDateTime } from "../../texts/times";
 
 const NONE = "—";
-
-/** All decimals that a price or an amount has. */
-export const formatPendingNumber = (value: number | null): string =>
-  value === null ? NONE : value.toLocaleString(currentLanguage(), { maximumFractionDigits: 8 });
 
 export const formatPendingTime = (ms: number | null): string => (ms !== null && ms > 0 ? formatDateTime(ms) : NONE);
 

@@ -270,7 +270,7 @@ test("another unit takes back what its amount was meant for, and leaves a cancel
   act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 24_500.04 }));
   expect(line("draft")).toMatchObject({ price: 24_500, source: "draft" });
   await press(t("chartOrder.setzen"));
-  screen.getByText(/24,500 auf Bitget setzen/);
+  screen.getByText(/24500.0 auf Bitget setzen/);
   act(() => OrderSizeUnitStore.getState().setUnit("crypto-bitget", "coin"));
   expect(screen.queryByText(/auf Bitget setzen/)).toBeNull();
 

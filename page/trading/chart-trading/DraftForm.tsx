@@ -4,7 +4,7 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Button, IconButton, Select } from "../../ui";
+import { Button, formatPrice, IconButton, Select } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { type PositionsFeedState, subscribePositionsFeedStatus } from "../crypto/positions/positions-feed";
 import { AmountField } from "./AmountField";
@@ -148,7 +148,7 @@ function DraftCard({ desk, chart, title, side, price, variant, onSet, hint, chil
     <div className={styles.card}>
       <div className={styles.form}>
         <strong>
-          {title} {kind && KINDS[kind]} {grouped(price, market.rule?.pricePrecision ?? 2)}
+          {title} {kind && KINDS[kind]} {formatPrice(price, market.rule?.pricePrecision ?? 2)}
         </strong>
         <span className={styles.account}>{tradedAccount(chart.crypto.exchangeName, market.account, side)}</span>
         {children}

@@ -1,5 +1,5 @@
 import { t } from "../../texts";
-import { plainNumber } from "../../ui";
+import { formatPrice, plainNumber } from "../../ui";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 import { grouped } from "./amount";
 
@@ -57,7 +57,7 @@ export interface PairNames {
 
 export function questionOf(action: ChartTradeAction, names: PairNames, hint: string): string {
   const { symbol, boerse } = names;
-  const price = (value: number) => grouped(value, names.pricePrecision);
+  const price = (value: number) => formatPrice(value, names.pricePrecision);
   switch (action.art) {
     case "handeln": {
       const { seite, weg, menge } = action;

@@ -45,7 +45,7 @@ export function positionHint(menge: number, price: number, hebel: number | null)
 export const formatUsdRounded = (value: number | null): string =>
   value !== null && Number.isFinite(value) ? `${Math.round(value).toLocaleString("de-CH")} USD` : "?";
 
-/** As prices and sizes are written on a chart's orders. */
+/** As sizes and sums of money are written on a chart's orders. */
 export const grouped = (value: number, decimals: number): string =>
   value.toLocaleString("en-US", { maximumFractionDigits: decimals });
 

@@ -1,5 +1,6 @@
 import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { t } from "../../texts";
+import { formatPrice } from "../../ui";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
@@ -15,7 +16,6 @@ import { replaceOrder } from "../crypto/sending/replace-order";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../crypto/sending/send-exchange-command";
 import { startOrderRun } from "../crypto/sending/start-order-run";
 import { type ChartTradeAction, executionText, kaufText, sideText } from "./actions";
-import { grouped } from "./amount";
 
 export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted" | "lastLook"> {
   exchange: string;
@@ -33,7 +33,7 @@ type Sent = Promise<ExchangeOutcome | null>;
 /** Sends what the user has confirmed and tells what became of it. Null when nothing was sent; he then knows why. */
 export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent {
   const { exchange, pair: symbol, rule } = road;
-  const price = (value: number) => grouped(value, rule?.pricePrecision ?? 8);
+  const price = (value: number) => formatPrice(value, rule?.pricePrecision);
   if (action.art === "stornieren" || action.art === "planLoeschen") {
     const { linie } = action;
     const request = { symbol, orderId: linie.orderId, exchange };

@@ -53,7 +53,7 @@ function showRunning() {
 test("a running run tells where it stands, and its seconds go on", async () => {
   showRunning();
   screen.getByText("BTCUSDT Long schließen");
-  screen.getByText("Order liegt bei 64.000,10");
+  screen.getByText("Order liegt bei 64000.10");
   await pass(2000);
   screen.getByText("2× nachgezogen · 32 s · noch 0.6");
 });

@@ -2,8 +2,8 @@ import { useState } from "react";
 import { decimalsOf } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { useNow } from "../../state/use-now";
-import { currentLanguage, useT } from "../../texts";
-import { Badge, Button, formatAge } from "../../ui";
+import { useT } from "../../texts";
+import { Badge, Button, formatAge, formatPrice } from "../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { immediateCloseIntents } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
@@ -83,9 +83,5 @@ export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: R
 
 /** Two decimals, and more for a coin whose price would otherwise not be told. */
 function formatOrderPrice(price: number): string {
-  const decimals = Math.max(2, decimalsOf(price));
-  return price.toLocaleString(currentLanguage(), {
-    minimumFractionDigits: decimals,
-    maximumFractionDigits: decimals,
-  });
+  return formatPrice(price, Math.max(2, decimalsOf(price)));
 }

@@ -1,3 +1,4 @@
+import { formatPrice } from "../../../ui/format";
 import { digitsOfStep } from "../../source/panel-price-digits";
 
 /** The model is explained in German and English only. */
@@ -70,11 +71,10 @@ export function zonesWords(language: string, step: number): ZonesWords {
   const words = isGerman ? GERMAN : ENGLISH;
   const locale = isGerman ? "de-CH" : "en-GB";
   const format = (most: number) => new Intl.NumberFormat(locale, { maximumFractionDigits: most });
-  const prices = format(digitsOfStep(step));
   const [whole, tenths, hundredths] = [format(0), format(1), format(2)];
   return {
     words,
-    price: (value) => prices.format(value),
+    price: (value) => formatPrice(value, digitsOfStep(step)),
     usd: (value) => {
       if (value >= 1e9) return `${hundredths.format(value / 1e9)} ${words.billions} $`;
       if (value >= 1e6) return `${tenths.format(value / 1e6)} ${words.millions} $`;

@@ -1,5 +1,6 @@
 import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
 import type { Lookup } from "../../../texts";
+import { formatPrice } from "../../../ui/format";
 import { digitsOfStep } from "../../source/panel-price-digits";
 
 export type ProfilMode = "tag" | "woche" | "sitzung" | "composite";
@@ -14,10 +15,9 @@ export interface SessionTexts {
 export function sessionTexts(t: Lookup, language: string, mode: ProfilMode, step: number): SessionTexts {
   const locale = language === "de" ? "de-CH" : "en-GB";
   const digits = digitsOfStep(step);
-  const prices = new Intl.NumberFormat(locale, { minimumFractionDigits: digits, maximumFractionDigits: digits });
   const days = new Intl.DateTimeFormat(locale, { weekday: "short", day: "2-digit", month: "2-digit", timeZone: "UTC" });
   return {
-    price: (price) => prices.format(price),
+    price: (price) => formatPrice(price, digits),
     volume: formatVolume,
     name({ von }) {
       if (mode === "composite") return t("profil.composite");

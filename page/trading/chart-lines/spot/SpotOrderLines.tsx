@@ -5,7 +5,7 @@ import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalog
 import { roundToDigits } from "../../../state/numbers";
 import { SettingsStore } from "../../../state/settings-store";
 import { currentLanguage, useT } from "../../../texts";
-import { usePlaceInSight } from "../../../ui";
+import { formatPrice, usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
@@ -38,7 +38,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
 
   const { orders, rule, average } = news;
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
-  const price = (value: number) => formatLocaleNumber(value, priceDigits, 0);
+  const price = (value: number) => formatPrice(value, priceDigits);
   const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
   const wish = (change: SpotChange) => {
     const refresh = () => refreshSpotOrders(road);
@@ -94,5 +94,5 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   );
 }
 
-const formatLocaleNumber = (value: number, atMost: number, atLeast = atMost): string =>
-  value.toLocaleString(currentLanguage(), { minimumFractionDigits: atLeast, maximumFractionDigits: atMost });
+const formatLocaleNumber = (value: number, decimals: number): string =>
+  value.toLocaleString(currentLanguage(), { minimumFractionDigits: decimals, maximumFractionDigits: decimals });

@@ -1,6 +1,7 @@
 import { formatPositionNumber } from "../../../positions/open/position-rules";
 import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { formatPrice } from "../../../ui/format";
 
 type Maybe = number | null | undefined;
 
@@ -22,7 +23,7 @@ export function sumFinite<R>(rows: readonly R[], pick: (row: R) => unknown): num
 export function formatCryptoPrice(value: Maybe): string {
   const price = positiveOrNull(value);
   if (price === null) return NONE;
-  return formatPositionNumber(price, price < 1 ? 5 : price < 20 ? 4 : 2);
+  return formatPrice(price, price < 1 ? 5 : price < 20 ? 4 : 2);
 }
 
 export function formatCryptoSize(value: Maybe): string {
