@@ -158,6 +158,8 @@ test("a coin of a thousandth of a cent gets an alert where the pointer is", asyn
 });
 
 const FRAMES = { M5: 300, M15: 900, H1: 3600, H4: 14_400 };
+/** The account's bars begin by its clock. */
+const AHEAD = 3 * 3600;
 
 test("four charts of different timeframes show one moment", async () => {
   const codes = Object.keys(FRAMES) as (keyof typeof FRAMES)[];
@@ -208,7 +210,7 @@ test("four charts of different timeframes show one moment", async () => {
   const places = await crosshairs();
   for (const [at, code] of codes.entries()) {
     const time = await pointAt(at, places[at] ?? -1);
-    expect(time, code).toBe(Math.floor(moment / FRAMES[code]) * FRAMES[code]);
+    expect(time, code).toBe(Math.floor((moment + AHEAD) / FRAMES[code]) * FRAMES[code] - AHEAD);
   }
   await page.mouse.move(900, 5);
   expect(await told()).toBeNull();

@@ -265,3 +265,56 @@ function coloursSeen(chart: Element, colours: Record<string, string>): string[] 
   }
   return Object.keys(colours).filter((name) => found.has(name));
 }
+
+test("a line stands at the same candle on accounts whose clocks differ", async () => {
+  const { page, terminal, click } = await chartAtRest({ storage: KNOWS_TERMINAL });
+  const { market } = terminal.world;
+  market.halt("XAUUSD", false);
+  const bar = market.bars("XAUUSD", "H1", 16)[0] ?? [0, 0, 0, 0, 0, 0];
+  const line = {
+    id: "dw-1",
+    type: "vertical",
+    panelId: "chart-main",
+    symbol: "XAUUSD",
+    color: "#ff00ff",
+    createdAt: 1,
+  };
+  const record = { state: { drawings: [{ ...line, points: [{ time: bar[0], price: 1 }] }] }, version: 2 };
+  await page.evaluate(
+    ([key, text]) => {
+      addEventListener("pagehide", () => localStorage.setItem(key, text));
+    },
+    [DRAWINGS, JSON.stringify(record)] as const,
+  );
+  await page.reload();
+
+  const chart = page.locator(CHART).first();
+  for (const [at, account] of ["Nordwind Markets", "Büro-PC"].entries()) {
+    const source = page.getByLabel("Kurs von").first();
+    await source.click();
+    await page.getByRole("option", { name: account }).first().click();
+    await expect.poll(() => chart.evaluate(columnOf, "#ff00ff")).not.toBeNull();
+    await terminal.shell.clickMenu("chart.drawHorizontal");
+    await page.locator('[data-drawing-tool="horizontal"]').waitFor();
+    // The magnet takes a price of the candle that lies there.
+    await click([(await chart.evaluate(columnOf, "#ff00ff")) ?? 0, 200]);
+    await expect.poll(async () => (await stored(page)).length).toBe(at + 2);
+    expect(bar.slice(1, 5), account).toContain((await stored(page)).at(-1)?.points[0]?.price);
+  }
+});
+
+/** Runs in the page: where a chart has most of a colour, in px from its left edge. */
+function columnOf(chart: Element, colour: string): number | null {
+  const value = Number.parseInt(colour.slice(1), 16);
+  const wanted = [value >> 16, (value >> 8) & 255, value & 255];
+  const { left } = chart.getBoundingClientRect();
+  for (const canvas of chart.querySelectorAll("canvas")) {
+    const { width, height } = canvas;
+    const box = canvas.getBoundingClientRect();
+    const { data } = canvas.getContext("2d")?.getImageData(0, Math.floor(height / 2), width, 1) ?? { data: [] };
+    for (let x = 0; x < width; x++)
+      if (wanted.every((part, channel) => Math.abs(part - (data[4 * x + channel] ?? 0)) < 20))
+        return box.left - left + ((x + 0.5) * box.width) / width;
+  }
+  return null;
+}

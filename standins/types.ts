@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
+import type { BrokerClock } from "./market/broker-clock";
 
 /** The world's time: real by default; a test may set it, stop it or let it run faster. */
 export interface Clock {
@@ -42,10 +43,10 @@ export interface Market {
   isOpen(name: string, at?: number): boolean;
   /**
    * The newest `count` bars that open at or before `to` (ms; now when absent), ascending, the running one included.
-   * With `hourOffset` the bars are those of a broker whose clock runs that many hours ahead of UTC: days and weeks
-   * begin at his midnight and the times are his; `to` stays in UTC.
+   * With a `clock` the bars are those of a broker who keeps it: days and weeks begin at his midnight and the times are
+   * his; `to` stays in UTC.
    */
-  bars(name: string, timeframe: string, count: number, to?: number, hourOffset?: number): Bar[];
+  bars(name: string, timeframe: string, count: number, to?: number, clock?: BrokerClock): Bar[];
   /** Quotes as they change while the market is open. */
   onTick(name: string, callback: (quote: MarketQuote) => void): () => void;
   /** Moves the price by this much at once, for tests that need it to cross a level; it wanders on from there. */

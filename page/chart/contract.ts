@@ -91,8 +91,11 @@ export interface ChartCrypto {
   tier: "verified" | "community" | null;
 }
 
-/** "stale": no price for a while; "dead": the stream closed and is being opened again. */
-export type StreamStatus = "live" | "stale" | "dead";
+/**
+ * "opening": no price has come yet, and the last one shown may be old; "stale": none for a while; "dead": the stream closed
+ * and is being opened again.
+ */
+export type StreamStatus = "opening" | "live" | "stale" | "dead";
 
 /** All that a chart panel's view shows and switches. `useChartPanel` owns the chart behind it. */
 export interface ChartPanelModel {

@@ -1,11 +1,30 @@
-import { AccountClockStore } from "../state/accounts/account-clock";
+import { AccountClockStore, aheadAt, type BarsAhead } from "../state/accounts/account-clock";
+import { TIMEFRAME_SECONDS, timeframeSeconds } from "../state/prices/timeframes";
 import type { ChartOverlayProps } from "./contract";
 
 /**
- * By how many seconds the times of the chart's bars run ahead of UTC, for what comes with a time of its own. Null until an
- * account's clock is known.
+ * By how much the times of the chart's bars run ahead of UTC, for what comes with a time of its own and for what is kept or
+ * shared. Null until an account's clock is known.
  */
-export function useBarsAhead({ dataSource, brokerBinding }: ChartOverlayProps): number | null {
+export function useBarsAhead({
+  dataSource,
+  brokerBinding,
+}: Pick<ChartOverlayProps, "dataSource" | "brokerBinding">): BarsAhead | null {
   const ahead = AccountClockStore((state) => state.ahead[brokerBinding?.connectionId ?? ""]);
   return dataSource === "bitget" || !brokerBinding ? 0 : (ahead ?? null);
 }
+
+/** The time of the chart's own at an instant of UTC. All in seconds. */
+export const barTimeOf = (utc: number, ahead: BarsAhead): number => utc + aheadAt(ahead, utc);
+
+/** When it was, by UTC, what the chart shows at a time of its own. */
+export const utcOfBarTime = (time: number, ahead: BarsAhead): number =>
+  time - aheadAt(ahead, time - aheadAt(ahead, time));
+
+/**
+ * For what is named by its bar, such as the end of a line. Bars of a day and longer are named by their date, which is the
+ * same by every clock: by the clock the first hours of a day would fall into the day before. Until an account has told its
+ * clock, the most common one stands in, so that lines can be drawn on a closed market.
+ */
+export const aheadOfNames = (ahead: BarsAhead | null, timeframe: string): BarsAhead =>
+  timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.D1 ? 0 : (ahead ?? "newYorkClose");

@@ -21,10 +21,9 @@ export interface TerminalEvents {
   "brantel:crosshair": {
     quelle: string;
     basis: string;
+    /** In seconds, UTC. */
     time: number | null;
     price: number | null;
-    /** By how many seconds the chart's times run ahead of UTC, where that is known. */
-    voraus?: number | null;
   };
 }
 

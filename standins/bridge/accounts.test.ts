@@ -102,7 +102,7 @@ test("history pages join without a gap, in the broker's time", () => {
   const whole = accounts.history(ID, "EURUSD", "M5", 900, 0);
   const pages = [0, 300, 600].map((position) => accounts.history(ID, "EURUSD", "M5", 300, position));
   expect(pages.reverse().flat()).toEqual(whole);
-  expect(whole.at(-1)?.[0]).toBe(Date.UTC(2025, 2, 12, 12) / 1_000);
+  expect(whole.at(-1)?.[0]).toBe(Date.UTC(2025, 2, 12, 13) / 1_000);
 });
 
 test("the server sees the accounts of other machines always, this one's with its bridge", () => {

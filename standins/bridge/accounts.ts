@@ -1,4 +1,5 @@
 import type { BridgeConnection, MtTradeCommand, Tick } from "../../src/page-api/types";
+import { utcOf } from "../market/broker-clock";
 import type { Bar, Clock, Market } from "../types";
 import { type AccountFigures, MtAccount, type MtTradeResult, type PendingRequest } from "./account";
 import type { Deal } from "./ledger";
@@ -210,15 +211,15 @@ export function createMtAccounts({ market, clock, connected = 1 }: MtAccountsOpt
     history(id, symbol, timeframe, count, fromPos) {
       const connection = live(id);
       const { instrument, factor } = sourceOf(connection, symbol);
-      const { hourOffset } = connection.terminal;
+      const brokerClock = connection.terminal.clock;
       // Pages are read one after the other: where the last one ended, the next begins without counting from the newest.
       const page = (position: number) => [id, symbol, timeframe, position].join();
       const to = fromPos > 0 ? readPages.get(page(fromPos)) : undefined;
       const skipped = to === undefined ? fromPos : 0;
-      const bars = market.bars(instrument, timeframe, count + skipped, to, hourOffset);
+      const bars = market.bars(instrument, timeframe, count + skipped, to, brokerClock);
       const wanted = skipped > 0 ? bars.slice(0, -skipped) : bars;
       const [oldest] = wanted;
-      if (oldest) readPages.set(page(fromPos + wanted.length), oldest[0] * 1_000 - hourOffset * HOUR - 1);
+      if (oldest) readPages.set(page(fromPos + wanted.length), utcOf(brokerClock, oldest[0] * 1_000) - 1);
       if (factor === 1) return wanted;
       const scaled = (price: number) => roundTo(price * factor, 2);
       return wanted.map(([time, open, high, low, close, volume]) => {

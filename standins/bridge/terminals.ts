@@ -1,3 +1,4 @@
+import type { BrokerClock } from "../market/broker-clock";
 import type { AccountTerms } from "./account";
 import type { SymbolListOptions } from "./symbols";
 
@@ -8,8 +9,7 @@ export interface Terminal {
   path: string;
   terms: AccountTerms;
   symbols: SymbolListOptions;
-  /** By how much the broker's clock runs ahead of UTC. */
-  hourOffset: number;
+  clock: BrokerClock;
   /** MetaTrader 4 reaches the bridge only through an Expert Advisor that the user must start. */
   needsExpertAdvisor?: boolean;
 }
@@ -21,7 +21,7 @@ export const TERMINALS: readonly Terminal[] = [
     path: "C:\\Program Files\\Nordwind Markets MT5\\terminal64.exe",
     terms: { currency: "USD", deposit: 10_000, leverage: 100, commission: 0, swap: -3.5 },
     symbols: {},
-    hourOffset: 2,
+    clock: "newYorkClose",
   },
   {
     platform: "mt5",
@@ -29,7 +29,7 @@ export const TERMINALS: readonly Terminal[] = [
     path: "C:\\Program Files\\Bergstein Invest MT5\\terminal64.exe",
     terms: { currency: "EUR", deposit: 25_000, leverage: 30, commission: 3, fee: 0.25, swap: -4.2 },
     symbols: { count: 5_000 },
-    hourOffset: 0,
+    clock: 0,
   },
   {
     platform: "mt4",
@@ -37,7 +37,7 @@ export const TERMINALS: readonly Terminal[] = [
     path: "C:\\Program Files (x86)\\Hafenkontor MT4\\terminal.exe",
     terms: { currency: "EUR", deposit: 5_000, leverage: 200, commission: 0, swap: -3 },
     symbols: { suffix: ".m" },
-    hourOffset: 3,
+    clock: 3,
     needsExpertAdvisor: true,
   },
 ];
@@ -49,5 +49,5 @@ export const REMOTE: Terminal = {
   path: "",
   terms: { currency: "USD", deposit: 50_000, leverage: 100, commission: 0, swap: -3.5 },
   symbols: {},
-  hourOffset: 0,
+  clock: 0,
 };

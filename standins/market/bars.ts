@@ -1,3 +1,4 @@
+import { aheadOfUtc, type BrokerClock } from "./broker-clock";
 import { DAY, HOUR } from "./calendar";
 import { type PricePath, SIZES as STORED_SIZES } from "./path";
 import type { Node } from "./split";
@@ -24,30 +25,38 @@ export const isTimeframe = (text: string): text is Timeframe => Object.hasOwn(SI
 
 /**
  * Visits the bars of a timeframe from the newest that opens at or before `to` backwards, until the visitor answers
- * false. Their times, and where days and weeks begin, are those of a clock that runs `hourOffset` hours ahead of UTC.
+ * false. Their times, and where days and weeks begin, are those of a broker's clock.
  */
 export function walkBars(
   path: PricePath,
   timeframe: Timeframe,
   to: number,
   now: number,
-  hourOffset: number,
+  clock: BrokerClock,
   visit: (start: number, bar: Node) => boolean,
 ): void {
   const size = SIZES[timeframe];
-  const shift = hourOffset * HOUR;
-  if (STORED_SIZES.includes(size) && (!shift || size <= HOUR)) {
-    path.walkBack(size, to, now, (start, node) => visit(start + shift, node));
+  // The week ends at the same hour of UTC all year: days that went with the summer time would leave an hour on Saturday.
+  const isShort = size > 0 && size < DAY;
+  const timeOf = (at: number) => at + aheadOfUtc(clock, isShort ? at : 0);
+  if (STORED_SIZES.includes(size) && (!clock || size <= HOUR)) {
+    let last = Number.POSITIVE_INFINITY;
+    path.walkBack(size, to, now, (start, node) => {
+      // The hour that the clock shows twice in autumn stands there once.
+      if (timeOf(start) >= last) return true;
+      last = timeOf(start);
+      return visit(last, node);
+    });
     return;
   }
 
   // Other bars are put together from smaller ones, newest first.
-  const part = timeframe === "M30" ? SIZES.M15 : shift ? HOUR : DAY;
-  let bucket = bucketStart(timeframe, to + shift);
+  const part = timeframe === "M30" ? SIZES.M15 : clock ? HOUR : DAY;
+  let bucket = bucketStart(timeframe, timeOf(to));
   let whole: Node | undefined;
   let goesOn = true;
-  path.walkBack(part, bucketEnd(timeframe, bucket) - 1 - shift, now, (start, node) => {
-    const own = bucketStart(timeframe, start + shift);
+  path.walkBack(part, bucketEnd(timeframe, bucket) - 1 - aheadOfUtc(clock, isShort ? to : 0), now, (start, node) => {
+    const own = bucketStart(timeframe, timeOf(start));
     if (whole && own === bucket) {
       whole = [node[0], Math.max(node[1], whole[1]), Math.min(node[2], whole[2]), whole[3], node[4] + whole[4], 0];
       return true;

@@ -1,5 +1,6 @@
 import type { Bar, Clock, Market, MarketQuote } from "../types";
 import { isTimeframe, walkBars } from "./bars";
+import type { BrokerClock } from "./broker-clock";
 import { type Calendar, createCalendar } from "./calendar";
 import { createLevels, type Levels } from "./levels";
 import { ASSETS, LISTINGS, type Listing } from "./listings";
@@ -77,7 +78,7 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
     return { bid, ask: (points + found.spread) / scale, last: bid, time: prices.lastOpen(at) };
   }
 
-  function bars(name: string, timeframe: string, count: number, to?: number, hourOffset = 0): Bar[] {
+  function bars(name: string, timeframe: string, count: number, to?: number, clockOfBroker: BrokerClock = 0): Bar[] {
     const found = listing(name);
     const prices = path(name);
     if (!found || !prices || !isTimeframe(timeframe) || count < 1) return [];
@@ -90,7 +91,7 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
       timeframe,
       Math.min(to ?? now, now),
       now,
-      hourOffset,
+      clockOfBroker,
       (start, [open, high, low, close, volume]) => {
         result.push([start / 1000, open / scale, high / scale, low / scale, close / scale, volume / volumeScale]);
         return result.length < count;

@@ -74,6 +74,15 @@ describe("bars", () => {
     expect(new Set(days.map(([time]) => new Date(time * 1000).getUTCDay()))).toEqual(new Set([1, 2, 3, 4, 5]));
   });
 
+  it("follow New York's summer time with a broker whose day ends there", () => {
+    const { market } = marketAt();
+    const hourAt = (iso: string) => market.bars("BTCUSD", "H1", 1, Date.parse(iso), "newYorkClose")[0]?.[0];
+    expect(hourAt("2026-03-08T06:30Z")).toBe(Date.UTC(2026, 2, 8, 8) / 1000);
+    expect(hourAt("2026-03-08T07:30Z")).toBe(Date.UTC(2026, 2, 8, 10) / 1000);
+    const times = market.bars("BTCUSD", "H1", 5000, undefined, "newYorkClose").map(([time]) => time);
+    expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
+  });
+
   it("are sound and stay what they were when time has passed", () => {
     const { clock, market } = marketAt();
     const before = market.bars("XAUUSD", "M5", 300);

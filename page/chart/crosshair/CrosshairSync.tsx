@@ -4,13 +4,19 @@ import { baseCoinOf } from "../../feeds/base-coin";
 import { onEvent, sendEvent } from "../../state/window-events";
 import type { ChartOverlayProps } from "../contract";
 import { type CandleSeries, type ChartApi, kitTime, quietly } from "../kit";
-import { useBarsAhead } from "../use-bars-ahead";
+import { aheadOfNames, barTimeOf, useBarsAhead, utcOfBarTime } from "../use-bars-ahead";
 import { clampedBarTime } from "./clamped-bar-time";
 
 interface Place {
   time: number | null;
   price: number | null;
 }
+
+/** The same place at the time of another clock. */
+const placeAt = (place: Place, clock: (time: number) => number): Place => ({
+  ...place,
+  time: place.time === null ? null : clock(place.time),
+});
 
 const NOWHERE: Place = { time: null, price: null };
 
@@ -19,8 +25,10 @@ export function CrosshairSync(chart: ChartOverlayProps) {
   const { panelId, chartRef, seriesRef, barsRef, onFrame, chartVersion } = chart;
   const basis = baseCoinOf(chart.symbol);
   const barsAhead = useBarsAhead(chart);
-  const aheadRef = useRef(barsAhead);
-  aheadRef.current = barsAhead;
+  const ofNames = aheadOfNames(barsAhead, chart.timeframe);
+  const clock = { ahead: barsAhead ?? ofNames, ofNames };
+  const clockRef = useRef(clock);
+  clockRef.current = clock;
 
   // Another version is another chart.
   useEffect(() => {
@@ -33,7 +41,11 @@ export function CrosshairSync(chart: ChartOverlayProps) {
     const tell = (place: Place) => {
       if (place.time === told.time && place.price === told.price) return;
       told = place;
-      sendEvent("brantel:crosshair", { quelle: panelId, basis, ...place, voraus: aheadRef.current });
+      sendEvent("brantel:crosshair", {
+        quelle: panelId,
+        basis,
+        ...placeAt(place, (time) => utcOfBarTime(time, clockRef.current.ofNames)),
+      });
     };
     const onMove = (event: MouseEventParams) => {
       // At each price the kit tells anew where the crosshair is, also of one that another chart has set.
@@ -47,10 +59,9 @@ export function CrosshairSync(chart: ChartOverlayProps) {
     const ends = [
       () => tell(NOWHERE),
       () => quietly(() => kit.unsubscribeCrosshairMove(onMove)),
-      onEvent("brantel:crosshair", ({ quelle, basis: other, time, price, voraus }) => {
+      onEvent("brantel:crosshair", ({ quelle, basis: other, time, price }) => {
         if (quelle === panelId || other !== basis) return;
-        shown =
-          time === null || price === null ? NOWHERE : { time: time + clocksApart(aheadRef.current, voraus), price };
+        shown = price === null ? NOWHERE : placeAt({ time, price }, (utc) => barTimeOf(utc, clockRef.current.ahead));
         show();
       }),
       // It goes along when the chart is scrolled or scaled.
@@ -80,7 +91,3 @@ function showAt({ time, price }: Place, kit: ChartApi, series: CandleSeries | nu
 }
 
 type ChartBars = Parameters<typeof clampedBarTime>[0];
-
-/** Accounts write the times of their bars by clocks of their own. */
-const clocksApart = (own: number | null, other: number | null | undefined): number =>
-  own === null || typeof other !== "number" ? 0 : own - other;

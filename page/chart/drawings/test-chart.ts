@@ -1,9 +1,10 @@
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { ChartContext } from "./place-drawing";
 
 const BAR_PX = 10;
 
 /** A chart of the kit with a bar every 10 pixels; one pixel is one unit of price, and the top lies at 1000. */
-export function chartOf(times: readonly number[], width = 600, height = 400): ChartContext {
+export function chartOf(times: readonly number[], width = 600, height = 400, ahead: BarsAhead = 0): ChartContext {
   const scale = {
     width: () => width,
     timeToIndex(time: number, nearest: boolean) {
@@ -27,5 +28,5 @@ export function chartOf(times: readonly number[], width = 600, height = 400): Ch
     detachPrimitive: () => {},
     priceFormatter: () => ({ format: String }),
   };
-  return { chart, series, width: () => width, height: () => height } as unknown as ChartContext;
+  return { chart, series, width: () => width, height: () => height, ahead: () => ahead } as unknown as ChartContext;
 }

@@ -34,6 +34,7 @@ export function followBitgetPrices(source: BitgetPrices, live: LiveBars): () => 
     // What was traded meanwhile is missing in our own candle.
     if (isNew || afterSilence) source.requestRecovery();
     live.markAlive();
+    live.priced();
     if (isNew) live.append(bar);
     else live.replaceNewest(bar);
   };

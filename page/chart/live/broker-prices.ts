@@ -55,6 +55,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const time = newest ? clock.barTime(newest.time, nowMs / 1000) : null;
     if (!newest || time === null) return;
     live.holdsMeansFrom(newest.time);
+    live.priced();
     if (time > newest.time) {
       live.append(beginBar(time, price, lentMinutes));
       if (!isElsewhere) barsDueMs = Math.min(barsDueMs, nowMs + SOON_MS);
@@ -69,7 +70,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
       : (await fetchHistoryPage(connectionId, symbol, code, 0, count)).bars;
     // Bars of a silent market tell no time, even if they are new to the server.
     if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
-    if (clock.offset !== null) tellAccountClock(connectionId, clock.offset);
+    if (clock.offset !== null) tellAccountClock(connectionId, clock.offset, clock.isSure);
     return bars;
   };
 

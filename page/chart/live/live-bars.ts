@@ -37,6 +37,7 @@ export class LiveBars {
   /** Called every few seconds, whether prices come or not. */
   onCheck: (() => void) | null = null;
   private readonly _view = new BeatView(() => this._draw());
+  private _hasPrice = false;
   private _isDirty = false;
   private _drawnPrice = 0;
   /** How far the view should have moved on while the user was busy with the chart, and its end then. */
@@ -46,6 +47,19 @@ export class LiveBars {
 
   start(): void {
     this.markAlive();
+    this._hasPrice = false;
+    this._panel.setStatus("opening");
+  }
+
+  /** Whether the newest bar stands at a price that came since the start. */
+  get hasPrice(): boolean {
+    return this._hasPrice;
+  }
+
+  /** The newest bar stands at the price of now. */
+  priced(): void {
+    if (this._hasPrice) return;
+    this._hasPrice = true;
     this._panel.setStatus("live");
   }
 

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
+import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
 import { ChartPrefsStore } from "../chart-prefs-store";
@@ -62,8 +63,11 @@ afterEach(() => {
 });
 
 test("neither a poll of the connections nor a price makes the chart, or the view, anew", async () => {
-  expect(panel).toMatchObject({ hasRealCandles: true, streamStatus: "live", overlay: { digits: 5 } });
+  expect(panel).toMatchObject({ hasRealCandles: true, streamStatus: "opening", overlay: { digits: 5 } });
   const chart = panel.overlay.chartRef.current;
+  ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.10002, time: null });
+  await wait(50);
+  expect(panel.streamStatus).toBe("live");
   BrokerStore.getState().setConnections([{ ...account }]);
   await wait();
   const before = renders;
@@ -128,6 +132,15 @@ test("another kind of chart shows the bars and prices that the user looks at", a
   expect(seen().bars?.from).toBeCloseTo(before.bars?.from ?? 0);
   expect(seen().bars?.to).toBeCloseTo(90);
   expect(seen().prices).toEqual(before.prices);
+});
+
+test("prices have no decimals where the account says so, and not where it says nothing", () => {
+  const digitsAt = (more: object) => {
+    const symbols = [{ ...placeholderSymbol("EURUSD"), digits: 0, ...more }];
+    act(() => SymbolListsStore.setState({ lists: new Map([["c", { symbols, truncated: false, error: null }]]) }));
+    return panel.overlay.digits;
+  };
+  expect([digitsAt({ point: 1 }), digitsAt({ point: 0 }), digitsAt({})]).toEqual([0, 5, 5]);
 });
 
 test("another timeframe leaves the last candles standing until its own come; another symbol doesn't", async () => {

@@ -25,7 +25,7 @@ interface LiveInputs extends PanelSource {
 
 /** Keeps the newest candle moving. Answers how the stream does. */
 export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus {
-  const [status, setStatus] = useState<StreamStatus>("live");
+  const [status, setStatus] = useState<StreamStatus>("opening");
   const [run, reconnect] = useReducer((count: number) => count + 1, 0);
   const latest = useRef(inputs);
   latest.current = inputs;
@@ -94,7 +94,9 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     const check = () => {
       live.onCheck?.();
       const age = Date.now() - live.lastPriceMs;
-      setStatus((last) => (last === "dead" ? last : age > STALE_AFTER_MS ? "stale" : "live"));
+      setStatus((last) =>
+        last === "dead" ? last : age > STALE_AFTER_MS ? "stale" : live.hasPrice ? "live" : "opening",
+      );
     };
     const timer = setInterval(check, CHECK_MS);
     return () => clearInterval(timer);

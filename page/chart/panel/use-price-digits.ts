@@ -42,9 +42,11 @@ export function usePriceDigits(
   return Math.min(needed, most);
 }
 
-/** A list without details, as the server's is, says 0. */
-const digitsOf = (list: SymbolListResult | undefined, symbol: string): number =>
-  positiveOrNull(list?.symbols.find(({ name }) => name === symbol)?.digits) ?? Number.POSITIVE_INFINITY;
+/** A list without details, as the server's is, says 0: that is true only of a price that moves by whole numbers. */
+function digitsOf(list: SymbolListResult | undefined, symbol: string): number {
+  const { digits = null, point = 0 } = list?.symbols.find(({ name }) => name === symbol) ?? {};
+  return digits === 0 && point >= 1 ? 0 : (positiveOrNull(digits) ?? Number.POSITIVE_INFINITY);
+}
 
 function pricesBefore(bars: readonly Candle[], time: number): number[] {
   const prices: number[] = [];

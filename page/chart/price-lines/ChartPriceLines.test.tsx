@@ -308,6 +308,17 @@ test("an alert dragged across the market fires on the way it then has to go", as
   expect(AlertsStore.getState().alerts).toEqual([]);
 });
 
+test("an alert that no account watches says so", async () => {
+  const id = AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
+  await show();
+  const text = () => pill(`alert-${id}`)?.textContent;
+  await pass(3000);
+  expect(text()).toBe("Alert ▲ 2050.00");
+  act(() => BrokerStore.setState({ connections: [], activeBroker: null, symbolNameSet: new Set() }));
+  await pass(3000);
+  expect(text()).toBe("Alert ▲ (unbeobachtet) 2050.00");
+});
+
 test("a plan is hollow and an order filled, and the axis repeats no pill's words", async () => {
   AlertsStore.getState().addAlert("XAUUSD", 2050, "above");
   await show();

@@ -1,4 +1,8 @@
 import { useState } from "react";
+import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
+import { alertAccountOf } from "../../feeds/price-account";
+import { useKnownAccounts } from "../../feeds/use-known-accounts";
+import { useT } from "../../texts";
 import { AlertsStore, alertDirection } from "../alerts/alerts-store";
 import type { ChartOverlayProps } from "../contract";
 import type { ShownLines } from "../exchange-record";
@@ -6,27 +10,31 @@ import type { ShownLines } from "../exchange-record";
 export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLines {
   const all = AlertsStore((state) => state.alerts);
   const { updatePrice, removeAlert } = AlertsStore.getState();
+  const accounts = useKnownAccounts();
+  const isPending = useAccountsPending();
+  const t = useT();
   // Only where it is let go: on its way across the market it would fire under the pointer.
   const [dragged, setDragged] = useState<{ id: string; price: number } | null>(null);
-  const alerts = all
-    .filter((alert) => alert.active && alert.symbol === symbol)
-    .map((alert) => {
-      const { id } = alert;
-      const directionAt = (price: number) => alertDirection(price, barsRef.current.at(-1)?.close);
-      const { price, direction } =
-        dragged?.id === id ? { price: dragged.price, direction: directionAt(dragged.price) } : alert;
-      return {
-        id: `alert-${id}`,
-        price,
-        kind: "alert" as const,
-        source: "alert" as const,
-        draggable: true,
-        label: direction === "above" ? "Alert ▲" : "Alert ▼",
-        onDrag: (to: number) => setDragged({ id, price: to }),
-        // Across the market it would otherwise fire only when the price comes back.
-        onDragEnd: (to: number) => updatePrice(id, to, directionAt(to)),
-        onRemove: () => removeAlert(id),
-      };
-    });
+  const waiting = all.filter((alert) => alert.active && alert.symbol === symbol);
+  const isUnwatched = waiting.length > 0 && !isPending && !alertAccountOf(symbol, accounts);
+  const alerts = waiting.map((alert) => {
+    const { id } = alert;
+    const directionAt = (price: number) => alertDirection(price, barsRef.current.at(-1)?.close);
+    const { price, direction } =
+      dragged?.id === id ? { price: dragged.price, direction: directionAt(dragged.price) } : alert;
+    return {
+      id: `alert-${id}`,
+      price,
+      kind: "alert" as const,
+      source: "alert" as const,
+      draggable: true,
+      label: `Alert ${direction === "above" ? "▲" : "▼"}${isUnwatched ? ` ${t("alerts.unwatched")}` : ""}`,
+      ...(isUnwatched && { dim: true, titleText: t("alerts.unwatchedHint", { symbol }) }),
+      onDrag: (to: number) => setDragged({ id, price: to }),
+      // Across the market it would otherwise fire only when the price comes back.
+      onDragEnd: (to: number) => updatePrice(id, to, directionAt(to)),
+      onRemove: () => removeAlert(id),
+    };
+  });
   return { lines: { alerts }, onDraggingChange: (dragging) => dragging || setDragged(null) };
 }

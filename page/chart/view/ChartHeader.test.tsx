@@ -53,6 +53,12 @@ test.each<[string, ChartPanelModel, string[], string[]]>([
   ["candles on their way", chartOf({}), ["chart.waitingForSource"], ["chart.liveData"]],
   ["a live exchange", chartOf(crypto, { brokerBinding: bitget }), ["chart.liveData"], ["chart.waitingForSource"]],
   [
+    "candles without a price of now",
+    chartOf({ ...crypto, streamStatus: "opening" }, { brokerBinding: bitget }),
+    ["chart.waitingForSource"],
+    ["chart.liveData"],
+  ],
+  [
     "frozen prices",
     chartOf({ ...crypto, streamStatus: "stale" }, { brokerBinding: bitget }),
     ["chart.streamStale"],

@@ -44,10 +44,15 @@ function Freshness({ chart }: Props) {
   const { source, lacksSource, overlay, hasRealCandles, streamStatus } = chart;
   if (lacksSource) return <span>{t("chart.noMatchingSourceTag")}</span>;
   if (isUncharted(chart)) return <span>{t("chart.noChartTag")}</span>;
-  if (!hasRealCandles) return <span className={notice.late}>{t("chart.waitingForSource")}</span>;
+  const waiting = <span className={notice.late}>{t("chart.waitingForSource")}</span>;
+  if (!hasRealCandles) return waiting;
   const { kind, connectionId } = source.chartSource;
-  if (kind === "broker" && connectionId && overlay.dataSource === "broker" && !source.isReconnecting)
-    return <PriceFreshnessBadge connectionId={connectionId} symbol={source.viewSymbol} streamStatus={streamStatus} />;
+  if (kind === "broker" && connectionId && overlay.dataSource === "broker" && !source.isReconnecting) {
+    // Its own bars come with the price of now.
+    const status = streamStatus === "opening" ? "live" : streamStatus;
+    return <PriceFreshnessBadge connectionId={connectionId} symbol={source.viewSymbol} streamStatus={status} />;
+  }
+  if (streamStatus === "opening") return waiting;
   const [tone, text] = STREAM_TEXTS[streamStatus];
   return (
     <span className={styles.stream} data-tone={tone}>

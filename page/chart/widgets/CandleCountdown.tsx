@@ -2,7 +2,7 @@ import { Clock } from "lucide-react";
 import { useNow } from "../../state/use-now";
 import { classes } from "../../ui";
 import type { ChartOverlayProps } from "../contract";
-import { useBarsAhead } from "../use-bars-ahead";
+import { barTimeOf, useBarsAhead } from "../use-bars-ahead";
 import styles from "./CandleCountdown.module.css";
 import { candleSecondsLeft, formatCountdown } from "./candle-countdown";
 
@@ -11,7 +11,7 @@ const SOON = 10;
 export function CandleCountdown(chart: ChartOverlayProps) {
   const { timeframe, dataSource, barsRef } = chart;
   // An account's days and four hours end by its own clock.
-  const now = useNow() + (useBarsAhead(chart) ?? 0) * 1000;
+  const now = barTimeOf(useNow() / 1000, useBarsAhead(chart) ?? 0) * 1000;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", barsRef.current.at(-1)?.time);
   return (
     <span

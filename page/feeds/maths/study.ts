@@ -1,10 +1,11 @@
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 
 export interface IndicatorContext {
   symbol: string;
   /** See `useBarsAhead`. */
-  barsAhead?: number | null;
+  barsAhead?: BarsAhead | null;
   timeframe: string;
   quelle: "bitget" | "binance" | "oanda" | null;
   marktTyp: BitgetMarket | null;

@@ -1,5 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { lastBarAt } from "../../chart/last-bar-at";
+import { barTimeOf } from "../../chart/use-bars-ahead";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import { isPositive } from "../../state/numbers";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 
@@ -53,11 +55,11 @@ export function aggregateLiqBubbles(
   bubbles: readonly LiqBubble[],
   bars: readonly { time: number }[],
   minUsd = 0,
-  barsAhead = 0,
+  barsAhead: BarsAhead = 0,
 ): LiqBubbleAggregate[] {
   const sums = new Map<string, LiqBubbleAggregate>();
   for (const { t, p, usd, seite } of bubbles) {
-    const time = bars[lastBarAt(bars, t + barsAhead)]?.time;
+    const time = bars[lastBarAt(bars, barTimeOf(t, barsAhead))]?.time;
     if (time === undefined) continue;
     const key = `${seite}${time}`;
     const sum = sums.get(key);

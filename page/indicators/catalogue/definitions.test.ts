@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import { Study } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
 import { runIndicator } from "../engine/run-indicator";
+import { testBars } from "../engine/test-bars";
 import { divergenceLines } from "../maths/divergence-lines";
 import { columnColour } from "./column-colour";
 
@@ -194,4 +195,21 @@ describe("divergence lines", () => {
     expect(lineBetween(10).slice(0, 4)).toEqual([10, 60, 11, 58]);
     expect(lineBetween(10).slice(-2)).toEqual([20, 40]);
   });
+});
+
+test.each([
+  ["eroeffnung", "H1", 3600, 0],
+  ["vwap", "H1", 3600, 0],
+  ["pivots", "H1", 3600, 0],
+  // Daily bars are named by their date.
+  ["eroeffnung", "D1", 86_400, 10_800],
+])("%s of %s bars begins its periods by UTC on every account", (defId, timeframe, seconds, late) => {
+  const bars = testBars(300, seconds);
+  const valuesOf = (barsAhead: number, shift: number) => {
+    const context = { symbol: "XAUUSD", timeframe, quelle: null, marktTyp: null, barsAhead };
+    const shifted = bars.map((bar) => ({ ...bar, time: bar.time + shift }));
+    const { slots } = runIndicator({ defId, params: { zeige_monat: true } }, shifted, context);
+    return slots.map(({ output }) => bars.map((_, at) => output.value(at)));
+  };
+  expect(valuesOf(10_800, 10_800 - late)).toEqual(valuesOf(0, 0));
 });

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { useSeriesLayer } from "../../chart/series-layer";
+import { aheadOfNames, useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
@@ -16,12 +17,13 @@ export function BitcoinCycle(chart: ChartOverlayProps) {
   const t = useT();
   const { symbol, barsRef } = chart;
   const { background } = chart.look.design;
+  const ahead = aheadOfNames(useBarsAhead(chart), chart.timeframe);
   const isBitcoin = isBitcoinCoin(requestCoinOf(symbol));
   const answer = useServerData(CYCLE_PATH, POLL_MS, readCycle);
   const data = answer.state === "known" && isBitcoin ? answer.data : null;
   const shown = useMemo<ShownCycle | null>(
-    () => data && { ...cycleMarkers(data, t), kanal: cycleChannelParams(data), bars: barsRef, background },
-    [data, t, barsRef, background],
+    () => data && { ...cycleMarkers(data, t), kanal: cycleChannelParams(data), bars: barsRef, background, ahead },
+    [data, t, barsRef, background, ahead],
   );
   useSeriesLayer(chart, createCycleLayer, shown);
 

@@ -1,6 +1,8 @@
 import { positionOfTime } from "../../chart/drawings/time-to-x";
 import { type ChartApi, kitTime, xOfPosition } from "../../chart/kit";
 import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
+import { barTimeOf } from "../../chart/use-bars-ahead";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import { writeWithHalo } from "../overlays/halo-text";
 import { type CycleChannel, type CycleHigh, type CycleLine, cycleChannelAt } from "./cycle";
 
@@ -11,6 +13,8 @@ export interface ShownCycle {
   /** The chart's own list, read anew in each frame. */
   bars: { readonly current: readonly { time: number }[] };
   background: string;
+  /** Of the bars' times. */
+  ahead: BarsAhead;
 }
 
 const HALVING = "rgba(224,138,46,0.9)";
@@ -28,8 +32,8 @@ function paint(pane: Pane, cycle: ShownCycle): void {
   pane.context.font = "10px monospace";
   pane.context.lineWidth = 1;
   if (cycle.kanal) paintChannel(pane, cycle.kanal, cycle.bars.current);
-  for (const line of cycle.linien) paintLine(pane, line, cycle.background);
-  for (const high of cycle.punkte) paintHigh(pane, high, cycle.background);
+  for (const line of cycle.linien) paintLine(pane, line, cycle);
+  for (const high of cycle.punkte) paintHigh(pane, high, cycle);
 }
 
 /** So far outside of the pane its lines may run. */
@@ -88,8 +92,8 @@ function channelEdges({ chart, series }: Pane, channel: CycleChannel, bars: read
   return edges;
 }
 
-function paintLine({ context, chart, width, height }: Pane, line: CycleLine, halo: string): void {
-  const x = xOfDay(chart, line.t);
+function paintLine({ context, chart, width, height }: Pane, line: CycleLine, { background, ahead }: ShownCycle): void {
+  const x = xOfDay(chart, barTimeOf(line.t, ahead));
   if (x === null || x < 0 || x > width) return;
   const isElection = line.art === "wahl";
   context.strokeStyle = isElection ? ELECTION : HALVING;
@@ -102,11 +106,15 @@ function paintLine({ context, chart, width, height }: Pane, line: CycleLine, hal
   context.fillStyle = isElection ? ELECTION : HALVING;
   context.textAlign = "left";
   context.textBaseline = "top";
-  writeWithHalo(context, line.text, x + 3, TEXT_TOP + (isElection ? 12 : 0), halo);
+  writeWithHalo(context, line.text, x + 3, TEXT_TOP + (isElection ? 12 : 0), background);
 }
 
-function paintHigh({ context, chart, series, width, height }: Pane, high: CycleHigh, halo: string): void {
-  const x = xOfDay(chart, high.t);
+function paintHigh(
+  { context, chart, series, width, height }: Pane,
+  high: CycleHigh,
+  { background, ahead }: ShownCycle,
+): void {
+  const x = xOfDay(chart, barTimeOf(high.t, ahead));
   const y = series.priceToCoordinate(high.preis);
   if (x === null || y === null || x < -10 || x > width + 10 || y < -10 || y > height + 10) return;
   context.fillStyle = HIGH;
@@ -115,7 +123,7 @@ function paintHigh({ context, chart, series, width, height }: Pane, high: CycleH
   context.fill();
   context.textAlign = "center";
   context.textBaseline = "bottom";
-  writeWithHalo(context, high.text, Math.min(width - 40, Math.max(40, x)), y - 6, halo);
+  writeWithHalo(context, high.text, Math.min(width - 40, Math.max(40, x)), y - 6, background);
 }
 
 /** None in front of the loaded bars, where nobody can tell how far away a day is. */

@@ -1,4 +1,5 @@
 import { ChevronDown, ChevronRight, X } from "lucide-react";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import { SettingsStore } from "../../state/settings-store";
 import { useT } from "../../texts";
 import { Button, Checkbox, IconButton } from "../../ui";
@@ -10,7 +11,7 @@ import { FORMATION_TIMEFRAMES, type FormationModel } from "./formation-types";
 interface Props {
   model: FormationModel;
   /** See `useBarsAhead`. */
-  barsAhead: number | null;
+  barsAhead: BarsAhead | null;
   selection: FormationSelection;
   onSelect: (selection: FormationSelection) => void;
 }

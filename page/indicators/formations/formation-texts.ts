@@ -1,3 +1,5 @@
+import { utcOfBarTime } from "../../chart/use-bars-ahead";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Lookup } from "../../texts";
 import type { BrokenChannel, FormationEntry, FormationLine, Reife, Richtung } from "./formation-types";
 
@@ -25,18 +27,18 @@ export function formationName({ typ, reife, vermerk }: FormationEntry, t: Lookup
  * Patterns in an account's bars have its times: `barsAhead` is by how many seconds they run ahead of UTC. While nobody
  * knows it, no time is told.
  */
-function utcMinute(seconds: number, barsAhead: number | null): string {
+function utcMinute(seconds: number, barsAhead: BarsAhead | null): string {
   if (barsAhead === null) return "";
-  return ` ${new Date((seconds - barsAhead) * 1000).toISOString().slice(0, 16).replace("T", " ")} UTC`;
+  return ` ${new Date(utcOfBarTime(seconds, barsAhead) * 1000).toISOString().slice(0, 16).replace("T", " ")} UTC`;
 }
 
-export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: number | null, t: Lookup): string =>
+export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: BarsAhead | null, t: Lookup): string =>
   `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]}${utcMinute(bruch.time, barsAhead)}`;
 
 /** The letter of a swing point, or what is known of a break; undefined for a line. */
 export function lineText(
   { label, broken, labelTfs }: FormationLine,
-  barsAhead: number | null,
+  barsAhead: BarsAhead | null,
   t: Lookup,
 ): string | undefined {
   if (!broken || !labelTfs) return label;

@@ -224,6 +224,7 @@ test("a text may stand neither on a candle nor on the line of the newest price",
   const context = {
     chart: { timeScale: () => scale },
     series: { coordinateToPrice: (y: number) => 100 - y },
+    ahead: () => 0,
   } as unknown as ChartContext;
   const bar = (time: number, low: number, high: number) => ({ time, open: low, high, low, close: high, volume: 0 });
   const bars = [bar(0, 10, 20), bar(60, 10, 20), bar(120, 60, 70)];

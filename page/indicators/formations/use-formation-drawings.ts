@@ -32,7 +32,8 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
     if (!kit || !series) return;
     const width = () => quietly(() => kit.timeScale().width()) ?? 0;
     const height = () => quietly(() => kit.paneSize().height) ?? 0;
-    const context = { chart: kit, series, width, height };
+    // Patterns come with the times of the account's bars.
+    const context = { chart: kit, series, width, height, ahead: () => 0 };
     const drawings = new FormationDrawings(context, background, () => barsRef.current);
     drawingsRef.current = drawings;
     return () => {

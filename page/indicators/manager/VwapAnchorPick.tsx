@@ -1,33 +1,37 @@
 import { useEffect } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
+import { aheadOfNames, useBarsAhead, utcOfBarTime } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { IndicatorStore } from "../indicator-store";
 import { VwapAnchorPickStore } from "../vwap-anchor-pick";
 
 /** Lets the user click the candle from which a VWAP counts. */
-export function VwapAnchorPick({ panelId, chartRef, barsRef, chartVersion }: ChartOverlayProps) {
+export function VwapAnchorPick(chart: ChartOverlayProps) {
+  const { panelId, timeframe, chartRef, barsRef, chartVersion } = chart;
+  const ahead = aheadOfNames(useBarsAhead(chart), timeframe);
   const instanceId = VwapAnchorPickStore(({ aktiv }) => (aktiv?.panelId === panelId ? aktiv.instanceId : null));
   // Another version is another chart.
   useEffect(() => {
-    const chart = chartRef.current;
-    if (!chart || instanceId === null) return;
+    const kit = chartRef.current;
+    if (!kit || instanceId === null) return;
     const { beenden } = VwapAnchorPickStore.getState();
     const onClick = ({ time }: { time?: unknown }) => {
       const newest = barsRef.current.at(-1);
       // Behind the newest candle there are times too, but nothing to count.
       if (typeof time !== "number" || !newest || time > newest.time) return;
-      IndicatorStore.getState().update(panelId, instanceId, { params: { anker: "manuell", ankerZeit: time } });
+      const ankerZeit = utcOfBarTime(time, ahead);
+      IndicatorStore.getState().update(panelId, instanceId, { params: { anker: "manuell", ankerZeit } });
       beenden();
     };
     const onKey = ({ key }: KeyboardEvent) => key === "Escape" && beenden();
-    chart.subscribeClick(onClick);
+    kit.subscribeClick(onClick);
     window.addEventListener("keydown", onKey);
     return () => {
-      quietly(() => chart.unsubscribeClick(onClick));
+      quietly(() => kit.unsubscribeClick(onClick));
       window.removeEventListener("keydown", onKey);
     };
-  }, [panelId, instanceId, chartRef, barsRef, chartVersion]);
+  }, [panelId, instanceId, ahead, chartRef, barsRef, chartVersion]);
 
   if (instanceId === null) return null;
   return <ChartNotice tone="neutral">Klicke auf die Kerze, ab der der VWAP rechnen soll · Esc = abbrechen</ChartNotice>;

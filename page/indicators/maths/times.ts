@@ -1,4 +1,6 @@
+import { aheadOfNames, utcOfBarTime } from "../../chart/use-bars-ahead";
 import type { Study } from "../../feeds/maths/study";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Candle } from "../../state/types";
 
 type Times = readonly Pick<Candle, "time">[];
@@ -17,9 +19,17 @@ export function periodStart(time: number, period: Period): number {
   return Date.UTC(date.getUTCFullYear(), period === "monat" ? date.getUTCMonth() : 0, 1) / 1000;
 }
 
+/** The clock by which the bars' periods are told: those of a day and longer are named by their date already. */
+export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (time: number) => number {
+  const ahead = aheadOfNames(barsAhead, timeframe);
+  return (time) => utcOfBarTime(time, ahead);
+}
+
 /** Whether a new period begins with the bar; the first bar always begins one. */
 export function periodStarts(study: Study, period: Period): (at: number) => boolean {
-  const start = study.column((at) => periodStart(study.bars[at]?.time ?? 0, period));
+  const { barsAhead = 0, timeframe = "" } = study.context ?? {};
+  const utcOf = periodClock(barsAhead, timeframe);
+  const start = study.column((at) => periodStart(utcOf(study.bars[at]?.time ?? 0), period));
   return (at) => start(at) !== start(at - 1);
 }
 

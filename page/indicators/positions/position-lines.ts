@@ -1,4 +1,6 @@
 import { lastBarAt } from "../../chart/last-bar-at";
+import { barTimeOf } from "../../chart/use-bars-ahead";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
 import type { LargePositions, Position, Side, SizeClass } from "./large-positions";
 
@@ -22,9 +24,9 @@ export function buildPositionLines(
   { geschaetzt, echt }: LargePositions,
   bars: readonly { time: number }[],
   settings: Omit<PositionenSettings, "enabled">,
-  barsAhead = 0,
+  barsAhead: BarsAhead = 0,
 ): PositionLine[] {
-  const barAt = (ms: number) => bars[lastBarAt(bars, Math.floor(ms / 1000) + barsAhead)]?.time ?? null;
+  const barAt = (ms: number) => bars[lastBarAt(bars, barTimeOf(Math.floor(ms / 1000), barsAhead))]?.time ?? null;
   const isWanted = ({ stufe }: Position) => matchesPositionFilter(stufe, settings.filter);
   const lines: PositionLine[] = [];
   if (settings.geschaetzt)

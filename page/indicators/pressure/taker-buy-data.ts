@@ -1,9 +1,11 @@
+import { utcOfBarTime } from "../../chart/use-bars-ahead";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { entryIn } from "../../feeds/catalogue";
 import { BINANCE_REST_BASE } from "../../feeds/endpoints";
 import { numberOf } from "../../feeds/numbers";
 import { BINANCE_REST_INTERVALS } from "../../feeds/rest/candles";
 import { fetchWithTimeout } from "../../feeds/rest/fetch-with-timeout";
+import type { BarsAhead } from "../../state/accounts/account-clock";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
@@ -23,7 +25,7 @@ export const takerDelta = (volume: number, takerBuy: number): number => 2 * take
 interface CacheEntry {
   byTime: ReadonlyMap<number, TakerVolume>;
   /** The same by the times of charts that run ahead of UTC, by how far. */
-  shifted: Map<number, TakerMap>;
+  shifted: Map<BarsAhead, TakerMap>;
   isLoading: boolean;
   /** No load begins earlier. */
   nextLoadAt: number;
@@ -52,12 +54,11 @@ export function getTakerBuyData(
   symbol: string,
   timeframe: string,
   bars: readonly Candle[],
-  barsAhead: number | null = 0,
+  barsAhead: BarsAhead | null = 0,
 ): TakerMap | null {
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   if (!interval || !bars[0] || barsAhead === null) return null;
-  const shift = wholeBars(barsAhead, timeframe);
-  const first = bars[0].time - shift;
+  const first = exchangeTimeOf(bars[0].time, barsAhead, timeframe);
   const pair = `${requestCoinOf(symbol)}USDT`;
   const entry = entryOf(`${pair}|${interval}`);
   const now = steadyNow();
@@ -67,13 +68,13 @@ export function getTakerBuyData(
     if (entry.byTime.size === 0) entry.from = first;
     void load(entry, `${BINANCE_REST_BASE}/api/v3/klines?symbol=${pair}&interval=${interval}`, first);
   }
-  return entry.byTime.size > 0 ? shiftedBy(entry, shift) : null;
+  return entry.byTime.size > 0 ? shiftedBy(entry, barsAhead, timeframe) : null;
 }
 
-function shiftedBy({ byTime, shifted }: CacheEntry, shift: number): TakerMap {
-  if (shift === 0) return byTime;
-  const held = shifted.get(shift) ?? { get: (time) => byTime.get(time - shift) };
-  shifted.set(shift, held);
+function shiftedBy({ byTime, shifted }: CacheEntry, ahead: BarsAhead, timeframe: string): TakerMap {
+  if (ahead === 0) return byTime;
+  const held = shifted.get(ahead) ?? { get: (time) => byTime.get(exchangeTimeOf(time, ahead, timeframe)) };
+  shifted.set(ahead, held);
   return held;
 }
 
@@ -83,9 +84,9 @@ function keep(entry: CacheEntry, byTime: ReadonlyMap<number, TakerVolume>): void
 }
 
 /** An account's days and weeks begin some hours beside those of the exchange: the nearest one is meant. */
-function wholeBars(seconds: number, timeframe: string): number {
+function exchangeTimeOf(time: number, ahead: BarsAhead, timeframe: string): number {
   const length = timeframeSeconds(timeframe);
-  return Math.round(seconds / length) * length;
+  return time - Math.round((time - utcOfBarTime(time, ahead)) / length) * length;
 }
 
 function entryOf(key: string): CacheEntry {

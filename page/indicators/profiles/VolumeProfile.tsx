@@ -2,20 +2,23 @@ import { useEffect, useMemo, useReducer } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useSeriesLayer } from "../../chart/series-layer";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
+import { periodClock } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { createProfileLayer, type ShownProfiles } from "./profile-layer";
 import { type ProfileOverlaySettings, useProfileOverlaySettings } from "./profile-store";
 
 /** How much was traded at which price, behind the candles. */
 export function VolumeProfile(chart: ChartOverlayProps) {
-  const { panelId, look, barsTick, chartVersion } = chart;
+  const { panelId, timeframe, look, barsTick, chartVersion } = chart;
   const settings = useProfileOverlaySettings(panelId);
   const { bereich } = settings;
   const viewTick = useViewTick(chart, bereich === "sichtbar");
+  const barsAhead = useBarsAhead(chart);
   // The counters stand for the bars and the view, which change in place.
   const profiles = useMemo(
-    () => profilesOf(chart, bereich),
-    [chart.barsRef, bereich, barsTick, viewTick, chartVersion],
+    () => profilesOf(chart, bereich, periodClock(barsAhead, timeframe)),
+    [chart.barsRef, bereich, barsAhead, timeframe, barsTick, viewTick, chartVersion],
   );
   const { text } = look.colours;
   const { background } = look.design;
@@ -29,12 +32,18 @@ export function VolumeProfile(chart: ChartOverlayProps) {
 
 const SESSIONS = { jeTag: "tag", jeWoche: "woche", jeMonat: "monat" } as const;
 
-function profilesOf({ barsRef, chartRef, visibleBars }: ChartOverlayProps, bereich: ProfileOverlaySettings["bereich"]) {
+function profilesOf(
+  { barsRef, chartRef, visibleBars }: ChartOverlayProps,
+  bereich: ProfileOverlaySettings["bereich"],
+  utcOf: (time: number) => number,
+) {
   const bars = barsRef.current;
   if (bereich === "jeTag" || bereich === "jeWoche" || bereich === "jeMonat")
-    return { sessions: buildSessionProfiles(bars, SESSIONS[bereich]) };
+    return { sessions: buildSessionProfiles(bars, SESSIONS[bereich], utcOf) };
   const isDrawn = Boolean(quietly(() => chartRef.current?.timeScale().getVisibleRange()));
-  return { single: computeOverlayProfile(selectProfileBars(bars, bereich, isDrawn ? visibleBars() : "unknown")) };
+  return {
+    single: computeOverlayProfile(selectProfileBars(bars, bereich, isDrawn ? visibleBars() : "unknown", utcOf)),
+  };
 }
 
 const RECOMPUTE_MS = 80;

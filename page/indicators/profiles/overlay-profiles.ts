@@ -1,4 +1,3 @@
-import { lastBarAt } from "../../chart/last-bar-at";
 import type { BarRange } from "../../chart/price-chart/visible-bars";
 import type { Candle } from "../../state/types";
 import { periodStart } from "../maths/times";
@@ -19,10 +18,14 @@ export function selectProfileBars(
   candles: readonly Candle[],
   bereich: "sichtbar" | "tag" | "woche",
   view: BarRange | null | "unknown",
+  utcOf = (time: number) => time,
 ): readonly Candle[] {
   const last = candles.at(-1);
   if (!last) return [];
-  if (bereich !== "sichtbar") return candles.slice(lastBarAt(candles, periodStart(last.time, bereich) - 1) + 1);
+  if (bereich !== "sichtbar") {
+    const start = periodStart(utcOf(last.time), bereich);
+    return candles.slice(candles.findLastIndex(({ time }) => utcOf(time) < start) + 1);
+  }
   if (view === "unknown") return candles.slice(-BARS_WITHOUT_VIEW);
   return view ? candles.slice(view.from, view.to + 1) : [];
 }
@@ -37,9 +40,13 @@ export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfil
 }
 
 /** A profile for every day, week or month. */
-export function buildSessionProfiles(candles: readonly Candle[], mode: "tag" | "woche" | "monat"): SessionProfile[] {
+export function buildSessionProfiles(
+  candles: readonly Candle[],
+  mode: "tag" | "woche" | "monat",
+  utcOf?: (time: number) => number,
+): SessionProfile[] {
   if (!hasVolume(candles)) return [];
-  const { stufe, profile } = computeSessionProfiles(candles, mode);
+  const { stufe, profile } = computeSessionProfiles(candles, mode, utcOf ? { utcOf } : {});
   return profile.slice(-MAX_SESSIONS).map((session) => ({
     ...drawable(session, stufe),
     von: session.von,

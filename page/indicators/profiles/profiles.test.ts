@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Candle } from "../../state/types";
+import { periodClock } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { computePriceStepProfile, profilePriceStep } from "./price-steps";
 import { formatLevel } from "./profile-layer";
@@ -51,6 +52,15 @@ test.each([
   ["it crosses steps that nobody touched", [bar(0, 0, 5), bar(3, 3, 5)], { val: 0, vah: 4 }],
   ["without volume it is the lowest step", steps(0, 0, 0), { poc: 0.5, val: 0, vah: 1 }],
 ])("value area: %s", (_, candles, expected) => expect(computePriceStepProfile(candles, 1)).toMatchObject(expected));
+
+test("the day begins at midnight UTC, whatever the account's clock says", () => {
+  const hours = (ahead: number) =>
+    Array.from({ length: 60 }, (_, at) => bar(at, at, 1, START + at * 3600 + ahead * 3600));
+  const clock = (ahead: number) => periodClock(ahead * 3600, "H1");
+  const daysOf = (ahead: number) => buildSessionProfiles(hours(ahead), "tag", clock(ahead)).map(({ poc }) => poc);
+  expect(daysOf(3)).toEqual(daysOf(0));
+  expect(selectProfileBars(hours(3), "tag", null, clock(3))).toHaveLength(12);
+});
 
 test.each([
   ["a coin that lost everything", [bar(20, 50, 1, START), bar(0.00005, 0.00006, 1, START + DAY)]],

@@ -15,20 +15,22 @@ export interface SessionOptions {
   vonH?: number;
   bisH?: number;
   vaAnteil?: number;
+  /** When a candle began, by UTC, for candles with the times of an account. */
+  utcOf?: (time: number) => number;
 }
 
 /** One profile for each session, the oldest first, all with the same price step. */
 export function computeSessionProfiles(
   candles: readonly Candle[],
   mode: SessionMode,
-  { stufe, vonH, bisH, vaAnteil }: SessionOptions = {},
+  { stufe, vonH, bisH, vaAnteil, utcOf = (time) => time }: SessionOptions = {},
 ): { stufe: number; profile: SessionProfileResult[] } {
   const last = candles.at(-1);
   if (!last) return { stufe: 1, profile: [] };
   const step = fittingStep(stufe ?? profilePriceStep(last.close), candles);
   const sessions = new Map<string, Candle[]>();
   for (const candle of candles) {
-    const key = sessionKeyForBar(candle, mode, vonH, bisH);
+    const key = sessionKeyForBar({ time: utcOf(candle.time) }, mode, vonH, bisH);
     if (key === null) continue;
     const session = sessions.get(key);
     if (session) session.push(candle);

@@ -1,4 +1,5 @@
 import { lastBarAt } from "../../chart/last-bar-at";
+import { aheadOfNames, barTimeOf } from "../../chart/use-bars-ahead";
 import { type Column, NONE, type Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../catalogue/definition";
 import type { VwapAnchor } from "../indicator-options";
@@ -29,16 +30,22 @@ export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
 
 const BARS_WITHOUT_PICK = 100;
 
-/** In seconds; null while it is unknown. */
+/** In seconds, by the bars' clock; null while the time is unknown. */
 function anchorTime({ bars, context }: Study, anchor: "ath" | "atl" | "manuell" | "gesamt", picked: unknown) {
   if (anchor === "gesamt") return bars[0]?.time ?? null;
   if (anchor === "manuell") {
-    if (typeof picked === "number") return picked;
+    if (typeof picked === "number") return barTimeOfPick(picked, context);
     return bars[Math.max(0, bars.length - BARS_WITHOUT_PICK)]?.time ?? null;
   }
   const market = marketOf(context);
   const extremes = market && allTimeExtremes(market);
   return extremes && (anchor === "ath" ? extremes.high : extremes.low);
+}
+
+/** The pick is kept in UTC, so that it means the same candle on every account. */
+function barTimeOfPick(picked: number, context: Study["context"]): number {
+  const { barsAhead = 0, timeframe = "" } = context ?? {};
+  return barTimeOf(picked, aheadOfNames(barsAhead, timeframe));
 }
 
 function sumsBeforeBars({ bars, context }: Study, time: number): VwapSums | null {

@@ -24,6 +24,8 @@ const NOT_IN_BAG = new Set([
   "brantel-favorites-v1",
   "brantel-broker-names-v1",
   "brantel-alerts-v1",
+  // Connections have the same names on every computer, and other accounts behind them.
+  "brantel-account-clocks-v1",
   "brantel-terminal-dismissed-news-events",
   "brantel-terminal-dismissed-update-versions",
   "brantel-terminal-news-display-count",

@@ -1,4 +1,5 @@
 import type { PriceProcess } from "../../market";
+import type { BrokerClock } from "../../market/broker-clock";
 import type { Bar } from "../../types";
 
 const TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1"];
@@ -20,9 +21,9 @@ interface Point {
 }
 
 /** A channel, wedge or triangle around the newest bars of each timeframe, and the one before it if it was left. */
-export function formationsOf(market: PriceProcess, symbol: string, hourOffset: number) {
+export function formationsOf(market: PriceProcess, symbol: string, clock: BrokerClock) {
   return TIMEFRAMES.flatMap((tf) => {
-    const bars = market.bars(symbol, tf, 2 * LENGTH + 30, undefined, hourOffset).slice(0, -1);
+    const bars = market.bars(symbol, tf, 2 * LENGTH + 30, undefined, clock).slice(0, -1);
     if (bars.length < 2 * LENGTH + 20) return [];
     const newest = bars.slice(-LENGTH);
     const before = bars.slice(-LENGTH - 30, -30);

@@ -22,7 +22,7 @@ export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
       const source = text(query.get("source"));
       if (!["bitget", "binance", "terminal"].includes(source)) return refuse(400, "invalid_params");
       return {
-        body: { eintraege: symbol ? formationsOf(market, symbol, hourOffsetOf(text(query.get("broker")))) : [] },
+        body: { eintraege: symbol ? formationsOf(market, symbol, clockOf(text(query.get("broker")))) : [] },
       };
     },
     "GET /api/public/daten/liquidationen-blasen": (call) => {
@@ -57,5 +57,5 @@ export function analysisRoutes(market: PriceProcess, clock: Clock): Routes {
 }
 
 /** Terminals lend their bars with the times of their brokers, and find the patterns at the same times. */
-const hourOffsetOf = (broker: string) =>
-  TERMINALS.find(({ name }) => broker.startsWith(name.toLowerCase().replace(/\W+/g, "-")))?.hourOffset ?? 0;
+const clockOf = (broker: string) =>
+  TERMINALS.find(({ name }) => broker.startsWith(name.toLowerCase().replace(/\W+/g, "-")))?.clock ?? 0;

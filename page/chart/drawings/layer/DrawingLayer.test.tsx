@@ -1,7 +1,10 @@
-import { act, cleanup, fireEvent, render } from "@testing-library/react";
-import { beforeEach, expect, test } from "vitest";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { ChartNoticeContext } from "../../../controls/chart-notice-context";
+import { AccountClockStore } from "../../../state/accounts/account-clock";
 import { SettingsStore } from "../../../state/settings-store";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
+import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import type { ChartOverlayProps } from "../../contract";
 import type { Drawing, DrawingType } from "../drawing";
 import { DrawingsStore } from "../drawings-store";
@@ -13,17 +16,24 @@ const store = () => DrawingsStore.getState();
 const tool = () => ChartToolsStore.getState().drawingTool;
 const take = (drawingTool: DrawingType) => act(() => ChartToolsStore.getState().setDrawingTool(drawingTool));
 
-function panel(panelId: string): ChartOverlayProps {
-  const { chart, series } = chartOf(TIMES);
+/** The account's clock runs so many seconds ahead of UTC. */
+function panel(panelId: string, ahead = 0): ChartOverlayProps {
+  const times = TIMES.map((time) => time + ahead);
+  const { chart, series } = chartOf(times);
+  AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [panelId]: ahead } }));
   return {
+    timeframe: "M1",
+    dataSource: "broker",
+    brokerBinding: { connectionId: panelId },
     panelId,
     symbol: "XAUUSD",
     group: "blue",
     chartVersion: 1,
+    barsTick: 1,
     chartRef: { current: chart },
     seriesRef: { current: series },
     containerRef: { current: document.body.appendChild(document.createElement("div")) },
-    barsRef: { current: [] },
+    barsRef: { current: times.map((time) => ({ time, open: 850, high: 850, low: 850, close: 850 })) },
     onFrame: () => () => {},
   } as unknown as ChartOverlayProps;
 }
@@ -175,6 +185,47 @@ test("a drawing in hand stays under the pointer while prices move the scale", ()
   });
   pointer(container(), "pointermove", 155, 141);
   expect(prices()).toEqual([919]);
+});
+
+test.each([0, 7200])(
+  "a line touches the same candles on accounts with other clocks: drawn %i s ahead of UTC",
+  (ahead) => {
+    cleanup();
+    SettingsStore.getState().setMagnetModus("stark");
+    charts = [panel("a", ahead), panel("b", 7200 - ahead)];
+    act(() => SymbolGroupStore.setState({ panelGroups: { a: "blue", b: "blue" } }));
+    render(charts.map((chart) => <DrawingLayer key={chart.panelId} {...chart} />));
+    take("trendline");
+    // The first board lies over the first chart.
+    click(board(), 105, 120);
+    click(board(), 205, 170);
+    const points = [10, 20].map((at) => ({ time: TIMES[at], price: 850 }));
+    expect(store().drawings).toMatchObject([{ panelId: "a", points }]);
+
+    // On the other account it is taken hold of at the same candle, and moved by one.
+    const other = charts[1]?.containerRef.current ?? null;
+    pointer(other, "pointerdown", 205, 150);
+    pointer(other, "pointermove", 215, 150);
+    pointer(other, "pointerup", 215, 150);
+    expect(store().drawings[0]?.points.map(({ time }) => time)).toEqual([TIMES[10], TIMES[21]]);
+  },
+);
+
+test("while an account is about to tell its clock nothing is drawn, and later by a guess that says so", () => {
+  vi.useFakeTimers();
+  cleanup();
+  render(
+    <ChartNoticeContext.Provider value={document.body}>
+      <DrawingLayer {...(charts[0] as ChartOverlayProps)} />
+    </ChartNoticeContext.Provider>,
+  );
+  act(() => AccountClockStore.setState({ ahead: {} }));
+  take("trendline");
+  expect(board()).toBeNull();
+  act(() => vi.advanceTimersByTime(5000));
+  expect(board()).not.toBeNull();
+  screen.getByText(/Zeichnungen: Die Uhrzeit des Kontos fehlt/);
+  vi.useRealTimers();
 });
 
 test("Delete takes away what is selected, but not while something is typed", () => {

@@ -1,7 +1,11 @@
+import { ChartNotice } from "../../../controls/ChartNotice";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
+import { useT } from "../../../texts";
 import type { ChartOverlayProps } from "../../contract";
+import { DrawingsStore } from "../drawings-store";
 import { SelectedDrawing } from "../toolbar/SelectedDrawing";
 import { DrawingBoard } from "./DrawingBoard";
+import { useDrawingClock } from "./use-drawing-clock";
 import { useDrawingEdits } from "./use-drawing-edits";
 import { useDrawingKeys } from "./use-drawing-keys";
 import { useDrawingSheet } from "./use-drawing-sheet";
@@ -9,13 +13,25 @@ import { useDrawingSheet } from "./use-drawing-sheet";
 /** Shows the drawings of a chart panel, and makes and changes them. */
 export function DrawingLayer(chart: ChartOverlayProps) {
   const tool = ChartToolsStore((state) => state.drawingTool);
-  const sheetRef = useDrawingSheet(chart);
+  const clock = useDrawingClock(chart);
+  const sheetRef = useDrawingSheet(chart, clock === "coming");
   useDrawingEdits(chart, sheetRef);
   useDrawingKeys(sheetRef);
   return (
     <>
-      {tool !== "none" && <DrawingBoard chart={chart} sheetRef={sheetRef} tool={tool} />}
+      {clock === "guessed" && <GuessNotice symbol={chart.symbol} isDrawing={tool !== "none"} />}
+      {tool !== "none" && clock !== "coming" && <DrawingBoard chart={chart} sheetRef={sheetRef} tool={tool} />}
       <SelectedDrawing chart={chart} sheetRef={sheetRef} />
     </>
   );
+}
+
+/** What has a time may stand some hours beside it, until the account tells its clock. */
+function GuessNotice({ symbol, isDrawing }: { symbol: string; isDrawing: boolean }) {
+  const t = useT();
+  const hasTimes = DrawingsStore(({ drawings }) =>
+    drawings.some((drawing) => drawing.symbol === symbol && drawing.type !== "horizontal"),
+  );
+  if (!isDrawing && !hasTimes) return null;
+  return <ChartNotice tone="neutral">{t("chart.clockUnknown", { overlay: t("chart.drawings") })}</ChartNotice>;
 }

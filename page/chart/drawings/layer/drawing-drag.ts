@@ -2,10 +2,9 @@ import { SettingsStore } from "../../../state/settings-store";
 import { effectiveMagnetMode } from "../../chart-look";
 import type { Drawing, DrawingPoint } from "../drawing";
 import { DrawingsStore } from "../drawings-store";
-import { type Pixel, shiftPoint } from "../place-drawing";
+import { type Pixel, positionInBars, shiftPoint } from "../place-drawing";
 import { pointDistance } from "../renderers/hits";
 import type { Grip } from "../renderers/renderer";
-import { positionOfTime } from "../time-to-x";
 import { lockAxis } from "./constraints";
 import { DRAG_THRESHOLD_PX } from "./drawing-maker";
 import type { DrawingSheet } from "./drawing-sheet";
@@ -75,9 +74,8 @@ export class DrawingDrag {
     const from = this._from;
     const snapped = from && sheet.pointAt({ x: from.x + x, y: from.y + y }, magnet);
     if (!snapped) return null;
-    const scale = sheet.context.chart.timeScale();
-    const [before, after] = [positionOfTime(scale, first.time), positionOfTime(scale, snapped.punkt.time)];
-    if (before === null || after === null) return null;
+    const [before, after] = [first, snapped.punkt].map(({ time }) => positionInBars(sheet.context, time));
+    if (typeof before !== "number" || typeof after !== "number") return null;
     // A point between two bars, from a smaller timeframe, stays between two.
     const bars = snapped.gefangen ? after - before : x === 0 ? 0 : after - Math.round(before);
     const price = y === 0 && !snapped.gefangen ? 0 : snapped.punkt.price - first.price;

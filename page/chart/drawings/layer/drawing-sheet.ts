@@ -94,7 +94,8 @@ export class DrawingSheet {
   pointAt(pointer: Pixel, magnet: MagnetMode): Snapped | null {
     const punkt = quietly(() => pixelToPoint(this.context, pointer));
     if (!punkt) return null;
-    return magnetSnap(punkt, this._bars(), magnet, (price) => this.context.series.priceToCoordinate(price));
+    const { series, ahead } = this.context;
+    return magnetSnap(punkt, this._bars(), magnet, (price) => series.priceToCoordinate(price), ahead());
   }
 
   /** What it means with Shift: a level, upright or diagonal line from the anchor, or a square. */

@@ -1,6 +1,8 @@
+import type { BarsAhead } from "../../../state/accounts/account-clock";
 import type { MagnetMode } from "../../../state/settings-store";
 import type { Candle } from "../../../state/types";
 import { lastBarAt } from "../../last-bar-at";
+import { barTimeOf, utcOfBarTime } from "../../use-bars-ahead";
 import type { DrawingPoint } from "../drawing";
 
 const WEAK_RADIUS_PX = 30;
@@ -16,9 +18,12 @@ export function magnetSnap(
   bars: readonly Candle[],
   mode: MagnetMode,
   priceToY: (price: number) => number | null,
+  /** Of the bars' times; the point's own is UTC. */
+  ahead: BarsAhead = 0,
 ): Snapped {
   const free = { punkt, gefangen: false };
-  const bar = mode === "aus" || isBehindBars(punkt.time, bars) ? undefined : nearestBar(bars, punkt.time);
+  const time = barTimeOf(punkt.time, ahead);
+  const bar = mode === "aus" || isBehindBars(time, bars) ? undefined : nearestBar(bars, time);
   if (!bar) return free;
   let price = bar.open;
   for (const other of [bar.high, bar.low, bar.close])
@@ -27,7 +32,7 @@ export function magnetSnap(
     const [from, to] = [priceToY(punkt.price), priceToY(price)];
     if (from === null || to === null || Math.abs(from - to) > WEAK_RADIUS_PX) return free;
   }
-  return { punkt: { time: bar.time, price }, gefangen: true };
+  return { punkt: { time: utcOfBarTime(bar.time, ahead), price }, gefangen: true };
 }
 
 function isBehindBars(time: number, bars: readonly Candle[]): boolean {

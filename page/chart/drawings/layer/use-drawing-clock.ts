@@ -1,0 +1,24 @@
+import { useEffect, useState } from "react";
+import type { ChartOverlayProps } from "../../contract";
+import { aheadOfNames, useBarsAhead } from "../../use-bars-ahead";
+
+/**
+ * Whether drawings have their true places. "coming": the account is about to tell its clock with its first prices, and for
+ * that moment nothing is drawn at a wrong candle; "guessed": it has none, as on a closed market.
+ */
+export type DrawingClock = "known" | "coming" | "guessed";
+
+const PATIENCE_MS = 5000;
+
+export function useDrawingClock(chart: ChartOverlayProps): DrawingClock {
+  const isUnknown = useBarsAhead(chart) === null && aheadOfNames(null, chart.timeframe) !== 0;
+  const hasCandles = chart.barsTick > 0;
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    setLate(false);
+    if (!isUnknown || !hasCandles) return;
+    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, [isUnknown, hasCandles]);
+  return !isUnknown ? "known" : isLate ? "guessed" : "coming";
+}
