@@ -256,6 +256,33 @@ test("the accounts of a bridge that ended are known, but not live", async () => 
   expect(manager.getLastStatus()).toEqual(ended("idle", "stopped"));
 });
 
+test("what was only answered is known too, and an account that the next program hasn't named yet is on its way", async () => {
+  const account = (id: string, state = "connected") => ({ id, label: id, platform: "mt5", enabled: true, state });
+  const states = () => manager.getLastStatus()?.connections?.map(({ id, state }) => `${id} ${state}`);
+  const bridge = await startReady();
+  bridge.requests();
+  const status = manager.call("status");
+  await bridge.say({ id: bridge.requests()[0]?.id, result: { connections: [account("a"), account("b")] } });
+  await status;
+  bridge.exit(1);
+  expect(states()).toEqual(["a reconnecting", "b reconnecting"]);
+
+  const next = await startReady();
+  const tell = (...connections: object[]) => next.say({ method: "event.status_changed", params: { connections } });
+  const told: unknown[] = [];
+  manager.on("status", ({ connections }) => told.push(connections?.length));
+  await tell();
+  expect(states()).toEqual(["a reconnecting", "b reconnecting"]);
+  await tell(account("a"));
+  expect(states()).toEqual(["a connected", "b reconnecting"]);
+  expect(told).toEqual([2, 2]);
+  // Once named, it is gone when the program says so; and what is never named isn't there.
+  await tell();
+  expect(states()).toEqual(["b reconnecting"]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(states()).toEqual([]);
+});
+
 test("a crash restart that waits never revives a bridge that was started and stopped meanwhile", async () => {
   await startReady();
   current().exit(1);

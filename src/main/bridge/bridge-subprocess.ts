@@ -19,7 +19,8 @@ import { BridgeChild } from "./bridge-child";
 import { killStaleBridgeProcesses, logSpawnChoice, resolveSpawn } from "./bridge-program";
 import type { BridgeNotification } from "./bridge-protocol";
 import { BridgeReader } from "./bridge-reader";
-import { withoutLife } from "./bridge-snapshot";
+import { readSnapshot } from "./bridge-snapshot";
+import { BridgeStatus } from "./bridge-status";
 import { askUntilReady, watchForHang } from "./bridge-watch";
 
 export { resolveSpawn };
@@ -80,9 +81,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private _failures = 0;
   private _readySince = Number.POSITIVE_INFINITY;
   private _intentionalStop = false;
-  private _lastStatus: BridgeStatusSnapshot | null = null;
-  /** Whether the program that runs now has sent it. */
-  private _isStatusCurrent = false;
+  private readonly _status = new BridgeStatus();
   private _spawnedVersion: string | null = null;
 
   constructor(options: Partial<BridgeManagerOptions> = {}) {
@@ -95,9 +94,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       calls: this._calls,
       markReady: (via) => this._markReady(via),
       onStatus: (snapshot) => {
-        this._lastStatus = snapshot;
-        this._isStatusCurrent = true;
-        this._raise("status", snapshot);
+        this._status.note(snapshot);
+        this._raise("status", this.getLastStatus());
       },
       raise: (event, payload) => this._raise(event, payload),
       raiseLog: (level, message) => this._raiseLog(level, message),
@@ -115,8 +113,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
 
   /** The accounts survive stop, exit and restart; that they are live doesn't. */
   getLastStatus(): BridgeStatusSnapshot | null {
-    const last = this._lastStatus;
-    return last && !this._isStatusCurrent ? withoutLife(last, this._state) : last;
+    return this._status.read(this._state);
   }
 
   isRunning(): boolean {
@@ -151,7 +148,13 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   call(method: string, params: Record<string, unknown> = {}): Promise<unknown> {
     const child = this._child;
     if (!child || !this.isRunning()) return Promise.reject(new Error(`bridge not running (state=${this._state})`));
-    return this._calls.send(method, params, (text) => child.write(text));
+    const answer = this._calls.send(method, params, (text) => child.write(text));
+    if (method !== "status") return answer;
+    // It may be all that this program ever tells of its accounts.
+    return answer.then((told) => {
+      if (child === this._child) this._status.note(readSnapshot(told));
+      return told;
+    });
   }
 
   /** Completes once the child has ended. Called again meanwhile, it completes at once. */
@@ -341,7 +344,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     if (state === this._state) return;
     this._log.log("bridge", `state: ${this._state} → ${state}`);
     this._state = state;
-    if (state !== "running") this._isStatusCurrent = false;
+    if (state !== "running") this._status.noteEnd();
     this._raise("state", state);
   }
 
