@@ -5,7 +5,7 @@ import { accountName } from "../../state/accounts/account-name";
 import { BrokerNamesStore, useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useT } from "../../texts";
 import { Badge, Button, Dot, IconButton, TextField, type Tone } from "../../ui";
-import { connectionStateText } from "./bridge-rules";
+import { connectionStateText, isOff } from "./bridge-rules";
 import styles from "./connect.module.css";
 
 const TONES: ReadonlyMap<string, Tone> = new Map<string, Tone>([
@@ -28,7 +28,7 @@ interface Props {
 
 export function BridgeConnectionRow(props: Props) {
   const { connection, renaming, disconnecting, removing, onRename, onDisconnect, onRemove } = props;
-  const { id, label, platform, state, enabled, ea_update_pending: helperOutdated } = connection;
+  const { id, label, platform, state, ea_update_pending: helperOutdated } = connection;
   const t = useT();
   const names = useBrokerNames();
   const dot = <Dot tone={TONES.get(state) ?? "neutral"} />;
@@ -41,7 +41,6 @@ export function BridgeConnectionRow(props: Props) {
     );
   }
   const busy = disconnecting || removing;
-  const canDisconnect = enabled !== false && state !== "disabled" && state !== "stopped";
   return (
     <li>
       {dot}
@@ -60,7 +59,7 @@ export function BridgeConnectionRow(props: Props) {
         icon={<Pencil />}
         onClick={() => onRename(true)}
       />
-      {canDisconnect && (
+      {!isOff(connection) && (
         <Button size="small" busy={disconnecting} disabled={busy} onClick={onDisconnect}>
           {t("connectDialog.bridgeDisconnect")}
         </Button>

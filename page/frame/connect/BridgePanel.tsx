@@ -34,14 +34,19 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
   const bridge = window.terminal?.bridge;
   const [linked, setLinked] = useState<ReadonlySet<string>>(new Set());
 
+  /** What was taken off can be linked again. */
+  const forgetLinked = () => setLinked(new Set());
+
   const disconnect = (id: string) =>
-    run(`disconnect ${id}`, () => resultOf(bridge?.disconnect({ connection_id: id }), "disconnect"));
+    run(`disconnect ${id}`, async () => {
+      await resultOf(bridge?.disconnect({ connection_id: id }), "disconnect");
+      forgetLinked();
+    });
   const remove = (id: string) =>
     run(`remove ${id}`, async () => {
       await resultOf(bridge?.remove({ connection_id: id }), "remove");
       dropConnection(id);
-      // What was removed can be linked again.
-      setLinked(new Set());
+      forgetLinked();
     });
 
   const [head, tone] = HEAD[state];

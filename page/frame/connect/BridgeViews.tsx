@@ -4,7 +4,7 @@ import { type BridgeData, connectionsOf, idOfBridgeData } from "../../state/serv
 import { useT } from "../../texts";
 import { Badge, Button, Marked, Notice, Section } from "../../ui";
 import { BridgePanel } from "./BridgePanel";
-import type { DerivedBridgeState } from "./bridge-rules";
+import { connectionStateText, type DerivedBridgeState } from "./bridge-rules";
 import styles from "./connect.module.css";
 import { AccountName } from "./ManageConnectionsView";
 import { Footer } from "./parts";
@@ -45,9 +45,13 @@ function FoundAccounts() {
         {accounts.map((entry, index) => (
           <li key={idOfBridgeData(entry) ?? index}>
             <AccountName entry={entry} />
-            <Badge tone="success">
-              <Marked text={`✓ ${t("connectDialog.cloudConnectedBadge")}`} />
-            </Badge>
+            {(entry.status ?? "connected") === "connected" ? (
+              <Badge tone="success">
+                <Marked text={`✓ ${t("connectDialog.cloudConnectedBadge")}`} />
+              </Badge>
+            ) : (
+              <Badge>{t(connectionStateText(String(entry.status)))}</Badge>
+            )}
           </li>
         ))}
       </ul>

@@ -1,5 +1,5 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { installHost, serverOf } from "../../state/test-host";
 import { t } from "../../texts";
 import { ConnectDialog } from "./ConnectDialog";
@@ -26,9 +26,10 @@ test("exchanges that can't be read are not called none, and can be asked for aga
   expect(screen.queryByRole("button", { name: t("common.tryAgain") })).toBeNull();
 });
 
-test("a terminal that was linked and removed again can be linked once more", async () => {
+test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once more after %s", async (takeOff) => {
   const terminal = { name: "Demo", exe_path: "C:/a.exe", state: "found" };
-  const connections: object[] = [];
+  const account = (state: string) => ({ id: "1", platform: "mt5", label: "Demo", state, terminal_path: "C:/a.exe" });
+  let connections: object[] = [];
   const ends = () => () => {};
   const bridge = {
     getState: async () => ({ state: "running" }),
@@ -37,11 +38,15 @@ test("a terminal that was linked and removed again can be linked once more", asy
     onStatus: ends,
     scan: async () => ({ ok: true, result: { mt5: [terminal] } }),
     connect: async () => {
-      connections.push({ id: "1", platform: "mt5", label: "Demo", state: "connected", terminal_path: "C:/a.exe" });
+      connections = [account("connected")];
+      return { ok: true };
+    },
+    disconnect: async () => {
+      connections = [account("stopped")];
       return { ok: true };
     },
     remove: async () => {
-      connections.pop();
+      connections = [];
       return { ok: true };
     },
   };
@@ -52,9 +57,38 @@ test("a terminal that was linked and removed again can be linked once more", asy
   await screen.findByText(t("connectDialog.bridgeScanIntro"));
   await press("bridgeRescan");
   await press("bridgeConnect");
-  await press("bridgeRemove");
-  expect(await screen.findByRole("button", { name: t("connectDialog.bridgeConnect") })).toHaveProperty(
-    "disabled",
-    false,
+  await press(takeOff);
+  await vi.waitFor(
+    () =>
+      expect(screen.getByRole("button", { name: t("connectDialog.bridgeConnect") })).toHaveProperty("disabled", false),
+    { timeout: 4000 },
   );
+});
+
+test("whether an exchange is linked is what the server says, also when its answer got lost", async () => {
+  const linked = new Set<string>();
+  const api = serverOf({
+    "/api/crypto/exchanges": () => ({ exchanges: [{ type: "okx", implemented: true }], all: ["okx"] }),
+    "/api/crypto/connections": () => ({
+      connections: [...linked].map((exchange) => ({ exchange, exchangeName: "OKX", status: "connected" })),
+    }),
+    "/api/crypto/connect": ({ method }) => {
+      if (method === "DELETE") linked.clear();
+      else linked.add("okx");
+      throw 504;
+    },
+  });
+  installHost({ api });
+  render(<ConnectDialog open onClose={() => {}} />);
+  fireEvent.click(await screen.findByRole("button", { name: /OKX/ }));
+  for (const name of ["cryptoApiKey", "cryptoApiSecret"])
+    fireEvent.change(screen.getByLabelText(t(`connectDialog.${name}`)), { target: { value: "key" } });
+  fireEvent.click(screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));
+  const unlink = await screen.findByRole("button", { name: t("connectDialog.cryptoDisconnect") });
+  expect(screen.queryByText(/fehlgeschlagen/)).toBeNull();
+
+  fireEvent.click(unlink);
+  await screen.findByRole("button", { name: t("connectDialog.cryptoSubmit") });
+  expect(screen.queryByText(/fehlgeschlagen/)).toBeNull();
+  expect(screen.getByLabelText(t("connectDialog.cryptoApiSecret"))).toHaveProperty("value", "");
 });

@@ -22,8 +22,9 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
   const t = useT();
   const [keys, setKeys] = useState(NO_KEYS);
   const [submitting, setSubmitting] = useState(false);
-  const [error, setError] = useState<ReturnType<typeof connectErrorText> | null>(null);
-  const [justConnected, setJustConnected] = useState(false);
+  const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
+  /** What was known when the exchange was linked here: counts until more is known. */
+  const [linkedBeyond, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
   const [nurLesen, setNurLesen] = useState(false);
   const [passphraseMissed, setPassphraseMissed] = useState(false);
   // Until the server has said which exchanges want one, the two that are known to do.
@@ -31,6 +32,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
     ? cloud.requiresPassphrase.has(target.id)
     : target.id === "bitget" || target.id === DEMO;
   const needsPassphrase = expectsPassphrase || passphraseMissed;
+  const isLinked = cloud.connectedExchanges.has(target.id) || linkedBeyond === cloud.connectedExchanges;
 
   /** `done` also runs when the user has left the view meanwhile: the server's state has changed all the same. */
   const ask = async <T,>(request: () => Promise<T>, done: (answer: T) => void, errorText: typeof connectErrorText) => {
@@ -38,10 +40,11 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
     setError(null);
     try {
       done(await request());
-      onChanged();
     } catch (failure) {
-      setError(errorText(failure as ApiError));
+      setError({ text: errorText(failure as ApiError), wasLinked: isLinked });
     }
+    // Also after a failure: the answer alone may have been lost.
+    onChanged();
     setSubmitting(false);
   };
 
@@ -52,7 +55,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
     const apiSecret = keys.apiSecret.trim();
     const passphrase = keys.passphrase.trim();
     if (!apiKey || !apiSecret || (needsPassphrase && !passphrase)) {
-      setError(["connectDialog.errorValidation"]);
+      setError({ text: ["connectDialog.errorValidation"], wasLinked: isLinked });
       return;
     }
     const body = { exchange: target.id, apiKey, apiSecret, ...(needsPassphrase ? { passphrase } : {}) };
@@ -61,7 +64,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
       (answer) => {
         setNurLesen(answer?.nurLesen === true);
         setKeys(NO_KEYS);
-        setJustConnected(true);
+        setLinkedBeyond(cloud.connectedExchanges);
       },
       (failure) => {
         if (failure.data?.error === "passphrase_required") setPassphraseMissed(true);
@@ -69,20 +72,24 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
       },
     );
   };
-  const disconnect = () =>
-    ask(
+  const disconnect = () => {
+    // Still there when the answer to their submission was lost.
+    setKeys(NO_KEYS);
+    return ask(
       () => unlinkExchange(target.id),
-      () => setJustConnected(false),
+      () => setLinkedBeyond(null),
       (failure) => ["connectDialog.errorConnectFailed", { msg: failureWords(failure) }],
     );
+  };
 
-  const errorBox = error && <Notice tone="danger">{t(...error)}</Notice>;
+  // By now it may be as it was wanted.
+  const errorBox = error?.wasLinked === isLinked && <Notice tone="danger">{t(...error.text)}</Notice>;
   const back = (
     <Button onClick={onBack}>
       <Marked text={t("connectDialog.back")} />
     </Button>
   );
-  if (justConnected || cloud.connectedExchanges.has(target.id)) {
+  if (isLinked) {
     return (
       <div className={styles.view}>
         <Connected target={target} isReadOnly={nurLesen} />

@@ -38,7 +38,11 @@ export type TerminalPlatform = keyof ScanResult;
 export const terminalKey = (platform: TerminalPlatform, terminal: ScannedTerminal) =>
   `${platform}::${terminal.exe_path}`;
 
-/** Whether the bridge has this terminal already. Some bridges don't say the path: then the name decides. */
+/** Whether the account has been switched off: it comes back only when it is linked again. */
+export const isOff = ({ enabled, state }: BridgeConnection): boolean =>
+  enabled === false || state === "disabled" || state === "stopped";
+
+/** Whether the bridge serves this terminal already. Some bridges don't say the path: then the name decides. */
 export function isLinked(
   platform: TerminalPlatform,
   terminal: ScannedTerminal,
@@ -46,6 +50,7 @@ export function isLinked(
 ): boolean {
   return connections.some(
     (connection) =>
+      !isOff(connection) &&
       connection.platform === platform &&
       (connection.terminal_path
         ? connection.terminal_path === terminal.exe_path
@@ -63,6 +68,7 @@ const STATE_TEXTS: ReadonlyMap<string, string> = new Map([
   ["starting", "bridgeStateStarting"],
   ["disabled", "bridgeStateDisabled"],
   ["disconnected", "bridgeStateDisconnected"],
+  ["stopped", "bridgeStateDisconnected"],
   ["running", "bridgeStateRunning"],
 ]);
 

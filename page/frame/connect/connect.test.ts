@@ -23,6 +23,9 @@ test("a terminal is linked by its path, and by its name only when the bridge say
   expect(isLinked("mt5", terminal, known({ terminal_path: "C:/b.exe" }))).toBe(false);
   expect(isLinked("mt5", terminal, known({}))).toBe(true);
   expect(isLinked("mt4", terminal, known({}))).toBe(false);
+  // What was switched off can be linked again, and in no other way.
+  expect(isLinked("mt5", terminal, known({ state: "stopped" }))).toBe(false);
+  expect(isLinked("mt5", terminal, known({ enabled: false }))).toBe(false);
 });
 
 test("accounts whose helper could not be installed are told apart", () => {

@@ -26,21 +26,25 @@ interface ExchangeRowsProps {
 export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsProps) {
   const t = useT();
   const [busy, setBusy] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<{ exchange: string; msg: string } | null>(null);
   const disconnect = async (exchange: string) => {
     setBusy(exchange);
     setError(null);
     try {
       await unlinkExchange(exchange);
-      onChanged();
     } catch (failure) {
-      setError(failureWords(failure as ApiError));
+      setError({ exchange, msg: failureWords(failure as ApiError) });
     }
+    // Also after a failure: the answer alone may have been lost.
+    onChanged();
     setBusy((current) => (current === exchange ? null : current));
   };
+  const isStillLinked = connections.some(({ exchange }) => exchange === error?.exchange);
   return (
     <>
-      {error && <Notice tone="danger">{t("connectDialog.errorConnectFailed", { msg: error })}</Notice>}
+      {error && isStillLinked && (
+        <Notice tone="danger">{t("connectDialog.errorConnectFailed", { msg: error.msg })}</Notice>
+      )}
       <ul className={styles.rows}>
         {connections.map(({ exchange, exchangeName, status, tier, label }) => (
           <li key={exchange}>
