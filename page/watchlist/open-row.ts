@@ -21,6 +21,7 @@ export function openRow({ symbol, account }: WatchRow, group: LinkGroup): void {
 }
 
 export function openRowInTrade(row: WatchRow): void {
-  openRow(row, SymbolGroupStore.getState().panelGroups.trade ?? "blue");
+  // Opened first: only then it has its group.
   sendEvent("brantel:open-panel", { id: "trade" });
+  openRow(row, SymbolGroupStore.getState().panelGroups.trade ?? "blue");
 }

@@ -21,6 +21,7 @@ import {
   removePanel,
   repairFloatModel,
 } from "./float-layout";
+import { joinMarketOnScreen } from "./join-market";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
 import { textScale } from "./panel-needs";
@@ -65,13 +66,15 @@ export function FloatWorkspace() {
 
   const addNew = (kind: NewPanelKind) => {
     const added = addNewPanel(latest.current, kind, latestArea.current);
-    SymbolGroupStore.getState().registerPanel(added.id, NEW_PANELS[kind].group);
+    joinMarketOnScreen(added.id, shownCharts(latest.current), NEW_PANELS[kind].group);
     change(added.model);
   };
-  useEvent(
-    "brantel:open-panel",
-    ({ id }) => isPanelId(id) && change(openPanel(latest.current, id, latestArea.current)),
-  );
+  useEvent("brantel:open-panel", ({ id }) => {
+    if (!isPanelId(id)) return;
+    const isOpen = latest.current.panels.some((panel) => panel.id === id);
+    if (!isOpen) joinMarketOnScreen(id, shownCharts(latest.current));
+    change(openPanel(latest.current, id, latestArea.current));
+  });
   useEvent("brantel:new-chart", () => addNew("chart"));
   useEvent("brantel:new-positions", () => addNew("positions"));
   useEvent("brantel:new-trade", () => addNew("trade"));
@@ -102,6 +105,9 @@ export function FloatWorkspace() {
     </div>
   );
 }
+
+const shownCharts = ({ panels }: FloatModel): string[] =>
+  panels.filter(({ component, minimized }) => component === "chart" && !minimized).map(({ id }) => id);
 
 interface ContentProps extends Pick<FloatPanel, "id" | "component" | "params"> {
   onTitle(id: string, title: string): void;

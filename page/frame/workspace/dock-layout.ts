@@ -10,6 +10,7 @@ import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-pre
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { isPanelId, PANELS, type PanelId } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
+import { joinMarketOnScreen } from "./join-market";
 import { panelNeeds, textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
 import { legacyTitleReplacement, panelTitle } from "./panel-titles";
@@ -54,9 +55,17 @@ export function buildPreset(api: DockviewApi, layoutName: string): void {
       console.error(`[workspace] failed to add panel '${step.id}':`, error);
     }
   }
+  const charts = buildSteps.filter(isChart).map(({ id }) => id);
+  // The group of an earlier layout may have no chart in this one.
+  for (const step of buildSteps) if (!isChart(step)) joinMarketOnScreen(step.id, charts);
   shareWidth(api, buildSteps);
   api.getPanel("chart-main")?.api.setActive();
 }
+
+const isChart = ({ component }: { component: string }) => component === "chart";
+
+const shownCharts = (api: DockviewApi): string[] =>
+  api.panels.filter((panel) => isChart(panel.api) && panel.api.isVisible).map(({ id }) => id);
 
 /**
  * A row that is added before the columns goes across the whole window. A low one has no room for it below an order
@@ -140,8 +149,9 @@ export function openDockPanel(api: DockviewApi, id: PanelId): void {
     open.api.setActive();
     return;
   }
+  // Before it is added: it may cover the chart.
+  joinMarketOnScreen(id, shownCharts(api));
   api.addPanel({ id, component: id, title: panelTitle(id), ...placeFor(api, id) });
-  SymbolGroupStore.getState().registerPanel(id);
 }
 
 const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getPanel(`${id}-1`);
@@ -166,6 +176,7 @@ export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
     kind,
   );
   const id = `${kind}-${number}`;
+  joinMarketOnScreen(id, shownCharts(api), group);
   try {
     const panel = api.addPanel({
       id,
@@ -174,7 +185,6 @@ export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
       ...(params ? { params: { ...params } } : {}),
       ...(last ? { position: { referencePanel: last, direction: "within" } } : {}),
     });
-    SymbolGroupStore.getState().registerPanel(id, group);
     panel.api.setActive();
   } catch (error) {
     console.error(`[workspace] failed to add ${kind === "chart" ? "new chart" : `${kind} panel`}:`, error);

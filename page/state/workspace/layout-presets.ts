@@ -93,6 +93,7 @@ const multimon: PresetSource = {
     { ...panel("account", "Account"), ...at("within", "positions") },
     { ...panel("pending", "Pending"), ...at("within", "positions") },
   ],
+  panelGroups: { "chart-2": "green" },
 };
 
 const analyse: PresetSource = {
