@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { SettingsStore } from "../state/settings-store";
+import { QuickOrderStore } from "../state/trade-route/quick-order";
 import type * as Targets from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
 import { onEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { t } from "../texts";
-import { registerQuickTradeReceiver } from "../trading/quick-trade-receivers";
 import { runCoachAction } from "./coach-actions";
 import { handleMenuCommand } from "./menu-commands";
 import { ShellStore } from "./shell-store";
@@ -20,6 +20,8 @@ vi.mock("../state/trade-route/trade-target", async (original) => ({
 const MT = { connectionId: "mt-1", broker: "Demo", platform: "mt5", local: true };
 const EXCHANGE = { id: "crypto-bitget", platform: "crypto", state: "connected" } as Connection;
 
+const TICKET = { symbol: "XAUUSD", account: "Demo", lots: { buy: 0.1, sell: 0.1 } };
+
 const orders: string[] = [];
 let stop: () => void;
 beforeEach(() => {
@@ -27,7 +29,10 @@ beforeEach(() => {
   stop = onEvent("brantel:quick-trade", ({ side }) => orders.push(side));
   ShellStore.setState(ShellStore.getInitialState());
 });
-afterEach(() => stop());
+afterEach(() => {
+  stop();
+  QuickOrderStore.setState({ order: null });
+});
 
 test.each([
   ["a connection is still checked", { target: null, blocked: true }, null, "trade.checkingConnections"],
@@ -44,9 +49,8 @@ test.each([
 
 test("one command is one order", () => {
   resolveTradeTarget.mockReturnValue({ target: MT, blocked: false });
-  const leave = registerQuickTradeReceiver();
+  QuickOrderStore.setState({ order: TICKET });
   handleMenuCommand("trade.quickSell");
-  leave();
   expect(orders).toEqual(["sell"]);
 });
 
@@ -66,10 +70,9 @@ test("values behind the last point reach their setting, strange ones nothing", (
 
 test("the coach opens a chart in its group, but neither trades nor signs out", () => {
   resolveTradeTarget.mockReturnValue({ target: MT, blocked: false });
-  const leave = registerQuickTradeReceiver();
+  QuickOrderStore.setState({ order: TICKET });
   for (const command of ["trade.quickBuy", "auth.logout", "favorites.add:BTCUSD:H4", "chart.open:btcusd:H4"])
     runCoachAction(command);
-  leave();
   expect(orders).toEqual([]);
   expect(SymbolGroupStore.getState()).toMatchObject({
     groupSymbols: { blue: "BTCUSD" },

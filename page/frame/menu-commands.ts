@@ -3,13 +3,13 @@ import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
 import { type Density, SettingsStore, type ThemeName } from "../state/settings-store";
+import { QuickOrderStore } from "../state/trade-route/quick-order";
 import { resolveTradeTarget } from "../state/trade-route/trade-target";
 import { sendEvent } from "../state/window-events";
 import { ChartToolsStore, type DrawingTool } from "../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
-import { hasQuickTradeReceiver } from "../trading/quick-trade-receivers";
 import { PANEL_IDS, PANELS, type PanelId } from "./panels";
 import { openDialog, showShellNotice } from "./shell-store";
 import { storeLiveLayout } from "./workspace/live-layout";
@@ -130,7 +130,7 @@ function quickTradeObstacle(): string | null {
     if (activeBroker.platform === "crypto") return "trade.quickCryptoOnly";
   }
   if (isTypingOrAsked()) return "trade.quickBlocked";
-  if (hasQuickTradeReceiver()) return null;
+  if (QuickOrderStore.getState().order) return null;
   sendEvent("brantel:open-panel", { id: "trade" });
   return "trade.quickPanelOpened";
 }

@@ -1,6 +1,7 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { SettingsStore } from "../../state/settings-store";
+import { QuickOrderStore } from "../../state/trade-route/quick-order";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { ChartToolbar } from "./ChartToolbar";
 
@@ -42,6 +43,15 @@ test("after a quick trade by mouse, a key that is hit by chance is none; nor is 
   expect(onCommand.mock.calls).toEqual([["trade.quickBuy"]]);
   fireEvent.click(button(/^Alle schliessen$/));
   expect(onCommand).toHaveBeenLastCalledWith("trade.closeAll");
+});
+
+test("a quick trade says what it trades, and where", () => {
+  QuickOrderStore.setState({ order: { symbol: "XAUUSD", account: "Nordwind", lots: { buy: 0.1, sell: null } } });
+  render(<ChartToolbar onCommand={() => {}} />);
+  expect(button(/^Quick Buy/).dataset.tooltip).toBe("XAUUSD · 0.10 Lot · Nordwind");
+  expect(button(/^Quick Sell/).dataset.tooltip).toBe("XAUUSD · Nordwind");
+  act(() => QuickOrderStore.setState({ order: null }));
+  expect(button(/^Quick Buy$/).dataset.tooltip).toBe("Quick Buy");
 });
 
 test("the drawing tool in hand is laid down by a second press", () => {

@@ -16,12 +16,13 @@ import {
 import { tradePress } from "../../controls/trade-press";
 import { useFit } from "../../controls/use-fit";
 import { TIMEFRAME_CODES } from "../../state/prices/timeframes";
+import { QuickOrderStore } from "../../state/trade-route/quick-order";
 import { sendEvent } from "../../state/window-events";
 import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
-import { Button, classes, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
+import { Button, classes, formatLots, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
 import { useChartInUse } from "../open-charts";
 import styles from "./ChartToolbar.module.css";
@@ -60,32 +61,51 @@ export function ChartToolbar({ onCommand, children }: Props) {
       <ActiveToolChip />
       <div className={styles.middle}>{children}</div>
       <ModeSwitch />
-      {TRADE_BUTTONS.map(([command, variant, Icon, key]) => (
-        <Button
-          key={command}
-          className={styles.order}
-          variant={variant}
-          icon={<Icon />}
-          title={t(key)}
-          aria-label={t(key)}
-          {...tradePress(() => onCommand(command))}
-        >
-          <span className={styles.label}>{t(key)}</span>
-        </Button>
-      ))}
+      <QuickTradeButton side="buy" icon={<ArrowUpIcon />} name={t("toolbar.quickBuy")} onCommand={onCommand} />
+      <QuickTradeButton side="sell" icon={<ArrowDownIcon />} name={t("toolbar.quickSell")} onCommand={onCommand} />
+      {/* Asks first, and must not be taken for the one beside it. */}
+      <Button
+        className={styles.order}
+        icon={<CloseAllIcon />}
+        title={t("toolbar.closeAll")}
+        aria-label={t("toolbar.closeAll")}
+        {...tradePress(() => onCommand("trade.closeAll"))}
+      >
+        <span className={styles.label}>{t("toolbar.closeAll")}</span>
+      </Button>
     </div>
   );
 }
 
 /** What is left out, one after the other, in a narrow window. */
-const NARROWER = ["labels", "modes", "middle"];
+const NARROWER = ["symbols", "labels", "modes", "middle"];
 
-const TRADE_BUTTONS = [
-  ["trade.quickBuy", "buy", ArrowUpIcon, "toolbar.quickBuy"],
-  ["trade.quickSell", "sell", ArrowDownIcon, "toolbar.quickSell"],
-  // Asks first, and must not be taken for the one beside it.
-  ["trade.closeAll", "default", CloseAllIcon, "toolbar.closeAll"],
-] as const;
+interface QuickTradeProps extends Pick<Props, "onCommand"> {
+  side: "buy" | "sell";
+  icon: ReactNode;
+  name: string;
+}
+
+/** Presses the ticket's own button, which may stand far from here and be for another market than the chart in use. */
+function QuickTradeButton({ side, icon, name, onCommand }: QuickTradeProps) {
+  const order = QuickOrderStore((state) => state.order);
+  const lots = order?.lots[side];
+  const size = lots ? `${formatLots(lots)} Lot` : null;
+  const what = order && [order.symbol, size, order.account].filter(Boolean).join(" · ");
+  return (
+    <Button
+      className={styles.order}
+      variant={side}
+      icon={icon}
+      title={what ?? name}
+      aria-label={what ? `${name}: ${what}` : name}
+      {...tradePress(() => onCommand(side === "buy" ? "trade.quickBuy" : "trade.quickSell"))}
+    >
+      <span className={styles.label}>{name}</span>
+      {order && <span className={styles.symbol}>{order.symbol}</span>}
+    </Button>
+  );
+}
 
 function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
   const t = useT();

@@ -2,9 +2,11 @@ import { useEffect, useRef } from "react";
 import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
+import { useNameOfAccount } from "../../../state/accounts/account-name";
 import { lookAtClock } from "../../../state/accounts/account-news";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SettingsStore } from "../../../state/settings-store";
+import { QuickOrderStore } from "../../../state/trade-route/quick-order";
 import type { Connection } from "../../../state/types";
 import type { LinkedSymbol } from "../../../state/workspace/panel-links";
 import { useT } from "../../../texts";
@@ -21,7 +23,7 @@ import { ClassicForm } from "./ClassicForm";
 import { OrderButtons } from "./OrderButtons";
 import { OrderDraftStore } from "./order-draft-store";
 import type { OrderPricesStore } from "./order-prices";
-import { classicLot, directionOf } from "./order-ticket";
+import { classicLot, directionOf, previewOrder } from "./order-ticket";
 import { QuoteLine } from "./QuoteLine";
 import { RiskForm } from "./RiskForm";
 import { type PressedOrder, submitMtOrder } from "./submit-order";
@@ -43,12 +45,14 @@ export interface MtTradePanelProps {
   link: LinkedSymbol;
   /** Null without any account: the panel then shows demo prices and sends nothing. */
   targetConnection: Connection | null;
-  /** Present where the user chose the account and can choose again. */
+  /** The program chose the account, and others could be meant by now. */
+  isHeld?: boolean;
+  /** Present where the account can be chosen again. */
   onAskAgain?: (() => void) | undefined;
 }
 
 /** Market orders on a MetaTrader account, sized by risk or by hand. Nothing in here renders for a tick but small parts. */
-export function MtTradePanel({ panelId, link, targetConnection: connection, onAskAgain }: MtTradePanelProps) {
+export function MtTradePanel({ panelId, link, targetConnection: connection, isHeld, onAskAgain }: MtTradePanelProps) {
   const t = useT();
   const { symbol, setSymbol } = link;
   const mode = SettingsStore((state) => state.tradeMode);
@@ -100,11 +104,11 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, onAs
   const latestSubmit = useRef(submit);
   latestSubmit.current = submit;
   useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);
-  useQuickTrades(panelId, ticketRef, (side) => submit(side, { isShortcut: true }));
+  const takesQuickTrades = useQuickTrades(panelId, ticketRef, (side) => submit(side, { isShortcut: true }));
 
   return (
     <Panel>
-      <TicketHeader panelId={panelId} connection={connection} onAskAgain={onAskAgain}>
+      <TicketHeader panelId={panelId} connection={connection} isHeld={isHeld} onAskAgain={onAskAgain}>
         <Balance prices={prices} />
       </TicketHeader>
       <div ref={ticketRef} className={styles.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>
@@ -162,6 +166,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, onAs
         </footer>
       </div>
       <ForChart source={source} />
+      {takesQuickTrades && <ForToolbar source={source} />}
     </Panel>
   );
 }
@@ -187,5 +192,20 @@ function ForChart({ source }: { source: TicketSource }) {
   const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
   useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume, moveMoney), [symbol, volume, moveMoney]);
   useEffect(() => OrderDraftStore.getState().setPriceStep(symbol, priceStep), [symbol, priceStep]);
+  return null;
+}
+
+/** Tells the buttons far from here what they would send. */
+function ForToolbar({ source }: { source: TicketSource }) {
+  const { symbol, connection } = source;
+  const ticket = useTicket(source);
+  const account = useNameOfAccount(connection?.id, "");
+  const buy = previewOrder("buy", ticket)?.volume ?? null;
+  const sell = previewOrder("sell", ticket)?.volume ?? null;
+  useEffect(
+    () => QuickOrderStore.setState({ order: { symbol, account, lots: { buy, sell } } }),
+    [symbol, account, buy, sell],
+  );
+  useEffect(() => () => QuickOrderStore.setState({ order: null }), []);
   return null;
 }

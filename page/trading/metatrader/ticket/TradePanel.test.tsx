@@ -16,6 +16,7 @@ import { AuthStore } from "../../../state/server/auth-store";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
+import { QuickOrderStore } from "../../../state/trade-route/quick-order";
 import { saveTradeChoice } from "../../../state/trade-route/trade-choices";
 import { TradeSourceStore } from "../../../state/trade-route/trade-source-store";
 import type { BrokerSymbol, Connection } from "../../../state/types";
@@ -187,6 +188,8 @@ test("one order for a double click, a held key and a held shortcut", async () =>
   await settle(1500);
   expect(orders).toHaveLength(1);
 
+  const lots = { buy: 0.1, sell: 0.1 };
+  expect(QuickOrderStore.getState().order).toEqual({ symbol: "EURUSD", account: "Broker A", lots });
   for (let repeat = 0; repeat < 40; repeat++) {
     act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
     await settle(repeat === 0 ? 600 : 33);
