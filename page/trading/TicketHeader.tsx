@@ -8,26 +8,28 @@ import type { Connection } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
-import { Badge, Button, Cut, Dot, IconButton } from "../ui";
+import { Badge, Button, Cut, classes, Dot, IconButton } from "../ui";
 import styles from "./TicketHeader.module.css";
 import { isMainTradePanel } from "./use-panel-connection";
 
 interface TicketHeaderProps {
   panelId: string;
   connection: Connection | null;
-  /** Present where the user chose the account and can choose again. */
+  /** The program chose the account, and others could be meant by now. */
+  isHeld?: boolean | undefined;
+  /** Present where the account can be chosen again. */
   onAskAgain?: (() => void) | undefined;
   /** Stands behind the account's details, and is never cut. */
   children?: ReactNode;
 }
 
 /** On whose account the ticket trades. The panel's title stands on its tab. */
-export function TicketHeader({ panelId, connection, onAskAgain, children }: TicketHeaderProps) {
+export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children }: TicketHeaderProps) {
   const t = useT();
   return (
     <header className={styles.header}>
       {connection ? (
-        <Account panelId={panelId} connection={connection}>
+        <Account panelId={panelId} connection={connection} isHeld={isHeld}>
           {children}
         </Account>
       ) : (
@@ -57,8 +59,9 @@ export function TicketHeader({ panelId, connection, onAskAgain, children }: Tick
 function Account({
   panelId,
   connection,
+  isHeld,
   children,
-}: Pick<TicketHeaderProps, "panelId" | "children"> & { connection: Connection }) {
+}: Pick<TicketHeaderProps, "panelId" | "isHeld" | "children"> & { connection: Connection }) {
   const t = useT();
   const nameOf = useAccountName();
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
@@ -85,9 +88,15 @@ function Account({
               <Cloud />
             </span>
           )}
-          <span className={styles.cut} data-tooltip={isBound ? t("trade.gebundenHinweis") : details}>
-            {details}
-          </span>
+          {isHeld ? (
+            <span className={classes(styles.cut, styles.held)} data-tooltip={t("trade.accountStaysHint")}>
+              {t("trade.accountStays")}
+            </span>
+          ) : (
+            <span className={styles.cut} data-tooltip={isBound ? t("trade.gebundenHinweis") : details}>
+              {details}
+            </span>
+          )}
           {children}
         </div>
       </div>

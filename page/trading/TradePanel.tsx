@@ -6,6 +6,7 @@ import { EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
+import styles from "./TradePanel.module.css";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 
 /** Finds out which account or exchange trades the panel's symbol, asks when several could be meant, and shows its ticket. */
@@ -13,7 +14,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const t = useT();
   const link = useLinkedSymbol(panelId, "XAUUSD");
   const { symbol, group } = link;
-  const { choice, connection, isPicked, answer } = usePanelConnection(panelId, symbol, group);
+  const { choice, connection, isPicked, isHeld, answer } = usePanelConnection(panelId, symbol, group);
   const activeId = BrokerStore((state) => state.activeBroker?.id ?? null);
   const hasConnections = BrokerStore((state) => state.connections.length > 0);
   const isMain = isMainTradePanel(panelId);
@@ -27,10 +28,18 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   if (choice.art === "unbekannt" || !connection || (isMain && activeId !== connection.id))
     return <LoadingState title={t("trade.checkingConnections")} />;
 
-  const onAskAgain = isMain && isPicked ? () => answer(null) : undefined;
-  if (connection.platform === "crypto")
-    return <CryptoTradePanel panelId={panelId} connection={connection} link={link} onAskAgain={onAskAgain} />;
-  return <MtTradePanel panelId={panelId} link={link} targetConnection={connection} onAskAgain={onAskAgain} />;
+  const onAskAgain = isHeld || (isMain && isPicked) ? () => answer(null) : undefined;
+  const ticket = { panelId, link, isHeld, onAskAgain };
+  const hold = () => BrokerStore.getState().holdActiveBroker();
+  return (
+    <div className={styles.touched} onPointerDownCapture={hold} onKeyDownCapture={hold}>
+      {connection.platform === "crypto" ? (
+        <CryptoTradePanel {...ticket} connection={connection} />
+      ) : (
+        <MtTradePanel {...ticket} targetConnection={connection} />
+      )}
+    </div>
+  );
 }
 
 function NoConnection({ symbol }: { symbol: string }) {

@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
+import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
+import { isTradeableOn } from "../state/trade-route/tradability";
 import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
 import { useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
 import {
@@ -14,6 +16,7 @@ import {
 import type { Connection, LinkGroup } from "../state/types";
 import { t } from "../texts";
 import { toast } from "../ui";
+import { createPanelForms } from "./panel-forms";
 
 interface PanelConnection {
   choice: TradeConnectionChoice;
@@ -21,12 +24,17 @@ interface PanelConnection {
   connection: Connection | null;
   /** It was chosen by the user, who can choose again. */
   isPicked: boolean;
+  /** The program chose it, and others could be meant by now. */
+  isHeld: boolean;
   /** Null brings the question back. */
   answer: (connectionId: string | null) => void;
 }
 
 /** Every trade panel but this one is bound to its link group and leaves the active broker alone. */
 export const isMainTradePanel = (panelId: string) => panelId === "trade";
+
+/** For which symbol each panel found a single account, and asked nobody. */
+const soleAccounts = createPanelForms<{ symbol: string | null; id: string | null }>({ symbol: null, id: null });
 
 /** Which connection the panel's orders go to. The main panel also makes it the active broker of the page. */
 export function usePanelConnection(panelId: string, symbol: string, group: LinkGroup): PanelConnection {
@@ -43,7 +51,9 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const [remembered, setRemembered] = useState(() => loadTradeChoices(panelId));
   const [lastPick, setLastPick] = useState<LastPick | null>(null);
   if (lastPick && lastPick.symbol !== symbol) setLastPick(null);
-  const { choice, connectionId, isPicked, candidates } = accountOfPanel({
+  const sole = soleAccounts.useForm(panelId);
+  const heldId = BrokerStore((state) => state.heldBrokerId);
+  const { choice, connectionId, isPicked, isHeld, candidates } = accountOfPanel({
     symbol,
     connections,
     symbolsByConnection,
@@ -52,7 +62,13 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     boundId,
     remembered,
     lastPick,
+    heldId: sole.symbol === symbol && sole.id === heldId ? heldId : null,
   });
+  const isNamed = connectionId === targetId || connectionId === boundId;
+  const soleId = choice.art === "eindeutig" && !isNamed ? connectionId : null;
+  useEffect(() => {
+    if (soleId !== null) soleAccounts.change(panelId, { symbol, id: soleId });
+  }, [panelId, symbol, soleId]);
 
   useActiveBrokerFollowing(isMain, symbol, connectionId, isLoading);
 
@@ -60,7 +76,9 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     choice,
     connection: connections.find(({ id }) => id === connectionId) ?? null,
     isPicked,
+    isHeld,
     answer: (id) => {
+      soleAccounts.change(panelId, { symbol: null, id: null });
       saveTradeChoice(panelId, symbol, id);
       setRemembered(loadTradeChoices(panelId));
       setLastPick(id === null ? null : { symbol, connectionId: id, candidates });
@@ -86,10 +104,20 @@ function useActiveBrokerFollowing(
     if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund)) {
       // Without a word, the user's choice of another account would look broken.
       const isUndone = grund === "wahl" && activeBroker?.id !== connection.id && last === connection.id;
-      const text = t("trade.accountKept", { symbol, account: nameOfAccount(connection.id, connection.id) });
-      if (isUndone) toast.show({ id: "account-kept", text });
+      if (isUndone && activeBroker) tellAccountKept(symbol, connection, activeBroker);
       setActiveBrokerAuto(connection, "chart");
     } else if (activeBroker && shouldRevertChartChoice(connectionId, isLoading, grund))
       setActiveBrokerAuto(activeBroker, "notnagel");
   }, [isMain, symbol, connectionId, isLoading, activeBroker, grund]);
+}
+
+function tellAccountKept(symbol: string, kept: Connection, wanted: Connection): void {
+  const text = t("trade.accountKept", { symbol, account: nameOfAccount(kept.id, kept.id) });
+  const { symbolsByConnection, setBinding } = BrokerStore.getState();
+  const isPossible = isTradeableOn(wanted, symbol, symbolsByConnection) === "ja";
+  const action = {
+    label: t("trade.tradeThere", { symbol, account: nameOfAccount(wanted.id, wanted.id) }),
+    onClick: () => setBinding(symbol, bindingForConnection(wanted)),
+  };
+  toast.show({ id: "account-kept", text, ...(isPossible && { action }) });
 }

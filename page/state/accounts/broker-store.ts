@@ -10,6 +10,8 @@ interface BrokerData {
   /** The connection the user chose last. */
   preferredBrokerId: string | null;
   activeBrokerGrund: BrokerReason;
+  /** The program chose it, and the user has begun to trade with it: it gives way to no better one. */
+  heldBrokerId: string | null;
   symbols: BrokerSymbol[];
   /** The upper-case names of `symbols`. */
   symbolNameSet: ReadonlySet<string>;
@@ -28,6 +30,8 @@ interface BrokerState extends BrokerData {
   /** The user's choice, which is remembered. */
   setActiveBroker(connection: Connection | null): void;
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
+  /** To be called for whatever the user does to trade: a symbol, a ticket, an order. */
+  holdActiveBroker(): void;
   resetBrokerAuswahl(): void;
   setSymbols(symbols: BrokerSymbol[], truncated?: boolean): void;
   setSymbolsLoading(loading: boolean): void;
@@ -43,6 +47,7 @@ const INITIAL: BrokerData = {
   activeBroker: null,
   preferredBrokerId: null,
   activeBrokerGrund: "wahl",
+  heldBrokerId: null,
   symbols: [],
   symbolNameSet: EMPTY_SYMBOL_NAMES,
   symbolsLoading: false,
@@ -58,8 +63,19 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
   setConnectionSymbols: (connectionId, names) =>
     set((state) => ({ symbolsByConnection: { ...state.symbolsByConnection, [connectionId]: upperCaseSet(names) } })),
   setActiveBroker: (connection) =>
-    set({ activeBroker: connection, preferredBrokerId: connection?.id ?? null, activeBrokerGrund: "wahl" }),
+    set({
+      activeBroker: connection,
+      preferredBrokerId: connection?.id ?? null,
+      activeBrokerGrund: "wahl",
+      heldBrokerId: null,
+    }),
   setActiveBrokerAuto: (connection, grund = "notnagel") => set({ activeBroker: connection, activeBrokerGrund: grund }),
+  holdActiveBroker: () =>
+    set((state) => {
+      // With a choice of the user's own there is nothing to hold.
+      const id = state.preferredBrokerId === null ? (state.activeBroker?.id ?? null) : null;
+      return id === state.heldBrokerId ? state : { heldBrokerId: id };
+    }),
   resetBrokerAuswahl: () => set(INITIAL),
   setSymbols: (symbols, truncated = false) =>
     set((state) => ({

@@ -9,7 +9,8 @@
  * 4. The account that the symbol is bound to                                   `bindings` of the broker store
  * 5. The only one left, unless the user has named another
  * 6. His answer in this panel, now or earlier                                  trade-choices.ts
- * 7. He is asked
+ * 7. The one that was the only one until now, if he trades with it already     `heldBrokerId` of the broker store
+ * 8. He is asked
  *
  * The main panel's account then becomes the active broker, which the rest of the page shows. Orders of menu and shortcut
  * go through the main panel, and none goes out while a chart marked "trade here" can't be traded from.
@@ -38,6 +39,8 @@ export interface PanelQuestion {
   boundId: string | undefined;
   remembered: TradeChoices;
   lastPick: LastPick | null;
+  /** Until now the only one for the symbol, and the user trades with it already. */
+  heldId: string | null;
 }
 
 export interface PanelAccount {
@@ -45,12 +48,15 @@ export interface PanelAccount {
   connectionId: string | null;
   /** The user was asked, and can be asked again. */
   isPicked: boolean;
+  /** Others could be meant by now. */
+  isHeld: boolean;
   /** The accounts that he could choose from. */
   candidates: string;
 }
 
 export function accountOfPanel(question: PanelQuestion): PanelAccount {
-  const { symbol, connections, symbolsByConnection, isLoading, targetId, boundId, remembered, lastPick } = question;
+  const { symbol, connections, symbolsByConnection, isLoading, targetId, boundId, remembered, lastPick, heldId } =
+    question;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
@@ -60,10 +66,14 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
   const pickHolds = lastPick?.symbol === symbol && lastPick.candidates === candidates;
   const justPicked = pickHolds && ids.includes(lastPick.connectionId) ? lastPick.connectionId : null;
   const pickedId = justPicked ?? rememberedTradeChoice(remembered, symbol, open);
+  // Never in the place of one that the user has named and that is away.
+  const isNamed = Boolean(targetId || boundId) || Object.hasOwn(remembered, symbol);
+  const isHeld = pickedId === null && !isNamed && heldId !== null && ids.includes(heldId);
   return {
     choice,
-    connectionId: pickedId ?? (choice.art === "eindeutig" ? choice.treffer.connectionId : null),
+    connectionId: pickedId ?? (isHeld ? heldId : choice.art === "eindeutig" ? choice.treffer.connectionId : null),
     isPicked: pickedId !== null,
+    isHeld,
     candidates,
   };
 }

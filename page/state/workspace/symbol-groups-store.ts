@@ -1,3 +1,4 @@
+import { BrokerStore } from "../accounts/broker-store";
 import { createPersistedStore, layOver, repairEntries } from "../storage/create-store";
 import type { ColourGroup, LinkGroup } from "../types";
 
@@ -75,12 +76,11 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
     groupTimeframes: { blue: "H1", green: "M15", red: "H1", yellow: "M5" },
     panelGroups: { ...DEFAULT_PANEL_GROUPS },
     panelTimeframes: {},
-    setGroupSymbol: (group, symbol) =>
-      set((state) =>
-        group === "none" || state.groupSymbols[group] === symbol
-          ? state
-          : { groupSymbols: { ...state.groupSymbols, [group]: symbol } },
-      ),
+    setGroupSymbol: (group, symbol) => {
+      if (group === "none" || get().groupSymbols[group] === symbol) return;
+      set(({ groupSymbols }) => ({ groupSymbols: { ...groupSymbols, [group]: symbol } }));
+      BrokerStore.getState().holdActiveBroker();
+    },
     setGroupTimeframe: (group, timeframe) =>
       set((state) =>
         group === "none" || state.groupTimeframes[group] === timeframe

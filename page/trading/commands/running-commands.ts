@@ -9,6 +9,7 @@
  * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`. Only a new stop
  * or target of a position keeps its own notes, and is sent again from its dialog: `useTpslOrder`.
  */
+import { BrokerStore } from "../../state/accounts/broker-store";
 import { AuthStore } from "../../state/server/auth-store";
 import { createStore } from "../../state/storage/create-store";
 
@@ -70,6 +71,7 @@ export async function whileFree(
   if (isInTheWay(runningAt(CommandsStore.getState(), place), command.action)) return false;
   const own = { ...command };
   CommandsStore.setState(({ running }) => ({ running: new Map(running).set(key, [...(running.get(key) ?? []), own]) }));
+  BrokerStore.getState().holdActiveBroker();
   try {
     await action();
     return true;

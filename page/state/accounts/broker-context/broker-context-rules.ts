@@ -10,17 +10,24 @@ export interface ChoiceInput {
   cur: Connection | null;
   preferredId: string | null;
   grund: BrokerReason;
+  heldId?: string | null;
 }
 
-/** The user's choice holds while it is listed, whatever its state; a fallback never takes its place for good. */
-export function chooseActiveBroker({ list, cur, preferredId, grund }: ChoiceInput): ChoiceStep {
+/**
+ * The user's choice holds while it is listed, whatever its state; a fallback never takes its place for good. Without one,
+ * the first that is connected is taken, however late it came, unless the user trades with another one by then.
+ */
+export function chooseActiveBroker({ list, cur, preferredId, grund, heldId }: ChoiceInput): ChoiceStep {
   const preferred = preferredId ? list.find(({ id }) => id === preferredId) : undefined;
-  const listed = cur !== null && list.some(({ id }) => id === cur.id);
+  const place = cur ? list.findIndex(({ id }) => id === cur.id) : -1;
+  const isListed = place >= 0;
   const nothing: ChoiceStep = { typ: "keine" };
-  if (listed) return preferred && cur.id !== preferred.id && grund === "notnagel" ? choose(preferred) : nothing;
+  if (isListed && (grund !== "notnagel" || cur?.id === preferredId)) return nothing;
   if (preferred) return choose(preferred);
+  if (isListed && (preferredId || cur?.id === heldId)) return nothing;
   if (preferredId) return { typ: "notnagel", conn: null };
-  const usable = list.find(({ state, enabled }) => state === "connected" && enabled !== false);
+  const better = isListed ? list.slice(0, place) : list;
+  const usable = better.find(({ state, enabled }) => state === "connected" && enabled !== false);
   return usable ? choose(usable) : nothing;
 }
 

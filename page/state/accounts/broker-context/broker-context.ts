@@ -95,14 +95,18 @@ export function startBrokerContext(): () => void {
     const state = BrokerStore.getState();
     const { connections: list, activeBroker: cur, preferredBrokerId: preferredId, activeBrokerGrund: grund } = state;
     if (isEarly && !cur && !preferredId) return;
-    applyBrokerChoice(chooseActiveBroker({ list, cur, preferredId, grund }), state);
+    applyBrokerChoice(chooseActiveBroker({ list, cur, preferredId, grund, heldId: state.heldBrokerId }), state);
   };
   const patience = setTimeout(() => {
     endWait();
     choose();
   }, FIRST_CHOICE_MS);
 
-  const unsubscribe = BrokerStore.subscribe(follow);
+  const unsubscribe = BrokerStore.subscribe((now, last) => {
+    follow();
+    // The trade panel has handed its account back.
+    if (now.activeBrokerGrund === "notnagel" && last.activeBrokerGrund === "chart") choose();
+  });
   follow();
   const end = window.terminal ? pollConnections(poll, window.terminal) : undefined;
   return () => {

@@ -40,12 +40,14 @@ export interface CryptoTradePanelProps {
   panelId: string;
   connection: Connection;
   link: LinkedSymbol;
-  /** Present where the user chose the account and can choose again. */
+  /** The program chose the account, and others could be meant by now. */
+  isHeld?: boolean;
+  /** Present where the account can be chosen again. */
   onAskAgain?: (() => void) | undefined;
 }
 
 /** Spot orders and futures on an exchange, which the maker's server alone trades with. Only small parts render for a tick. */
-export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: CryptoTradePanelProps) {
+export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain }: CryptoTradePanelProps) {
   const t = useT();
   const { symbol, setSymbol, group } = link;
   const nameOf = useAccountName();
@@ -110,7 +112,7 @@ export function CryptoTradePanel({ panelId, connection, link, onAskAgain }: Cryp
   };
   return (
     <Panel>
-      <TicketHeader panelId={panelId} connection={connection} onAskAgain={onAskAgain}>
+      <TicketHeader panelId={panelId} connection={connection} isHeld={isHeld} onAskAgain={onAskAgain}>
         {tier === "community" && <span className={styles.tier}>{t("cryptoTrade.communityBadge")}</span>}
       </TicketHeader>
       <div className={ticket.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>

@@ -1,0 +1,166 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeConnection, BridgeStatusSnapshot } from "../../src/page-api/types";
+import { startBrokerContext } from "../state/accounts/broker-context/broker-context";
+import { BrokerStore } from "../state/accounts/broker-store";
+import { resetConnectionMemory } from "../state/accounts/connections";
+import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
+import { SettingsStore } from "../state/settings-store";
+import { installHost, pushChannel, serverOf } from "../state/test-host";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { toast } from "../ui";
+import { TradePanel } from "./TradePanel";
+
+const status = pushChannel<BridgeStatusSnapshot>();
+const local = (id: string, state = "connected"): BridgeConnection => ({
+  id,
+  label: `Local ${id}`,
+  platform: "mt5",
+  state,
+  enabled: true,
+});
+let connections: BridgeConnection[];
+let end: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  connections = [];
+  const far = { connectionId: "far", platform: "mt5", broker: "Far", status: "connected" };
+  const symbols = [placeholderSymbol("XAUUSD"), placeholderSymbol("EURUSD")];
+  installHost({
+    api: serverOf({
+      "/api/bridge/data": () => ({ connected: true, connections: [far] }),
+    }),
+    bridge: {
+      getStatus: async () => ({ connections: [...connections] }),
+      onStatus: status.on,
+      symbols: async () => ({ ok: true, result: { symbols } }),
+    },
+  });
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XAUUSD");
+  begin();
+});
+afterEach(() => {
+  leave();
+  vi.useRealTimers();
+});
+
+function begin() {
+  const stop = startBrokerContext();
+  render(<TradePanel />);
+  end = stop;
+}
+function leave() {
+  cleanup();
+  end();
+  resetConnectionMemory();
+  BrokerStore.getState().resetBrokerAuswahl();
+}
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const arrive = async (...now: BridgeConnection[]) => {
+  connections = now;
+  status.send({ connections });
+  await pass(2000);
+};
+const active = () => BrokerStore.getState().activeBroker?.id;
+const question = () => screen.queryByText(/Über welche Verbindung/);
+
+test.each([0, 1500, 6000, 20_000])("a bridge that is %i ms late gives the same account", async (late) => {
+  await pass(late);
+  await arrive(local("near"));
+  expect(active()).toBe("near");
+  expect(question()).toBeTruthy();
+  leave();
+
+  // Signed out and in again.
+  connections = [];
+  begin();
+  await pass(late);
+  await arrive(local("near"));
+  expect(active()).toBe("near");
+});
+
+test("of two accounts on this computer the first is taken, though it connects last", async () => {
+  await arrive(local("a", "starting"), local("b"));
+  expect(active()).toBe("b");
+  await pass(30_000);
+  await arrive(local("a"), local("b"));
+  expect(active()).toBe("a");
+  // Once connected, a short outage changes nothing.
+  await arrive(local("a", "reconnecting"), local("b"));
+  expect(active()).toBe("a");
+});
+
+test.each([
+  ["the ticket", () => fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }))],
+  ["a key in the ticket", () => fireEvent.keyDown(screen.getByRole("textbox", { name: /Lot/ }), { key: "1" })],
+  ["the symbol", () => SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD")],
+])("whoever has touched %s trades on with the account that he saw", async (_, touch) => {
+  SettingsStore.getState().setTradeMode("classic");
+  await pass(6000);
+  expect(active()).toBe("far");
+  act(touch);
+  await pass(100);
+  await arrive(local("near"));
+  expect([active(), question()]).toEqual(["far", null]);
+  screen.getByText("Konto bleibt");
+
+  fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
+  await pass(2000);
+  fireEvent.click(screen.getByRole("button", { name: /^Local near/ }));
+  await pass(100);
+  expect(active()).toBe("near");
+  expect(screen.queryByText("Konto bleibt")).toBeNull();
+});
+
+test("the user's own choice gives way to no account", async () => {
+  await pass(6000);
+  const { connections: listed, setActiveBroker } = BrokerStore.getState();
+  act(() => setActiveBroker(listed.find(({ id }) => id === "far") ?? null));
+  await arrive(local("near"));
+  expect(active()).toBe("far");
+});
+
+test("a ticket that stays with its account never stands in for one that the user has named", async () => {
+  SettingsStore.getState().setTradeMode("classic");
+  await pass(6000);
+  fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }));
+  await arrive(local("near"));
+  expect(question()).toBeNull();
+  const { setBinding, clearBinding } = BrokerStore.getState();
+  act(() => setBinding("XAUUSD", { connectionId: "near", broker: "Local near", platform: "mt5" }));
+  await pass(100);
+  expect(active()).toBe("near");
+  await arrive(local("near", "reconnecting"));
+  expect(question()).toBeTruthy();
+  act(() => clearBinding("XAUUSD"));
+});
+
+test("whoever then chooses another account himself isn't overruled by the ticket", async () => {
+  SettingsStore.getState().setTradeMode("classic");
+  await pass(6000);
+  fireEvent.pointerDown(screen.getByRole("textbox", { name: /Lot/ }));
+  await arrive(local("near"));
+  const { connections: listed, setActiveBroker } = BrokerStore.getState();
+  act(() => setActiveBroker(listed.find(({ id }) => id === "near") ?? null));
+  await pass(6000);
+  expect(active()).toBe("near");
+});
+
+test("whoever chooses an account that the ticket doesn't follow can trade the symbol there with one press", async () => {
+  await arrive(local("near"));
+  const { connections: listed, setActiveBroker, setBinding } = BrokerStore.getState();
+  act(() => setBinding("XAUUSD", { connectionId: "near", broker: "Local near", platform: "mt5" }));
+  await pass(100);
+  act(() => setActiveBroker(listed.find(({ id }) => id === "far") ?? null));
+  expect(active()).toBe("near");
+  const message = toast.list().find(({ id }) => id === "account-kept");
+  expect([message?.text, message?.action?.label]).toEqual([
+    "XAUUSD wird auf Local near gehandelt.",
+    "XAUUSD auf Far handeln",
+  ]);
+  act(() => message?.action?.onClick());
+  await pass(100);
+  expect(active()).toBe("far");
+});
