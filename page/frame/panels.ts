@@ -25,7 +25,7 @@ export interface PanelRow {
   comfort?: number;
   /** What it does when the dock changes its size; it keeps its pixels when absent. */
   role?: Role;
-  /** The panel in whose group it opens, as the layouts have it. */
+  /** The panel in whose group it opens, as the layouts have it; those of "market" have a column of their own. */
   beside?: string;
   /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
   symbols?: readonly [float: string, dock: string];
@@ -132,6 +132,7 @@ const ROWS = {
     menu: "panels.toggleWhale",
     size: [420, 320],
     least: [300, 200],
+    beside: "market",
     load: async () => (await import("../info/whale/alarm/WhaleAlarmPanel")).WhaleAlarmPanel,
   },
   marketWeather: {
@@ -139,6 +140,7 @@ const ROWS = {
     menu: "panels.toggleMarketWeather",
     size: [420, 320],
     least: [260, 160],
+    beside: "market",
     load: async () => (await import("../analytics/weather/MarketWeatherPanel")).MarketWeatherPanel,
   },
   marktkompass: {
@@ -146,6 +148,7 @@ const ROWS = {
     menu: "panels.toggleMarktkompass",
     size: [420, 320],
     least: [260, 160],
+    beside: "market",
     load: async () => (await import("../analytics/compass/MarktkompassPanel")).MarktkompassPanel,
   },
   profil: {
@@ -153,6 +156,7 @@ const ROWS = {
     menu: "panels.toggleProfil",
     size: [420, 320],
     least: [300, 220],
+    beside: "market",
     load: async () => (await import("../analytics/profiles/sessions/ProfilPanel")).ProfilPanel,
   },
   tagebuch: {
@@ -178,6 +182,7 @@ const ROWS = {
     least: [360, 220],
     symbols: ["XAUUSD", "BTCUSD"],
     timeframe: "H1",
+    beside: "market",
     load: async () => (await import("./FootprintPanel")).FootprintPanel,
   },
   volumeProfile: {
@@ -186,6 +191,7 @@ const ROWS = {
     size: [420, 320],
     least: [300, 200],
     symbols: ["XAUUSD", "XAUUSD"],
+    beside: "market",
     load: async () => (await import("../analytics/profiles/zones/VolumeProfilePanel")).VolumeProfilePanel,
   },
   dom: {
@@ -194,6 +200,7 @@ const ROWS = {
     size: [420, 320],
     least: [260, 200],
     symbols: ["XAUUSD", "BTCUSD"],
+    beside: "market",
     load: async () => (await import("../analytics/ladder/DomLadderPanel")).DomLadderPanel,
   },
   liquidityHeatmap: {
@@ -202,6 +209,7 @@ const ROWS = {
     size: [420, 320],
     least: [320, 200],
     symbols: ["XAUUSD", "BTCUSD"],
+    beside: "market",
     load: async () => (await import("../analytics/heatmap/LiquidityHeatmapPanel")).LiquidityHeatmapPanel,
   },
   liquidationHeatmap: {
@@ -210,6 +218,7 @@ const ROWS = {
     size: [420, 320],
     least: [320, 260],
     symbols: ["XAUUSD", "BTCUSD"],
+    beside: "market",
     load: async () => (await import("../analytics/liquidations/LiquidationsPanel")).LiquidationsPanel,
   },
 } satisfies Record<string, PanelRow>;

@@ -58,7 +58,9 @@ export function ConnectDialog({ open, onClose, view: initial }: ShellDialogProps
         <ManageConnectionsView cloud={cloud} onCloudChanged={reload} onBack={home} onClose={close} />
       )}
       {view.kind === "cloud" && <ComingSoonView provider={view.provider} onBack={home} />}
-      {view.kind === "crypto" && <CryptoKeyForm target={view.target} cloud={cloud} onChanged={reload} onBack={home} />}
+      {view.kind === "crypto" && (
+        <CryptoKeyForm target={view.target} cloud={cloud} onChanged={reload} onBack={home} onClose={close} />
+      )}
     </Dialog>
   );
 }

@@ -1,5 +1,5 @@
 import { Monitor } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import type { Connection } from "../../state/types";
@@ -142,11 +142,23 @@ interface PickerProps {
 
 function OtherExchangePicker({ all, connected, onPick }: PickerProps) {
   const t = useT();
-  const [search, setSearch] = useState("");
   if (all.length === 0) return null;
-  const found = otherExchanges(all, connected, search);
   return (
     <Disclosure title={t("connectDialog.otherExchange")}>
+      <ExchangeSearch all={all} connected={connected} onPick={onPick} />
+    </Disclosure>
+  );
+}
+
+function ExchangeSearch({ all, connected, onPick }: PickerProps) {
+  const t = useT();
+  const [search, setSearch] = useState("");
+  const found = otherExchanges(all, connected, search);
+  const place = useRef<HTMLDivElement>(null);
+  // It opens at the dialog's lower edge, and what is found would stand below that.
+  useEffect(() => place.current?.scrollIntoView({ block: "nearest" }), []);
+  return (
+    <div ref={place} className={styles.search}>
       <TextField
         label={t("connectDialog.searchExchange")}
         hideLabel
@@ -163,6 +175,6 @@ function OtherExchangePicker({ all, connected, onPick }: PickerProps) {
           </button>
         ))}
       </div>
-    </Disclosure>
+    </div>
   );
 }

@@ -14,7 +14,8 @@ test("an exchange that turns out to want a passphrase gets its field", async () 
   const [bitget] = FEATURED_EXCHANGES;
   // The list of exchanges could not be read, so nobody knows.
   const cloud = { ...INITIAL_CLOUD_STATE, loaded: true };
-  if (bitget) render(<CryptoKeyForm target={bitget} cloud={cloud} onBack={() => {}} onChanged={() => {}} />);
+  if (bitget)
+    render(<CryptoKeyForm target={bitget} cloud={cloud} onClose={() => {}} onBack={() => {}} onChanged={() => {}} />);
   const fill = (name: string, value: string) =>
     fireEvent.change(screen.getByLabelText(t(`connectDialog.${name}`)), { target: { value } });
   const submit = () => fireEvent.click(screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));

@@ -15,10 +15,11 @@ interface Props {
   cloud: CloudState;
   onChanged(): void;
   onBack(): void;
+  onClose(): void;
 }
 
 /** Hands an exchange key to the server once. What was typed lives in this view alone and goes with it. */
-export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
+export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Props) {
   const t = useT();
   const [keys, setKeys] = useState(NO_KEYS);
   const [submitting, setSubmitting] = useState(false);
@@ -98,6 +99,10 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack }: Props) {
           {back}
           <Button disabled={submitting} onClick={() => void disconnect()}>
             {t(submitting ? "connectDialog.submitting" : "connectDialog.cryptoDisconnect")}
+          </Button>
+          {/* Where "connect" was, a second press must not undo it. */}
+          <Button variant="primary" onClick={onClose}>
+            {t("connectDialog.doneButton")}
           </Button>
         </Footer>
       </div>

@@ -5,6 +5,7 @@ import {
   type IDockviewPanel,
   type SerializedDockview,
 } from "dockview-react";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -157,15 +158,18 @@ export function openDockPanel(api: DockviewApi, id: PanelId): void {
 const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getPanel(`${id}-1`);
 
 /** Where the layouts have it; the kit would cover the chart that the user has just touched. */
-function placeFor(api: DockviewApi, id: PanelId): Pick<AddPanelOptions, "position" | "initialHeight"> {
+function placeFor(api: DockviewApi, id: PanelId): Pick<AddPanelOptions, "position" | "initialHeight" | "initialWidth"> {
   const besideOf = (kind: string) => (isPanelId(kind) ? PANELS[kind].beside : undefined);
   const beside = besideOf(id);
   if (!beside) return {};
   const neighbour = findPanel(api, beside) ?? api.panels.find((panel) => besideOf(panel.api.component) === beside);
   if (neighbour) return { position: { referencePanel: neighbour, direction: "within" } };
-  const chart = api.getPanel("chart-main");
-  if (beside !== "positions" || !chart) return {};
-  return { position: { referencePanel: chart, direction: "below" }, initialHeight: 220 };
+  const used = api.getPanel(TradeSourceStore.getState().activeTradePanelId ?? "");
+  const chart = [used, api.getPanel("chart-main"), ...api.panels].find((panel) => panel && isChart(panel.api));
+  if (!chart || (beside !== "positions" && beside !== "market")) return {};
+  return beside === "positions"
+    ? { position: { referencePanel: chart, direction: "below" }, initialHeight: 220 }
+    : { position: { referencePanel: chart, direction: "right" }, initialWidth: Math.min(460, chart.group.width / 2) };
 }
 
 /** One more panel of a kind, as a tab beside the last one of its kind. */

@@ -32,9 +32,10 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
   const t = useT();
   const [place, room] = useRoom();
   const moved = useMovedRows(lines.map(lineKey), place);
+  const longest = Math.max(0, ...lines.map((line) => (isAccountLine(line) ? 0 : (line.symbol?.length ?? 0))));
   const columns = useMemo(
-    () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room), room.width, SPARED)),
-    [t, desk, moved, room],
+    () => withHeadings(fittingColumns(columnsOf(t, desk, moved, room, longest), room.width, SPARED)),
+    [t, desk, moved, room, longest],
   );
   const lineClass = (line: PositionLine) => {
     if (isAccountLine(line)) return styles.account;
@@ -73,7 +74,16 @@ const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLi
     cell: (line) => (isAccountLine(line) ? at === 0 && <AccountHeading line={line} /> : column.cell(line)),
   }));
 
-function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, room: Room): Column<MtPosition>[] {
+/** A name that lost its end may be another symbol's; beyond that the tooltip has it. */
+const symbolWidth = (letters: number) => Math.min(130, Math.max(66, 12 + 9 * letters));
+
+function columnsOf(
+  t: Lookup,
+  desk: PositionDesk,
+  moved: ReadonlySet<string>,
+  room: Room,
+  longest: number,
+): Column<MtPosition>[] {
   const isCompact = isCompactIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const text = textSizeIn(room);
@@ -88,7 +98,12 @@ function columnsOf(t: Lookup, desk: PositionDesk, moved: ReadonlySet<string>, ro
     cell: (row) => formatPrice(row[id], priceDecimals(row.symbol, row.openPrice)),
   });
   return [
-    { id: "symbol", header: t("positions.symbol"), width: 66 * text, cell: ({ symbol }) => <b>{symbol ?? "—"}</b> },
+    {
+      id: "symbol",
+      header: t("positions.symbol"),
+      width: symbolWidth(longest) * text,
+      cell: ({ symbol }) => <b>{symbol ?? "—"}</b>,
+    },
     { id: "side", header: t("positions.side"), width: 42 * text, cell: ({ type }) => <Side type={type} /> },
     {
       id: "volume",
