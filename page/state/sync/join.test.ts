@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { createPersistedStore } from "../storage/create-store";
 import { joinLists, joinValues } from "./join";
 import { joinSettings } from "./settings-bag";
 
@@ -54,6 +55,16 @@ describe("settings", () => {
     ["of a later version, unchanged here", text({ a: 1 }), text({ a: 1 }), text({ b: 1 }, 1), text({ b: 1 }, 1)],
   ])("%s", (_, base, ours, theirs, expected) => {
     expect(joinSettings({ [KEY]: base }, { [KEY]: ours }, { [KEY]: theirs })).toEqual({ [KEY]: expected });
+  });
+
+  test.each([
+    ["was agreed on", { a: 1 }, { a: 2, size: "large" }],
+    ["is stored here", { a: 1 }, { a: 2 }],
+  ])("a setting that is newer than what %s comes from where it was made", (_, base, ours) => {
+    createPersistedStore({ key: "brantel-y-v1" }, () => ({ a: 1, size: "large" }));
+    const bag = (state: object) => ({ "brantel-y-v1": text(state) });
+    const joined = joinSettings(bag(base), bag(ours), bag({ a: 1, size: "xxl" }))["brantel-y-v1"];
+    expect(JSON.parse(joined ?? "").state).toEqual({ a: 2, size: "xxl" });
   });
 
   test("what one side lacks is no deletion: it may have been too large to send", () => {

@@ -87,7 +87,7 @@ registerServerCopy<SettingsBag>({
 /** A setting that one side lacks was never made there, or was too large to send: none is ever deleted. */
 export function joinSettings(base: SettingsBag, ours: SettingsBag, theirs: SettingsBag): SettingsBag {
   const both = Object.entries(theirs).filter(([key]) => Object.hasOwn(ours, key));
-  const joined = both.map(([key, text]) => [key, joinTexts(base[key] ?? defaultTextOf(key), ours[key], text)]);
+  const joined = both.map(([key, text]) => [key, joinTexts(base[key], defaultTextOf(key), ours[key], text)]);
   return { ...ours, ...theirs, ...Object.fromEntries(joined) };
 }
 
@@ -95,14 +95,29 @@ export function joinSettings(base: SettingsBag, ours: SettingsBag, theirs: Setti
 const LEVELS = 3;
 
 /** The text of one side when it says it all: written anew it would count as changed. */
-function joinTexts(base: string | undefined, ours: string | undefined, theirs: string): string {
+function joinTexts(
+  base: string | undefined,
+  defaults: string | undefined,
+  ours: string | undefined,
+  theirs: string,
+): string {
   if (ours === undefined || ours === theirs) return theirs;
-  const [former, here, there] = [base ?? "", ours, theirs].map((text) => parseJson(text) ?? text);
+  const [agreed, initial, own, there] = [base, defaults, ours, theirs].map((text) => parseJson(text ?? "") ?? text);
   // Fields of two versions of a store don't mix.
-  if (isRecord(here) && isRecord(there) && !isSame(here.version, there.version)) return base === ours ? theirs : ours;
+  if (isRecord(own) && isRecord(there) && !isSame(own.version, there.version))
+    return (base ?? defaults) === ours ? theirs : ours;
+  // A setting that is newer than a text was changed by nobody there: it must not win over who did change it.
+  const [former, here] = [agreed, own].map((stored) => withDefaults(stored, initial));
   const joined = joinValues(former, here, there, LEVELS);
   if (isSame(joined, there)) return theirs;
   return isSame(joined, here) ? ours : JSON.stringify(joined);
+}
+
+/** A field that a store's text doesn't know yet has its default. */
+function withDefaults(stored: unknown, initial: unknown): unknown {
+  if (!isRecord(stored) || !isRecord(initial) || !isRecord(stored.state) || !isRecord(initial.state))
+    return stored ?? initial;
+  return { ...stored, state: { ...initial.state, ...stored.state } };
 }
 
 function withOwnBrokerChoice(bag: SettingsBag): SettingsBag {
