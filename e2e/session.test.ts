@@ -55,11 +55,14 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   expect(secrets.filter((secret) => log.includes(secret))).toEqual([]);
 });
 
-test("started before the network is there, the terminal opens by itself as soon as the server answers", async () => {
+test("started before the network is there, a terminal that knows no last user opens as soon as the server answers", async () => {
   const terminal = await launch({ now: Date.now() });
+  await terminal.page.getByRole("tab").first().waitFor();
+  await terminal.page.evaluate(() => localStorage.removeItem("terminal.storage-owner"));
   terminal.world.server.fail("/api/bridge/status", { drop: true });
   await terminal.restart();
   await terminal.page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
+  await terminal.page.getByText("Server nicht erreichbar, wird weiter versucht.").waitFor();
   terminal.world.server.mend();
   await terminal.passTime(STATUS_POLL);
   await terminal.page.getByRole("tab").first().waitFor();

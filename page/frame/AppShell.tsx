@@ -23,7 +23,7 @@ import { Residents } from "./residents";
 import { openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
-import { isSignedIn } from "./status-bar/status-bar-rules";
+import { isVerdict } from "./status-bar/status-bar-rules";
 import { UpdateBanner } from "./update-banner/UpdateBanner";
 import { Workspace } from "./workspace/Workspace";
 
@@ -31,18 +31,24 @@ import { Workspace } from "./workspace/Workspace";
 export function AppShell() {
   const authenticated = AuthStore((state) => state.authenticated);
   const loading = AuthStore((state) => state.loading);
+  const isSigningOut = AuthStore((state) => state.leaving === "signOut");
   useLook();
   useNativeMenu();
   useSignedInWork(authenticated);
   useEvent("brantel:coach-command", (detail) => runCoachAction(detail?.command));
   useEvent("brantel:open-connect", () => openDialog("connect", "home"));
   useEffect(() => void AuthStore.getState().init(), []);
+  // Started before the server could be asked: the host's next look at it tells when it can.
+  useEffect(
+    () => window.terminal?.status?.onUpdate(({ state }) => isVerdict(state) && void AuthStore.getState().resume()),
+    [],
+  );
 
   const t = useT();
   const isKnown = useRef(false);
   if (!loading) isKnown.current = true;
-  // While someone signs in, the sign-in screen stays: its button says what is going on.
-  if (loading && (authenticated || !isKnown.current)) return <div className={styles.loading}>{t("app.loading")}</div>;
+  // While someone signs in, what was there stays: a user whose session ran out goes on where he was.
+  if (isSigningOut || !isKnown.current) return <div className={styles.loading}>{t("app.loading")}</div>;
   return (
     <div className={styles.shell}>
       {authenticated ? <Terminal /> : <SignedOut />}
@@ -80,11 +86,6 @@ const Terminal = memo(function Terminal() {
 });
 
 function SignedOut() {
-  // Started before the network was there: the host's next look at the server tells that the user is signed in.
-  useEffect(
-    () => window.terminal?.status.onUpdate(({ state }) => isSignedIn(state) && void AuthStore.getState().resume()),
-    [],
-  );
   return (
     <>
       <SafetyNet fallback={failedLine}>
@@ -147,7 +148,7 @@ function useSignedInWork(authenticated: boolean): void {
   const userId = AuthStore((state) => state.userId);
   const hasSeenTour = SettingsStore((state) => state.hasSeenTour);
   useEffect(() => setBridgeDataEnabled(authenticated), [authenticated]);
-  // Another user needs everything started anew.
+  // The server may name the user late, and his own work comes with his name.
   useEffect(() => (authenticated ? startJobs(SIGNED_IN_JOBS) : undefined), [authenticated, userId]);
   useEffect(() => {
     if (authenticated && !hasSeenTour) openDialog("tour");

@@ -9,13 +9,14 @@ export function LoginScreen() {
   const t = useT();
   const login = AuthStore((state) => state.login);
   const loading = AuthStore((state) => state.loading);
+  const isUnconfirmed = AuthStore((state) => state.isUnconfirmed);
   const version = useAppVersion();
   return (
     <div className={styles.screen}>
       <section className={styles.card}>
         <img className={styles.wordmark} src="./logo-wordmark.png" alt="Kestrova" draggable={false} />
         <h1 className={styles.title}>{t("app.title")}</h1>
-        <p className={styles.prompt}>{t("auth.loginPrompt")}</p>
+        <p className={styles.prompt}>{t(isUnconfirmed ? "auth.serverSilent" : "auth.loginPrompt")}</p>
         <Button variant="primary" size="large" fill busy={loading} onClick={() => void login()}>
           {loading ? (
             t("app.loading")

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { AuthStore } from "../state/server/auth-store";
 import { SettingsStore } from "../state/settings-store";
 import { QuickOrderStore } from "../state/trade-route/quick-order";
 import type * as Targets from "../state/trade-route/trade-target";
@@ -28,6 +29,7 @@ beforeEach(() => {
   orders.length = 0;
   stop = onEvent("brantel:quick-trade", ({ side }) => orders.push(side));
   ShellStore.setState(ShellStore.getInitialState());
+  AuthStore.setState({ authenticated: true });
 });
 afterEach(() => {
   stop();
@@ -66,6 +68,14 @@ test("values behind the last point reach their setting, strange ones nothing", (
     handleMenuCommand(id);
   expect(SettingsStore.getState()).toMatchObject({ density: "extra-large", theme: "light" });
   expect(SymbolGroupStore.getState().groupTimeframes.blue).toBe("MN");
+});
+
+test("whoever sits at the sign-in screen changes nothing of the last user's", () => {
+  AuthStore.setState({ authenticated: false });
+  const before = [SettingsStore.getState(), SymbolGroupStore.getState()];
+  for (const id of ["density.xxl", "theme.dark", "chart.tf.m5", "help.tour", "help.selftest"]) handleMenuCommand(id);
+  expect([SettingsStore.getState(), SymbolGroupStore.getState()]).toEqual(before);
+  expect(Object.keys(ShellStore.getState().dialogs)).toEqual(["selftest"]);
 });
 
 test("the coach opens a chart in its group, but neither trades nor signs out", () => {

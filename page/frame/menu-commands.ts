@@ -95,7 +95,11 @@ const FAMILIES: readonly (readonly [prefix: string, run: (value: string) => void
   ],
 ];
 
+/** What concerns the computer. All else belongs to a user, and there may be none. */
+const WITHOUT_USER = new Set(["settings.open", "help.about", "help.selftest", "updates.check", "auth.logout"]);
+
 export function handleMenuCommand(id: string): void {
+  if (!AuthStore.getState().authenticated && !WITHOUT_USER.has(id)) return;
   const command = COMMANDS.get(id);
   if (command) command();
   else for (const [prefix, run] of FAMILIES) if (id.startsWith(prefix)) run(id.slice(prefix.length));

@@ -3,7 +3,7 @@ import { createStore } from "../state/storage/create-store";
 export type DialogId = "tour" | "settings" | "about" | "selftest" | "layouts" | "connect" | "symbols";
 
 interface ShellState {
-  /** The open dialogs, each with the view it opens on. They outlive sign-in and sign-out. */
+  /** The open dialogs, each with the view it opens on. They outlive a sign-in; with a sign-out the page goes. */
   dialogs: Partial<Record<DialogId, { view?: string }>>;
   notice: string | null;
 }

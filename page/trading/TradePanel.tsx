@@ -1,8 +1,10 @@
 import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { AuthStore } from "../state/server/auth-store";
+import { useHasSessionEnded } from "../state/server/use-server-status";
 import { useLinkedSymbol } from "../state/workspace/panel-links";
 import { useT } from "../texts";
-import { EmptyState, LoadingState } from "../ui";
+import { Button, EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
@@ -18,11 +20,13 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const activeId = BrokerStore((state) => state.activeBroker?.id ?? null);
   const hasConnections = BrokerStore((state) => state.connections.length > 0);
   const isMain = isMainTradePanel(panelId);
+  const hasSessionEnded = useHasSessionEnded();
 
   if (choice.art === "frage" && !connection)
     return <AccountQuestion symbol={symbol} choice={choice} onAnswer={answer} />;
   if (!hasConnections && activeId === null)
     return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
+  if (hasSessionEnded && !connection) return <SessionEnded />;
   if (choice.art === "keine") return <NoConnection symbol={symbol} />;
   // The ticket of an account that isn't the page's yet would show the figures of another one.
   if (choice.art === "unbekannt" || !connection || (isMain && activeId !== connection.id))
@@ -40,6 +44,13 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
       )}
     </div>
   );
+}
+
+/** What trades the symbol may be an exchange, or an account that only the server reaches. */
+function SessionEnded() {
+  const t = useT();
+  const signIn = <Button onClick={() => void AuthStore.getState().login()}>{t("news.relogin")}</Button>;
+  return <EmptyState title={t("auth.sessionEnded")} hint={t("auth.sessionEndedHint")} action={signIn} />;
 }
 
 function NoConnection({ symbol }: { symbol: string }) {

@@ -22,7 +22,10 @@ export interface AuthStatus {
   authenticated: boolean;
   /** Only of a signed-in user; null when the server did not tell. */
   userId?: string | null;
+  /** Why the server could not be asked. */
   error?: string;
+  /** Beside an error: whoever was signed in last still holds his session, as far as this computer knows. */
+  hasSession?: boolean;
 }
 
 export type BridgeCallResult<T = unknown> = { ok: true; result: T } | { ok: false; error: string };

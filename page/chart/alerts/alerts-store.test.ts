@@ -41,6 +41,7 @@ async function startPage() {
   const signOut = async () => {
     server.signedIn = null;
     await AuthStore.getState().logout();
+    vi.clearAllTimers();
   };
   return { ...alerts, store: () => alerts.AlertsStore.getState(), signIn, signOut };
 }
@@ -57,6 +58,7 @@ const alert = (id: string, patch: Partial<PriceAlert> = {}): PriceAlert => ({
 const symbolsOf = (list: unknown) => (list as PriceAlert[]).map((entry) => entry.symbol);
 
 beforeEach(() => {
+  vi.spyOn(location, "reload").mockReturnValue();
   vi.useFakeTimers();
   localStorage.clear();
   server.lists.clear();
@@ -75,11 +77,12 @@ afterEach(() => {
 
 test("alerts of one user never come to another, nor replace his", async () => {
   server.lists.set("bert", [alert("b", { symbol: "EURUSD" })]);
-  const page = await startPage();
+  let page = await startPage();
   await page.signIn("anna");
   page.store().addAlert("BTCUSD", 60_000, "above");
   // Neither stored nor uploaded yet.
   await page.signOut();
+  page = await startPage();
   await page.signIn("bert");
   expect(symbolsOf(page.store().alerts)).toEqual(["EURUSD"]);
   page.store().addAlert("GBPUSD", 1.3, "below");
@@ -88,6 +91,7 @@ test("alerts of one user never come to another, nor replace his", async () => {
   expect(server.lists.has("anna")).toBe(false);
 
   await page.signOut();
+  page = await startPage();
   await page.signIn("anna");
   expect(symbolsOf(page.store().alerts)).toEqual(["BTCUSD"]);
   expect(symbolsOf(server.lists.get("anna"))).toEqual(["BTCUSD"]);

@@ -4,6 +4,7 @@ import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } fr
 import { useFit } from "../../controls/use-fit";
 import { useAccountName } from "../../state/accounts/account-name";
 import { AuthStore } from "../../state/server/auth-store";
+import { useServerStatus } from "../../state/server/use-server-status";
 import { useAppVersion, useHostValue } from "../../state/use-host-value";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
@@ -19,10 +20,6 @@ const MAX_CONNECTIONS = 6;
 /** What a narrow window does without, the least missed first; a tooltip beside it still tells it. */
 const FIT_STEPS = ["connections", "layout", "workspace", "margin", "version", "freeMargin", "balance", "message"];
 
-const server = {
-  ask: (terminal: TerminalApi) => terminal.status?.get(),
-  push: (terminal: TerminalApi) => terminal.status?.onUpdate,
-};
 const key = {
   ask: (terminal: TerminalApi) => terminal.bridge?.keyStatus?.(),
   push: (terminal: TerminalApi) => terminal.bridge?.onKeyStatus,
@@ -34,7 +31,7 @@ const update = {
 
 export function StatusBar() {
   const t = useT();
-  const latest = useHostValue(server.ask, server.push);
+  const latest = useServerStatus();
   const keyStatus = useHostValue(key.ask, key.push);
   const updateStatus = useHostValue(update.ask, update.push);
   const version = useAppVersion();
@@ -44,10 +41,14 @@ export function StatusBar() {
   const state = status?.state ?? "unknown";
   return (
     <footer ref={useFit(FIT_STEPS)} className={styles.bar}>
-      <span className={styles.state}>
-        <Dot tone={statusTone(state)} />
-        {t(`status.${state}`)}
-      </span>
+      {authenticated && state === "logged_out" ? (
+        <SignInAgain />
+      ) : (
+        <span className={styles.state}>
+          <Dot tone={statusTone(state)} />
+          {t(`status.${state}`)}
+        </span>
+      )}
       {state !== "connected" && <KeyProblem status={keyStatus} />}
       <ServerConnections connections={status?.connections} />
       <PriceFreshnessSummary />
@@ -59,6 +60,25 @@ export function StatusBar() {
       <UpdateState status={updateStatus} />
       <span className={styles.version}>v{version || "—"}</span>
     </footer>
+  );
+}
+
+/** The terminal stays as it is, but nothing that needs the server works until then. */
+function SignInAgain() {
+  const t = useT();
+  const { login } = AuthStore.getState();
+  const isBusy = AuthStore((store) => store.loading);
+  return (
+    <button
+      type="button"
+      className={classes(styles.signIn, styles.press)}
+      disabled={isBusy}
+      data-tooltip={t("auth.sessionEnded")}
+      onClick={() => void login()}
+    >
+      <Dot tone="warning" />
+      {t("news.relogin")}
+    </button>
   );
 }
 

@@ -20,6 +20,9 @@ const NO_PROOF = new Set(["error", "unknown", "logged_out"]);
 /** The server speaks of a bridge to signed-in users only. */
 export const isSignedIn = (state: string): boolean => !NO_PROOF.has(state);
 
+/** Whether the server has said if somebody is signed in. */
+export const isVerdict = (state: string): boolean => isSignedIn(state) || state === "logged_out";
+
 export interface AccountFreshness {
   entry: BridgeDataConnection;
   freshness: PriceFreshness;

@@ -1,4 +1,4 @@
-import { createStore } from "../../state/storage/create-store";
+import { createStore, storeBeforeEnd } from "../../state/storage/create-store";
 import type { PanelMode } from "../../state/workspace/layout-presets";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 
@@ -39,7 +39,7 @@ export function storeLiveLayout(): void {
 }
 
 // The program may end at any time, and no workspace is taken off the page for it.
-window.addEventListener("pagehide", storeLiveLayout);
+storeBeforeEnd(storeLiveLayout);
 
 /** A new number mounts the workspace afresh from the store. */
 export const WorkspaceGeneration = createStore(() => ({ generation: 0 }));

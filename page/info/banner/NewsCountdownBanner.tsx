@@ -110,7 +110,8 @@ function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: nu
   ]
     .filter(Boolean)
     .join(" ");
-  const signIn = () => AuthStore.getState().login().then(reload, reload);
+  const { login, resume } = AuthStore.getState();
+  const signIn = () => login().then(reload, reload);
   return (
     <div
       role="status"
@@ -127,7 +128,7 @@ function OutOfService({ load, now, isLine }: { load: EventLoad<unknown>; now: nu
         size="small"
         disabled={isSigningIn || isRateLimited(failure, now)}
         title={hint}
-        onClick={needsSignIn ? signIn : reload}
+        onClick={needsSignIn ? signIn : isSignedIn ? reload : resume}
       >
         {t(needsSignIn ? "news.relogin" : "news.retry")}
       </Button>

@@ -38,12 +38,14 @@ interface Events {
 type Answer<W> = Pick<EventLoad<W>, "window" | "receivedAt" | "failure" | "nextTryAt"> & { key: string };
 
 const SIGNED_OUT: EventFailure = { ok: false, reason: "auth" };
+const SERVER_SILENT: EventFailure = { ok: false, reason: "offline" };
 
 /** Asks the server for events, again and again. Each answer belongs to the question and the user that it was asked for. */
 export function useEventWindow<W extends Events>(source: Source<W>): EventLoad<W> {
   const signIn = AuthStore(({ authenticated, loading, userId }) => `${authenticated}:${loading}:${userId}`);
   const isSignedIn = AuthStore(({ authenticated, loading }) => authenticated && !loading);
   const isChecking = AuthStore((state) => state.loading);
+  const isUnconfirmed = AuthStore((state) => state.isUnconfirmed);
   const key = `${signIn} ${source.key}`;
   const [reloads, setReloads] = useState(0);
   const [answer, setAnswer] = useState<Answer<W> | null>(null);
@@ -102,7 +104,7 @@ export function useEventWindow<W extends Events>(source: Source<W>): EventLoad<W
   return {
     window: shown?.window ?? null,
     receivedAt: shown?.receivedAt ?? 0,
-    failure: isOut ? SIGNED_OUT : (shown?.failure ?? null),
+    failure: isOut ? (isUnconfirmed ? SERVER_SILENT : SIGNED_OUT) : (shown?.failure ?? null),
     nextTryAt: shown?.nextTryAt ?? null,
     isLoading: !isOut && (!shown || askedFor === key),
     reload: () => setReloads((count) => count + 1),

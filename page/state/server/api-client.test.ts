@@ -36,6 +36,23 @@ test.each([
   await expect(apiClient.get("/api/alerts")).rejects.toEqual(error);
 });
 
+test("nobody's order goes out in the name of who is just signing in", async () => {
+  AuthStore.setState({ authenticated: true, leaving: "signIn" });
+  await expect(apiClient.post("/api/crypto/trade/order", {})).rejects.toMatchObject({ status: 401 });
+  expect(fetch).not.toHaveBeenCalled();
+  AuthStore.setState(AuthStore.getInitialState());
+});
+
+test("what the sign-out itself had refused is not told as refused: the next page takes it up", async () => {
+  AuthStore.setState({ authenticated: true, leaving: "signOut" });
+  fetch.mockResolvedValue({ status: 401, ok: false });
+  const told = vi.fn();
+  void apiClient.post("/api/crypto/trade/order", {}).then(told, told);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([fetch.mock.calls.length, told.mock.calls.length]).toEqual([1, 0]);
+  AuthStore.setState(AuthStore.getInitialState());
+});
+
 test("an abort ends the call at once; the late answer changes nothing", async () => {
   const answer = later<unknown>();
   fetch.mockReturnValue(answer.promise);

@@ -34,11 +34,18 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   const url = path.startsWith("http") ? path : SERVER_ORIGIN + path;
   const api = globalThis.window?.terminal?.api;
   if (!api) throw { message: "page API missing" } satisfies ApiError;
+  const { authenticated, leaving } = AuthStore.getState();
+  // By now another user may have signed in: nobody's orders may go out in his name.
+  if (authenticated && leaving === "signIn") throw { status: 401, message: "signing in" } satisfies ApiError;
   const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
   const send = () => api.fetch(request).catch(asFailedAnswer);
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
-  if (answer?.ok !== true) throw errorOf(answer);
+  if (answer?.ok !== true) {
+    // The session went in the middle of what the user had begun. The next page takes it up as it is written down.
+    if (answer?.status === 401 && AuthStore.getState().leaving === "signOut") return new Promise<never>(() => {});
+    throw errorOf(answer);
+  }
   if (isWebPage(answer)) throw { status: 0, message: "web page in place of data" } satisfies ApiError;
   return (answer.data ?? null) as T;
 }
@@ -57,7 +64,7 @@ const SHARED_FOR_MS = 2000;
 
 const reads = new Map<string, { answer: Promise<ApiFetchResult>; since: number }>();
 
-// An answer to the user before is nobody else's.
+// What was answered before a sign-in doesn't hold after it.
 AuthStore.subscribe(() => reads.clear());
 
 function sharedRead(url: string, send: () => Promise<ApiFetchResult>): Promise<ApiFetchResult> {

@@ -1,39 +1,65 @@
 import type { AuthStatus } from "../../../src/page-api/types";
-import { createStore } from "../storage/create-store";
-import { endUnnamedStorage, handStorageTo, UNNAMED } from "../storage/user-storage";
+import { createStore, flushWrites } from "../storage/create-store";
+import { readText, writeText } from "../storage/local-storage";
+import { endUnnamedStorage, handStorageTo, storageOwner, UNNAMED } from "../storage/user-storage";
 
 interface AuthState {
   authenticated: boolean;
   /** True while a session check, sign-in or sign-out runs, and until the first check has ended. */
   loading: boolean;
   userId: string | null;
+  /** What the user of this page is doing to his session at this moment. */
+  leaving: "signIn" | "signOut" | null;
+  /** The server could not be asked yet. Whoever is shown all the same was signed in here last. */
+  isUnconfirmed: boolean;
   init(): Promise<void>;
-  /** For when the server shows that there is a session: takes it up if the start could not ask for it. */
+  /** For when the server can be asked again: makes up for a start at which it didn't say who is signed in. */
   resume(): Promise<void>;
   login(): Promise<void>;
   logout(): Promise<void>;
 }
 
-/** A server that accepts the question and never answers it must not keep the window empty. */
-const START_PATIENCE_MS = 15_000;
+/** Stands from a sign-in until the stores are that user's: until then the session may be another's than they are. */
+const NEW_SESSION_KEY = "terminal.new-session";
 
-export const AuthStore = createStore<AuthState>((set) => {
+export const AuthStore = createStore<AuthState>((set, get) => {
   /** Raised by every sign-in, sign-out and verdict: a session check that began before one says nothing any more. */
   let changes = 0;
-  /** No network at the start: the user may be signed in all the same. */
-  let isOpen = false;
   let isResuming = false;
 
   const enter = (answer: AuthStatus | undefined, isSignIn: boolean) => {
-    const authenticated = Boolean(answer?.authenticated);
-    const userId = (authenticated && answer?.userId) || null;
-    if (authenticated && isSignIn) endUnnamedStorage();
+    const isNew = isSignIn || readText(NEW_SESSION_KEY) !== null;
+    const { authenticated: isOpen, userId: shown, isUnconfirmed } = get();
+    const owner = storageOwner() || null;
+    const idle = { loading: false, leaving: null };
+    if (!answer || (!answer.authenticated && answer.error !== undefined)) {
+      if (isOpen) return set(idle);
+      const isOwners = answer?.hasSession && !isNew && owner !== null;
+      set({ ...idle, isUnconfirmed: true, ...(isOwners && { authenticated: true, userId: owner }) });
+      if (isOwners) requestBridgeStart();
+      return;
+    }
+    changes += 1;
+    if (!answer.authenticated) {
+      writeText(NEW_SESSION_KEY, null);
+      if (isOpen && isUnconfirmed) return leavePage();
+      // A session that ran out takes nothing from its user: his accounts on this computer need no server.
+      return set({ ...idle, isUnconfirmed: false });
+    }
+    const userId = answer.userId || null;
+    const isOther = isNew
+      ? userId === null || userId !== shown
+      : userId !== null && userId !== (shown ?? owner ?? userId);
+    if (isOpen && isOther) {
+      writeText(NEW_SESSION_KEY, "");
+      return leavePage();
+    }
+    if (isNew) endUnnamedStorage();
     // Only within one session the stores may stay with their last owner until the server names the user.
-    if (userId || (authenticated && isSignIn)) handStorageTo(userId ?? UNNAMED);
-    isOpen = !authenticated && (!answer || answer.error !== undefined);
-    if (!isOpen) changes += 1;
-    set({ authenticated, userId, loading: false });
-    if (authenticated) requestBridgeStart();
+    if (userId || isNew) handStorageTo(userId ?? UNNAMED);
+    writeText(NEW_SESSION_KEY, null);
+    set({ ...idle, authenticated: true, userId: userId ?? shown, isUnconfirmed: false });
+    requestBridgeStart();
   };
   const checkSession = async () => {
     const asked = changes;
@@ -44,36 +70,46 @@ export const AuthStore = createStore<AuthState>((set) => {
     authenticated: false,
     loading: true,
     userId: null,
+    leaving: null,
+    isUnconfirmed: false,
     init: async () => {
-      const asked = changes;
-      isOpen = true;
       set({ loading: true });
-      const limit = setTimeout(() => asked === changes && set({ loading: false }), START_PATIENCE_MS);
       await checkSession();
-      clearTimeout(limit);
     },
     resume: async () => {
-      if (!isOpen || isResuming) return;
+      const { authenticated, userId, isUnconfirmed } = get();
+      if (isResuming || !(isUnconfirmed || (authenticated && userId === null))) return;
       isResuming = true;
       await checkSession();
       isResuming = false;
     },
     login: async () => {
       changes += 1;
-      isOpen = false;
-      set({ loading: true });
+      set({ loading: true, leaving: "signIn" });
+      writeText(NEW_SESSION_KEY, "");
       enter(await outcome(() => window.terminal?.auth.login()), true);
+      void outcome(() => window.terminal?.status?.refresh());
     },
     logout: async () => {
       changes += 1;
-      isOpen = false;
-      set({ loading: true });
+      set({ loading: true, leaving: "signOut" });
       await outcome(() => window.terminal?.auth.logout());
-      set({ authenticated: false, loading: false, userId: null });
       requestBridgeStop();
+      leavePage();
     },
   };
 });
+
+/**
+ * Another user, or nobody, comes after the one of this page. What must last of him is written; all else, wherever it is
+ * kept, goes with the page.
+ */
+function leavePage(): void {
+  // The host would go on handing what it reads for him to the next page.
+  void outcome(() => window.terminal?.cryptoStrom?.stop());
+  flushWrites();
+  location.reload();
+}
 
 export function requestBridgeStart(): void {
   void outcome(() => window.terminal?.bridge.start());

@@ -51,9 +51,21 @@ export function flushPersistedStores(): boolean {
   return failedWrites.size === 0;
 }
 
+/** What is stored some time after it has changed, such as where the panels stand. */
+const lateStorers = new Set<() => void>();
+
+/** `store` is called before the page may end. */
+export const storeBeforeEnd = (store: () => void): void => void lateStorers.add(store);
+
+/** Writes everything that is held back, for when the page may end. Answers whether all of it is stored now. */
+export function flushWrites(): boolean {
+  for (const store of lateStorers) store();
+  return flushPersistedStores();
+}
+
 export const defaultTextOf = (key: string): string | undefined => persistedStores.get(key)?.defaultText;
 
-globalThis.window?.addEventListener("pagehide", flushPersistedStores);
+globalThis.window?.addEventListener("pagehide", flushWrites);
 
 /** After the storage was handed to another user: every store takes what is there now, or its defaults. */
 export function reloadPersistedStores(): void {

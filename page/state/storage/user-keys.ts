@@ -11,7 +11,6 @@ export const TPSL_UNCLEAR_PREFIX = "tpsl-unclear:";
 const SHARED_KEYS = new Set([
   "brantel-broker-wahl-v1",
   "brantel-broker-names-v1",
-  "brantel-saved-layouts-v1",
   "brantel-terminal-dismissed-update-versions",
 ]);
 

@@ -24,6 +24,7 @@ const copies = new Map<User, Map<string, string>>();
 const faults = { lost: 0, unanswered: 0 };
 
 beforeEach(() => {
+  vi.spyOn(location, "reload").mockReturnValue();
   vi.useFakeTimers({ now: Date.parse("2026-03-02T08:00:00Z") });
   const setTimer = globalThis.setTimeout;
   const setOwnTimer = (run: () => void, ms?: number) => {
@@ -92,7 +93,7 @@ async function loadPage() {
   return { AuthStore, AlertsStore, DrawingsStore, FavoritesStore, IndicatorStore, SettingsStore, startWorkspaceSync };
 }
 
-/** The page dies without a word and is loaded again. */
+/** The page ends, by whatever cause, and is loaded again. */
 async function restart(computer: Computer): Promise<void> {
   at = computer;
   at.life += 1;
@@ -105,6 +106,7 @@ async function signIn(computer: Computer, user: User): Promise<void> {
   at = computer;
   at.signedIn = null;
   await at.page.AuthStore.getState().logout();
+  await restart(computer);
   at.signedIn = user;
   await at.page.AuthStore.getState().login();
   at.page.startWorkspaceSync();
@@ -239,7 +241,7 @@ test("of what three computers add at the same moment nothing is lost", async () 
 
 // An answer that is lost while another computer deletes what it was about can't be told from an upload that never came: few
 // of all hours hold one, none of these.
-test.each([4, 5, 6, 7])(
+test.each([3, 4, 5, 6])(
   "an hour of two users at two computers, with a server that fails at times (%i)",
   async (seed) => {
     random = seeded(seed);

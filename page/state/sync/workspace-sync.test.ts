@@ -60,10 +60,6 @@ async function startPage() {
     startWorkspaceSync();
     await settle();
   };
-  const signOut = async () => {
-    server.signedIn = null;
-    await AuthStore.getState().logout();
-  };
   /** The session of the last run goes on. */
   const resume = async (user: string) => {
     server.signedIn = user;
@@ -71,13 +67,29 @@ async function startPage() {
     startWorkspaceSync();
     await settle();
   };
-  return { AuthStore, FavoritesStore, SettingsStore, WorkspaceStore, scheduleLayoutAutosave, signIn, resume, signOut };
+  return { AuthStore, FavoritesStore, SettingsStore, WorkspaceStore, scheduleLayoutAutosave, signIn, resume };
+}
+
+type Page = Awaited<ReturnType<typeof startPage>>;
+
+/** Answers the page that comes after this one. */
+async function signOut({ AuthStore }: Page): Promise<Page> {
+  server.signedIn = null;
+  await AuthStore.getState().logout();
+  expect(reload).toHaveBeenCalledOnce();
+  reload.mockClear();
+  vi.clearAllTimers();
+  return startPage();
 }
 
 const settle = () => vi.advanceTimersByTimeAsync(0);
-const favouritesOf = (page: Awaited<ReturnType<typeof startPage>>) => page.FavoritesStore.getState().symbols;
+const favouritesOf = (page: Page) => page.FavoritesStore.getState().symbols;
+
+const reload = vi.fn();
 
 beforeEach(() => {
+  vi.spyOn(location, "reload").mockImplementation(reload);
+  reload.mockClear();
   vi.useFakeTimers();
   localStorage.clear();
   server.users.clear();
@@ -263,23 +275,23 @@ test("an answer without a list is no proof that the server has no copies", async
 
 test("a second user sees nothing of the first and overwrites nothing; each finds his own again", async () => {
   server.of("bert").set("__favorites", ["NATGAS"]);
-  localStorage.setItem("brantel-saved-layouts-v1", "of this machine");
-  const page = await startPage();
+  let page = await startPage();
   await page.signIn("anna");
+  localStorage.setItem("brantel-saved-layouts-v1", "anna's");
   page.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
   localStorage.setItem("brantel-broker-aufgeloest-v1", '["matched for anna"]');
   // Not uploaded any more: the sign-out comes first.
   page.FavoritesStore.getState().add("GBPUSD");
   page.scheduleLayoutAutosave("dock", () => ({ panels: "anna's" }));
-  await page.signOut();
+  page = await signOut(page);
 
   await page.signIn("bert");
   await vi.advanceTimersByTimeAsync(60_000);
   expect(favouritesOf(page)).toEqual(["NATGAS"]);
   expect(page.SettingsStore.getState().theme).toBe("dark");
   expect(page.WorkspaceStore.getState().currentConfig.dockModel).toBeUndefined();
-  expect(localStorage.getItem("brantel-saved-layouts-v1")).toBe("of this machine");
+  expect(localStorage.getItem("brantel-saved-layouts-v1")).toBeNull();
   expect(localStorage.getItem("brantel-broker-aufgeloest-v1")).toBeNull();
   expect(JSON.stringify([...server.of("bert")])).not.toMatch(/GBPUSD|light|anna/);
   page.FavoritesStore.getState().add("USDJPY");
@@ -287,29 +299,11 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   expect(server.of("bert").get("__favorites")).toEqual(["NATGAS", "USDJPY"]);
   expect(server.of("anna").get("__favorites")).not.toContain("USDJPY");
 
-  await page.signOut();
+  page = await signOut(page);
   await page.signIn("anna");
   expect(favouritesOf(page)).toContain("GBPUSD");
   expect(page.SettingsStore.getState().theme).toBe("light");
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
-});
-
-test("an answer for the former user that comes late changes nothing", async () => {
-  server.of("anna").set("__favorites", ["ANNA"]);
-  server.of("bert").set("__favorites", ["BERT"]);
-  let answer = () => {};
-  server.listHeld = new Promise((resolve) => {
-    answer = resolve;
-  });
-  const page = await startPage();
-  await page.signIn("anna");
-  server.listHeld = null;
-  await page.signOut();
-  await page.signIn("bert");
-  answer();
-  await settle();
-  expect(favouritesOf(page)).toEqual(["BERT"]);
-  expect(page.WorkspaceStore.getState().remoteList).toEqual([]);
 });
 
 test("while the sign-in window is open no request carries this user's work: the cookies may be another's", async () => {
@@ -324,10 +318,10 @@ test("while the sign-in window is open no request carries this user's work: the 
 });
 
 test("without knowing who is signed in nothing is sent, and the work is kept until it is known", async () => {
-  const page = await startPage();
+  let page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
-  await page.signOut();
+  page = await signOut(page);
   server.namesUser = false;
   server.saves = [];
   await page.signIn("anna");
@@ -339,28 +333,34 @@ test("without knowing who is signed in nothing is sent, and the work is kept unt
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 
-test("when a session turns out to be another user's, the former one's state leaves the screen first", async () => {
+test("when a session turns out to be another user's, the page with the former one's state goes", async () => {
   const first = await startPage();
   await first.signIn("anna");
+  first.SettingsStore.getState().setTheme("light");
   server.namesUser = false;
   const page = await startPage();
   await page.resume("bert");
-  const seen: string[] = [];
-  page.AuthStore.subscribe(({ authenticated, userId }) => seen.push(authenticated ? `${userId}` : "nobody"));
   server.namesUser = true;
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([...new Set(seen)]).toEqual(["nobody", "bert"]);
+  expect(reload).toHaveBeenCalledOnce();
+  expect(page.AuthStore.getState().userId).toBeNull();
+  // Also when nobody names him to the next page, that one knows whose state it must not show.
+  server.namesUser = false;
+  vi.clearAllTimers();
+  const next = await startPage();
+  await next.resume("bert");
+  expect(next.SettingsStore.getState().theme).toBe("dark");
 });
 
 test("who signs in without being named sees nobody's work, and his own goes with him as soon as he is named", async () => {
-  const page = await startPage();
+  let page = await startPage();
   await page.signIn("bert");
   page.FavoritesStore.getState().add("BERTS");
   page.FavoritesStore.getState().remove("US30");
-  await page.signOut();
+  page = await signOut(page);
   await page.signIn("anna");
   page.FavoritesStore.getState().add("ANNAS");
-  await page.signOut();
+  page = await signOut(page);
 
   const workUnnamed = async (user: string, symbol: string) => {
     server.namesUser = false;
@@ -379,29 +379,29 @@ test("who signs in without being named sees nobody's work, and his own goes with
   expect(toast.list()).toEqual([]);
   expect(favouritesOf(page)).toEqual(["XAUUSD", "EURUSD", "BTCUSD", "USOIL", "BERTS", "NEW"]);
   expect(server.of("bert").get("__favorites")).toEqual(favouritesOf(page));
-  await page.signOut();
+  page = await signOut(page);
 
   // A user whom this machine has never seen keeps all of it.
   await workUnnamed("carl", "CARLS");
   page.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
   expect([favouritesOf(page).at(-1), page.SettingsStore.getState().theme]).toEqual(["CARLS", "light"]);
-  await page.signOut();
+  page = await signOut(page);
 
   // Gone before anybody could say who he was: his work must not come to the next one.
   await workUnnamed("dora", "DORAS");
-  await page.signOut();
+  page = await signOut(page);
   await page.signIn("anna");
   expect(favouritesOf(page)).toContain("ANNAS");
   expect(JSON.stringify([...server.users, localStorage])).not.toContain("DORAS");
 });
 
 test("settings changed while signed out, and a deletion right before the end, are still so after the next sign-in", async () => {
-  const page = await startPage();
+  let page = await startPage();
   await page.signIn("anna");
   await vi.advanceTimersByTimeAsync(10_000);
   page.FavoritesStore.getState().remove("XAUUSD");
-  await page.signOut();
+  page = await signOut(page);
   page.SettingsStore.getState().setTheme("light");
   vi.clearAllTimers();
   const next = await startPage();

@@ -2,7 +2,7 @@ import { t } from "../../texts";
 import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
-import { handStorageTo, storageOwner, UNNAMED } from "../storage/user-storage";
+import { storageOwner, UNNAMED } from "../storage/user-storage";
 import { closeLayouts, openLayouts, restoreLayouts } from "../workspace/layout-autosave";
 import { openBase } from "./copy-base";
 import { readWorkspaces } from "./read-workspaces";
@@ -56,7 +56,7 @@ function openSession(): () => void {
 /** Nothing is sent, and what changes is remembered, until it is known whose work it is. */
 function openUnnamedSession(): () => void {
   openLayouts();
-  const ends = [closeLayouts, followCopies(openBase), keepAsking(askUserId, identifyUser), tellUnnamed()];
+  const ends = [closeLayouts, followCopies(openBase), keepAsking(identifyUser, () => {}), tellUnnamed()];
   return () => {
     for (const end of ends) end();
   };
@@ -74,19 +74,7 @@ function tellUnnamed(): () => void {
   };
 }
 
-async function askUserId(): Promise<string> {
-  const answer = await window.terminal?.api.checkAuth();
-  if (!answer?.userId) throw new Error("user unknown");
-  return answer.userId;
-}
-
-function identifyUser(userId: string): void {
-  const owner = storageOwner();
-  // Another user than the one whose state is on the screen: whatever began with the sign-in must end before his comes.
-  if (owner !== null && owner !== UNNAMED && owner !== userId) {
-    AuthStore.setState({ authenticated: false, loading: true });
-    return void AuthStore.getState().init();
-  }
-  handStorageTo(userId);
-  AuthStore.setState({ userId });
+async function identifyUser(): Promise<void> {
+  await AuthStore.getState().resume();
+  if (AuthStore.getState().userId === null) throw new Error("user unknown");
 }

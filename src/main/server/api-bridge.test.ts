@@ -1,5 +1,6 @@
 import type { RequestListener } from "node:http";
-import { expect, test } from "vitest";
+import type { Cookie } from "electron";
+import { expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../page-api/types";
 import { APP_URL } from "../config";
 import { loopbackNet } from "../testing/loopback-net";
@@ -7,6 +8,8 @@ import { apiFetch, checkAuthStatus, internalApiFetch } from "./api-bridge";
 
 const KEY_ROUTE = "/api/bridge/keys/issue";
 const url = (path: string) => APP_URL + path;
+const sessionCookie = { name: "authjs.session-token", value: "0123456789a", domain: new URL(APP_URL).hostname };
+const signedInCookies = { get: async () => [sessionCookie as Cookie] };
 const nothing: RequestListener = (_request, response) => response.end();
 const echo: RequestListener = async (request, response) => {
   const body = (await request.toArray()).join("");
@@ -148,11 +151,19 @@ test.each([
   ["signed in", 200, "u1", { authenticated: true, userId: "u1" }],
   ["signed in with an unusable id", 200, "x".repeat(129), { authenticated: true, userId: null }],
   ["signed out", 403, "u1", { authenticated: false }],
-  ["no answer to the question", 500, "u1", { authenticated: false, error: "status_500" }],
+  ["no answer to the question", 500, "u1", { authenticated: false, error: "status_500", hasSession: true }],
 ])("%s", async (_case, status, id, expected) => {
   const send = await loopbackNet((request, response) => {
     if (request.url !== "/api/auth/session") return nothing(request, response.writeHead(status) as never);
     response.setHeader("Content-Type", "application/json").end(JSON.stringify({ user: { id } }));
   });
-  expect(await checkAuthStatus((request) => internalApiFetch(request, send))).toEqual(expected);
+  expect(await checkAuthStatus((request) => internalApiFetch(request, send), signedInCookies)).toEqual(expected);
+});
+
+test("a server that takes the question and never answers is no word on the session", async () => {
+  vi.useFakeTimers();
+  const asked = checkAuthStatus(() => new Promise(() => {}), { get: async () => [] });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await asked).toEqual({ authenticated: false, error: "timeout", hasSession: false });
+  vi.useRealTimers();
 });

@@ -1,9 +1,12 @@
+import { type Cookies, session } from "electron";
 import type { ApiFetchRequest, ApiFetchResult, AuthStatus } from "../../page-api/types";
 import { APP_URL, BRIDGE_STATUS_PATH } from "../config";
 import { WiederholDrossel } from "../log/log-quiet";
 import { warn } from "../log/logger";
+import { within } from "../within";
 import { checkRequest, mayFollow } from "./api-rules";
 import { type ExchangeAnswer, exchange, headerOf, type SendRequest } from "./http-exchange";
+import { isSessionCookie, serverCookies } from "./server-cookies";
 
 const failures = new WiederholDrossel((line) => warn("api", line));
 
@@ -25,13 +28,24 @@ export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequ
   return doFetch(request, false, send);
 }
 
+/** A server that accepts the question and never answers it must keep neither window nor bridge waiting. */
+const STATUS_LIMIT_MS = 10_000;
+const NAME_LIMIT_MS = 5_000;
+
 /** The one sign-in test. Only 401 and 403 mean signed out; without an answer `error` says why. */
-export async function checkAuthStatus(fetch = internalApiFetch): Promise<AuthStatus> {
-  const status = await fetch({ url: APP_URL + BRIDGE_STATUS_PATH });
-  if (status.status === 401 || status.status === 403) return { authenticated: false };
-  if (!status.ok) return { authenticated: false, error: status.error ?? `status_${status.status}` };
-  const session = await fetch({ url: `${APP_URL}/api/auth/session` });
-  const id = session.ok ? (session.data as { user?: { id?: unknown } } | null)?.user?.id : null;
+export async function checkAuthStatus(
+  fetch = internalApiFetch,
+  cookies: Pick<Cookies, "get"> = session.defaultSession.cookies,
+): Promise<AuthStatus> {
+  const status = await within(STATUS_LIMIT_MS, fetch({ url: APP_URL + BRIDGE_STATUS_PATH }));
+  if (status?.status === 401 || status?.status === 403) return { authenticated: false };
+  if (!status?.ok) {
+    const error = status ? (status.error ?? `status_${status.status}`) : "timeout";
+    const hasSession = (await serverCookies(cookies).catch(() => [])).some(isSessionCookie);
+    return { authenticated: false, error, hasSession };
+  }
+  const named = await within(NAME_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/session` }));
+  const id = named?.ok ? (named.data as { user?: { id?: unknown } } | null)?.user?.id : null;
   return { authenticated: true, userId: typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null };
 }
 
