@@ -102,7 +102,7 @@ test("an exchange without a chart trades from it all the same, and a half closed
   await page.getByRole("button", { name: "Setzen", exact: true }).click();
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 100_000 }]);
-  await waiting.getByText("Kauf Limit 100,000").waitFor();
+  await waiting.getByText(/^Kauf Limit 100000/).waitFor();
   await moveTo(99_000);
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 99_000 }]);

@@ -67,24 +67,26 @@ test("close all: an account that dies after the question is named, and every oth
   expect(world.accounts.positions(REMOTE.id)).toHaveLength(2);
 });
 
-test("a page loaded anew while all are closed tells of them together, and closes none again", async () => {
+test("a page loaded anew while all are closed tells of them together, and closes each once", async () => {
   const terminal = await launch();
   const { page, world, shell } = terminal;
   await terminal.usable();
   const closed = () => world.accounts.deals(REMOTE.id, 1).filter(({ entry }) => entry === 1).length;
   const before = closed();
-  const askAndClose = async () => {
-    await shell.clickMenu("trade.closeAll");
-    await page.getByRole("button", { name: "Ja, alle schliessen" }).click();
-  };
+  const question = page.getByRole("alertdialog");
+  const ask = () => shell.clickMenu("trade.closeAll");
+  const close = () => question.getByRole("button", { name: "Ja, alle schliessen" }).click();
   world.server.relay.delayMs = 30_000;
-  await askAndClose();
+  await ask();
+  await close();
   await page.getByText("Schliesse 2 Position(en)").waitFor();
   await page.reload();
   const result = page.getByRole("alert").filter({ hasText: "0/2 geschlossen" });
   await result.getByText(/Unklar: XAUUSD, EURUSD · .*Büro-PC: Status unbekannt/).waitFor();
-  await askAndClose();
-  await result.getByText(/Unklar: .*läuft vielleicht noch/).waitFor();
+  // In doubt he can get out at once: by their tickets nothing is closed twice.
+  await ask();
+  await question.getByText(/Ein früheres Schliessen läuft vielleicht noch: .*Sie werden noch einmal/).waitFor();
+  await close();
   await page.getByText("2 Position(en) geschlossen").waitFor({ timeout: 60_000 });
   expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
 });
