@@ -39,6 +39,13 @@ export function Select<T extends string | number>(props: SelectProps<T>) {
             if (option) onChange(option.value);
           }}
         >
+          {/* What shows the choice, in place of the browser's own, which breaks it into lines. */}
+          <button
+            type="button"
+            className={styles.chosen}
+            aria-hidden
+            data-text={options[chosen]?.label ?? placeholder}
+          />
           {chosen < 0 && (
             <option value={-1} disabled hidden>
               {placeholder}
