@@ -33,7 +33,7 @@ function paint({ context, chart, series }: Pane, { marks, bars, bull, bear }: Sh
     context.fillStyle = COLOURS[side];
     context.fillRect(Math.round(x) - 0.5, yHigh, 1, Math.max(1, yLow - yHigh));
     context.fillRect(left, top, body, height);
-    if (body < 3 || height < 3) continue;
+    if (outline === 0 || height < 3) continue;
     context.strokeStyle = close >= open ? bull : bear;
     context.lineWidth = outline;
     context.strokeRect(left + outline / 2, top + outline / 2, body - outline, height - outline);
@@ -43,5 +43,6 @@ function paint({ context, chart, series }: Pane, { marks, bars, bull, bear }: Sh
 /** In pixels. */
 export function pressureWidths(barSpacing: number): { body: number; outline: number } {
   const body = Math.max(1, Math.floor(barSpacing * 0.8));
-  return { body, outline: body >= 6 ? 2 : 1 };
+  // In a narrower body it would leave nothing of the colour that counts.
+  return { body, outline: body >= 6 ? 2 : 0 };
 }

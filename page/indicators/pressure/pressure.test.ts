@@ -43,8 +43,8 @@ test("marks a candle whose delta is among the largest tenth of the 200 before, a
 });
 
 test.each([
-  [0, 1, 1],
-  [5, 4, 1],
+  [0, 1, 0],
+  [5, 4, 0],
   [10, 8, 2],
 ])("at %d px between candles a body is %d px wide with %d px around it", (spacing, body, outline) => {
   expect(pressureWidths(spacing)).toEqual({ body, outline });
