@@ -115,3 +115,23 @@ test("a long history is gone through in pieces, and what was drawn stays meanwhi
   await frame();
   expect(hits()[1]).not.toBe(before[1]);
 });
+
+test("panes have equal heights in the order of the list, and get their room back when others go", async () => {
+  const ids = ["rsi", "macd", "atr", "cci", "mfi"];
+  const all = ids.map((defId) => ({ ...make(defId), id: `${defId} of equal height` }));
+  const [rsi, ...others] = all.slice(0, 3) as [IndicatorInstance, ...IndicatorInstance[]];
+  const shares = (...instances: IndicatorInstance[]) => {
+    manager.sync(instances, bars);
+    const [candles = 0, ...panes] = chart.kit.panes().map((pane) => pane.getStretchFactor());
+    return panes.map((factor) => Number((factor / candles).toFixed(3)));
+  };
+  expect(shares(...all)).toEqual([0.2, 0.2, 0.2, 0.2, 0.2]);
+  expect(shares(...others.slice(1))).toEqual([0.3]);
+  // What the user drags stays, and only that.
+  shares(rsi, ...others);
+  const [candles, first] = chart.kit.panes();
+  first?.setStretchFactor((candles?.getStretchFactor() ?? 0) / 2);
+  expect(shares(...others)).toEqual([0.3, 0.3]);
+  // Though it came last, it stands where the list has it.
+  expect(shares(rsi, ...others)).toEqual([0.5, 0.25, 0.25]);
+});

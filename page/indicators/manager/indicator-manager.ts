@@ -9,7 +9,7 @@ import { FollowedBars } from "./followed-bars";
 import { describeIndicatorHit } from "./hover/hit-texts";
 import type { Near } from "./hover/nearest";
 import { PaneAnchor } from "./pane-anchor";
-import { makeRoomForPane, rememberShare } from "./pane-shares";
+import { type IndicatorPane, PaneShares } from "./pane-shares";
 
 interface Entry {
   drawn: DrawnIndicator;
@@ -28,11 +28,14 @@ export class IndicatorManager implements ChartIndicators {
   private readonly _bars = new FollowedBars();
   private _context: IndicatorContext | null = null;
   private _rest: ReturnType<typeof setTimeout> | undefined;
+  private readonly _shares: PaneShares;
 
   constructor(
     private readonly _chart: ChartApi,
     private readonly _candles: CandleSeries,
-  ) {}
+  ) {
+    this._shares = new PaneShares(_chart);
+  }
 
   setKontext(context: IndicatorContext): void {
     if (JSON.stringify(context) !== JSON.stringify(this._context)) this._context = context;
@@ -40,12 +43,17 @@ export class IndicatorManager implements ChartIndicators {
 
   sync(instances: readonly IndicatorInstance[], bars: readonly Candle[]): void {
     this._bars.follow(bars);
+    const before = this._panes();
+    this._shares.noteDragged(before);
     for (const [id, entry] of this._entries) {
       const instance = instances.find((wanted) => wanted.id === id);
       if (!instance || (entry.anchor && sharesPane(instance) !== entry.isShared)) this._remove(id, entry);
     }
     // All panes at once: each one moves the others.
     for (const instance of instances) if (!this._entries.has(instance.id)) attempt(instance, () => this._add(instance));
+    this._orderPanes(instances);
+    const panes = this._panes();
+    if (JSON.stringify(panes) !== JSON.stringify(before)) this._shares.share(panes);
     this._show(instances);
   }
 
@@ -63,11 +71,12 @@ export class IndicatorManager implements ChartIndicators {
 
   leave(): void {
     clearTimeout(this._rest);
-    for (const [id, { anchor }] of this._entries) if (anchor) rememberShare(this._chart, id, paneOf(anchor));
+    this._shares.noteDragged(this._panes());
   }
 
   dispose(): void {
     clearTimeout(this._rest);
+    quietly(() => this._shares.noteDragged(this._panes()));
     for (const [id, entry] of this._entries) this._remove(id, entry);
   }
 
@@ -101,15 +110,36 @@ export class IndicatorManager implements ChartIndicators {
   private _addAnchor(drawn: DrawnIndicator, isShared: boolean): PaneAnchor {
     const [sharing] = isShared ? this._sharing() : [];
     if (sharing) return new PaneAnchor(this._chart, paneOf(sharing.anchor), drawn);
-    const anchor = new PaneAnchor(this._chart, this._chart.panes().length, drawn);
-    makeRoomForPane(this._chart, drawn.instance.id);
-    return anchor;
+    return new PaneAnchor(this._chart, this._chart.panes().length, drawn);
+  }
+
+  /** From top to bottom. */
+  private _panes(): IndicatorPane[] {
+    const entries = [...this._entries].flatMap(([id, { anchor }]) => (anchor ? [{ id, index: paneOf(anchor) }] : []));
+    const indexes = [...new Set(entries.map(({ index }) => index))].sort((a, b) => a - b);
+    return indexes.map((index) => ({
+      index,
+      ids: entries.flatMap((entry) => (entry.index === index ? [entry.id] : [])).sort(),
+    }));
+  }
+
+  /** As the list names them, whichever was shown last. */
+  private _orderPanes(instances: readonly IndicatorInstance[]): void {
+    const anchors = instances.flatMap(({ id }) => this._entries.get(id)?.anchor ?? []);
+    let place = 1;
+    for (const anchor of anchors) {
+      const index = paneOf(anchor);
+      // Shared with one before it.
+      if (index < place) continue;
+      // The kit moves a pane only once it has been drawn, but swaps new ones too.
+      for (let at = index; at > place; at--) this._chart.swapPanes(at - 1, at);
+      place++;
+    }
   }
 
   /** A pane goes with its last series. */
   private _remove(id: string, { drawn, anchor }: Entry): void {
     this._entries.delete(id);
-    if (anchor) quietly(() => rememberShare(this._chart, id, paneOf(anchor)));
     drawn.detach();
     if (anchor) quietly(() => this._chart.removeSeries(anchor.series));
   }
