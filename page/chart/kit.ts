@@ -8,6 +8,12 @@ export type CandleSeries = ISeriesApi<"Candlestick">;
 export type LineSeries = ISeriesApi<"Line">;
 export type TimeScale = ITimeScaleApi<Time>;
 
+/** The colour behind the candles. */
+export function paperColour(chart: ChartApi): string {
+  const { background } = chart.options().layout;
+  return "color" in background ? background.color : background.topColor;
+}
+
 /** Our times are seconds; the kit only brands them. */
 export const kitTime = (seconds: number) => seconds as UTCTimestamp;
 

@@ -10,6 +10,8 @@ import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "./contract";
 import { type CandleSeries, type ChartApi, quietly } from "./kit";
 import { lastBarAt } from "./last-bar-at";
+import { textsOf } from "./texts/chart-texts";
+import type { TextRank, TextRoom } from "./texts/text-room";
 
 type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 
@@ -26,7 +28,9 @@ type Paint<T> = (pane: Pane, data: T) => void;
 
 export interface LayerKind<T> {
   /** What it paints behind all series, with its own and over all. */
-  paint: Partial<Record<PrimitivePaneViewZOrder, Paint<T>>>;
+  paint?: Partial<Record<PrimitivePaneViewZOrder, Paint<T>>>;
+  /** Written over all layers, where those before it in rank leave room. */
+  texts?: { rank: TextRank; write: (room: TextRoom, pane: Pane, data: T) => void };
   axisLabels?: readonly ISeriesPrimitiveAxisView[];
   hitTest?: (x: number, y: number) => PrimitiveHoveredItem | null;
 }
@@ -36,10 +40,11 @@ export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
   private _chart: { chart: ChartApi; series: CandleSeries; requestUpdate: () => void } | null = null;
   private _data: T | null = null;
   private _failed: T | null = null;
+  private _endTexts: (() => void) | undefined;
   private readonly _views;
 
   constructor(private readonly _kind: LayerKind<T>) {
-    this._views = Object.entries(_kind.paint).map(([zOrder, paint]) => {
+    this._views = Object.entries(_kind.paint ?? {}).map(([zOrder, paint]) => {
       const renderer = { draw: (target: Target) => this._paint(target, paint) };
       return { zOrder: () => zOrder as PrimitivePaneViewZOrder, renderer: () => renderer };
     });
@@ -57,9 +62,16 @@ export class SeriesLayer<T> implements ISeriesPrimitive<Time> {
 
   attached(chart: { chart: unknown; series: unknown; requestUpdate: () => void }): void {
     this._chart = chart as NonNullable<typeof this._chart>;
+    const { texts } = this._kind;
+    this._endTexts =
+      texts &&
+      textsOf(this._chart.series).add(texts.rank, (room, pane) => {
+        if (this._data !== null) texts.write(room, pane, this._data);
+      });
   }
 
   detached(): void {
+    this._endTexts?.();
     this._chart = null;
   }
 

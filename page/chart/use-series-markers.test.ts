@@ -1,52 +1,35 @@
-import { renderHook } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
-import type { CandleSeries } from "./kit";
-import { useSeriesMarkers } from "./use-series-markers";
+import { expect, test } from "vitest";
+import type { Pane } from "./series-layer";
+import { TextRoom } from "./texts/text-room";
+import { type CandleMarker, writeMarkers } from "./use-series-markers";
 
-/** As much of a series as the kit's own marker layer touches. */
-function seriesOf(bars: { time: number }[]) {
-  const listeners = new Set<(scope: string) => void>();
-  const timeScale = () => ({
-    getVisibleLogicalRange: () => ({ from: 0, to: bars.length }),
-    timeToIndex: (time: number) => bars.findIndex((bar) => bar.time === time),
-    options: () => ({ barSpacing: 6 }),
+test("of marks that would touch only the weightiest keeps its text, but a trader's own entries all do", () => {
+  const bars = [0, 60, 120, 180].map((time) => ({ time, open: 1, high: 110, low: 100, close: 105, volume: 0 }));
+  const pane = {
+    width: 400,
+    context: { measureText: (text: string) => ({ width: 8 * text.length }) },
+    chart: {
+      options: () => ({ layout: { fontSize: 12, fontFamily: "" } }),
+      timeScale: () => ({ timeToCoordinate: (time: number) => 100 + time / 6 }),
+    },
+    series: { priceToCoordinate: (price: number) => 300 - price },
+  } as unknown as Pane;
+  const mark = (time: number, weight: number, position: CandleMarker["position"] = "aboveBar"): CandleMarker => ({
+    time,
+    weight,
+    position,
+    shape: "arrowDown",
+    color: "red",
+    text: `${weight}k`,
   });
-  const series = {
-    data: vi.fn(() => bars),
-    dataByIndex: (index: number) => bars[index] ?? null,
-    subscribeDataChanged: (listener: (scope: string) => void) => void listeners.add(listener),
-    unsubscribeDataChanged: (listener: (scope: string) => void) => void listeners.delete(listener),
-    requestUpdate: vi.fn(),
-    attachPrimitive(primitive: { attached(param: object): void; updateAllViews(): void }) {
-      series.drawn = primitive;
-      primitive.attached({ series: this, chart: { timeScale }, requestUpdate: series.requestUpdate });
-    },
-    detachPrimitive: vi.fn(),
-    drawn: null as { updateAllViews(): void } | null,
-    change(scope: string) {
-      for (const listener of listeners) listener(scope);
-      series.drawn?.updateAllViews();
-    },
-    listeners,
+  // Each within a candle, whose beginning is its place.
+  const markers = [mark(10, 500), mark(70, 900), mark(75, 800), mark(130, 700, "belowBar")];
+  const textsOf = (lines: number) => {
+    const ground = { width: 400, height: 300, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
+    const room = new TextRoom(ground);
+    writeMarkers(room, pane, { markers, bars: { current: bars } }, lines);
+    return room.texts.map(({ text }) => text);
   };
-  return series;
-}
-
-test("a price neither has all bars copied for the markers nor the chart drawn again, and nothing outlives them", () => {
-  const series = seriesOf([{ time: 60 }, { time: 120 }]);
-  const seriesRef = { current: series as unknown as CandleSeries };
-  const { result, unmount } = renderHook(() => useSeriesMarkers({ seriesRef, chartVersion: 1 }));
-  result.current([{ time: 120, position: "aboveBar", shape: "circle", color: "red" }]);
-  series.requestUpdate.mockClear();
-
-  series.change("update");
-  expect(series.requestUpdate).not.toHaveBeenCalled();
-  // Older bars were loaded: each marker has another place.
-  series.change("full");
-  expect(series.requestUpdate).toHaveBeenCalledOnce();
-  expect(series.data).not.toHaveBeenCalled();
-
-  unmount();
-  expect(series.detachPrimitive).toHaveBeenCalledOnce();
-  expect(series.listeners.size).toBe(0);
+  expect(textsOf(1)).toEqual(["900k", "700k"]);
+  expect(textsOf(4)).toEqual(["900k", "800k", "700k", "500k"]);
 });

@@ -1,7 +1,11 @@
-import { createSeriesMarkers, type DataChangedScope, MismatchDirection, type Time } from "lightweight-charts";
 import { useCallback, useEffect, useRef } from "react";
+import type { Candle } from "../state/types";
 import type { ChartHandles } from "./contract";
 import { type CandleSeries, kitTime, quietly } from "./kit";
+import { lastBarAt } from "./last-bar-at";
+import { type Pane, SeriesLayer } from "./series-layer";
+import { textBox } from "./texts/paint-texts";
+import type { TextRank, TextRoom } from "./texts/text-room";
 
 /** A mark at the candle of its time. */
 export interface CandleMarker {
@@ -12,58 +16,139 @@ export interface CandleMarker {
   color: string;
   size?: number;
   text?: string;
+  /** Of texts that would touch, that of the weightiest stays. */
+  weight?: number;
 }
+
+interface ShownMarkers {
+  markers: readonly CandleMarker[];
+  /** The chart's own list: the newest candle moves on. */
+  bars: { readonly current: readonly Candle[] };
+}
+
+interface PlacedMarker {
+  marker: CandleMarker;
+  x: number;
+  y: number;
+  size: number;
+  /** The end of all the marks at its side of the candle. */
+  end: number;
+}
+
+const SIZE = 10;
+const CIRCLE = 7;
+const GAP = 3;
+const TEXT_HEIGHT = 14;
+/** A trader misses none of his own entries, so their texts may stand above each other. */
+const LINES: Partial<Record<TextRank, number>> = { own: 4 };
 
 /**
  * Answers what shows these markers, ascending, in place of those before. To be called again when bars were loaded or a new
  * one began: a marker may belong to another candle then.
  */
-export function useSeriesMarkers({ seriesRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "chartVersion">) {
-  const layer = useRef<MarkerLayer | null>(null);
+export function useSeriesMarkers(
+  { seriesRef, barsRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "barsRef" | "chartVersion">,
+  rank: TextRank,
+) {
+  const shown = useRef<{ layer: SeriesLayer<ShownMarkers>; series: CandleSeries } | null>(null);
   // Another version is another series, which has no markers yet.
   useEffect(
     () => () => {
-      layer.current?.end();
-      layer.current = null;
+      const { layer, series } = shown.current ?? {};
+      shown.current = null;
+      if (layer) quietly(() => series?.detachPrimitive(layer));
     },
     [chartVersion],
   );
   return useCallback(
     (markers: readonly CandleMarker[]) => {
       const series = seriesRef.current;
-      if (!series || (markers.length === 0 && !layer.current)) return;
-      quietly(() => {
-        layer.current ??= createMarkerLayer(series);
-        layer.current.show(markers);
-      });
+      if (!series || (markers.length === 0 && !shown.current)) return;
+      if (!shown.current) {
+        const layer = createMarkerLayer(rank);
+        quietly(() => series.attachPrimitive(layer));
+        shown.current = { layer, series };
+      }
+      shown.current.layer.show({ markers, bars: barsRef });
     },
-    [seriesRef],
+    [seriesRef, barsRef, rank],
   );
 }
 
-type MarkerLayer = ReturnType<typeof createMarkerLayer>;
-
-/**
- * The kit's own layer copies all bars and draws the whole chart once more at every price, even when it is empty, and goes
- * on with it after its end. So it sees a series that tells only of bars loaded anew, and holds no more than the first.
- */
-function createMarkerLayer(series: CandleSeries) {
-  const heard = new Set<(scope: DataChangedScope) => void>();
-  const quiet: CandleSeries = Object.assign(Object.create(series), {
-    data: () => [series.dataByIndex(0, MismatchDirection.NearestRight)].filter((bar) => bar !== null),
-    subscribeDataChanged(listener: (scope: DataChangedScope) => void) {
-      const onlyFull = (scope: DataChangedScope) => scope === "full" && listener(scope);
-      heard.add(onlyFull);
-      series.subscribeDataChanged(onlyFull);
-    },
+const createMarkerLayer = (rank: TextRank) =>
+  new SeriesLayer<ShownMarkers>({
+    paint: { normal: paintMarkers },
+    texts: { rank, write: (room, pane, shown) => writeMarkers(room, pane, shown, LINES[rank] ?? 1) },
   });
-  const markers = createSeriesMarkers<Time>(quiet, []);
-  return {
-    show: (next: readonly CandleMarker[]) =>
-      markers.setMarkers(next.map(({ time, ...marker }) => ({ ...marker, time: kitTime(time) }))),
-    end() {
-      for (const listener of heard) quietly(() => series.unsubscribeDataChanged(listener));
-      quietly(() => markers.detach());
-    },
-  };
+
+function paintMarkers(pane: Pane, shown: ShownMarkers): void {
+  const { context } = pane;
+  for (const { marker, x, y, size } of placedMarkers(pane, shown)) {
+    const half = size / 2;
+    context.fillStyle = marker.color;
+    context.beginPath();
+    if (marker.shape === "circle") context.arc(x, y, half, 0, 2 * Math.PI);
+    else {
+      const tip = marker.shape === "arrowUp" ? -half : half;
+      for (const [dx, dy] of ARROW) context.lineTo(x + dx * half, y + dy * tip);
+    }
+    context.fill();
+  }
+}
+
+/** Its head points to 1; in halves of its size. */
+const ARROW = [
+  [0, 1],
+  [1, 0],
+  [0.4, 0],
+  [0.4, -1],
+  [-0.4, -1],
+  [-0.4, 0],
+  [-1, 0],
+] as const;
+
+/** `lines` is how many texts may stand above each other. */
+export function writeMarkers(room: TextRoom, pane: Pane, shown: ShownMarkers, lines: number): void {
+  const { fontSize, fontFamily } = pane.chart.options().layout;
+  const byWeight = placedMarkers(pane, shown).sort((a, b) => (b.marker.weight ?? 0) - (a.marker.weight ?? 0));
+  for (const { marker, x, end } of byWeight) {
+    if (!marker.text) continue;
+    const look = { font: `${Math.min(12, fontSize)}px ${fontFamily}`, colour: marker.color };
+    const away = marker.position === "aboveBar" ? -TEXT_HEIGHT : TEXT_HEIGHT;
+    const places = Array.from({ length: lines }, (_, line) =>
+      textBox(pane.context, marker.text ?? "", look, {
+        x,
+        align: "center",
+        y: end + (line + 0.5) * away,
+        height: TEXT_HEIGHT,
+      }),
+    );
+    room.write(marker.text, look, places);
+  }
+}
+
+/** Those in view. Several at one side of a candle stand one behind the other. */
+function placedMarkers({ chart, series, width }: Pane, { markers, bars }: ShownMarkers): PlacedMarker[] {
+  const scale = chart.timeScale();
+  const ends = new Map<string, PlacedMarker[]>();
+  const placed: PlacedMarker[] = [];
+  for (const marker of markers) {
+    const bar = bars.current[Math.max(0, lastBarAt(bars.current, marker.time))];
+    const x = bar ? scale.timeToCoordinate(kitTime(bar.time)) : null;
+    if (!bar || x === null || x < -SIZE || x > width + SIZE) continue;
+    const isAbove = marker.position === "aboveBar";
+    const edge = series.priceToCoordinate(isAbove ? bar.high : bar.low);
+    if (edge === null) continue;
+    const away = isAbove ? -1 : 1;
+    const size = (marker.shape === "circle" ? CIRCLE : SIZE) * (marker.size ?? 1);
+    const key = `${bar.time} ${marker.position}`;
+    const mates = ends.get(key) ?? [];
+    ends.set(key, mates);
+    const start = (mates[0]?.end ?? edge) + away * GAP;
+    const own = { marker, x, y: start + (away * size) / 2, size, end: 0 };
+    mates.push(own);
+    for (const mate of mates) mate.end = start + away * size;
+    placed.push(own);
+  }
+  return placed;
 }

@@ -1,4 +1,5 @@
-import { quietly } from "../kit";
+import { paperColour, quietly } from "../kit";
+import type { TextRoom } from "../texts/text-room";
 import type { Drawing } from "./drawing";
 import { type ChartContext, drawingToPixels, type PaneSize, type Pixel } from "./place-drawing";
 import { type DrawingHitResult, type DrawingRenderer, type DrawingState, MISS } from "./renderers/renderer";
@@ -27,13 +28,19 @@ export class PlacedDrawing {
       selected: false,
       hover: false,
       fmt: (price) => quietly(() => _context.series.priceFormatter().format(price)) ?? price.toFixed(2),
-      paper: () => paperOf(_context),
+      paper: () => paperColour(_context.chart),
     };
   }
 
   paint(canvas: CanvasRenderingContext2D, size: PaneSize): void {
     const points = this._pixels();
     if (points.length > 0) quietly(() => this._renderer.draw(canvas, points, this.state, size));
+  }
+
+  write(room: TextRoom, canvas: CanvasRenderingContext2D): void {
+    const { write } = this._renderer;
+    const points = write ? this._pixels() : [];
+    if (points.length > 0) quietly(() => write?.(room, canvas, points, this.state));
   }
 
   testHit(pointer: Pixel): DrawingHitResult {
@@ -63,9 +70,4 @@ export class PlacedDrawing {
   private _pixels(): Pixel[] {
     return quietly(() => drawingToPixels(this._context, this.state.drawing)) ?? [];
   }
-}
-
-function paperOf({ chart }: ChartContext): string {
-  const { background } = chart.options().layout;
-  return "color" in background ? background.color : background.topColor;
 }

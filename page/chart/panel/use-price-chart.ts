@@ -3,6 +3,8 @@ import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { quietly } from "../kit";
 import type { ChartStyle } from "../price-chart/chart-style";
 import { type ChartLook, type ChartShape, PriceChart } from "../price-chart/price-chart";
+import { ChartControls } from "../price-lines/chart-controls";
+import { textsOf } from "../texts/chart-texts";
 import type { PanelRefs } from "./panel-refs";
 
 export interface PriceChartInputs extends ChartShape {
@@ -61,10 +63,16 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
     else if (bars.length > 1) chart.fitView(bars);
 
     const stopWatching = watchPriceAxis(element, refs);
+    const texts = textsOf(chart.candles);
+    const controls = new ChartControls(element.parentElement ?? element, () => texts.redraw());
+    texts.lieOn(() => refs.barsRef.current, controls.boxes);
+    const endFrames = refs.frames.onFrame(() => controls.keepAbove(chart.heightBelowCandles()));
     raiseChartVersion();
     onCreated();
     return () => {
       stopWatching();
+      endFrames();
+      controls.end();
       quietly(() => refs.rendererRef.current?.leave());
       lastLook.current = chart.look();
       const next = latest.current;

@@ -138,6 +138,13 @@ export class PriceChart implements ChartCandleView {
     return this.kit.timeScale().timeToIndex(kitTime(this._lastTime)) ?? -1;
   }
 
+  /** The panes of indicators and the time axis. */
+  heightBelowCandles(): number {
+    const below = this.kit.panes().slice(1);
+    // Each has a line above it.
+    return below.reduce((sum, pane) => sum + pane.getHeight() + 1, this.kit.timeScale().height());
+  }
+
   barsAfter(time: number): number {
     return this.lastPosition() - (this.kit.timeScale().timeToIndex(kitTime(time), true) ?? 0);
   }

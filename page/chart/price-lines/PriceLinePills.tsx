@@ -1,13 +1,12 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
-import { SettingsStore } from "../../state/settings-store";
 import type { ChartHandles, ChartOverlayProps, PriceLine } from "../contract";
 import { claimPress, quietly } from "../kit";
-import { ChartControls } from "./chart-controls";
+import { textsOf } from "../texts/chart-texts";
 import { NativeLines } from "./native-lines";
 import { type PillHands, PriceLinePill } from "./PriceLinePill";
 import styles from "./PriceLines.module.css";
 import { PillDrag, type PillPress } from "./pill-drag";
-import { PillPlacer } from "./pill-placer";
+import { PILL_RANKS, PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText } from "./texts";
 import { useArmedRemove } from "./use-armed-remove";
 
@@ -30,7 +29,7 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
 
   const { chartRef, seriesRef, containerRef, barsRef, onFrame, requestFrame, onPrice } = chart;
   const { placer, drag, hands, yOf } = useMemo(() => {
-    const placer = new PillPlacer();
+    const placer = new PillPlacer(requestFrame);
     const yOf = (price: number) => quietly(() => seriesRef.current?.priceToCoordinate(price)) ?? null;
     const drag = new PillDrag({
       yOf,
@@ -77,38 +76,35 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   }, [drag, lines]);
   useNativeLines(chart, lines);
 
-  const density = SettingsStore((state) => state.density);
-  useEffect(() => {
-    placer.measureAgain();
-    requestFrame();
-  }, [placer, density, requestFrame]);
-
   const hasLines = lines.length > 0;
+  // Another version is another series.
+  useLayoutEffect(() => {
+    const series = seriesRef.current;
+    if (!hasLines || !series) return;
+    const ends = PILL_RANKS.map((rank) =>
+      textsOf(series).add(rank, (room) =>
+        placer.place(rank, room, { lines: latest.current.lines, yOf, dragged: drag }),
+      ),
+    );
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [hasLines, seriesRef, chartVersion, placer, drag, yOf]);
+
   const refPrice = useSyncExternalStore(hasLines ? onPrice : never, () => barsRef.current.at(-1)?.close ?? 0);
   useLayoutEffect(() => {
     if (!hasLines) return;
-    const area = containerRef.current?.parentElement;
-    const controls = area && new ChartControls(area, requestFrame);
     let scaleWidth = 0;
-    const endFrames = onFrame(() => {
+    return onFrame(() => {
       drag.deliver();
       const chart = chartRef.current;
-      const pane = chart && quietly(() => chart.paneSize());
-      const height = pane?.height || Number.POSITIVE_INFINITY;
-      const isRightToo = latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts");
-      const free = controls?.freeBand(height, isRightToo) ?? { top: 0, bottom: height };
-      placer.place(latest.current.lines, yOf, height, free, drag);
-      if (!isRightToo) return;
+      if (!latest.current.lines.some(({ schildOrt }) => schildOrt === "rechts")) return;
       const width = (chart && quietly(() => chart.priceScale("right").width())) || SCALE_WIDTH_GUESS;
       if (width === scaleWidth) return;
       scaleWidth = width;
       layer.current?.style.setProperty("--scale-width", `${width}px`);
     });
-    return () => {
-      endFrames();
-      controls?.end();
-    };
-  }, [hasLines, placer, drag, yOf, chartRef, containerRef, onFrame, requestFrame]);
+  }, [hasLines, drag, chartRef, onFrame]);
 
   return (
     <div ref={layer} className={styles.layer}>

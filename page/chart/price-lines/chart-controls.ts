@@ -1,53 +1,43 @@
-import type { Band } from "./pill-layout";
+import type { Box } from "../texts/text-room";
 
-/** Marks what holds buttons and choices that lie on a chart: no pill may cover them. */
+/** Marks what holds buttons and choices that lie on a chart: no text may cover them. */
 export const CHART_CONTROLS = { "data-chart-controls": true } as const;
 
-const CONTROLS = "[data-chart-controls] :is(button, select, input)";
-/** Without the button that removes: it grows when it asks, and nothing may move under the second click. */
-const PILL_TEXTS = "[data-price-line] > :first-child";
-const REMOVE_PX = 32;
-
-interface Place extends Band {
-  left: number;
-  right: number;
-}
+/** A list counts as a whole: what is scrolled out of it covers nothing. */
+const CONTROLS =
+  "[data-chart-controls] :is(section, button, select, input, label):not([data-chart-controls] section *)";
+const GAP_PX = 4;
 
 /** Knows where the buttons on a chart are. Reads the page only after something has changed there. */
 export class ChartControls {
   private readonly _mutations: MutationObserver;
   private readonly _sizes: ResizeObserver;
   private readonly _holders = new WeakSet<Element>();
-  private _places: readonly Place[] | null = null;
-  private _width = 0;
-  private _reach = 0;
+  private _boxes: readonly Box[] | null = null;
+  private _below = 0;
 
   constructor(
     private readonly _area: HTMLElement,
-    changed: () => void,
+    private readonly _changed: () => void,
   ) {
-    const forget = () => {
-      this._places = null;
-      changed();
-    };
+    const forget = () => this._forget();
     this._mutations = new MutationObserver(forget);
     this._mutations.observe(_area, { childList: true, subtree: true });
     this._sizes = new ResizeObserver(forget);
     this._sizes.observe(_area);
   }
 
-  /** What they leave free beside the left edge, and beside the right one too if asked. */
-  freeBand(paneHeight: number, isRightToo: boolean): Band {
-    const band = { top: 0, bottom: paneHeight };
-    if (!Number.isFinite(paneHeight)) return band;
-    this._places ??= this._measure();
-    for (const { top, bottom, left, right } of this._places) {
-      const isInWay = left < this._reach || (isRightToo && right > this._width - this._reach);
-      if (!isInWay || top >= paneHeight) continue;
-      if (top + bottom < paneHeight) band.top = Math.max(band.top, bottom);
-      else band.bottom = Math.min(band.bottom, top);
-    }
-    return band;
+  readonly boxes = (): readonly Box[] => {
+    this._boxes ??= this._measure();
+    return this._boxes;
+  };
+
+  /** Those at the lower edge stand on the candles' old end, not on the indicators below: `height` is what lies there. */
+  keepAbove(height: number): void {
+    if (height === this._below) return;
+    this._below = height;
+    this._area.style.setProperty("--below-candles", `${height}px`);
+    this._forget();
   }
 
   end(): void {
@@ -55,11 +45,13 @@ export class ChartControls {
     this._sizes.disconnect();
   }
 
-  private _measure(): Place[] {
+  private _forget(): void {
+    this._boxes = null;
+    this._changed();
+  }
+
+  private _measure(): Box[] {
     const area = this._area.getBoundingClientRect();
-    this._width = area.width;
-    const texts = [...this._area.querySelectorAll<HTMLElement>(PILL_TEXTS)];
-    this._reach = Math.max(0, ...texts.map((text) => text.offsetWidth)) + REMOVE_PX;
     // They grow with the text too.
     for (const holder of this._area.querySelectorAll("[data-chart-controls]")) {
       if (this._holders.has(holder)) continue;
@@ -74,5 +66,3 @@ export class ChartControls {
     });
   }
 }
-
-const GAP_PX = 4;

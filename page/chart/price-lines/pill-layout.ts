@@ -1,3 +1,5 @@
+import type { Box } from "../texts/text-room";
+
 /** The smallest vertical gap between two pills. */
 export const PILL_GAP_PX = 2;
 
@@ -5,6 +7,8 @@ export interface PillPlace {
   /** Where its price lies; null when the chart can't place it. */
   y: number | null;
   height: number;
+  /** Of those that have no room the ones with the least weight go. */
+  weight?: number;
 }
 
 /** From top to bottom, in pixels of the pane. */
@@ -16,7 +20,7 @@ export interface Band {
 /**
  * The middle of each pill, in the order given; null for one whose price lies outside the pane. A pill that would cover
  * the one above it moves down, and one that would leave the pane pushes those above it up. They keep to the free band as
- * long as all have room there, and where even the pane is too low for all the lowest are left out.
+ * long as all have room there, and where even the pane is too low for all the least important are left out.
  */
 export function layoutPriceLinePills(
   pills: readonly PillPlace[],
@@ -24,13 +28,14 @@ export function layoutPriceLinePills(
   free: Band = { top: 0, bottom: paneHeight },
 ): (number | null)[] {
   const places = new Array<number | null>(pills.length).fill(null);
-  const inside = pills
-    .map(({ y, height }, at) => ({ y: y ?? Number.NaN, height, at }))
+  const byWeight = pills
+    .map(({ y, height, weight = 0 }, at) => ({ y: y ?? Number.NaN, height, weight, at }))
     .filter(({ y }) => y >= 0 && y <= paneHeight && Number.isFinite(y))
-    .sort((a, b) => a.y - b.y);
-  let needed = inside.reduce((sum, { height }) => sum + height + PILL_GAP_PX, -PILL_GAP_PX);
-  while (needed > paneHeight) needed -= (inside.pop()?.height ?? 0) + PILL_GAP_PX;
+    .sort((a, b) => b.weight - a.weight);
+  let needed = byWeight.reduce((sum, { height }) => sum + height + PILL_GAP_PX, -PILL_GAP_PX);
+  while (needed > paneHeight) needed -= (byWeight.pop()?.height ?? 0) + PILL_GAP_PX;
 
+  const inside = byWeight.sort((a, b) => a.y - b.y || a.at - b.at);
   const { top, bottom } = needed <= free.bottom - free.top ? free : { top: 0, bottom: paneHeight };
   let edge = top;
   for (const pill of inside) {
@@ -44,4 +49,15 @@ export function layoutPriceLinePills(
     edge = place - height / 2 - PILL_GAP_PX;
   }
   return places;
+}
+
+/** What the buttons over a chart leave free of a column, above those at its lower and below those at its upper end. */
+export function freeBand(controls: readonly Box[], { left, right }: Pick<Box, "left" | "right">, height: number): Band {
+  const band = { top: 0, bottom: height };
+  for (const box of controls) {
+    if (box.left >= right || box.right <= left || box.top >= height) continue;
+    if (box.top + box.bottom < height) band.top = Math.max(band.top, box.bottom);
+    else band.bottom = Math.min(band.bottom, box.top);
+  }
+  return band;
 }

@@ -1,71 +1,135 @@
 import type { PriceLine } from "../contract";
-import { type Band, layoutPriceLinePills, type PillPlace } from "./pill-layout";
+import type { Box, TextRank, TextRoom } from "../texts/text-room";
+import { type Band, freeBand, layoutPriceLinePills, PILL_GAP_PX } from "./pill-layout";
 
-interface Pill extends PillPlace {
+interface Pill {
   element: HTMLElement;
+  width: number;
+  height: number;
   /** What its style says; undefined before the first time. */
   shownAt: number | null | undefined;
 }
 
-const DEFAULT_HEIGHT = 18;
+/** The lines of a chart as it lies now. */
+export interface PillScene {
+  lines: readonly PriceLine[];
+  yOf(price: number): number | null;
+  /** It follows the pointer, and none makes room for it. */
+  dragged: { id: string | null; y: number | null };
+}
 
-/**
- * Puts the pills where their prices are. Called at every frame in which the chart moves, so it only reads coordinates and
- * writes what has changed.
- */
+export const PILL_RANKS = ["own", "drawn", "reckoned", "ai"] as const satisfies readonly TextRank[];
+type PillRank = (typeof PILL_RANKS)[number];
+
+const INSET_PX = 4;
+const REMOVE_PX = 32;
+/** So far from its price a pill that isn't the trader's own still tells which line it belongs to. */
+const REACH_PX = 66;
+
+/** Puts the pills where their prices are. Called at every drawing of the chart, so it writes only what has changed. */
 export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
-  private _lines: readonly PriceLine[] = [];
-  private _paneHeight = 0;
-  private _free: Band = { top: 0, bottom: 0 };
-  private _stale = true;
+  private readonly _sizes: ResizeObserver;
+
+  constructor(changed: () => void) {
+    this._sizes = new ResizeObserver(() => {
+      this.measure();
+      changed();
+    });
+  }
+
+  measure(): void {
+    for (const pill of this._pills.values()) measure(pill);
+  }
 
   add(id: string, element: HTMLElement): () => void {
-    const pill: Pill = { element, y: null, height: 0, shownAt: undefined };
+    const pill: Pill = { element, width: 0, height: 0, shownAt: undefined };
     this._pills.set(id, pill);
-    this._stale = true;
+    this._sizes.observe(element);
     return () => {
+      this._sizes.unobserve(element);
       if (this._pills.get(id) === pill) this._pills.delete(id);
-      this._stale = true;
     };
   }
 
-  /** The text size has changed. */
-  measureAgain(): void {
-    for (const pill of this._pills.values()) pill.height = 0;
-    this._stale = true;
-  }
-
-  /** The dragged pill follows the pointer, and none makes room for it. */
-  place(
-    lines: readonly PriceLine[],
-    yOf: (price: number) => number | null,
-    paneHeight: number,
-    free: Band,
-    dragged: { id: string | null; y: number | null },
-  ): void {
-    let moved = this._stale || lines !== this._lines || paneHeight !== this._paneHeight;
-    if (free.top !== this._free.top || free.bottom !== this._free.bottom) moved = true;
-    for (const line of lines) {
+  place(rank: PillRank, room: TextRoom, { lines, yOf, dragged }: PillScene): void {
+    const shown = lines.flatMap((line) => {
       const pill = this._pills.get(line.id);
-      if (!pill) continue;
-      const y = (line.id === dragged.id ? dragged.y : null) ?? yOf(line.price);
-      if (y !== pill.y) moved = true;
-      pill.y = y;
+      if (!pill || rankOf(line) !== rank) return [];
+      if (line.id !== dragged.id) return [{ line, pill, y: yOf(line.price) }];
+      show(pill, dragged.y ?? yOf(line.price));
+      return [];
+    });
+    const placeColumn = rank === "own" ? spread : fillIn;
+    for (const isRight of [false, true]) {
+      const column = shown.filter(({ line }) => isAtRight(line) === isRight);
+      if (column.length > 0) placeColumn(column, room, isRight, rank === "drawn" ? Number.POSITIVE_INFINITY : REACH_PX);
     }
-    if (!moved) return;
-    this._lines = lines;
-    this._paneHeight = paneHeight;
-    this._free = free;
-    this._stale = false;
-
-    const pills = lines.flatMap(({ id }) => (id === dragged.id ? [] : (this._pills.get(id) ?? [])));
-    for (const pill of pills) pill.height ||= pill.element.offsetHeight || DEFAULT_HEIGHT;
-    const places = layoutPriceLinePills(pills, paneHeight, free);
-    for (const [at, pill] of pills.entries()) show(pill, places[at] ?? null);
-    const held = dragged.id === null ? undefined : this._pills.get(dragged.id);
-    if (held) show(held, held.y);
   }
+}
+
+interface Placed {
+  line: PriceLine;
+  pill: Pill;
+  /** Of its price. */
+  y: number | null;
+}
+
+/** The trader's own pills make room for each other. */
+function spread(column: readonly Placed[], room: TextRoom, isRight: boolean): void {
+  const pills = column.map(({ pill, line, y }) => ({ y, height: pill.height, weight: weightOf(line) }));
+  const places = layoutPriceLinePills(pills, room.ground.height, bandOf(column, room, isRight));
+  for (const [at, { pill }] of column.entries()) {
+    const y = places[at] ?? null;
+    if (y !== null) room.claim(boxOf(pill, y, room, isRight));
+    show(pill, y);
+  }
+}
+
+/** All others take what is left near their prices. */
+function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, reach: number): void {
+  const band = bandOf(column, room, isRight);
+  for (const { pill, y } of column) {
+    const places = y === null || y < 0 || y > room.ground.height ? [] : placesNear(pill, y);
+    const box = room.take(places);
+    show(pill, box && (box.top + box.bottom) / 2);
+  }
+
+  function placesNear(pill: Pill, y: number): Box[] {
+    const half = pill.height / 2;
+    const wanted = Math.min(Math.max(y, band.top + half), band.bottom - half);
+    return room
+      .aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX)
+      .filter(({ top, bottom }) => top >= band.top && bottom <= band.bottom && Math.abs(top + half - y) <= reach);
+  }
+}
+
+function boxOf({ width, height }: Pick<Pill, "width" | "height">, y: number, room: TextRoom, isRight: boolean): Box {
+  const left = isRight ? room.ground.width - INSET_PX - width : INSET_PX;
+  return { left, right: left + width, top: y - height / 2, bottom: y + height / 2 };
+}
+
+function bandOf(column: readonly Placed[], room: TextRoom, isRight: boolean): Band {
+  const width = Math.max(...column.map(({ pill }) => pill.width));
+  return freeBand(room.ground.controls, boxOf({ width, height: 0 }, 0, room, isRight), room.ground.height);
+}
+
+const isAtRight = ({ kind, schildOrt }: PriceLine) => kind === "entry" && schildOrt === "rechts";
+
+function rankOf({ kind, source }: PriceLine): PillRank {
+  if (source === "ki") return "ai";
+  if (kind === "be" || kind === "tranche") return "reckoned";
+  return source === "alert" ? "drawn" : "own";
+}
+
+/** Without its stop nobody should look at a position. */
+const weightOf = ({ kind, source }: PriceLine) => (kind === "sl" ? 2 : source === "position" ? 1 : 0);
+
+/** Without the button that removes: it grows when it asks, and nothing may move under the second click. */
+function measure(pill: Pill): void {
+  const text = pill.element.firstElementChild as HTMLElement | null;
+  pill.width = (text?.offsetWidth ?? 0) + REMOVE_PX;
+  pill.height = pill.element.offsetHeight;
 }
 
 function show(pill: Pill, place: number | null): void {

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import type { PriceLine } from "../contract";
+import { TextRoom } from "../texts/text-room";
 import { LevelsInView } from "./levels-in-view";
 import { layoutPriceLinePills } from "./pill-layout";
+import { PILL_RANKS, PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from "./texts";
 
 const pill = (y: number | null, height = 18) => ({ y, height });
@@ -23,13 +25,43 @@ test.each([
     [91, 111, 131, 151, 171, 191],
   ],
   [
-    "without the lowest where not even the pane has room",
-    Array.from({ length: 11 }, () => pill(5)),
-    [...Array.from({ length: 10 }, (_, at) => 9 + 20 * at), null],
+    "without the least important where not even the pane has room",
+    [{ ...pill(5), weight: 0 }, ...Array.from({ length: 10 }, () => ({ ...pill(5), weight: 1 }))],
+    [null, ...Array.from({ length: 10 }, (_, at) => 9 + 20 * at)],
   ],
 ])("places pills %s", (_, pills, places) =>
   expect(layoutPriceLinePills(pills, 200, { top: 50, bottom: 150 })).toEqual(places),
 );
+
+test("on a low chart the AI's pills give way, and a stop keeps clear of the buttons", () => {
+  const ground = { width: 600, height: 110, hasCandle: () => false, hasNewestCandle: () => false };
+  const button = { left: 0, right: 80, top: 0, bottom: 30 };
+  const room = new TextRoom({ ...ground, controls: [button] });
+  const placer = new PillPlacer(() => {});
+  const levels: [id: string, kind: PriceLine["kind"], source: PriceLine["source"], y: number][] = [
+    ["ki", "sl", "ki", 60],
+    ["be", "be", "info", 60],
+    ["target", "tp", "position", 20],
+    ["entry", "entry", "position", 60],
+    ["stop", "sl", "position", 80],
+  ];
+  const pills = levels.map(([id]) => {
+    const element = document.createElement("div");
+    Object.defineProperty(element, "offsetHeight", { value: 20 });
+    placer.add(id, element);
+    return element;
+  });
+  placer.measure();
+  const lines = levels.map(([id, kind, source, price]) => line({ id, kind, source, price }));
+  for (const rank of PILL_RANKS) {
+    room.rank = rank;
+    placer.place(rank, room, { lines, yOf: (price) => price, dragged: { id: null, y: null } });
+  }
+  const places = pills.map(({ style }) =>
+    style.visibility === "visible" ? Number.parseInt(style.transform.slice(11), 10) : null,
+  );
+  expect(places).toEqual([null, null, 40, 62, 84]);
+});
 
 const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, refPrice: 2000 };
 const line = (fields: Partial<PriceLine>): PriceLine => ({

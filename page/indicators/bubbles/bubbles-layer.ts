@@ -1,36 +1,30 @@
 import { kitTime } from "../../chart/kit";
 import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { TextRoom } from "../../chart/texts/text-room";
 import { formatUsdShort } from "../../ui";
-import { writeWithHalo } from "../overlays/halo-text";
 import type { LiqBubbleAggregate } from "./liq-bubbles";
 
 export interface ShownBubbles {
   bubbles: readonly LiqBubbleAggregate[];
   /** The largest amount of all. */
   maxUsd: number;
-  colours: { text: string; background: string };
+  colours: { text: string };
 }
 
 const RGB: Readonly<Record<LiqBubbleAggregate["seite"], string>> = { long: "239,68,68", short: "34,197,94" };
 const LEAST_RADIUS = 2.5;
 const LABEL_FROM_RADIUS = 10;
+const LABEL_HEIGHT = 13;
 /** Two sides, and a bubble reaches at most into the second candle beside its own. */
 const BESIDE = 4;
 
-export const createBubblesLayer = () => new SeriesLayer<ShownBubbles>({ paint: { top: paint } });
+export const createBubblesLayer = () =>
+  new SeriesLayer<ShownBubbles>({ paint: { top: paint }, texts: { rank: "trades", write } });
 
-function paint({ context, chart, series, width, height }: Pane, { bubbles, maxUsd, colours }: ShownBubbles): void {
-  const scale = chart.timeScale();
-  const largest = largestRadius(scale.options().barSpacing);
-  context.font = "11px monospace";
-  context.textAlign = "center";
-  context.textBaseline = "middle";
-  for (const { time, price, usd, seite } of inView(chart, bubbles, BESIDE)) {
-    const x = scale.timeToCoordinate(kitTime(time));
-    const y = series.priceToCoordinate(price);
-    if (x === null || y === null || x < -largest || x > width + largest || y < -largest || y > height + largest)
-      continue;
-    const radius = bubbleRadius(usd, maxUsd, largest);
+function paint(pane: Pane, shown: ShownBubbles): void {
+  const { context } = pane;
+  for (const { x, y, radius, seite } of placedBubbles(pane, shown)) {
     context.beginPath();
     context.arc(x, y, radius, 0, 2 * Math.PI);
     context.fillStyle = `rgba(${RGB[seite]},0.32)`;
@@ -38,10 +32,28 @@ function paint({ context, chart, series, width, height }: Pane, { bubbles, maxUs
     context.lineWidth = 1;
     context.strokeStyle = `rgba(${RGB[seite]},0.85)`;
     context.stroke();
-    if (radius < LABEL_FROM_RADIUS) continue;
-    context.fillStyle = colours.text;
-    writeWithHalo(context, formatUsdShort(usd), x, y, colours.background);
   }
+}
+
+function write(room: TextRoom, pane: Pane, shown: ShownBubbles): void {
+  const look = { font: "11px monospace", colour: shown.colours.text };
+  const labelled = placedBubbles(pane, shown).filter(({ radius }) => radius >= LABEL_FROM_RADIUS);
+  for (const { x, y, usd } of labelled.sort((a, b) => b.usd - a.usd)) {
+    const text = formatUsdShort(usd);
+    room.write(text, look, [textBox(pane.context, text, look, { x, align: "center", y, height: LABEL_HEIGHT })]);
+  }
+}
+
+function placedBubbles({ chart, series, width, height }: Pane, { bubbles, maxUsd }: ShownBubbles) {
+  const scale = chart.timeScale();
+  const largest = largestRadius(scale.options().barSpacing);
+  return inView(chart, bubbles, BESIDE).flatMap(({ time, price, usd, seite }) => {
+    const x = scale.timeToCoordinate(kitTime(time));
+    const y = series.priceToCoordinate(price);
+    if (x === null || y === null || x < -largest || x > width + largest || y < -largest || y > height + largest)
+      return [];
+    return [{ x, y, usd, seite, radius: bubbleRadius(usd, maxUsd, largest) }];
+  });
 }
 
 export const largestRadius = (barSpacing: number): number => Math.max(3.5, Math.min(26, 1.6 * barSpacing));

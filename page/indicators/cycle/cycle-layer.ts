@@ -1,9 +1,10 @@
 import { positionOfTime } from "../../chart/drawings/time-to-x";
 import { type ChartApi, kitTime, xOfPosition } from "../../chart/kit";
 import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { TextRoom } from "../../chart/texts/text-room";
 import { barTimeOf } from "../../chart/use-bars-ahead";
 import type { BarsAhead } from "../../state/accounts/account-clock";
-import { writeWithHalo } from "../overlays/halo-text";
 import { type CycleChannel, type CycleHigh, type CycleLine, cycleChannelAt } from "./cycle";
 
 export interface ShownCycle {
@@ -12,7 +13,6 @@ export interface ShownCycle {
   kanal: CycleChannel | null;
   /** The chart's own list, read anew in each frame. */
   bars: { readonly current: readonly { time: number }[] };
-  background: string;
   /** Of the bars' times. */
   ahead: BarsAhead;
 }
@@ -25,11 +25,13 @@ const CHANNEL_FILL = "rgba(190,70,70,0.05)";
 const HIGH_RADIUS = 3.5;
 /** Below the summary at the top of the chart. */
 const TEXT_TOP = 36;
+const LINE = 12;
+const FONT = "10px monospace";
 
-export const createCycleLayer = () => new SeriesLayer<ShownCycle>({ paint: { bottom: paint } });
+export const createCycleLayer = () =>
+  new SeriesLayer<ShownCycle>({ paint: { bottom: paint }, texts: { rank: "indicators", write } });
 
 function paint(pane: Pane, cycle: ShownCycle): void {
-  pane.context.font = "10px monospace";
   pane.context.lineWidth = 1;
   if (cycle.kanal) paintChannel(pane, cycle.kanal, cycle.bars.current);
   for (const line of cycle.linien) paintLine(pane, line, cycle);
@@ -92,7 +94,7 @@ function channelEdges({ chart, series }: Pane, channel: CycleChannel, bars: read
   return edges;
 }
 
-function paintLine({ context, chart, width, height }: Pane, line: CycleLine, { background, ahead }: ShownCycle): void {
+function paintLine({ context, chart, width, height }: Pane, line: CycleLine, { ahead }: ShownCycle): void {
   const x = xOfDay(chart, barTimeOf(line.t, ahead));
   if (x === null || x < 0 || x > width) return;
   const isElection = line.art === "wahl";
@@ -103,27 +105,45 @@ function paintLine({ context, chart, width, height }: Pane, line: CycleLine, { b
   context.lineTo(x, height);
   context.stroke();
   context.setLineDash([]);
-  context.fillStyle = isElection ? ELECTION : HALVING;
-  context.textAlign = "left";
-  context.textBaseline = "top";
-  writeWithHalo(context, line.text, x + 3, TEXT_TOP + (isElection ? 12 : 0), background);
 }
 
-function paintHigh(
-  { context, chart, series, width, height }: Pane,
-  high: CycleHigh,
-  { background, ahead }: ShownCycle,
-): void {
-  const x = xOfDay(chart, barTimeOf(high.t, ahead));
-  const y = series.priceToCoordinate(high.preis);
-  if (x === null || y === null || x < -10 || x > width + 10 || y < -10 || y > height + 10) return;
+function paintHigh(pane: Pane, high: CycleHigh, { ahead }: ShownCycle): void {
+  const place = placeOfHigh(pane, high, ahead);
+  if (!place) return;
+  const { context } = pane;
   context.fillStyle = HIGH;
   context.beginPath();
-  context.arc(x, y, HIGH_RADIUS, 0, 2 * Math.PI);
+  context.arc(place.x, place.y, HIGH_RADIUS, 0, 2 * Math.PI);
   context.fill();
-  context.textAlign = "center";
-  context.textBaseline = "bottom";
-  writeWithHalo(context, high.text, Math.min(width - 40, Math.max(40, x)), y - 6, background);
+}
+
+function placeOfHigh(
+  { chart, series, width, height }: Pane,
+  high: CycleHigh,
+  ahead: BarsAhead,
+): { x: number; y: number } | null {
+  const x = xOfDay(chart, barTimeOf(high.t, ahead));
+  const y = series.priceToCoordinate(high.preis);
+  return x === null || y === null || x < -10 || x > width + 10 || y < -10 || y > height + 10 ? null : { x, y };
+}
+
+function write(room: TextRoom, pane: Pane, { linien, punkte, ahead }: ShownCycle): void {
+  const { context, chart, width } = pane;
+  for (const high of punkte) {
+    const place = placeOfHigh(pane, high, ahead);
+    if (!place) continue;
+    const look = { font: FONT, colour: HIGH };
+    const x = Math.min(width - 40, Math.max(40, place.x));
+    const box = textBox(context, high.text, look, { x, align: "center", y: place.y - 12, height: LINE });
+    room.write(high.text, look, [box]);
+  }
+  for (const { t, art, text } of linien) {
+    const x = xOfDay(chart, barTimeOf(t, ahead));
+    if (x === null || x < 0 || x > width) continue;
+    const look = { font: FONT, colour: art === "wahl" ? ELECTION : HALVING };
+    const y = TEXT_TOP + (art === "wahl" ? 1.5 : 0.5) * LINE;
+    room.write(text, look, room.aboveOrBelow(textBox(context, text, look, { x, y, height: LINE }), 0, 3 * LINE));
+  }
 }
 
 /** None in front of the loaded bars, where nobody can tell how far away a day is. */

@@ -4,10 +4,8 @@ import { DrawingPrimitive } from "../../chart/drawings/drawing-primitive";
 import type { ChartContext } from "../../chart/drawings/place-drawing";
 import { drawingRendererFor } from "../../chart/drawings/renderers";
 import { quietly } from "../../chart/kit";
-import type { Candle } from "../../state/types";
-import { FormationLabels } from "./formation-labels";
+import { type FormationLabel, FormationLabels } from "./formation-labels";
 import type { Point } from "./formation-types";
-import { hasCandle } from "./has-candle";
 
 /** One line or text of a pattern, placed on the chart. */
 export interface ShownLine {
@@ -23,26 +21,24 @@ export interface ShownTarget {
   id: string;
   price: number;
   color: string;
+  textColor: string;
   isSolid: boolean;
   title: string;
 }
 
 /** The patterns on one chart. Only what changed since the last time is touched. */
 export class FormationDrawings {
-  private readonly _lines = new Map<string, { primitive: DrawingPrimitive; look: string; shown: string }>();
+  private readonly _lines = new Map<string, { primitive: DrawingPrimitive; shown: string }>();
   private readonly _targets = new Map<string, { line: IPriceLine; shown: string }>();
   private readonly _labels: FormationLabels;
 
-  /** `paper` is the colour behind the candles. */
-  constructor(
-    private readonly _context: ChartContext,
-    paper: string,
-    bars: () => readonly Candle[],
-  ) {
-    this._labels = new FormationLabels(paper, (box) => hasCandle(_context, bars(), box));
+  constructor(private readonly _context: ChartContext) {
+    this._labels = new FormationLabels(_context);
   }
 
-  show(lines: readonly ShownLine[], targets: readonly ShownTarget[]): void {
+  show(shown: readonly ShownLine[], targets: readonly ShownTarget[]): void {
+    const lines = shown.filter(({ text }) => text === undefined);
+    this._labels.show(shown.flatMap(labelOf), targets);
     for (const line of lines) this._showLine(line);
     for (const target of targets) this._showTarget(target);
     const [lineIds, targetIds] = [lines, targets].map((shown) => new Set(shown.map(({ id }) => id)));
@@ -52,36 +48,30 @@ export class FormationDrawings {
 
   private _showLine(line: ShownLine): void {
     const shown = JSON.stringify(line);
-    const look = `${line.text} ${line.color}`;
     const drawn = this._lines.get(line.id);
     if (drawn?.shown === shown) return;
-    if (drawn?.look === look) {
+    if (drawn) {
       drawn.shown = shown;
       drawn.primitive.setDrawing(drawingOf(line));
       return;
     }
-    this._dropLine(line.id);
     quietly(() => {
-      const draw =
-        line.text === undefined ? drawingRendererFor("trendline").draw : this._labels.painterOf(line.id, line.text);
-      const primitive = new DrawingPrimitive(this._context, drawingOf(line), draw);
+      const primitive = new DrawingPrimitive(this._context, drawingOf(line), drawingRendererFor("trendline").draw);
       this._context.series.attachPrimitive(primitive);
-      this._lines.set(line.id, { primitive, look, shown });
+      this._lines.set(line.id, { primitive, shown });
     });
   }
 
   private _dropLine(id: string): void {
     const drawn = this._lines.get(id);
     this._lines.delete(id);
-    this._labels.drop(id);
     if (drawn) quietly(() => this._context.series.detachPrimitive(drawn.primitive));
   }
 
-  private _showTarget({ id, price, color, isSolid, title }: ShownTarget): void {
+  private _showTarget({ id, price, color, isSolid }: ShownTarget): void {
     const options: CreatePriceLineOptions = {
       price,
       color,
-      title,
       lineWidth: 1,
       lineStyle: isSolid ? LineStyle.Solid : LineStyle.Dotted,
       axisLabelVisible: true,
@@ -100,6 +90,11 @@ export class FormationDrawings {
     this._targets.delete(id);
     if (drawn) quietly(() => this._context.series.removePriceLine(drawn.line));
   }
+}
+
+function labelOf({ id, text, color, punkte }: ShownLine): FormationLabel[] {
+  const [point] = punkte;
+  return text === undefined || !point ? [] : [{ id, text, point, color }];
 }
 
 /** Belongs to no panel, so that the layer of the user's own drawings never meets it. */

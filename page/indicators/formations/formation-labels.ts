@@ -1,107 +1,92 @@
-import type { PaneSize, Pixel } from "../../chart/drawings/place-drawing";
-import type { DrawShape } from "../../chart/drawings/renderers/renderer";
-import { writeWithHalo } from "../overlays/halo-text";
+import { type ChartContext, type Pixel, pointToPixel } from "../../chart/drawings/place-drawing";
+import { textsOf } from "../../chart/texts/chart-texts";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { Box, TextRoom } from "../../chart/texts/text-room";
+import type { Point } from "./formation-types";
 
-/** The room of one text. */
-export interface TextBox {
-  left: number;
-  right: number;
-  top: number;
-  bottom: number;
+export interface FormationLabel {
+  id: string;
+  text: string;
+  point: Point;
+  color: string;
 }
 
-interface TextPlace extends TextBox {
-  /** Which of the places beside its point it has. */
-  choice: number;
-  /** Nothing else stands there. */
-  isFree: boolean;
+/** At the axis, on the line of its price. */
+interface TargetLabel {
+  title: string;
+  price: number;
+  textColor: string;
 }
 
+const FONT = "bold 12px sans-serif";
 /** The height of a text. */
 const LINE = 15;
-const GAP = 6;
+const GAP = 2;
 const RISE = 5;
 const LINES_AWAY = [0, -1, 1, -2, 2, -3, 3];
 /** Of the chart's width, for one text: a small chart needs the room for its candles. */
 const MOST_SHARE = 0.45;
-const BACKGROUND_ALPHA = 0.75;
 
-/** The texts beside the patterns of one chart, none on top of another and off the candles where there is room. */
+/** The texts beside the patterns of one chart, off the candles where there is room. */
 export class FormationLabels {
-  /** In the order in which the chart paints them; null for those out of sight. */
-  private readonly _places = new Map<string, TextPlace | null>();
+  private _labels: readonly FormationLabel[] = [];
+  private _targets: readonly TargetLabel[] = [];
+  private _shown = "";
+  private _end: (() => void) | undefined;
+  /** Which of its places each had last: a live candle must not move a text to and fro. */
+  private _choices = new Map<string, number>();
 
-  /** `paper` is the colour behind the candles. */
-  constructor(
-    private readonly _paper: string,
-    private readonly _hasCandle: (box: TextBox) => boolean,
-  ) {}
+  constructor(private readonly _context: ChartContext) {}
 
-  painterOf(id: string, text: string): DrawShape {
-    return (canvas, [point], { drawing }, size) => {
-      canvas.font = "bold 12px sans-serif";
-      const { width } = canvas.measureText(text);
-      const isInSight =
-        point && point.x < size.width && point.x + GAP + width > 0 && point.y > 0 && point.y < size.height;
-      const place = isInSight && width < size.width * MOST_SHARE ? this._placeOf(id, point, width, size) : null;
-      this._places.set(id, place);
-      if (!place) return;
-      if (!place.isFree) this._paintBackground(canvas, place);
-      canvas.textAlign = "left";
-      canvas.textBaseline = "bottom";
-      canvas.fillStyle = drawing.color;
-      writeWithHalo(canvas, text, place.left, place.bottom, this._paper);
-    };
+  show(labels: readonly FormationLabel[], targets: readonly TargetLabel[]): void {
+    const shown = JSON.stringify([labels, targets]);
+    if (shown === this._shown) return;
+    this._shown = shown;
+    this._labels = labels;
+    this._targets = targets;
+    const texts = textsOf(this._context.series);
+    if (labels.length + targets.length === 0) {
+      this._end?.();
+      this._end = undefined;
+    } else this._end ??= texts.add("patterns", (room, { context }) => this.write(room, context));
+    texts.redraw();
   }
 
-  drop(id: string): void {
-    this._places.delete(id);
-  }
-
-  private _placeOf(id: string, point: Pixel, width: number, size: PaneSize): TextPlace {
-    const ids = [...this._places.keys()];
-    const earlier = ids.slice(0, ids.includes(id) ? ids.indexOf(id) : ids.length);
-    const taken = earlier.flatMap((other) => this._places.get(other) ?? []);
-    return placeText(point, width, size, taken, this._hasCandle, this._places.get(id)?.choice);
-  }
-
-  private _paintBackground(canvas: CanvasRenderingContext2D, { left, right, top, bottom }: TextBox): void {
-    canvas.save();
-    canvas.globalAlpha = BACKGROUND_ALPHA;
-    canvas.fillStyle = this._paper;
-    canvas.fillRect(left - 3, top, right - left + 6, bottom - top);
-    canvas.restore();
+  write(room: TextRoom, context: CanvasRenderingContext2D): void {
+    for (const { title, price, textColor } of this._targets) {
+      const y = this._context.series.priceToCoordinate(price);
+      if (y === null) continue;
+      const look = { font: FONT, colour: textColor };
+      const box = textBox(context, title, look, { x: room.ground.width, align: "right", y, height: LINE });
+      room.write(title, look, room.aboveOrBelow(box, 0, 2 * LINE));
+    }
+    const choices = new Map<string, number>();
+    for (const { id, text, point, color } of this._labels) {
+      const at = pointToPixel(this._context, point);
+      if (!at) continue;
+      const look = { font: FONT, colour: color };
+      const { left, right } = textBox(context, text, look, { x: 0, y: 0, height: LINE });
+      if (right - left > room.ground.width * MOST_SHARE) continue;
+      const places = placesBeside(at, right - left, room.ground.width);
+      const choice = this._choices.get(id) ?? 0;
+      const preferred = [places[choice] as Box, ...places];
+      const empty = preferred.filter((box) => !room.ground.hasCandle(box));
+      const box = room.write(text, look, [...empty, ...preferred]);
+      if (box) choices.set(id, places.indexOf(box));
+    }
+    this._choices = choices;
   }
 }
 
-/**
- * The nearest place beside a point that is free, at its right or its left. The last choice holds as long as it is free:
- * a live candle must not move the text to and fro. Where all is full, candles may lie below it, but no other text.
- */
-export function placeText(
-  point: Pixel,
-  width: number,
-  size: PaneSize,
-  taken: readonly TextBox[],
-  hasCandle: (box: TextBox) => boolean,
-  last = 0,
-): TextPlace {
+/** At the right or the left of a point, the nearest first. */
+export function placesBeside({ x, y }: Pixel, width: number, paneWidth: number): Box[] {
   // At the right edge it moves inwards: half a text says nothing.
-  const sides = [Math.min(point.x + GAP, size.width - width - GAP), point.x - GAP - width];
-  const lowest = Math.max(point.y - RISE, LINE);
-  const places = LINES_AWAY.flatMap((lines) =>
+  const sides = [Math.min(x + GAP, paneWidth - width - GAP), x - GAP - width];
+  const lowest = Math.max(y - RISE, LINE);
+  return LINES_AWAY.flatMap((lines) =>
     sides.map((left) => {
       const bottom = lowest + lines * LINE;
       return { left, right: left + width, top: bottom - LINE, bottom };
     }),
-  ).map((box, choice) => ({ ...box, choice, isFree: false }));
-  const open = places.filter(
-    (box) => box.top >= 0 && box.bottom <= size.height && box.left >= 0 && !taken.some((other) => overlap(box, other)),
   );
-  const isPreferred = ({ choice }: TextPlace) => choice === last;
-  const free = [...open.filter(isPreferred), ...open].find((box) => !hasCandle(box));
-  return free ? { ...free, isFree: true } : (open[0] ?? (places[0] as TextPlace));
 }
-
-const overlap = (one: TextBox, other: TextBox) =>
-  one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import type { ChartContext } from "../../chart/drawings/place-drawing";
+import { chartOf } from "../../chart/drawings/test-chart";
+import { type Box, TextRoom } from "../../chart/texts/text-room";
 import { t } from "../../texts";
 import { placeFormationLine } from "./formation-geometry";
-import { placeText, type TextBox } from "./formation-labels";
+import { FormationLabels } from "./formation-labels";
 import { buildFormationModel } from "./formation-model";
 import {
   buildFormationSelection,
@@ -14,7 +15,6 @@ import { mergeFormationTargets, targetTitle } from "./formation-targets";
 import { lineText } from "./formation-texts";
 import type { FormationEntry, FormationLine, FormationTarget } from "./formation-types";
 import { brokerSourceSlug } from "./formations-route";
-import { hasCandle } from "./has-candle";
 
 const boundary = (from: number, price: number, to: number, end: number) => ({
   punkte: { start: { zeit: from, preis: price }, ende: { zeit: to, preis: end } },
@@ -194,40 +194,19 @@ test.each([
   expect(brokerSourceSlug(broker, platform)).toBe(slug);
 });
 
-test("a text beside a pattern moves off other texts and candles, and stays where it is as long as it can", () => {
-  const size = { width: 400, height: 300 };
-  const placeOf = (candles: readonly number[], taken: readonly TextBox[] = [], last?: number) => {
-    const hasCandle = ({ left, top, bottom }: TextBox) => left > 200 && candles.some((y) => y > top && y < bottom);
-    const { left, bottom, choice, isFree } = placeText({ x: 200, y: 105 }, 100, size, taken, hasCandle, last);
-    return { left, bottom, choice, isFree };
+test("a text beside a pattern moves off candles, and stays where it is as long as it can", () => {
+  const labels = new FormationLabels(chartOf(Array.from({ length: 60 }, (_, at) => at * 60)));
+  labels.show([{ id: "a", text: "A", color: "", point: { time: 20 * 60, price: 900 } }], []);
+  const context = { measureText: () => ({ width: 92 }) } as unknown as CanvasRenderingContext2D;
+  // The point lies at 205, 100.
+  const sideOf = (hasCandle: (box: Box) => boolean) => {
+    const room = new TextRoom({ width: 600, height: 400, controls: [], hasCandle, hasNewestCandle: () => false });
+    labels.write(room, context);
+    const { left = 0, bottom } = room.texts[0]?.box ?? {};
+    return [left > 205 ? "right" : "left", bottom];
   };
-  const right = { left: 206, bottom: 100, choice: 0, isFree: true };
-  const left = { left: 94, bottom: 100, choice: 1, isFree: true };
-  expect(placeOf([])).toEqual(right);
-  expect(placeOf([95])).toEqual(left);
-  expect(placeOf([], [], 1)).toEqual(left);
-  const row = { left: 0, right: 400, top: 85, bottom: 100 };
-  expect(placeOf([], [row])).toEqual({ ...right, bottom: 85, choice: 2 });
-  const leftSide = { left: 0, right: 200, top: 0, bottom: 300 };
-  const all = Array.from({ length: 60 }, (_, index) => index * 5 + 1);
-  expect(placeOf(all, [leftSide])).toEqual({ ...right, isFree: false });
-});
-
-test("a text may stand neither on a candle nor on the line of the newest price", () => {
-  // A bar each ten pixels, and a price for each pixel from the lower edge on.
-  const scale = {
-    timeToIndex: () => 2,
-    coordinateToLogical: (x: number) => x / 10,
-    logicalToCoordinate: (position: number) => position * 10,
-    coordinateToTime: (x: number) => Math.round(x / 10) * 60,
-  };
-  const context = {
-    chart: { timeScale: () => scale },
-    series: { coordinateToPrice: (y: number) => 100 - y },
-    ahead: () => 0,
-  } as unknown as ChartContext;
-  const bar = (time: number, low: number, high: number) => ({ time, open: low, high, low, close: high, volume: 0 });
-  const bars = [bar(0, 10, 20), bar(60, 10, 20), bar(120, 60, 70)];
-  const isTaken = (top: number) => hasCandle(context, bars, { left: 0, right: 9, top, bottom: top + 5 });
-  expect([82, 50, 28].map(isTaken)).toEqual([true, false, true]);
+  expect(sideOf(() => false)).toEqual(["right", 95]);
+  expect(sideOf(({ left }) => left > 205)).toEqual(["left", 95]);
+  expect(sideOf(() => false)).toEqual(["left", 95]);
+  expect(sideOf(({ bottom }) => bottom === 95)).toEqual(["right", 80]);
 });

@@ -21,7 +21,6 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
   const t = useT();
   const { chartRef, seriesRef, barsRef, onFrame, chartVersion, barsTick } = chart;
   const barsAhead = useBarsAhead(chart);
-  const { background } = chart.look.design;
   const colour = SettingsStore((state) => state.formationsFarbe);
   const showsBroken = SettingsStore((state) => state.brokenChannelsVisible);
   const drawingsRef = useRef<FormationDrawings | null>(null);
@@ -34,14 +33,14 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
     const height = () => quietly(() => kit.paneSize().height) ?? 0;
     // Patterns come with the times of the account's bars.
     const context = { chart: kit, series, width, height, ahead: () => 0 };
-    const drawings = new FormationDrawings(context, background, () => barsRef.current);
+    const drawings = new FormationDrawings(context);
     drawingsRef.current = drawings;
     return () => {
       drawingsRef.current = null;
       // A chart that makes room for another timeframe stays in view until that one has candles, with its drawings.
       if (chartRef.current === kit) drawings.show([], []);
     };
-  }, [chartRef, seriesRef, barsRef, chartVersion, background]);
+  }, [chartRef, seriesRef, chartVersion]);
 
   // Another tick is other bars, which change in place.
   useEffect(() => {
@@ -66,20 +65,7 @@ export function useFormationDrawings(chart: ChartOverlayProps, model: FormationM
     draw();
     // Boundaries go on to the chart's last slot, and the user sets how many there are.
     return onFrame(draw);
-  }, [
-    model,
-    selection,
-    showsBroken,
-    colour,
-    barsAhead,
-    t,
-    chartRef,
-    barsRef,
-    onFrame,
-    chartVersion,
-    barsTick,
-    background,
-  ]);
+  }, [model, selection, showsBroken, colour, barsAhead, t, chartRef, barsRef, onFrame, chartVersion, barsTick]);
 }
 
 function chosenLines({ lines }: FormationModel, selection: FormationSelection, showsBroken: boolean) {
@@ -96,6 +82,7 @@ function shownTargets(
   return mergeFormationTargets(symbol, targets.filter(formationFilter(selection))).map((target) => ({
     id: target.id,
     price: target.preis,
+    textColor: colour,
     color: target.aktiv ? colour : hexToRgba(colour, POSSIBLE_ALPHA),
     isSolid: target.aktiv,
     title: targetTitle(target, t),

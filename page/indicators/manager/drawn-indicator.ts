@@ -1,5 +1,7 @@
-import { type ChartApi, quietly } from "../../chart/kit";
+import { type ChartApi, paperColour, quietly } from "../../chart/kit";
+import { LINE_CONTRAST, readableOn } from "../../chart/readable-colour";
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import type { TextRoom } from "../../chart/texts/text-room";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import { NONE } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
@@ -11,15 +13,8 @@ import { type Near, nearestTo } from "./hover/nearest";
 import { paintFill } from "./painting/fills";
 import { type AxisLevel, axisLevels, levelLabels, paintLevels, readableLevels } from "./painting/levels";
 import { paintColumns, paintDots, paintLine } from "./painting/lines";
-import {
-  type BarPlaces,
-  type HostSeries,
-  type PaneView,
-  paneViewOf,
-  paperColour,
-  placesOf,
-} from "./painting/pane-view";
-import { lineRuns, paintRunLabels, type RunLabels } from "./painting/run-labels";
+import { type BarPlaces, type HostSeries, type PaneView, paneViewOf, placesOf } from "./painting/pane-view";
+import { lineRuns, type RunLabels, writeRunLabels } from "./painting/run-labels";
 import { type DrawnSlot, drawnSlot, isSeen, type SlotInView, slotInView } from "./slot-look";
 import { type ValueRange, valuesInView } from "./value-range";
 
@@ -62,7 +57,6 @@ export class DrawnIndicator {
     const paint = {
       ...(definition.fuellungen && { bottom: inView((context, view) => this._paintFills(context, view)) }),
       normal: inView((context, view) => this._paintSlots(context, view)),
-      ...(definition.beschriftet && { top: inView((context, view) => this._paintLabels(context, view)) }),
     };
     this._levels = axisLevels(definition.thresholds, this);
     const axisLabels = levelLabels(
@@ -71,7 +65,12 @@ export class DrawnIndicator {
       () => this._writtenLevels(),
       this._levels,
     );
-    this._layer = new SeriesLayer({ paint, axisLabels });
+    const write = (room: TextRoom, pane: Pane) => {
+      const view = this._viewOf(pane);
+      if (view) this._writeLabels(room, pane.context, view);
+    };
+    const texts = { rank: "indicators", write } as const;
+    this._layer = new SeriesLayer({ paint, axisLabels, ...(definition.beschriftet && { texts }) });
   }
 
   get instance(): IndicatorInstance {
@@ -200,12 +199,13 @@ export class DrawnIndicator {
 
   private _paintSlots(context: Context, view: PaneView): void {
     paintLevels(context, view, this.definition.thresholds ?? [], this._chart.options().layout.textColor);
+    const paper = paperColour(this._chart);
     for (const slot of this._slotsIn(view)) {
       if (!isSeen(slot)) continue;
       const { slot: key, kind, colour, width } = slot;
       // A stored text that is no colour changes nothing here.
-      context.strokeStyle = context.fillStyle = key.defaultColor;
-      context.strokeStyle = context.fillStyle = colour;
+      context.strokeStyle = context.fillStyle = readableOn(paper, key.defaultColor, LINE_CONTRAST);
+      if (colour !== key.defaultColor) context.strokeStyle = context.fillStyle = colour;
       context.lineWidth = width;
       if (kind === "line") paintLine(context, view, slot);
       else if (kind === "columns") paintColumns(context, view, slot);
@@ -220,10 +220,10 @@ export class DrawnIndicator {
       paintFill(context, view, [edge(fill.oben), edge(fill.unten)], fill);
   }
 
-  private _paintLabels(context: Context, view: PaneView): void {
+  private _writeLabels(room: TextRoom, context: Context, view: PaneView): void {
     const { beschriftet } = this.definition;
     const options = beschriftet && beschriftet !== true ? beschriftet : {};
-    paintRunLabels(context, view, this._labels, options, this.textOf, paperColour(this._chart));
+    writeRunLabels(room, context, view, this._labels, options, this.textOf);
   }
 }
 

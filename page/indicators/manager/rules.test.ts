@@ -7,8 +7,8 @@ import { nearestTo } from "./hover/nearest";
 import { crossingOf } from "./painting/fills";
 import { axisLevels, readableLevels } from "./painting/levels";
 import type { PaneView } from "./painting/pane-view";
-import { freeBox, lineRuns } from "./painting/run-labels";
-import { squeezedShares } from "./pane-shares";
+import { lineRuns } from "./painting/run-labels";
+import { paneShares } from "./pane-shares";
 import { indicatorShortLabel } from "./short-label";
 import type { DrawnSlot } from "./slot-look";
 import { valueText } from "./value-text";
@@ -45,13 +45,12 @@ test("the bars go on while only their end changes, and keep for a while what a f
   expect(follow(bars.slice(0, 12))).toEqual([false, 0, 12]);
 });
 
-test("a new pane takes no more than the candles keep, and leaves what the user made larger", () => {
-  expect(squeezedShares([0.6], 2)).toEqual([0.6]);
-  const four = squeezedShares([0.6, 0.6, 0.6, 0.6], 2);
-  expect(four.reduce((sum, share) => sum + share)).toBeCloseTo(2);
-  const enlarged = squeezedShares([5, 0.6], 2);
-  expect(enlarged[0]).toBeGreaterThan(4);
-});
+test.each([
+  ["few have the usual height", [null, null], [0.3, 0.3]],
+  ["many share the height of the candles", [null, null, null, null, null], [0.2, 0.2, 0.2, 0.2, 0.2]],
+  ["one that the user dragged keeps its height", [0.6, null, null], [0.6, 0.2, 0.2]],
+  ["however large that is, the others can be read", [2, null], [2, 0.3]],
+])("of panes %s", (_, chosen, shares) => expect(paneShares(chosen)).toEqual(shares));
 
 test("a line is cut into runs at gaps and at new periods, also where it is drawn later", () => {
   const output = { ...outputOf(1, 2, NO, 3, 4, 5), starts: (at: number) => at === 5 };
@@ -61,14 +60,6 @@ test("a line is cut into runs at gaps and at new periods, also where it is drawn
     { from: 5, to: 5 },
   ]);
   expect(lineRuns({ ...outputOf(1, 2), shift: 3 }, 2)).toEqual([{ from: 3, to: 4 }]);
-});
-
-test("a label moves up from another one that it would cover", () => {
-  const placed = [{ x: 0, y: 50, width: 60 }];
-  expect(freeBox({ x: 30, y: 45, width: 60 }, placed)?.y).toBe(32);
-  expect(freeBox({ x: 70, y: 45, width: 60 }, placed)?.y).toBe(45);
-  const crowded = [50, 38, 26, 14, 2].map((y) => ({ x: 0, y, width: 60 }));
-  expect(freeBox({ x: 30, y: 45, width: 60 }, crowded)).toBeNull();
 });
 
 test("a pane writes its outer levels first, and only what can be read", () => {

@@ -1,6 +1,7 @@
-import { hexToRgba } from "../../chart/chart-look";
 import { kitTime } from "../../chart/kit";
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { TextRoom } from "../../chart/texts/text-room";
 import type { Side } from "./large-positions";
 import type { PositionLine } from "./position-lines";
 
@@ -17,10 +18,9 @@ const RGB: Readonly<Record<Side, string>> = { long: "34,197,94", short: "239,68,
 const ESTIMATED_ALPHA = { institutionell: 0.9, gross: 0.6, retail: 0.35 } as const;
 
 const LABEL_HEIGHT = 12;
-const LABEL_STEP = 11;
 /** The axis' own labels and the newest candles keep this much room. */
 const LABEL_FROM_RIGHT = 60;
-const MAX_STEPS = 4;
+const STEPS_UP = [0, 1, 2, 3, 4];
 
 export interface Segment {
   x1: number;
@@ -33,12 +33,12 @@ export function createPositionLinesLayer(): SeriesLayer<ShownPositions> {
   let segments: readonly Segment[] = [];
   return new SeriesLayer<ShownPositions>({
     paint: {
-      top: (pane, { lines, background }) => {
+      top: (pane, { lines }) => {
         segments = lines.flatMap((line) => segmentOf(pane, line) ?? []);
         for (const segment of segments) strokeSegment(pane, segment);
-        writeLabels(pane, segments, background);
       },
     },
+    texts: { rank: "positions", write: writeLabels },
     hitTest: (x, y) => {
       const line = hitPositionLine(segments, x, y);
       return line && { externalId: SCHILD_ID_PREFIX + line.schild, zOrder: "top" };
@@ -71,25 +71,26 @@ function strokeSegment({ context }: Pane, { x1, x2, y, line }: Segment): void {
   context.stroke();
 }
 
-function writeLabels({ context, width }: Pane, segments: readonly Segment[], background: string): void {
-  context.font = "12px monospace";
-  context.textAlign = "left";
-  context.textBaseline = "middle";
-  const placed: { x: number; y: number; right: number }[] = [];
-  for (const { y: lineY, line } of segments) {
-    if (line.ende !== null || (line.art === "geschaetzt" && line.stufe === "retail")) continue;
-    const labelWidth = context.measureText(line.text).width + 6;
-    const x = width - labelWidth - LABEL_FROM_RIGHT;
-    const right = x + labelWidth;
-    const isTaken = (y: number) =>
-      placed.some((other) => Math.abs(other.y - y) < LABEL_STEP && x < other.right && other.x < right);
-    let y = lineY;
-    for (let step = 0; step < MAX_STEPS && isTaken(y); step++) y -= LABEL_STEP;
-    placed.push({ x, y, right });
-    context.fillStyle = hexToRgba(background, 0.85);
-    context.fillRect(x, y - LABEL_HEIGHT / 2, labelWidth, LABEL_HEIGHT);
-    context.fillStyle = `rgb(${RGB[line.seite]})`;
-    context.fillText(line.text, x + 3, y);
+function writeLabels(room: TextRoom, pane: Pane, { lines, background }: ShownPositions): void {
+  const { context, width } = pane;
+  // What weighs more lies on top, and so comes last.
+  for (const line of lines.toReversed()) {
+    const y = segmentOf(pane, line)?.y;
+    if (y === undefined || line.ende !== null || (line.art === "geschaetzt" && line.stufe === "retail")) continue;
+    const look = {
+      font: "12px monospace",
+      colour: `rgb(${RGB[line.seite]})`,
+      plate: { colour: background, opacity: 0.85 },
+    };
+    const places = STEPS_UP.map((steps) =>
+      textBox(context, line.text, look, {
+        x: width - LABEL_FROM_RIGHT,
+        align: "right",
+        y: y - steps * LABEL_HEIGHT,
+        height: LABEL_HEIGHT,
+      }),
+    );
+    room.write(line.text, look, places);
   }
 }
 

@@ -1,6 +1,7 @@
 import { timeToX } from "../../chart/drawings/time-to-x";
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
-import { writeWithHalo } from "../overlays/halo-text";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { TextRoom } from "../../chart/texts/text-room";
 import type { OverlayProfile, SessionProfile } from "./overlay-profiles";
 import type { ProfileOverlaySettings } from "./profile-store";
 
@@ -9,7 +10,7 @@ export type ShownProfiles = Look & ({ single: OverlayProfile | null } | { sessio
 
 interface Look {
   settings: ProfileOverlaySettings;
-  colours: { text: string; background: string };
+  colours: { text: string };
 }
 
 const BAR_RGB = "124,58,237";
@@ -24,9 +25,11 @@ const POC_LINE: LineLook = { color: "rgba(244,186,52,0.95)", width: 1.5, dash: [
 const EDGE_LINE: LineLook = { color: "rgba(167,139,250,0.9)", width: 1, dash: [4, 3] };
 const FONT = '10px Consolas, "SF Mono", Menlo, monospace';
 const LABEL_GAP = 4;
+const LABEL_HEIGHT = 12;
 
 /** Behind the candles. */
-export const createProfileLayer = () => new SeriesLayer<ShownProfiles>({ paint: { bottom: paint } });
+export const createProfileLayer = () =>
+  new SeriesLayer<ShownProfiles>({ paint: { bottom: paint }, texts: { rank: "profiles", write: writeLevels } });
 
 /** Where a profile lies: its lines go from `left` to `right`, its bars grow from one of the two. */
 interface Place {
@@ -39,17 +42,48 @@ interface Place {
 }
 
 function paint(pane: Pane, shown: ShownProfiles): void {
+  for (const { profile, place } of placedProfiles(pane, shown)) {
+    paintSteps(pane, profile, place, shown.settings);
+    for (const { price, line } of levelsOf(profile, shown.settings)) paintLine(pane, place, price, line);
+  }
+}
+
+function placedProfiles(pane: Pane, shown: ShownProfiles): { profile: OverlayProfile; place: Place }[] {
   const { settings } = shown;
-  pane.context.font = FONT;
-  if ("single" in shown) {
-    if (shown.single) paintProfile(pane, shown.single, placeAtSide(pane.width, settings), shown);
-    return;
-  }
+  if ("single" in shown)
+    return shown.single ? [{ profile: shown.single, place: placeAtSide(pane.width, settings) }] : [];
   const newest = shown.sessions.at(-1);
-  for (const session of shown.sessions) {
-    const place = placeOfSession(pane, session, settings, session === newest);
-    if (place) paintProfile(pane, session, place, shown);
-  }
+  return shown.sessions.flatMap((profile) => {
+    const place = placeOfSession(pane, profile, settings, profile === newest);
+    return place ? [{ profile, place }] : [];
+  });
+}
+
+/** The most traded price first: it keeps its name where two are close. */
+function levelsOf({ maxStufe, poc, vah, val }: OverlayProfile, settings: ProfileOverlaySettings) {
+  if (!(maxStufe > 0)) return [];
+  return [
+    ...(settings.zeigePoc ? [{ name: "POC", price: poc, line: POC_LINE }] : []),
+    ...(settings.zeigeVah ? [{ name: "VAH", price: vah, line: EDGE_LINE }] : []),
+    ...(settings.zeigeVal ? [{ name: "VAL", price: val, line: EDGE_LINE }] : []),
+  ];
+}
+
+function writeLevels(room: TextRoom, pane: Pane, shown: ShownProfiles): void {
+  const look = { font: FONT, colour: shown.colours.text };
+  for (const { profile, place } of placedProfiles(pane, shown))
+    for (const { name, price } of place.label ? levelsOf(profile, shown.settings) : []) {
+      const y = pane.series.priceToCoordinate(price);
+      if (y === null) continue;
+      const text = `${name} ${formatLevel(price)}`;
+      const away = name === "VAL" ? LABEL_HEIGHT / 2 : -LABEL_HEIGHT / 2;
+      const places = [place.label, { x: place.right, align: "left" } as const].flatMap((at) =>
+        [y + away, y - away].map((middle) =>
+          textBox(pane.context, text, look, { x: 0, ...at, y: middle, height: LABEL_HEIGHT }),
+        ),
+      );
+      room.write(text, look, places);
+    }
 }
 
 function placeAtSide(width: number, { seite, breitePct }: ProfileOverlaySettings): Place {
@@ -76,20 +110,13 @@ function placeOfSession(
   return { left, right, growsFrom: "left", length: Math.max(2, (right - left) * share), label };
 }
 
-function paintProfile(pane: Pane, profile: OverlayProfile, place: Place, { settings, colours }: Look): void {
-  if (!(profile.maxStufe > 0)) return;
-  paintSteps(pane, profile, place, settings);
-  if (settings.zeigeVah) paintLine(pane, place, profile.vah, "VAH", EDGE_LINE, colours);
-  if (settings.zeigeVal) paintLine(pane, place, profile.val, "VAL", EDGE_LINE, colours);
-  if (settings.zeigePoc) paintLine(pane, place, profile.poc, "POC", POC_LINE, colours);
-}
-
 function paintSteps(
   { context, series, height }: Pane,
   { stufen, stufe, maxStufe }: OverlayProfile,
   { left, right, growsFrom, length }: Place,
   { deckkraft, zeigeVa }: ProfileOverlaySettings,
 ): void {
+  if (!(maxStufe > 0)) return;
   const inside = `rgba(${VALUE_AREA_RGB},${Math.min(1, deckkraft)})`;
   const outside = `rgba(${BAR_RGB},${Math.min(1, deckkraft * 0.75)})`;
   for (const { preis, volumen, inVa } of stufen) {
@@ -104,11 +131,9 @@ function paintSteps(
 
 function paintLine(
   { context, series, height }: Pane,
-  { left, right, label }: Place,
+  { left, right }: Place,
   price: number,
-  name: "POC" | "VAH" | "VAL",
   { color, width, dash }: LineLook,
-  colours: Look["colours"],
 ): void {
   const y = series.priceToCoordinate(price);
   if (y === null || y < 0 || y > height) return;
@@ -119,13 +144,7 @@ function paintLine(
   context.moveTo(left, y);
   context.lineTo(right, y);
   context.stroke();
-  if (!label) return;
   context.setLineDash([]);
-  context.fillStyle = colours.text;
-  context.textAlign = label.align;
-  context.textBaseline = name === "VAL" ? "top" : "bottom";
-  const text = `${name} ${formatLevel(price)}`;
-  writeWithHalo(context, text, label.x, name === "VAL" ? y + 2 : y - 2, colours.background);
 }
 
 // Each frame writes the levels, and to make a format takes longer than to paint all the bars.

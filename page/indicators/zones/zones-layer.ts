@@ -1,4 +1,6 @@
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { Box, TextRoom } from "../../chart/texts/text-room";
 import type { ZoneSide } from "../../feeds/zones/liquidity-zones";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ShownZone } from "./current-zones";
@@ -33,10 +35,13 @@ const FAINT_BELOW_MINUTES = 5;
 const LABEL_FONT = '12px Consolas, "SF Mono", Menlo, "DejaVu Sans Mono", monospace';
 const LABEL_HEIGHT = 18;
 const LABEL_X = 6;
-const LABEL_PADDING = 4;
-const MOST_MOVES = 8;
+const MOST_AWAY = 3 * LABEL_HEIGHT;
 
-export const createZonesLayer = () => new SeriesLayer<DrawnZones>({ paint: { bottom: paintBands, top: paintLabels } });
+export const createZonesLayer = () =>
+  new SeriesLayer<DrawnZones>({
+    paint: { bottom: paintBands },
+    texts: { rank: "zones", write: writeLabels },
+  });
 
 const isFaint = ({ isStrong, standMinutes }: ShownZone) =>
   !isStrong || (standMinutes !== null && standMinutes < FAINT_BELOW_MINUTES);
@@ -78,46 +83,31 @@ function paintLine(
   context.stroke();
 }
 
-/** The largest zones choose their places first; the others go below them, or without. */
-function paintLabels({ context, series, width, height }: Pane, { zones, genaueLinie, colours }: DrawnZones): void {
-  context.font = LABEL_FONT;
-  context.textAlign = "left";
-  context.textBaseline = "middle";
-  context.lineWidth = 1;
-  const half = LABEL_HEIGHT / 2;
-  const taken: number[] = [];
+/**
+ * The largest zones choose their places first. A label stands beside what is in its way, or a little above or below that,
+ * off the candles where there is room.
+ */
+function writeLabels(room: TextRoom, { context, series, width }: Pane, { zones, genaueLinie, colours }: DrawnZones) {
   for (const zone of zones) {
     if (!zone.isStrong) continue;
-    const wanted = series.priceToCoordinate(genaueLinie && zone.kind === "book" ? zone.peakPrice : zone.price);
-    if (wanted === null || wanted < half || wanted > height - half) continue;
-    const text = zone.labels.find((label) => boxWidth(context, label) <= width / 2 - LABEL_X);
-    const y = text && freePlace(wanted, taken);
-    if (!text || !y || y > height - half) continue;
-    taken.push(y);
-
-    const box = [LABEL_X + 0.5, Math.round(y - half) + 0.5, Math.round(boxWidth(context, text)), LABEL_HEIGHT] as const;
-    const opacity = isFaint(zone) ? 0.6 : 1;
-    context.globalAlpha = 0.82 * opacity;
-    context.fillStyle = colours.background;
-    context.fillRect(...box);
-    context.globalAlpha = opacity;
-    context.strokeStyle = `rgba(${RGB[zone.side]},0.8)`;
-    context.strokeRect(...box);
-    context.fillStyle = colours.text;
-    context.fillText(text, LABEL_X + LABEL_PADDING, Math.round(y) + 0.5);
+    const y = series.priceToCoordinate(genaueLinie && zone.kind === "book" ? zone.peakPrice : zone.price);
+    if (y === null) continue;
+    const look = {
+      font: LABEL_FONT,
+      colour: colours.text,
+      opacity: isFaint(zone) ? 0.6 : 1,
+      plate: { colour: colours.background, opacity: 0.82, border: `rgba(${RGB[zone.side]},0.8)` },
+    };
+    const labels = zone.labels.flatMap((text) => {
+      const box = textBox(context, text, look, { x: LABEL_X, y, height: LABEL_HEIGHT });
+      return box.right <= width / 2 ? [{ text, box }] : [];
+    });
+    const placed = labels.map(({ text, box }) => {
+      const places = [...room.rightwards(box, 2), ...room.aboveOrBelow(box, 1, MOST_AWAY)];
+      return { text, places: places.filter(({ right }) => right <= width / 2) };
+    });
+    const isEmpty = (box: Box) => !room.ground.hasCandle(box);
+    if (placed.some(({ text, places }) => room.write(text, look, places.filter(isEmpty)))) continue;
+    placed.some(({ text, places }) => room.write(text, look, places));
   }
-}
-
-const boxWidth = (context: CanvasRenderingContext2D, text: string) =>
-  context.measureText(text).width + 2 * LABEL_PADDING;
-
-/** The middle of a label, moved down past those that stand there already; null when it would have to go too far. */
-export function freePlace(wanted: number, taken: readonly number[]): number | null {
-  let y = wanted;
-  for (let moves = 0; moves <= MOST_MOVES; moves++) {
-    const other = taken.find((middle) => Math.abs(middle - y) < LABEL_HEIGHT);
-    if (other === undefined) return y;
-    y = other + LABEL_HEIGHT + 1;
-  }
-  return null;
 }

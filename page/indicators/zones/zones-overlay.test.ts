@@ -6,7 +6,6 @@ import { currentZones, type ShownZone, type ZoneSources } from "./current-zones"
 import { wallText } from "./use-wall-messages";
 import { standText, trendText, zoneLabels } from "./zone-label";
 import { followMinutes, keepLiquidations } from "./zone-sources";
-import { freePlace } from "./zones-layer";
 
 const NOW = 1e12;
 const MID = 100_000;
@@ -115,17 +114,6 @@ test("a narrow chart leaves out what can be missed first", () => {
   expect(zoneLabels(zone, false, t)[1]).toBe(`$5.6M · Kauf · ${range} ▲40 %`);
   expect([0.04, -0.25, 12, null].map(trendText)).toEqual(["", " ▼25 %", " ▲999 %", ""]);
   expect([null, 1, 29, 45].map((minutes) => standText(minutes, t))).toEqual(["", " · neu", " · 29 Min", " · 30+ Min"]);
-});
-
-test("labels go below those that stand there, and not too far", () => {
-  expect(freePlace(50, [100])).toBe(50);
-  expect(freePlace(50, [45, 64])).toBe(83);
-  expect(
-    freePlace(
-      50,
-      Array.from({ length: 20 }, (_, index) => 50 + 19 * index),
-    ),
-  ).toBeNull();
 });
 
 test("a wall that went is told with what is left of it", () => {

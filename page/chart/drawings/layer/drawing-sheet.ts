@@ -1,6 +1,7 @@
 import type { MagnetMode } from "../../../state/settings-store";
 import type { Candle } from "../../../state/types";
 import { quietly } from "../../kit";
+import { textsOf } from "../../texts/chart-texts";
 import type { Drawing, DrawingPoint, DrawingType } from "../drawing";
 import { SeriesPainter } from "../drawing-primitive";
 import { type ChartContext, type Pixel, pixelToPoint, pointToPixel } from "../place-drawing";
@@ -20,6 +21,7 @@ export class DrawingSheet {
   /** Later ones lie on top. */
   private _shown: PlacedDrawing[] = [];
   private _preview: PlacedDrawing | null = null;
+  private readonly _endTexts: () => void;
   // One for all: each would save and restore the canvas of its own, which costs more than its lines.
   private readonly _painter = new SeriesPainter((canvas, size) => {
     for (const placed of this._shown) placed.paint(canvas, size);
@@ -31,6 +33,10 @@ export class DrawingSheet {
     private readonly _bars: () => readonly Candle[],
   ) {
     quietly(() => context.series.attachPrimitive(this._painter));
+    this._endTexts = textsOf(context.series).add("drawn", (room, pane) => {
+      for (const placed of [...this._shown, ...(this._preview ? [this._preview] : [])])
+        placed.write(room, pane.context);
+    });
   }
 
   show(drawings: readonly Drawing[], selectedId: string | null): void {
@@ -63,6 +69,7 @@ export class DrawingSheet {
   }
 
   detach(): void {
+    this._endTexts();
     quietly(() => this.context.series.detachPrimitive(this._painter));
   }
 

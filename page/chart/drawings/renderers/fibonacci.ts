@@ -1,3 +1,4 @@
+import { textBox } from "../../texts/paint-texts";
 import { type Drawing, FIB_LEVELS_DEFAULT } from "../drawing";
 import type { Pixel } from "../place-drawing";
 import { bodyHit, DRAWING_HIT_TOLERANCE, endpointHandleHit } from "./hits";
@@ -6,15 +7,14 @@ import { type DrawingRenderer, MISS } from "./renderer";
 
 /** The handle at the end takes some of it. */
 const LABEL_GAP = 8;
-const LABEL_HEIGHT = 11;
+const LABEL_HEIGHT = 12;
 
 /** The first point is 0 %, the second 100 %. */
 export const fibonacci: DrawingRenderer = {
   draw(canvas, points, state, size) {
     const [first, second] = points;
-    const [from, to] = state.drawing.points;
-    if (!first || !second || !from || !to) return;
-    const { drawing, selected, fmt, paper } = state;
+    if (!first || !second) return;
+    const { drawing, selected } = state;
     const [left, right] = sides(first, second, drawing, size.width);
     const levels = levelsOf(drawing).toSorted((a, b) => a - b);
     const yOf = (level: number) => sharp(first.y + (second.y - first.y) * level);
@@ -36,28 +36,33 @@ export const fibonacci: DrawingRenderer = {
       strokeLine(canvas, { x: left, y }, { x: right, y }, size);
     }
 
-    canvas.globalAlpha = opacity;
-    canvas.font = LABEL_FONT;
-    canvas.textBaseline = "middle";
-    const plate = withAlpha(paper(), 0.85);
-    const written: number[] = [];
-    for (const level of [...levels.filter(isMain), ...levels]) {
-      const y = yOf(level);
-      // Seen from afar the levels stand closer than words can.
-      if (written.some((other) => Math.abs(other - y) < LABEL_HEIGHT)) continue;
-      written.push(y);
+    drawEndHandles(canvas, points, state);
+  },
+
+  write(room, canvas, [first, second], { drawing, fmt, paper }) {
+    const [from, to] = drawing.points;
+    if (!first || !second || !from || !to) return;
+    const { width } = room.ground;
+    const [, right] = sides(first, second, drawing, width);
+    // Candles run through the words.
+    const look = {
+      font: LABEL_FONT,
+      colour: drawing.color,
+      opacity: opacityOf(drawing),
+      plate: { colour: paper(), opacity: 0.85 },
+    };
+    const place = drawing.fibExtendRight
+      ? ({ x: width, align: "right" } as const)
+      : ({ x: right + LABEL_GAP - 4, align: "left" } as const);
+    const levels = levelsOf(drawing);
+    // Seen from afar the levels stand closer than words can.
+    for (const level of new Set([...levels.filter(isMain), ...levels])) {
       const price = fmt(from.price + (to.price - from.price) * level);
       const percent = `${(level * 100).toFixed(1)}%`;
       const text = drawing.fibExtendRight ? `${price} (${percent})` : `${percent} ${price}`;
-      const { width } = canvas.measureText(text);
-      const x = drawing.fibExtendRight ? size.width - width - 3 : right + LABEL_GAP;
-      // Candles run through the words.
-      canvas.fillStyle = plate;
-      canvas.fillRect(x - 3, y - 7, width + 6, 14);
-      canvas.fillStyle = drawing.color;
-      canvas.fillText(text, x, y);
+      const y = first.y + (second.y - first.y) * level;
+      room.write(text, look, [textBox(canvas, text, look, { ...place, y, height: LABEL_HEIGHT })]);
     }
-    drawEndHandles(canvas, points, state);
   },
 
   hit(pointer, [first, second], { drawing }, { width }) {

@@ -1,3 +1,4 @@
+import { textBox } from "../../texts/paint-texts";
 import type { Pixel } from "../place-drawing";
 import { extendedEnds, horizontalHit, pointDistance, rayFarEnd, rayHit, segmentHit, verticalHit } from "./hits";
 import { drawEndHandles, LABEL_FONT, sharp, strokeLine, takePen } from "./paint";
@@ -5,22 +6,21 @@ import type { DrawingRenderer } from "./renderer";
 
 export const horizontal: DrawingRenderer = {
   hit: horizontalHit,
-  draw(canvas, [line], { drawing, selected, fmt }, size) {
-    const point = drawing.points[0];
-    if (!line || !point) return;
+  draw(canvas, [line], { drawing, selected }, size) {
+    if (!line) return;
     const y = sharp(line.y);
     takePen(canvas, drawing, selected ? 2.5 : 1.5);
     strokeLine(canvas, { x: 0, y }, { x: size.width, y }, size);
-
-    canvas.font = `bold ${LABEL_FONT}`;
-    canvas.textBaseline = "middle";
+  },
+  write(room, canvas, [line], { drawing, fmt }) {
+    const point = drawing.points[0];
+    if (!line || !point) return;
+    const look = { font: `bold ${LABEL_FONT}`, colour: "#0a0d12", plate: { colour: drawing.color } };
     const text = fmt(point.price);
-    const width = Math.max(64, Math.ceil(canvas.measureText(text).width) + 8);
-    const left = Math.max(0, size.width - width - 4);
-    canvas.fillStyle = drawing.color;
-    canvas.fillRect(left, y - 9, width, 18);
-    canvas.fillStyle = "#0a0d12";
-    canvas.fillText(text, left + 4, y);
+    const place = { x: room.ground.width - 4, align: "right", y: line.y, height: 18 } as const;
+    // Beside an order's own pill its line still says its price.
+    const box = textBox(canvas, text, look, place);
+    room.write(text, look, [box, { ...box, left: box.left - 200, right: box.right - 200 }]);
   },
 };
 

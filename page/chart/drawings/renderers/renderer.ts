@@ -1,3 +1,4 @@
+import type { TextRoom } from "../../texts/text-room";
 import type { Drawing } from "../drawing";
 import type { PaneSize, Pixel } from "../place-drawing";
 
@@ -35,6 +36,14 @@ export type DrawShape = (
   size: PaneSize,
 ) => void;
 
+/** Writes what belongs to a drawing, over all that is painted. */
+export type WriteShape = (
+  room: TextRoom,
+  canvas: CanvasRenderingContext2D,
+  points: readonly Pixel[],
+  state: DrawingState,
+) => void;
+
 export type HitShape = (
   pointer: Pixel,
   points: readonly Pixel[],
@@ -44,6 +53,7 @@ export type HitShape = (
 
 export interface DrawingRenderer {
   draw: DrawShape;
+  write?: WriteShape;
   hit: HitShape;
 }
 

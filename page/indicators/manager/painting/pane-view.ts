@@ -53,8 +53,3 @@ export function paneViewOf(
   const perValue = height / (bottom - top);
   return { ...places, width, height, y: (value) => (value - top) * perValue };
 }
-
-export function paperColour(chart: ChartApi): string {
-  const { background } = chart.options().layout;
-  return "color" in background ? background.color : background.topColor;
-}

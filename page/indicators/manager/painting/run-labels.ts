@@ -1,5 +1,6 @@
+import { textBox } from "../../../chart/texts/paint-texts";
+import type { TextRoom } from "../../../chart/texts/text-room";
 import type { IndicatorSlot, RunLabelOptions, SlotOutput } from "../../catalogue";
-import { writeWithHalo } from "../../overlays/halo-text";
 import { valueAt } from "./lines";
 import type { PaneView } from "./pane-view";
 
@@ -17,8 +18,8 @@ export interface RunLabels {
 }
 
 const FONT = '11px -apple-system, "Segoe UI", system-ui, sans-serif';
-const LINE_HEIGHT = 12;
-const MAX_STEPS_UP = 4;
+const LINE_HEIGHT = 13;
+const STEPS_UP = [0, 1, 2, 3, 4];
 /** A run that is shorter on the screen has no room for its name. */
 const MIN_RUN_PX = 10;
 
@@ -37,27 +38,18 @@ export function lineRuns(output: SlotOutput, barCount: number): LineRun[] {
   return runs;
 }
 
-interface Box {
-  x: number;
-  y: number;
-  width: number;
-}
-
-/** Writes a name at each run in view. One that would lie on another moves up, and is left out where all is taken. */
-export function paintRunLabels(
+/** Writes a name at each run in view. One that would lie on another text moves up a little, and is left out where it can't. */
+export function writeRunLabels(
+  room: TextRoom,
   context: CanvasRenderingContext2D,
   view: PaneView,
   labels: readonly RunLabels[],
   { ohnePreis, amEnde, text = {} }: RunLabelOptions,
   priceText: (value: number) => string,
-  halo: string,
 ): void {
-  context.font = FONT;
-  context.textAlign = "left";
-  context.textBaseline = "bottom";
-  const placed: Box[] = [];
   for (const { slot, output, runs, colour } of labels) {
     const name = text[slot.key] ?? slot.label;
+    const look = { font: FONT, colour };
     for (let at = firstRunInView(runs, view.first); at < runs.length; at++) {
       const run = runs[at] as LineRun;
       if (run.from > view.last) break;
@@ -66,11 +58,10 @@ export function paintRunLabels(
       const y = view.y(value);
       if (x === null || y < -10 || y > view.height + 10) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
-      const box = freeBox({ x, y: y - 2, width: context.measureText(written).width }, placed);
-      if (!box) continue;
-      placed.push(box);
-      context.fillStyle = colour;
-      writeWithHalo(context, written, box.x, box.y, halo);
+      const places = STEPS_UP.map((steps) =>
+        textBox(context, written, look, { x: x - 4, y: y - (steps + 0.5) * LINE_HEIGHT, height: LINE_HEIGHT }),
+      );
+      room.write(written, look, places);
     }
   }
 }
@@ -86,12 +77,4 @@ function labelX(view: PaneView, { from, to }: LineRun, atEnd = false): number | 
   if (atEnd) return end < 0 || end > view.width ? null : end + 3;
   const x = Math.max(view.x(from), 2) + 2;
   return x > end - MIN_RUN_PX || x > view.width ? null : x;
-}
-
-export function freeBox(wanted: Box, placed: readonly Box[]): Box | null {
-  const box = { ...wanted };
-  const isTaken = (other: Box) =>
-    Math.abs(other.y - box.y) < LINE_HEIGHT && box.x < other.x + other.width && other.x < box.x + box.width;
-  for (let step = 0; step < MAX_STEPS_UP && placed.some(isTaken); step++) box.y -= LINE_HEIGHT + 1;
-  return placed.some(isTaken) ? null : box;
 }

@@ -4,17 +4,11 @@ import type { ChartOverlayProps } from "../../../chart/contract";
 import { installHost, serverOf } from "../../../state/test-host";
 import { WhaleTradeMarkers } from "./WhaleTradeMarkers";
 
-const kit = vi.hoisted(() => ({ shown: [] as unknown[] }));
-vi.mock("lightweight-charts", () => ({
-  createSeriesMarkers: () => ({
-    setMarkers: (markers: unknown[]) => {
-      kit.shown = markers;
-    },
-    detach: () => {
-      kit.shown = [];
-    },
-  }),
-}));
+const layer = vi.hoisted(() => ({ shown: [] as unknown[] }));
+const showMarkers = vi.hoisted(() => (markers: unknown[]) => {
+  layer.shown = markers;
+});
+vi.mock("../../../chart/use-series-markers", () => ({ useSeriesMarkers: () => showMarkers }));
 
 afterEach(() => {
   cleanup();
@@ -40,18 +34,18 @@ test("marks outlast two failures, go with the third, and come only where an exch
   const { rerender } = render(show("BTCUSDT"));
   await pass();
   expect(server.asked).toEqual(["GET /api/whale/wale?coin=BTC&stunden=24"]);
-  expect(kit.shown).toHaveLength(1);
+  expect(layer.shown).toHaveLength(1);
   fails = true;
   await pass(120_000);
-  expect(kit.shown).toHaveLength(1);
+  expect(layer.shown).toHaveLength(1);
   await pass(60_000);
-  expect(kit.shown).toEqual([]);
+  expect(layer.shown).toEqual([]);
   fails = false;
   await pass(60_000);
-  expect(kit.shown).toHaveLength(1);
+  expect(layer.shown).toHaveLength(1);
 
   fireEvent.change(screen.getByRole("combobox"), { target: { value: "0" } });
-  expect(kit.shown).toEqual([]);
+  expect(layer.shown).toEqual([]);
   expect(localStorage.getItem("wal.chart.anzeige")).toBe("aus");
   for (const other of [show("EURUSD"), show("BTCUSDT", false)]) {
     rerender(other);

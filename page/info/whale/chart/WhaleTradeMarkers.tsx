@@ -27,7 +27,7 @@ function CoinMarkers({ coin, chart }: { coin: string; chart: ChartOverlayProps }
   const feed = useCoinFeed(coin, mode !== "aus");
   const { seriesRef, barsRef, chartVersion, barsTick } = chart;
 
-  const showMarkers = useSeriesMarkers({ seriesRef, chartVersion });
+  const showMarkers = useSeriesMarkers({ seriesRef, barsRef, chartVersion }, "trades");
   useEffect(() => {
     showMarkers(feed ? whaleMarkers(feed, mode, barsRef.current) : []);
   }, [feed, mode, showMarkers, barsRef, chartVersion, barsTick]);

@@ -34,6 +34,7 @@ function clusterMarker({ seite, bis, usd, anzahl, adressen }: WhaleCluster): Can
     color: isBuy ? "#22c55e" : "#ef4444",
     shape: "circle",
     size: isBig ? 2 : isLarge ? 1.5 : 1,
+    weight: usd,
     ...(isLarge && { text: `${anzahl}× ${(usd / MILLION).toFixed(1)}M · ${adressen}A` }),
   };
 }
@@ -43,7 +44,7 @@ function tradeMarker({ zeit, seite, usd }: WhaleTrade): CandleMarker {
     seite === "kauf"
       ? ({ position: "belowBar", color: "#16a34a", shape: "arrowUp" } as const)
       : ({ position: "aboveBar", color: "#dc2626", shape: "arrowDown" } as const);
-  return { time: secondsOf(zeit), ...look, text: `${Math.round(usd / 1000)}k` };
+  return { time: secondsOf(zeit), ...look, weight: usd, text: `${Math.round(usd / 1000)}k` };
 }
 
 const largest = (trades: readonly WhaleTrade[], count: number) =>

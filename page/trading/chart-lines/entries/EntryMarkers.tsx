@@ -21,7 +21,7 @@ export function EntryMarkers({
   const stand = useEinstiege(exchangeId, pair, isWanted);
   const entries = isWanted && stand.art === "da" ? stand.antwort : null;
 
-  const showMarkers = useSeriesMarkers({ seriesRef, chartVersion });
+  const showMarkers = useSeriesMarkers({ seriesRef, barsRef, chartVersion }, "own");
   useEffect(() => {
     showMarkers(entries ? entryMarkers(entries, barsRef.current, showsSize ? precision : null) : []);
   }, [entries, showsSize, precision, showMarkers, barsRef, chartVersion, barsTick]);

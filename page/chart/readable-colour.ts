@@ -1,0 +1,46 @@
+import { hexToRgbTriplet } from "../state/theme/theme-colors";
+
+/** Contrasts that can be read. */
+export const TEXT_CONTRAST = 4.5;
+export const LINE_CONTRAST = 3;
+
+const known = new Map<string, string>();
+const MOST_KNOWN = 500;
+
+/** On light paper the colour, darkened until it stands out; most colours of charts are made for dark ones. */
+export function readableOn(paper: string, colour: string, contrast: number): string {
+  const key = `${paper} ${colour} ${contrast}`;
+  const found = known.get(key);
+  if (found !== undefined) return found;
+  if (known.size >= MOST_KNOWN) known.clear();
+  const readable = darkened(rgbOf(paper), rgbOf(colour), contrast) ?? colour;
+  known.set(key, readable);
+  return readable;
+}
+
+type Rgb = readonly number[];
+
+/** Null where nothing must be done, or for a colour that can't be reckoned with. */
+function darkened(paper: Rgb | null, colour: Rgb | null, contrast: number): string | null {
+  if (!paper || !colour || luminance(paper) < 0.4) return null;
+  const most = (luminance(paper) + 0.05) / contrast - 0.05;
+  if (luminance(colour) <= most) return null;
+  let share = 1;
+  while (share > 0 && luminance(colour.map((part) => part * share)) > most) share -= 0.05;
+  return `rgb(${colour.map((part) => Math.round(part * Math.max(0, share))).join(", ")})`;
+}
+
+/** Null for a translucent one too. */
+function rgbOf(colour: string): Rgb | null {
+  const plain = hexToRgbTriplet(colour) ?? /^rgb\(([\d\s,.]+)\)$/.exec(colour)?.[1];
+  const parts = plain?.split(/[\s,]+/).map(Number);
+  return parts?.length === 3 && parts.every(Number.isFinite) ? parts : null;
+}
+
+function luminance(colour: Rgb): number {
+  const [red = 0, green = 0, blue = 0] = colour.map((part) => {
+    const share = part / 255;
+    return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
