@@ -156,7 +156,7 @@ function ExchangeSearch({ all, connected, onPick }: PickerProps) {
   const found = otherExchanges(all, connected, search);
   const place = useRef<HTMLDivElement>(null);
   // It opens at the dialog's lower edge, and what is found would stand below that.
-  useEffect(() => place.current?.scrollIntoView({ block: "nearest" }), []);
+  useEffect(() => void place.current?.scrollIntoView({ block: "nearest" }), []);
   return (
     <div ref={place} className={styles.search}>
       <TextField
