@@ -74,7 +74,7 @@ export interface ChartOverlayProps extends ChartHandles {
   look: ChartStyle;
   /** The chart keeps room behind its last bar. */
   rightMargin: boolean;
-  /** Lets the price axis fit itself again, unless the user has taken it over. See `useAxisFollowsLines`. */
+  /** Lets the price axis fit itself again, unless the user has taken it over. See `ChartPriceLines`. */
   refitPriceAxis(): void;
   /** `subject` is what the dialog is about, such as the id of an indicator. */
   openDialog(dialog: ChartDialogId, subject?: string): void;

@@ -1,3 +1,4 @@
+import { bindingOf } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import type { Connection, SymbolBinding } from "../state/types";
 import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
@@ -75,9 +76,6 @@ function exchangeOf(
 
 const atConnection = ({ id, broker, platform }: Connection, symbol: string): PriceAccount =>
   priceAccount({ connectionId: id, broker, platform }, symbol);
-
-export const bindingOf = (symbol: string, bindings: KnownAccounts["bindings"]): SymbolBinding | undefined =>
-  Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
 
 const priceAccount = ({ connectionId, broker, platform }: SymbolBinding, name: string): PriceAccount => ({
   connectionId,

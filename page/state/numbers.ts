@@ -1,4 +1,4 @@
-import { plainNumber } from "../ui/decimal";
+export { decimalsOf } from "../ui/decimal";
 
 /** Records from bridges and the server hold whatever they hold: these keep what is usable. */
 export const textOrNull = (value: unknown): string | null => (typeof value === "string" ? value : null);
@@ -16,9 +16,6 @@ export const clamp = (value: number, low: number, high: number): number => Math.
 /** Digits are cut to a whole number from 0 to 8. */
 export const roundToDigits = (value: number, digits: number): number =>
   Number(value.toFixed(clamp(Math.trunc(digits), 0, 8)));
-
-/** As many as a price needs to be written in full; the dust of binary fractions (1.1300000000000001) is none of it. */
-export const decimalsOf = (price: number): number => plainNumber(roundToDigits(price, 8)).split(".")[1]?.length ?? 0;
 
 /** The step of prices with so many decimals. Read from text: 10 ** -5 is not exactly 0.00001. */
 export const powerOfTenth = (digits: number): number => Number(`1e-${digits}`);

@@ -3,6 +3,7 @@ import { nameOfAccount } from "../state/accounts/account-name";
 import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
+import { bindingOf } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
 import { useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
@@ -41,9 +42,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const isMain = isMainTradePanel(panelId);
   const connections = useConnections();
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const boundId = BrokerStore(({ bindings }) =>
-    Object.hasOwn(bindings, symbol) ? bindings[symbol]?.connectionId : undefined,
-  );
+  const boundId = BrokerStore(({ bindings }) => bindingOf(symbol, bindings)?.connectionId);
   const isLoading = useSyncExternalStore(subscribeSymbolLoads, anySymbolLoadPending);
   const pageTarget = useTradeTarget();
   const groupTarget = useGroupTradeTarget(group);

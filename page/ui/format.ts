@@ -1,4 +1,4 @@
-import { plainNumber } from "./decimal";
+import { decimalsOf } from "./decimal";
 
 /** One form for each kind of number. A dash stands for what isn't known. */
 const NONE = "—";
@@ -39,9 +39,7 @@ export function formatLots(value: Maybe): string {
  * means the decimals to one reader and the thousands to another. Without a number of digits, all that the price has.
  */
 export const formatPrice = (value: Maybe, digits?: number): string =>
-  isKnown(value) ? fixed(value, digits ?? decimalsIn(value)) : NONE;
-
-const decimalsIn = (value: number): number => plainNumber(Number(value.toFixed(8))).split(".")[1]?.length ?? 0;
+  isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : NONE;
 
 const grouped = new Map<string, Intl.NumberFormat>();
 

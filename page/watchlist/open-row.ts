@@ -1,6 +1,6 @@
-import { bindingOf } from "../feeds/price-account";
 import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { bindingOf } from "../state/trade-route/symbol-route";
 import type { LinkGroup } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";

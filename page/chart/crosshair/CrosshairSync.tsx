@@ -1,11 +1,12 @@
 import type { MouseEventParams } from "lightweight-charts";
 import { useEffect, useRef } from "react";
 import { baseCoinOf } from "../../feeds/base-coin";
+import type { Candle } from "../../state/types";
 import { onEvent, sendEvent } from "../../state/window-events";
 import type { ChartOverlayProps } from "../contract";
 import { type CandleSeries, type ChartApi, kitTime, quietly } from "../kit";
+import { lastBarAt } from "../last-bar-at";
 import { aheadOfNames, barTimeOf, useBarsAhead, utcOfBarTime } from "../use-bars-ahead";
-import { clampedBarTime } from "./clamped-bar-time";
 
 interface Place {
   time: number | null;
@@ -90,4 +91,8 @@ function showAt({ time, price }: Place, kit: ChartApi, series: CandleSeries | nu
   else kit.clearCrosshairPosition();
 }
 
-type ChartBars = Parameters<typeof clampedBarTime>[0];
+type ChartBars = readonly Pick<Candle, "time">[];
+
+/** The time of the bar that ran at an instant, or of the nearest one; null without bars. */
+const clampedBarTime = (bars: ChartBars, time: number): number | null =>
+  bars[Math.max(0, lastBarAt(bars, time))]?.time ?? null;

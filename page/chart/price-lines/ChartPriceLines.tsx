@@ -1,11 +1,10 @@
-import { useCallback, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { pipSize } from "../../state/accounts/symbols/symbol-maths";
 import type { ChartOverlayProps } from "../contract";
 import { useLevelsInView } from "./levels-in-view";
 import { collectLines, fittedLevels } from "./line-groups";
 import { PriceLinePills } from "./PriceLinePills";
 import { useAlertLines } from "./use-alert-lines";
-import { useAxisFollowsLines } from "./use-axis-follows-lines";
 
 /** Every price level that the terminal knows for the chart's symbol. */
 export function ChartPriceLines(chart: ChartOverlayProps) {
@@ -23,11 +22,12 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
   }, []);
   const fitted = fittedLevels(groups);
   useLevelsInView(chart, fitted, dragging);
-  useAxisFollowsLines(
-    chart.refitPriceAxis,
-    fitted.map(({ price }) => price),
-    dragging,
-  );
+  const levels = [...new Set(fitted.map(({ price }) => price).filter((price) => price > 0))].sort().join();
+  const { refitPriceAxis } = chart;
+  // The axis makes room for them, but not under the user's pointer.
+  useEffect(() => {
+    if (!dragging) refitPriceAxis();
+  }, [levels, dragging, refitPriceAxis]);
 
   return (
     <PriceLinePills

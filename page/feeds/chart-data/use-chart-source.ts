@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { bindingOf } from "../../state/trade-route/symbol-route";
 import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../state/trade-route/trade-source-store";
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./broker-symbol-lists-store";
 import { resolveChartSource } from "./chart-source";
@@ -12,7 +13,7 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
   const activeBroker = BrokerStore((state) => state.activeBroker);
   const symbolNameSet = BrokerStore((state) => state.symbolNameSet);
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const binding = BrokerStore(({ bindings }) => (Object.hasOwn(bindings, symbol) ? bindings[symbol] : null)) ?? null;
+  const binding = BrokerStore(({ bindings }) => bindingOf(symbol, bindings)) ?? null;
   const lists = useBrokerSymbolLists();
   const overrideId = useViewSourceOverride(panelId) ?? null;
   const tradeHere = useTradeHere(panelId);

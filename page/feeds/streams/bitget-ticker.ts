@@ -1,16 +1,14 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
-import { type Poll, startPoll } from "../../state/poll";
 import { steadyNow } from "../../state/steady-clock";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
 import { isValidSourceTime, numberOf } from "../numbers";
-import { bitgetData, bitgetTickerUrl, isBitgetMarket } from "../rest/bitget-rest";
-import { fetchFeedJson } from "../rest/fetch-with-timeout";
-import { bitgetWire, channelData, SocketStream } from "./socket-stream";
+import { isBitgetMarket } from "../rest/bitget-rest";
+import { PolledTicker } from "./polled-ticker";
+import { bitgetWire, channelData } from "./socket-stream";
 
 export const TICKER_POLL_AFTER_MS = 10_000;
-export const TICKER_POLL_MS = 1000;
 const MAX_AGE_MS = 30_000;
 const MAX_AHEAD_MS = 5000;
 
@@ -28,12 +26,11 @@ export interface BitgetPriceTick {
  * The live price of a crypto symbol. While the socket is silent the price is asked for once a second; only after 45 s
  * without any price the stream ends, and says so to `onClose`.
  */
-export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
+export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
   readonly exSymbol: string;
   private readonly _instType: string;
   private _socketHeardAt = 0;
   private _lastAcceptedSourceTs = 0;
-  private _poll: Poll | undefined;
 
   constructor(
     symbol: string,
@@ -75,23 +72,31 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
     if (names.some((name) => name !== this.exSymbol)) return;
     if (!this._accept(ticker)) return;
     this._socketHeardAt = steadyNow();
-    this._stopPoll();
+    this.stopPoll();
   }
 
   protected override watchdog(): void {
-    if (steadyNow() - this._socketHeardAt > TICKER_POLL_AFTER_MS) this._startPoll();
+    if (steadyNow() - this._socketHeardAt > TICKER_POLL_AFTER_MS) this._ask();
     if (!this.hasFallenSilent()) return;
     this.teardown(true);
     this.reportClose();
   }
 
   protected override gaveUp(): void {
-    this._startPoll();
+    this._ask();
   }
 
   protected override teardown(isEnd: boolean): void {
-    this._stopPoll();
+    this.stopPoll();
     super.teardown(isEnd);
+  }
+
+  protected override polled(ticker: Record<string, unknown>): void {
+    this._accept(ticker);
+  }
+
+  private _ask(): void {
+    this.startPoll(this.exSymbol, this.marketType === "spot" ? "spot" : "futures");
   }
 
   /** Hands a price on when it is one and newer than the last. */
@@ -105,24 +110,5 @@ export class BitgetTickerStream extends SocketStream<BitgetPriceTick> {
     const { symbol, marketType } = this;
     this.callback?.({ symbol, marketType, ...quoted, last, ts: new Date(ts).toISOString() });
     return true;
-  }
-
-  private _startPoll(): void {
-    if (this._poll || this.closedByUser) return;
-    const url = bitgetTickerUrl(this.exSymbol, this.marketType === "spot" ? "spot" : "futures");
-    this._poll = startPoll({
-      everyMs: TICKER_POLL_MS,
-      ask: () => fetchFeedJson(url),
-      take: (answer) => {
-        const ticker = bitgetData(answer)?.[0];
-        // The socket stays the one to wake: a polled price does not count as its data.
-        if (isRecord(ticker) && ticker.symbol === this.exSymbol) this._accept(ticker);
-      },
-    });
-  }
-
-  private _stopPoll(): void {
-    this._poll?.end();
-    this._poll = undefined;
   }
 }

@@ -1,9 +1,9 @@
 import { CircleArrowUp, Download, RotateCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { TerminalUpdateStatus } from "../../../src/page-api/types";
+import { readJson, writeText } from "../../state/storage/local-storage";
 import { useT } from "../../texts";
 import { Button, Cut, classes, Dot, Popover, Progress } from "../../ui";
-import { loadDismissedUpdateVersions, saveDismissedUpdateVersions } from "./dismissed-versions";
 import styles from "./UpdateBanner.module.css";
 
 interface Props {
@@ -131,3 +131,14 @@ async function install(): Promise<void> {
     console.warn("[updater] install threw:", error);
   }
 }
+
+const DISMISSED_KEY = "brantel-terminal-dismissed-update-versions";
+
+/** Versions of the terminal that the user doesn't want to hear of any more. */
+function loadDismissedUpdateVersions(): ReadonlySet<string> {
+  const stored = readJson(DISMISSED_KEY);
+  return new Set(Array.isArray(stored) ? stored.filter((version) => typeof version === "string") : []);
+}
+
+const saveDismissedUpdateVersions = (versions: ReadonlySet<string>): void =>
+  void writeText(DISMISSED_KEY, JSON.stringify([...versions]));

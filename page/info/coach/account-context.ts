@@ -4,7 +4,7 @@ import { accountNewsNow, currentFigures } from "../../state/accounts/account-new
 import { finiteOrNull, positiveOrNull } from "../../state/numbers";
 import type { CryptoPosition, CryptoPositionsReply, PositionTpslPlan } from "../../state/server/crypto-types";
 import { readCryptoPositions } from "../../trading/crypto/positions/positions-feed";
-import { kindOfPlan, matchPositionForPlan, readPositionPlans } from "../../trading/crypto/stops/tpsl-plans";
+import { kindOfPlan, liesAbove, matchPositionForPlan, readPositionPlans } from "../../trading/crypto/stops/tpsl-plans";
 
 export interface CoachAccount {
   balance: number | null;
@@ -117,7 +117,7 @@ function exitsOf(
     const found = position && exits.get(position);
     if (found) {
       const kind = kindOfPlan(plan);
-      const nearest = (kind === "tp") === (position.holdSide === "long") ? Math.min : Math.max;
+      const nearest = liesAbove(kind, position.holdSide) ? Math.min : Math.max;
       found[kind] = nearest(found[kind] ?? plan.triggerPrice, plan.triggerPrice);
     } else if (plan.holdSideConfirmed !== true) for (const one of ofPair) doubtful.add(one);
   }

@@ -1,7 +1,9 @@
 import { DrawingsStore } from "../../chart/drawings/drawings-store";
 import { chartInUse } from "../../chart/open-charts";
+import { isExchange } from "../../feeds/price-account";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
+import { bindingOf } from "../../state/trade-route/symbol-route";
 import type { Connection } from "../../state/types";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { type CoachAccount, type CoachPosition, exchangeContext, metaTraderContext } from "./account-context";
@@ -78,7 +80,7 @@ export async function buildCoachContext(appVersion: string): Promise<CoachContex
 /** Where the symbol is traded: its binding decides, else the active account if it has the symbol. */
 function connectionOf(symbol: string): string | null {
   const { bindings, activeBroker, symbolNameSet } = BrokerStore.getState();
-  const bound = Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
+  const bound = bindingOf(symbol, bindings);
   if (bound) return bound.connectionId;
   return activeBroker && symbolNameSet.has(symbol.toUpperCase()) ? activeBroker.id : null;
 }
@@ -88,7 +90,6 @@ function exchangeOf(
   activeBroker: Connection | null,
   connections: readonly Connection[],
 ): string | null {
-  const isExchange = ({ platform }: Connection) => platform === "crypto";
   const active = activeBroker && isExchange(activeBroker) ? activeBroker : undefined;
   const connected = connections.find((one) => isExchange(one) && one.state === "connected");
   const ids = [connectionId, active?.id, connected?.id];

@@ -6,6 +6,7 @@ import { type JournalNote, journalApi } from "../../state/server/journal-routes"
 import { isSame } from "../../state/sync/join";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
+import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 import { Button, classes, Dialog, IconButton, Notice, TextArea, TextField } from "../../ui";
 import { readNotes } from "../journal/journal-records";
 import styles from "./NoteDialog.module.css";
@@ -37,7 +38,7 @@ interface Message {
 function Editor({ request, onClose }: { request: NoteRequest; onClose(): void }) {
   const t = useT();
   const { quelle, kontoId, symbol, seite, positionKey } = request;
-  const account = useNameOfAccount(quelle.startsWith("mt") ? kontoId : `crypto-${kontoId}`, kontoId);
+  const account = useNameOfAccount(quelle.startsWith("mt") ? kontoId : accountOf(kontoId), kontoId);
   const [{ draft, base, outdated }, setOpened] = useState(() => openedNote(request));
   const [isSaving, setSaving] = useState(false);
   const [message, setMessage] = useState<Message | null>(null);

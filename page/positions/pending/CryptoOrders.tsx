@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
@@ -21,7 +21,6 @@ import {
 import { CRYPTO_ORDERS_STALE_MS, dataFreshness } from "./data-freshness";
 import styles from "./PendingOrders.module.css";
 import { formatPendingTime, secondsOf } from "./pending-formats";
-import { useExchangeChoice } from "./use-exchange-choice";
 import { useOffline } from "./use-offline";
 
 export function CryptoOrders() {
@@ -69,6 +68,19 @@ export function CryptoOrders() {
         ))}
     </section>
   );
+}
+
+/** The only exchange chooses itself, until one that was chosen has gone: then the user says which is meant. */
+function useExchangeChoice(exchanges: readonly string[]): [string | null, (exchange: string | null) => void] {
+  const [choice, setChoice] = useState<{ exchange: string | null; byItself: boolean }>({
+    exchange: null,
+    byItself: true,
+  });
+  const [only] = exchanges;
+  if (choice.exchange !== null && !exchanges.includes(choice.exchange)) setChoice({ exchange: null, byItself: false });
+  else if (choice.exchange === null && choice.byItself && only && exchanges.length === 1)
+    setChoice({ ...choice, exchange: only });
+  return [choice.exchange, (exchange) => setChoice({ exchange, byItself: true })];
 }
 
 function MarketOrders({ exchange, market }: { exchange: string; market: OrdersMarket }) {

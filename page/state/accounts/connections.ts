@@ -3,6 +3,7 @@ import { statusOf } from "../server/api-client";
 import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
 import type { Connection } from "../types";
+import { wait } from "../wait";
 import {
   applyAvailabilityMemory,
   bridgeDataConnections,
@@ -49,7 +50,7 @@ export async function loadConnections(): Promise<Connection[]> {
       cryptoMemory = applyAvailabilityMemory(cryptoMemory, crypto, keptId);
     });
     // An account on this computer doesn't wait for a silent server. What comes later is in the next list.
-    await Promise.race([answers, new Promise((resolve) => setTimeout(resolve, SERVER_PATIENCE_MS))]);
+    await Promise.race([answers, wait(SERVER_PATIENCE_MS)]);
     if (overtaken()) return lastMerged;
   }
   const server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);

@@ -5,6 +5,12 @@ export type SymbolRoute =
   | { kind: "broker" | "crypto"; connectionId: string; broker: string; platform: string }
   | { kind: "market"; connectionId: null; broker: null; platform: null };
 
+/** The account that the user has bound the symbol to. */
+export const bindingOf = (
+  symbol: string,
+  bindings: Readonly<Record<string, SymbolBinding>>,
+): SymbolBinding | undefined => (Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined);
+
 /** The binding and the active broker are asked in this order, but a broker account wins over an exchange. */
 export function resolveSymbolRoute(
   binding: SymbolBinding | null | undefined,

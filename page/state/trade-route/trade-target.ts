@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import { BrokerStore } from "../accounts/broker-store";
 import type { Connection, LinkGroup, TradeTarget } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
-import { resolveSymbolRoute } from "./symbol-route";
+import { bindingOf, resolveSymbolRoute } from "./symbol-route";
 import { isTradeableOn } from "./tradability";
 import { TradeSourceStore } from "./trade-source-store";
 
@@ -89,7 +89,7 @@ function tradeableId(connectionId: string, symbol: string): string | null {
 
 function routedId(symbol: string): string | null {
   const { bindings, activeBroker, symbolNameSet, connections } = BrokerStore.getState();
-  const binding = Object.hasOwn(bindings, symbol) ? bindings[symbol] : null;
+  const binding = bindingOf(symbol, bindings);
   // A bound symbol is never traded elsewhere because its own account is away.
   if (binding && !tradeableId(binding.connectionId, symbol)) return null;
   const listed = symbolNameSet.has(symbol.toUpperCase());

@@ -1,12 +1,12 @@
 import { X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button, formatPrice, IconButton, Select } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
-import { type PositionsFeedState, subscribePositionsFeedStatus } from "../crypto/positions/positions-feed";
+import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { AmountField } from "./AmountField";
 import { type Execution, kaufText, sideText } from "./actions";
 import { grouped, parseChartAmount } from "./amount";
@@ -117,8 +117,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
 /** That there are no positions is for the exchange to say. */
 function UnknownPositions({ exchange }: { exchange: string }) {
   const t = useT();
-  const [state, setState] = useState<PositionsFeedState>("loading");
-  useEffect(() => subscribePositionsFeedStatus((status) => setState(status.state), exchange), [exchange]);
+  const { state } = useExchangePositions(exchange);
   return (
     <span>{t(state === "unavailable" ? "positionStatus.unavailable" : "positionStatus.loading", { exchange })}</span>
   );

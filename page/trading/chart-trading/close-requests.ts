@@ -1,6 +1,6 @@
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { HoldSide } from "../crypto/orders/order-lines";
-import { amountToClose } from "../crypto/sending/close-order";
+import { amountToClose, positionToClose } from "../crypto/sending/close-order";
 import type { CloseRequest } from "../maker/close-requests";
 
 interface OwnPositions {
@@ -11,16 +11,11 @@ interface OwnPositions {
 
 /** The position that is meant and how much of it to close; null when it isn't one of these. */
 export function resolveCloseRequest(
-  { exchange, symbol, holdSide, cTime, menge }: CloseRequest,
+  request: CloseRequest,
   { exchangeId, exSym, positionen }: OwnPositions,
 ): { holdSide: HoldSide; menge: string; cTime: CryptoPosition["cTime"] } | null {
+  const { exchange, symbol, holdSide, menge } = request;
   if (!exchangeId || exchange !== exchangeId || symbol !== exSym) return null;
-  const position = positionen.find(
-    (one) =>
-      one.symbol === symbol &&
-      one.holdSide === holdSide &&
-      one.available > 0 &&
-      (cTime === null || String(one.cTime) === String(cTime)),
-  );
+  const position = positionToClose(positionen, request);
   return position ? { holdSide, menge: amountToClose(menge, position.available), cTime: position.cTime } : null;
 }

@@ -5,7 +5,7 @@ import {
   parseFuturesLimitOrderLines,
   parsePlanOrderLines,
 } from "../crypto/orders/order-lines";
-import { type Known, type PairFact, UNKNOWN } from "../crypto/pair/known";
+import type { Known, PairFact } from "../crypto/pair/known";
 import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair-facts";
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 
@@ -37,7 +37,7 @@ export const UNKNOWN_MARKET: ChartMarket = {
 export function followMarket(exchange: string, pair: string, tell: (part: Partial<ChartMarket>) => void): () => void {
   const place = placeOf(exchange, pair);
   const follow = <T>(fact: PairFact<T>, read: (known: Known<T>) => Partial<ChartMarket>) =>
-    fact.subscribe(place, (known) => known !== UNKNOWN && tell(read(known)));
+    fact.subscribe(place, (known) => tell(read(known)));
   const ends = [
     follow(pairTerms, termsNow),
     follow(openOrders, ({ value, fault }) => {

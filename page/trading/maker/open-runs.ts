@@ -1,6 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { createPersistedStore, repairEntries } from "../../state/storage/create-store";
-import { USER_MARK_PREFIX } from "../../state/storage/user-keys";
+import { storedCommands } from "../commands/stored-commands";
 import type { MakerRunOutcome } from "./maker-runs";
 import type { MakerAction, PlacedOrder } from "./run-types";
 import type { ServerRunName } from "./server-run";
@@ -23,25 +22,13 @@ export interface OpenRun {
   grund?: MakerRunOutcome["grund"];
 }
 
-/** Written before an order leaves, and stored: a page that is loaded anew must be able to tell what became of it. */
-export const OpenRunsStore = createPersistedStore<{ runs: Readonly<Record<string, OpenRun>> }>(
-  {
-    key: `${USER_MARK_PREFIX}open-maker-runs`,
-    merge: (stored, initial) => ({ ...initial, runs: repairEntries(stored, "runs", repaired) }),
-  },
-  () => ({ runs: {} }),
-);
-
-export const openRun = (id: string): OpenRun | undefined => OpenRunsStore.getState().runs[id];
-
-export const noteOpenRun = (id: string, run: OpenRun): void =>
-  OpenRunsStore.setState(({ runs }) => ({ runs: { ...runs, [id]: run } }));
-
-export const changeOpenRun = (id: string, patch: Partial<OpenRun>): void =>
-  OpenRunsStore.setState(({ runs }) => (runs[id] ? { runs: { ...runs, [id]: { ...runs[id], ...patch } } } : {}));
-
-export const forgetOpenRun = (id: string): void =>
-  OpenRunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
+export const {
+  store: OpenRunsStore,
+  get: openRun,
+  note: noteOpenRun,
+  change: changeOpenRun,
+  forget: forgetOpenRun,
+} = storedCommands<OpenRun, "runs">("open-maker-runs", repaired, { field: "runs" });
 
 function repaired(entry: unknown): OpenRun | undefined {
   if (!isRecord(entry)) return undefined;

@@ -3,7 +3,6 @@ import { useCanvas } from "../../canvas/use-canvas";
 import { formatCompactAmount } from "../draw/amounts";
 import type { Heatmap, Reading } from "../heatmap";
 import styles from "./Heatmap.module.css";
-import { placeTooltip } from "./place-tooltip";
 
 interface Props<R> {
   heatmap: Pick<Heatmap, "attach" | "setInSight"> & { readingAt(x: number, y: number): R | null };
@@ -28,6 +27,7 @@ const REREAD_MS = 1000;
 const LINE_PX = 16;
 const BOX_PX = 8;
 const BOX_WIDTH = 170;
+const GAP = 16;
 
 export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, children }: Props<R>) {
   const canvas = useCanvas(`heatmap ${panelId}`, heatmap);
@@ -55,7 +55,7 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
         onWheel={() => setPoint(null)}
       />
       {point && lines.length > 0 && (
-        <dl className={styles.reading} style={placeBox(point, lines.length)}>
+        <dl className={styles.reading} style={placeTooltip(point, BOX_PX + LINE_PX * lines.length)}>
           {lines.map(([name, value]) => (
             <div key={name}>
               <dt>{name}:</dt>
@@ -69,7 +69,11 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
   );
 }
 
-const placeBox = ({ x, y, width, height }: Point, lines: number) =>
-  placeTooltip(x, y, width, height, BOX_WIDTH, BOX_PX + LINE_PX * lines);
+/** Right of and below the pointer; on its other side where there is no room. */
+function placeTooltip({ x, y, width, height }: Point, boxHeight: number): { left: number; top: number } {
+  const beside = (at: number, size: number, room: number) =>
+    Math.max(0, at + GAP + size <= room ? at + GAP : at - GAP - size);
+  return { left: beside(x, BOX_WIDTH, width), top: beside(y, boxHeight, height) };
+}
 
 export const formatUsd = (usd: number): string => `$${formatCompactAmount(usd)}`;

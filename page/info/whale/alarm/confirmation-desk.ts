@@ -25,7 +25,7 @@ export const SentConfirmations = storedCommands<SentConfirmation>(
       ? { nonce, ablauf_ts, isDone: isDone === true }
       : undefined;
   },
-  "terminal.",
+  { prefix: "terminal." },
 );
 
 export type Outcome =

@@ -1,6 +1,7 @@
 import { fetchHistoryPage } from "../../prices/bar-history";
 import { uploadServerHistory } from "../../server/history-upload";
 import type { BrokerSymbol } from "../../types";
+import { wait } from "../../wait";
 import { FavoritesStore } from "../../workspace/favorites-store";
 
 const PREFETCH_MAX_SYMBOLS = 10;
@@ -39,14 +40,12 @@ export function matchFavouritesOnBroker(
 }
 
 async function upload(connectionId: string, broker: string, platform: string, symbols: string[]): Promise<void> {
-  await pause(PREFETCH_START_DELAY_MS);
+  await wait(PREFETCH_START_DELAY_MS);
   for (const symbol of symbols) {
     for (const timeframe of PREFETCH_TIMEFRAMES) {
       const { bars } = await fetchHistoryPage(connectionId, symbol, timeframe, 0, PREFETCH_BAR_COUNT);
       if (bars.length >= 2) uploadServerHistory(broker, platform, symbol, timeframe, bars);
-      await pause(PREFETCH_PAUSE_MS);
+      await wait(PREFETCH_PAUSE_MS);
     }
   }
 }
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

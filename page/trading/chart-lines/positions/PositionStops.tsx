@@ -5,7 +5,7 @@ import { Field, Notice } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { useExchangePositions } from "../../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
-import { matchPositionForPlan, refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 import { WaitingLevels } from "../WaitingLevels";
 import { usePlans } from "./pair-facts";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
@@ -51,21 +51,17 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const waiting = [...levels, ...orders];
   // What stands in the field must not run after the market.
   const [market] = useState(markPrice || openPriceAvg);
-  const isAbove = (kind === "tp") === (holdSide === "long");
   return (
     <PositionTpslDialog
       symbol={symbol}
       kind={kind}
-      triggerPrice={market * (isAbove ? 1.01 : 0.99)}
+      triggerPrice={market * (liesAbove(kind, holdSide) ? 1.01 : 0.99)}
       position={position}
       rule={rule}
       exchange={exchange}
       onKind={setKind}
       onClose={onClose}
-      onDone={() => {
-        onClose();
-        void refreshPositionTpsl(exchange);
-      }}
+      onDone={onClose}
     >
       {waiting.length > 0 && <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} />}</Field>}
       {isUnknown && <Notice tone="warning">{t("chart.tpsl.ordersUnknown")}</Notice>}

@@ -8,7 +8,7 @@ import { Button } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { formatDecimal } from "../../crypto/decimal-text";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
-import { matchPositionForPlan, refreshPositionTpsl } from "../../crypto/stops/tpsl-plans";
+import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 import styles from "./ExchangePositionLines.module.css";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 import { DRAFT_ID, type TpslDraft, tpslLines } from "./tpsl-lines";
@@ -82,8 +82,7 @@ export function TpslLines({ chart, positions, plans }: Props) {
   if (!plans || !rule) return null;
   const drafted = positions.find(({ holdSide }) => holdSide === draft?.holdSide);
   const begin = (kind: "tp" | "sl", { holdSide, openPriceAvg }: CryptoPosition) => {
-    const above = (kind === "tp") === (holdSide === "long");
-    const price = (barsRef.current.at(-1)?.close || openPriceAvg) * (above ? 1.01 : 0.99);
+    const price = (barsRef.current.at(-1)?.close || openPriceAvg) * (liesAbove(kind, holdSide) ? 1.01 : 0.99);
     setDraft({ kind, holdSide, price: sendable(price) });
   };
   return (
@@ -114,10 +113,7 @@ export function TpslLines({ chart, positions, plans }: Props) {
           rule={rule}
           exchange={exchange}
           onClose={drop}
-          onDone={() => {
-            drop();
-            void refreshPositionTpsl(exchange);
-          }}
+          onDone={drop}
         />
       )}
     </>

@@ -26,7 +26,7 @@ export interface PairPlace {
 
 /** One thing that is known of pairs, each of them read once for however many views. */
 export interface PairFact<T> {
-  /** Tells at once what is known by now. */
+  /** Tells at once what is known by now; nothing before the first answer. */
   subscribe(place: PairPlace, listener: (known: Known<T>) => void): () => void;
   /** Asks anew, where somebody follows it. */
   refresh(place: PairPlace): void;
@@ -50,7 +50,6 @@ export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: Fact
       known = { ...known, ...patch };
       tell(known);
     };
-    tell(known);
     return pollAccount(place.exchange, [about], {
       ...(isLasting?.(place) && { everyMs: () => (known.value ? LASTING_MS : POLL_MS) }),
       restsHidden,

@@ -31,6 +31,10 @@ export function ordersOf(answer: unknown, exchange: string): CryptoOpenOrder[] |
   return Array.isArray(answer.orders) ? answer.orders : null;
 }
 
+/** Asks once, for whoever must know what waits at this moment. */
+export const readOrders = (place: PairPlace): Promise<CryptoOpenOrder[] | null> =>
+  soonOrFailed(cryptoTradeApi.orders(place)).then((answer) => ordersOf(answer, place.exchange));
+
 /** The futures orders that wait for their price. */
 export const planOrders = pairFact({
   about: "orders",

@@ -26,14 +26,13 @@ import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
 import styles from "./CryptoPanel.module.css";
 import { takeCloseRequest } from "./close-position";
-import { type CryptoForm, changeCryptoForm, cryptoFormOf, formOfPair, useCryptoForm } from "./crypto-form";
+import { type CryptoForm, changeCryptoForm, cryptoFormOf, formOfPair, useCryptoForm, useMarket } from "./crypto-form";
 import { firstLeverage } from "./crypto-ticket";
 import { FuturesForm } from "./FuturesForm";
 import type { CryptoSource, OrderDesk } from "./order-desk";
 import { SpotForm } from "./SpotForm";
 import { SubmitButton } from "./SubmitButton";
 import { useMakerRun } from "./use-maker-run";
-import { useMarket } from "./use-market";
 import { useExchangePositions, usePairMeta } from "./use-pair-data";
 
 export interface CryptoTradePanelProps {

@@ -7,7 +7,7 @@ import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
 import { MakerEntryStore } from "../maker-store";
-import { amountToClose, closingOrder, pressClose } from "../sending/close-order";
+import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
 import type { DeskNow, OrderDesk } from "./order-desk";
 
@@ -30,7 +30,8 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   const { source, futuresRule: rule, gates, runs } = desk();
   if (!source) return;
   const { panelId, exchange, symbol: name } = source;
-  const position = exchange === asked.exchange ? findPosition(source, asked.position) : undefined;
+  const position =
+    exchange === asked.exchange ? positionToClose(source.positions?.futures?.positions, asked.position) : undefined;
   // Whoever asked from elsewhere has taken its notice away: this one stays until it was read.
   const fail = (errorKey: string) =>
     tellFault(panelId, t(`cryptoTrade.err.${errorKey}`), ...(asked.isRequested ? [null] : []));
@@ -63,9 +64,9 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
 /** Takes a request from elsewhere, such as a maker run's notice, when the close can start now. */
 export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean {
   const { source, futuresRule, runs } = desk();
-  const { exchange, symbol, holdSide, cTime, menge, sofort: isImmediate = false } = request;
+  const { exchange, symbol, holdSide, menge, sofort: isImmediate = false } = request;
   if (!source || !futuresRule || source.exchange !== exchange || source.pair !== symbol) return false;
-  const position = findPosition(source, { symbol, holdSide, ...(cTime !== null && { cTime }) });
+  const position = positionToClose(source.positions?.futures?.positions, request);
   if (!position) return false;
   const quantity = amountToClose(menge, position.available);
   const asked = { exchange, position, isImmediate, quantity, isRequested: true };
@@ -88,16 +89,3 @@ const modeOf = ({ isImmediate }: PressedClose, runs: OrderDesk["runs"]) =>
     istMarkt: true,
     laeuft: runs.isRunning(),
   });
-
-/** Another position of the same side, opened since, is not the one that was meant. */
-const findPosition = (
-  { positions }: Pick<NonNullable<OrderDesk["source"]>, "positions">,
-  { symbol, holdSide, cTime }: PressedClose["position"],
-): CryptoPosition | undefined =>
-  positions?.futures?.positions.find(
-    (position) =>
-      position.symbol === symbol &&
-      position.holdSide === holdSide &&
-      position.available > 0 &&
-      (cTime === undefined || String(position.cTime) === String(cTime)),
-  );

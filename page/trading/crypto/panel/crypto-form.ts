@@ -1,3 +1,4 @@
+import { useState } from "react";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { readText, writeText } from "../../../state/storage/local-storage";
 import { createPanelForms } from "../../panel-forms";
@@ -54,9 +55,15 @@ export function formOfPair(form: CryptoForm, pair: string | null, unit: "usd" | 
   return { ...form, ...(isOtherPair && { limitPrice: "" }), ...(isOtherAmount && { amount: "" }) };
 }
 
-const marketKey = (panelId: string) => `cryptoTrade.markt:${panelId}`;
-
-export const loadMarket = (panelId: string): CryptoMarket =>
-  readText(marketKey(panelId)) === "futures" ? "futures" : "spot";
-
-export const saveMarket = (panelId: string, market: CryptoMarket): unknown => writeText(marketKey(panelId), market);
+/** The market that the panel traded last; without a storage it holds as long as the panel. */
+export function useMarket(panelId: string): [CryptoMarket, (market: CryptoMarket) => void] {
+  const key = `cryptoTrade.markt:${panelId}`;
+  const [market, setMarket] = useState<CryptoMarket>(() => (readText(key) === "futures" ? "futures" : "spot"));
+  return [
+    market,
+    (next) => {
+      writeText(key, next);
+      setMarket(next);
+    },
+  ];
+}

@@ -1,10 +1,8 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { numberOf } from "../../../feeds/numbers";
-import { bitgetData, bitgetTickerUrl } from "../../../feeds/rest/bitget-rest";
-import { fetchFeedJson } from "../../../feeds/rest/fetch-with-timeout";
-import { bitgetWire, channelData, SocketStream, STREAM_SILENCE_MS } from "../../../feeds/streams/socket-stream";
+import { PolledTicker } from "../../../feeds/streams/polled-ticker";
+import { bitgetWire, channelData, STREAM_SILENCE_MS } from "../../../feeds/streams/socket-stream";
 import { isPositive } from "../../../state/numbers";
-import { type Poll, startPoll } from "../../../state/poll";
 import { steadyNow } from "../../../state/steady-clock";
 
 /** The price by which the exchange values futures positions, and decides on their liquidation. */
@@ -18,7 +16,6 @@ export interface MarkTick {
 
 const INST_TYPE = "USDT-FUTURES";
 const POLL_AFTER_MS = 10_000;
-const POLL_MS = 1000;
 const EXPIRES_MS = 5000;
 const WATCHDOG_MS = 1000;
 const RECONNECT_DELAYS_MS = [500, 1000, 2000, 5000, 10_000] as const;
@@ -30,7 +27,7 @@ const MAX_AHEAD_MS = 2000;
  * The mark price of one pair; null once it can't be trusted any more. While the socket is silent the price is asked for
  * once a second. It never gives up.
  */
-export class MarkStream extends SocketStream<MarkTick | null> {
+export class MarkStream extends PolledTicker<MarkTick | null> {
   protected override readonly watchdogMs = WATCHDOG_MS;
   private _lastExchangeTs = 0;
   /** These three are moments of `steadyNow`. */
@@ -38,7 +35,6 @@ export class MarkStream extends SocketStream<MarkTick | null> {
   private _socketAcceptedAt = steadyNow();
   private _socketRenewedAt = steadyNow();
   private _isKnown = false;
-  private _poll: Poll | undefined;
 
   constructor(
     private readonly _pair: string,
@@ -56,12 +52,12 @@ export class MarkStream extends SocketStream<MarkTick | null> {
     if (!this._accept(ticker, isRecord(message) ? message.ts : undefined)) return;
     this._socketAcceptedAt = steadyNow();
     this.reconnect.attempts = 0;
-    this._stopPoll();
+    this.stopPoll();
   }
 
   protected override watchdog(): void {
     const now = steadyNow();
-    if (now - this._socketAcceptedAt > POLL_AFTER_MS) this._startPoll();
+    if (now - this._socketAcceptedAt > POLL_AFTER_MS) this.startPoll(this._pair, "futures");
     if (this._isKnown && now - this._acceptedAt > EXPIRES_MS) {
       this._isKnown = false;
       this.callback?.(null);
@@ -77,13 +73,17 @@ export class MarkStream extends SocketStream<MarkTick | null> {
 
   protected override reconnectDelay(attempts: number): number {
     const delay = RECONNECT_DELAYS_MS[attempts];
-    if (delay === undefined) this._startPoll();
+    if (delay === undefined) this.startPoll(this._pair, "futures");
     return delay ?? SLOW_RECONNECT_MS;
   }
 
   protected override teardown(isEnd: boolean): void {
-    if (isEnd) this._stopPoll();
+    if (isEnd) this.stopPoll();
     super.teardown(isEnd);
+  }
+
+  protected override polled(ticker: Record<string, unknown>, requestTime: unknown): void {
+    this._accept(ticker, requestTime);
   }
 
   /** Hands a price on when both of the exchange's times say that it is one of now, and newer than the last. */
@@ -95,25 +95,6 @@ export class MarkStream extends SocketStream<MarkTick | null> {
     this._isKnown = true;
     this.callback?.({ mark, last: isPositive(last) ? last : mark, ts });
     return true;
-  }
-
-  private _startPoll(): void {
-    if (this._poll || this.closedByUser) return;
-    const url = bitgetTickerUrl(this._pair, "futures");
-    this._poll = startPoll({
-      everyMs: POLL_MS,
-      ask: () => fetchFeedJson(url),
-      take: (answer) => {
-        const ticker = bitgetData(answer)?.[0];
-        if (isRecord(answer) && isRecord(ticker) && ticker.symbol === this._pair)
-          this._accept(ticker, answer.requestTime);
-      },
-    });
-  }
-
-  private _stopPoll(): void {
-    this._poll?.end();
-    this._poll = undefined;
   }
 }
 

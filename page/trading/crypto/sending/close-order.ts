@@ -2,6 +2,7 @@ import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { tellFault } from "../../commands/tell-outcome";
+import type { CloseRequest } from "../../maker/close-requests";
 import { type makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
@@ -23,6 +24,19 @@ export const closingOrder = (
     leverageAcknowledged: true,
     rule,
   });
+
+/** Another one of the same side, opened since, is not the one that was meant. Without `cTime` whichever is open is. */
+export const positionToClose = (
+  positions: readonly CryptoPosition[] | undefined,
+  { symbol, holdSide, cTime }: Pick<CloseRequest, "symbol" | "holdSide"> & Partial<Pick<CloseRequest, "cTime">>,
+): CryptoPosition | undefined =>
+  positions?.find(
+    (one) =>
+      one.symbol === symbol &&
+      one.holdSide === holdSide &&
+      one.available > 0 &&
+      (cTime == null || String(one.cTime) === String(cTime)),
+  );
 
 /** Of a request for a part, in coins. What can't be read, or is more than there is, closes the position. */
 export function amountToClose(asked: string | undefined, held: number): string {

@@ -13,7 +13,7 @@ import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";
-import { kindOfPlan } from "../stops/tpsl-plans";
+import { kindOfPlan, liesAbove } from "../stops/tpsl-plans";
 import { triggerFault } from "../stops/trigger-look";
 import { tradeErrorKeyOf } from "../trade-errors";
 
@@ -100,7 +100,7 @@ export async function triggerFaultOf(command: ExchangeCommand): Promise<string |
 }
 
 function waitsForRise(command: Extract<ExchangeCommand, { kind: "plan" | "movePlan" }>): boolean {
-  if (command.kind === "movePlan") return (kindOfPlan(command.request) === "tp") === (command.holdSide === "long");
+  if (command.kind === "movePlan") return liesAbove(kindOfPlan(command.request), command.holdSide);
   const { side, action } = command.request;
   return command.waitsForRise ?? (side === "long") === (action === "open");
 }

@@ -1,5 +1,4 @@
 import { soonOrFailed } from "../../../state/server/api-client";
-import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type {
   CryptoOrderRequest,
   CryptoPlanOrder,
@@ -10,7 +9,7 @@ import { clientOidOf } from "../client-oid";
 import { withoutDust } from "../decimal-text";
 import { askOrder } from "../orders/ask-order";
 import { parsePlanOrderLines } from "../orders/order-lines";
-import { ordersOf, plansOf } from "../pair/pair-facts";
+import { plansOf, readMeta, readOrders } from "../pair/pair-facts";
 import { readPositionPlans } from "../stops/tpsl-plans";
 import { type ExchangeCommand, isPositionPlan, type OrderCommand, type PositionPlanCommand } from "./exchange-commands";
 
@@ -48,7 +47,7 @@ export async function traceOf(command: ExchangeCommand, key: string, newStop?: N
   const { orderId } = request;
   const open =
     kind === "cancel"
-      ? ordersOf(await soonOrFailed(cryptoTradeApi.orders({ exchange, market: request.market, symbol })), exchange)
+      ? await readOrders({ exchange, market: request.market, symbol })
       : await plansOf(exchange, symbol);
   if (!open) return "untold";
   return open.some((order) => String(order.orderId) === orderId) ? "none" : { what: "gone" };
@@ -75,7 +74,7 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
 }
 
 async function leverageTrace({ symbol, exchange, leverage, marginMode }: LeverageRequest): Promise<Trace> {
-  const { futures } = await soonOrFailed(cryptoTradeApi.meta(symbol, "futures", exchange));
+  const { futures } = await readMeta(exchange, symbol, "futures");
   if (!futures) return "untold";
   const { long, short, cross } = futures.leverage;
   const isSet = futures.marginMode === "crossed" ? cross === leverage : long === leverage || short === leverage;

@@ -2,7 +2,6 @@ import { numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
 import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
-import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { currentSession } from "../../../state/server/user-session";
 import { wait } from "../../../state/wait";
@@ -12,7 +11,7 @@ import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
 import { askOrder } from "../orders/ask-order";
-import { ordersOf, plansOf } from "../pair/pair-facts";
+import { plansOf, readOrders } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
 import {
   type CancelCommand,
@@ -162,7 +161,7 @@ async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | 
     return plan ? { size: numberOf(plan.size), filled: 0, plans } : null;
   }
   const { market } = request;
-  const orders = ordersOf(await soonOrFailed(cryptoTradeApi.orders({ exchange, market, symbol })), exchange);
+  const orders = await readOrders({ exchange, market, symbol });
   if (!orders) throw new Error("the orders can't be read");
   const order = orders.find((one) => String(one.orderId) === orderId);
   if (!order) return null;

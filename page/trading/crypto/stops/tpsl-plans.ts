@@ -44,6 +44,10 @@ export function matchPositionForPlan<P extends Pick<CryptoPosition, "holdSide">>
 export const kindOfPlan = ({ planType }: Pick<PositionTpslPlan, "planType">): "tp" | "sl" =>
   planType === "profit_plan" || planType === "pos_profit" ? "tp" : "sl";
 
+/** Of the price, as a target of a long position does and a stop of a short one. */
+export const liesAbove = (kind: "tp" | "sl", holdSide: CryptoPosition["holdSide"]): boolean =>
+  (kind === "tp") === (holdSide === "long");
+
 function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] | null) => void) {
   /** Who waits for an answer that was asked for after their call. */
   let waiting: ((isTold: boolean) => void)[] = [];

@@ -11,6 +11,7 @@ import { markSlip } from "../../../ui/decimal";
 import { makerRunKey, protocolPlaceOf } from "../../maker/maker-runs";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
+import { liesAbove } from "./tpsl-plans";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
 import { triggerFault } from "./trigger-look";
 
@@ -95,7 +96,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
     };
     try {
       const { holdSide } = position;
-      const waitsForRise = (kind === "tp") === (holdSide === "long");
+      const waitsForRise = liesAbove(kind, holdSide);
       const trigger = Number(record.triggerPriceStr);
       const session = currentSession();
       const passed = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise });

@@ -1,0 +1,33 @@
+import { isRecord } from "../../../src/page-api/is-record";
+import { type Poll, startPoll } from "../../state/poll";
+import { bitgetData, bitgetTickerUrl } from "../rest/bitget-rest";
+import { fetchFeedJson } from "../rest/fetch-with-timeout";
+import { SocketStream } from "./socket-stream";
+
+const TICKER_POLL_MS = 1000;
+
+/** A ticker that can be asked for once a second while its socket is silent. */
+export abstract class PolledTicker<T> extends SocketStream<T> {
+  private _poll: Poll | undefined;
+
+  /** A price that was asked for. The socket stays the one to wake: this does not count as its data. */
+  protected abstract polled(ticker: Record<string, unknown>, requestTime: unknown): void;
+
+  protected startPoll(pair: string, market: "spot" | "futures"): void {
+    if (this._poll || this.closedByUser) return;
+    const url = bitgetTickerUrl(pair, market);
+    this._poll = startPoll({
+      everyMs: TICKER_POLL_MS,
+      ask: () => fetchFeedJson(url),
+      take: (answer) => {
+        const ticker = bitgetData(answer)?.[0];
+        if (isRecord(answer) && isRecord(ticker) && ticker.symbol === pair) this.polled(ticker, answer.requestTime);
+      },
+    });
+  }
+
+  protected stopPoll(): void {
+    this._poll?.end();
+    this._poll = undefined;
+  }
+}
