@@ -94,6 +94,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       calls: this._calls,
       markReady: (via) => this._markReady(via),
       onStatus: (snapshot) => {
+        // A program that is being stopped still talks, and would be taken for one that runs.
+        if (this._state === "idle") return;
         this._status.note(snapshot);
         this._raise("status", this.getLastStatus());
       },
@@ -152,7 +154,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     if (method !== "status") return answer;
     // It may be all that this program ever tells of its accounts.
     return answer.then((told) => {
-      if (child === this._child) this._status.note(readSnapshot(told));
+      if (child === this._child && this.isRunning()) this._status.note(readSnapshot(told));
       return told;
     });
   }
