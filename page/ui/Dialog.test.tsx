@@ -90,3 +90,24 @@ it("gives the focus back to what had it when it opened", async () => {
   rerender(page(false));
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText("Symbols")));
 });
+
+it("gives it back over a dialog that another one followed", async () => {
+  const page = (title: string) => (
+    <>
+      <button type="button">Close all</button>
+      {title && (
+        <Dialog key={title} open onClose={() => {}} title={title} closeLabel="Close">
+          text
+        </Dialog>
+      )}
+    </>
+  );
+  const { rerender } = render(page(""));
+  screen.getByText("Close all").focus();
+  for (const title of ["Loading", "Question", ""]) {
+    rerender(page(title));
+    // The kit gives the focus back in a task of its own.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByText("Close all")));
+});

@@ -92,14 +92,21 @@ function Frame(props: FrameProps) {
 function useFocusReturn(open: boolean) {
   const former = useRef<{ wasOpen: boolean; focused: Element | null }>({ wasOpen: false, focused: null });
   // While it is rendered: a field of the dialog takes the focus as soon as it is there.
-  if (open !== former.current.wasOpen)
-    former.current = { wasOpen: open, focused: open ? document.activeElement : former.current.focused };
+  if (open !== former.current.wasOpen) {
+    const focused = open ? document.activeElement : former.current.focused;
+    former.current = { wasOpen: open, focused };
+    if (open && !focused?.closest(`.${styles.dialog}`)) behindDialogs = focused;
+  }
   return (event: Event) => {
     event.preventDefault();
     const { focused } = former.current;
-    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+    // The dialog that this one followed is gone, and its buttons with it.
+    const target = focused?.isConnected ? focused : behindDialogs;
+    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
   };
 }
+
+let behindDialogs: Element | null = null;
 
 /** A field that Escape sets back is marked so: the dialog around it stays. */
 const takesEscape = (target: EventTarget | null) =>
