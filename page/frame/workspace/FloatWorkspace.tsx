@@ -21,7 +21,7 @@ import {
   removePanel,
   repairFloatModel,
 } from "./float-layout";
-import { joinMarketOnScreen } from "./join-market";
+import { joinLayout, joinMarketOnScreen } from "./join-market";
 import { publishLayout, readLiveLayout } from "./live-layout";
 import { PanelContent } from "./PanelContent";
 import { textScale } from "./panel-needs";
@@ -49,7 +49,10 @@ export function FloatWorkspace() {
   const receive = useCallback((given: FloatModel) => show(fitModel(given, latestArea.current)), [show]);
   useStoredModel(latest, receive);
 
-  useChosenPreset((layoutName) => change(floatLayoutFromPreset(layoutName, latestArea.current)));
+  useChosenPreset((layoutName) => {
+    joinLayout(layoutName);
+    change(floatLayoutFromPreset(layoutName, latestArea.current));
+  });
 
   useEffect(() => show(fitModel(latest.current, area)), [area, show]);
 
@@ -61,8 +64,9 @@ export function FloatWorkspace() {
     for (const id of ids.split("\n")) if (id) registerPanel(id);
   }, [ids]);
 
-  /** A panel tells it whenever it is shown, so it needn't be saved. */
-  const retitle = useCallback((id: string, title: string) => show(changePanel(latest.current, id, { title })), [show]);
+  // A panel tells its own only when that changes, whatever layout it comes to stand in.
+  const [titles, setTitles] = useState<Record<string, string>>({});
+  const retitle = useCallback((id: string, title: string) => setTitles((known) => ({ ...known, [id]: title })), []);
 
   const addNew = (kind: NewPanelKind) => {
     const added = addNewPanel(latest.current, kind, latestArea.current);
@@ -91,7 +95,7 @@ export function FloatWorkspace() {
       {model.panels.map((panel) => (
         <FloatingWindow
           key={panel.id}
-          panel={panel}
+          panel={{ ...panel, title: titles[panel.id] ?? panel.title }}
           active={panel.z === front}
           area={area}
           onFocus={() => show(raisePanel(latest.current, panel.id))}

@@ -6,12 +6,12 @@ import {
   type SerializedDockview,
 } from "dockview-react";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
-import type { LinkGroup } from "../../state/types";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { isPanelId, PANELS, type PanelId } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
-import { joinMarketOnScreen } from "./join-market";
+import type { Role } from "./dock-room";
+import { joinLayout, joinMarketOnScreen } from "./join-market";
 import { panelNeeds, textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
 import { legacyTitleReplacement, panelTitle } from "./panel-titles";
@@ -47,18 +47,15 @@ export function loadDockModel(api: DockviewApi, model: object): SerializedDockvi
 }
 
 export function buildPreset(api: DockviewApi, layoutName: string): void {
-  const { buildSteps, panelGroups } = presetOf(layoutName);
+  const { buildSteps } = presetOf(layoutName);
   for (const step of inOrderFor(api.height, buildSteps)) {
     try {
       addStep(api, step);
-      joinGroup(step, panelGroups?.[step.id]);
     } catch (error) {
       console.error(`[workspace] failed to add panel '${step.id}':`, error);
     }
   }
-  const charts = buildSteps.filter(isChart).map(({ id }) => id);
-  // The group of an earlier layout may have no chart in this one.
-  for (const step of buildSteps) if (!isChart(step)) joinMarketOnScreen(step.id, charts);
+  joinLayout(layoutName);
   shareWidth(api, buildSteps);
   api.getPanel("chart-main")?.api.setActive();
 }
@@ -96,25 +93,14 @@ function shareWidth(api: DockviewApi, [first, ...others]: readonly LayoutBuildSt
 
 const LEAST_SHARE = 0.4;
 
-function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined): void {
-  const { setPanelGroup, registerPanel, groupTimeframes, setPanelTimeframe } = SymbolGroupStore.getState();
-  if (group && group !== "none") {
-    setPanelGroup(id, group);
-    // Two charts of one group would otherwise show the same bars.
-    const timeframe = params?.timeframe;
-    if (typeof timeframe === "string" && timeframe !== groupTimeframes[group]) setPanelTimeframe(id, timeframe);
-  }
-  registerPanel(id);
-}
-
 function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
   const beside = position && api.getPanel(position.referenceId);
   // Where a low window has no room for both, they become tabs, the more important one in front.
   const isTab = position?.direction === "within" || (beside && !hasRoomBelow(beside, step));
-  // In a low window the panel above or below must keep some lines, a chart its half.
+  // In a low window the panel above or below must keep some lines, a chart its half, an order ticket the larger part.
   const height = beside?.group.height ?? 0;
-  const room = height * (beside?.api.component === "chart" ? 0.5 : 0.7);
+  const room = height * SHARE_BESIDE[panelNeeds(beside?.api.component ?? "").role];
   const comfort = Math.min(panelNeeds(component).comfort, height - NEIGHBOUR_HEIGHT);
   const size = {
     ...(initialWidth ? { initialWidth } : {}),
@@ -134,6 +120,8 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   });
 }
 
+const SHARE_BESIDE: Record<Role, number> = { gives: 0.5, keeps: 0.7, last: 0.3 };
+
 /** What the one beside it keeps before a panel becomes higher than a layout has it. */
 const NEIGHBOUR_HEIGHT = 320;
 
@@ -152,24 +140,42 @@ export function openDockPanel(api: DockviewApi, id: PanelId): void {
   }
   // Before it is added: it may cover the chart.
   joinMarketOnScreen(id, shownCharts(api));
-  api.addPanel({ id, component: id, title: panelTitle(id), ...placeFor(api, id) });
+  const docked = api.groups.filter((group) => group.api.location.type === "grid");
+  const widths = docked.map((group) => ({ group, width: group.width }));
+  const { chart, ...place } = placeFor(api, id);
+  const panel = api.addPanel({ id, component: id, title: panelTitle(id), ...place });
+  if (!place.initialWidth) return;
+  // The kit takes a new column's room from all at its right, the order ticket first: here the chart alone gives it.
+  const taken = { group: panel.group, width: place.initialWidth };
+  for (const { group, width } of [taken, ...widths])
+    group.api.setSize({ width: group === chart?.group ? width - taken.width : width });
 }
 
 const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getPanel(`${id}-1`);
 
+interface Place extends Pick<AddPanelOptions, "position" | "initialHeight" | "initialWidth"> {
+  /** That gives it a column of its width. */
+  chart?: IDockviewPanel;
+}
+
 /** Where the layouts have it; the kit would cover the chart that the user has just touched. */
-function placeFor(api: DockviewApi, id: PanelId): Pick<AddPanelOptions, "position" | "initialHeight" | "initialWidth"> {
-  const besideOf = (kind: string) => (isPanelId(kind) ? PANELS[kind].beside : undefined);
-  const beside = besideOf(id);
-  if (!beside) return {};
-  const neighbour = findPanel(api, beside) ?? api.panels.find((panel) => besideOf(panel.api.component) === beside);
-  if (neighbour) return { position: { referencePanel: neighbour, direction: "within" } };
+function placeFor(api: DockviewApi, id: PanelId): Place {
+  const { beside } = PANELS[id];
+  const besideOf = ({ api: { component } }: IDockviewPanel) =>
+    isPanelId(component) ? PANELS[component].beside : undefined;
+  const neighbourAt = (place: string | undefined) =>
+    place && (findPanel(api, place) ?? api.panels.find((panel) => besideOf(panel) === place));
   const used = api.getPanel(TradeSourceStore.getState().activeTradePanelId ?? "");
   const chart = [used, api.getPanel("chart-main"), ...api.panels].find((panel) => panel && isChart(panel.api));
+  const width = chart?.group.width ?? 0;
+  // A chart too narrow to give a column away keeps its width.
+  const isNarrow = width < panelNeeds("chart").least.width + panelNeeds(id).least.width;
+  const neighbour = neighbourAt(beside) || (beside === "market" && isNarrow && neighbourAt("positions"));
+  if (neighbour) return { position: { referencePanel: neighbour, direction: "within" } };
   if (!chart || (beside !== "positions" && beside !== "market")) return {};
   return beside === "positions"
     ? { position: { referencePanel: chart, direction: "below" }, initialHeight: 220 }
-    : { position: { referencePanel: chart, direction: "right" }, initialWidth: Math.min(460, chart.group.width / 2) };
+    : { position: { referencePanel: chart, direction: "right" }, initialWidth: Math.min(460, width / 2), chart };
 }
 
 /** One more panel of a kind, as a tab beside the last one of its kind. */

@@ -41,6 +41,8 @@ const LOW = { width: 1500, height: 500 };
 
 test("a row across a dock that is too low for it and the ticket stands below the chart", () => {
   expect(withRowBelowChart(tall, { width: 1500, height: 560 }, needsOf)).toBe(tall);
+  const wrapped = { ...tall, orientation: "HORIZONTAL", root: branch([tall.root], 800) } as Grid;
+  expect(withRowBelowChart(wrapped, LOW, needsOf)).toEqual(withRowBelowChart(tall, LOW, needsOf));
   expect(withRowBelowChart(tall, LOW, needsOf)).toMatchObject({
     orientation: "HORIZONTAL",
     root: {

@@ -40,8 +40,9 @@ export function fitGrid(grid: Grid, { width, height }: Size, needsOf: NeedsOf): 
  * alone, and the ticket gets the whole height.
  */
 export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: NeedsOf): Grid {
-  const { data } = grid.root;
-  if (axisOf(grid) !== "height" || !Array.isArray(data) || data.length !== 2) return grid;
+  const bare = withoutWrapping(grid);
+  const { data } = bare.root;
+  if (axisOf(bare) !== "height" || !Array.isArray(data) || data.length !== 2) return grid;
   const [columns, row] = data as [Node, Node];
   if (!Array.isArray(columns.data) || Array.isArray(row.data) || needsOf(row.data).role !== "keeps") return grid;
   const needed = data.map((child) => needsAlong("height", child, "width", needsOf).least);
@@ -51,6 +52,13 @@ export function withRowBelowChart(grid: Grid, { width, height }: Size, needsOf: 
   const below: Node = { type: "branch", size: chart.size ?? 0, data: [{ ...chart, size: columns.size ?? 0 }, row] };
   const root = { ...columns, size: height, data: columns.data.map((column) => (column === chart ? below : column)) };
   return { ...grid, orientation: "HORIZONTAL" as Grid["orientation"], width, height, root };
+}
+
+/** The kit begins with columns: a layout of rows is then the only one among them. */
+function withoutWrapping(grid: Grid): Grid {
+  const [root, other] = Array.isArray(grid.root.data) ? grid.root.data : [];
+  if (!root || other || !Array.isArray(root.data)) return grid;
+  return { ...grid, orientation: (axisOf(grid) === "width" ? "VERTICAL" : "HORIZONTAL") as Grid["orientation"], root };
 }
 
 /** The way back: the row that was put below the chart stands across the whole dock again. */
@@ -80,7 +88,7 @@ const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? no
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
   if (orderOf(fitted) === orderOf(changed) && hasSameSizes(fitted, changed)) return withTabsOf(arranged, changed);
-  const { data } = arranged.root;
+  const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const own = rowId === undefined ? changed : withRowAcross(changed, rowId);
   // Nothing may jump on the screen while he arranges it.

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { isPanelId, PANELS } from "../panels";
-import { coversTicket, freePlace, freePlaces, hidesTicket, type PlacedWindow } from "./free-places";
+import { coversTicket, freePlace, freePlaces, hidesTicket, hidesTicketOrChart, type PlacedWindow } from "./free-places";
 import { panelNeeds } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord } from "./panel-records";
 import { panelTitle } from "./panel-titles";
@@ -91,7 +91,7 @@ function placedWindow(component: string, { x, y, width, height }: Rect): PlacedW
     width: Math.max(FLOAT_MIN_WIDTH, least.width + BORDERS),
     height: Math.max(FLOAT_MIN_HEIGHT, least.height + FLOAT_TITLE_BAR_HEIGHT + BORDERS),
   };
-  return { x, y, width, height, least: frame, isTicket: role === "last" };
+  return { x, y, width, height, least: frame, isTicket: role === "last", isChart: component === "chart" };
 }
 
 const BORDERS = 2;
@@ -146,7 +146,9 @@ function addPanel(model: FloatModel, panel: PanelRecord, place: Rect, area?: Are
   const wanted = within({ ...place, x: place.x + offset, y: place.y + offset }, area);
   const others = area ? model.panels.map((other) => placedWindow(other.component, visibleRect(other, area))) : [];
   const rect =
-    area && hidesTicket(wanted, others) ? freePlace(placedWindow(panel.component, wanted), others, area) : wanted;
+    area && hidesTicketOrChart(wanted, others)
+      ? freePlace(placedWindow(panel.component, wanted), others, area)
+      : wanted;
   const next = { panels: [...model.panels, { ...panel, ...rect, z: model.nextZ }], nextZ: model.nextZ + 1 };
   // There may be no room beside it.
   return area ? withTicketsInFront(next, area) : next;

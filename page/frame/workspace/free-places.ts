@@ -5,19 +5,25 @@ export interface PlacedWindow extends Rect {
   least: { width: number; height: number };
   /** Nothing may lie over it, and it keeps its size. */
   isTicket: boolean;
+  /** New windows open beside it as long as there is room. */
+  isChart: boolean;
 }
 
 const GAP = 8;
 const SHARES = [1, 0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
 /** A window can still be reached by its title. */
 const TITLE_WEIGHT = 20;
-const TICKET_WEIGHT = 1000;
+const TICKET_WEIGHT = 10_000;
+const CHART_WEIGHT = 10;
 
 export const coversTicket = (windows: readonly PlacedWindow[]): boolean =>
   windows.some((window, index) => hidesTicket(window, windows.slice(0, index)));
 
 export const hidesTicket = (window: Rect, others: readonly PlacedWindow[]): boolean =>
   others.some((other) => other.isTicket && sharedArea(window, other) > 0);
+
+export const hidesTicketOrChart = (window: Rect, others: readonly PlacedWindow[]): boolean =>
+  others.some((other) => (other.isTicket || other.isChart) && sharedArea(window, other) > 0);
 
 /** Places for all windows beside each other: as large as they may be for that, and where even that is too much, overlapping the least. */
 export function freePlaces(windows: readonly PlacedWindow[], area: Area): Rect[] {
@@ -35,14 +41,16 @@ export function freePlaces(windows: readonly PlacedWindow[], area: Area): Rect[]
   return grown(best.rects, windows, area);
 }
 
-/** A place for one more window that hides no ticket, and of the others as little as may be; smaller only where it must be. */
+/**
+ * A place for one more window that hides no ticket, where it can be no chart, and of the others as little as may be;
+ * smaller only where it must be.
+ */
 export function freePlace(window: PlacedWindow, others: readonly PlacedWindow[], area: Area): Rect {
-  let rect: Rect = window;
-  for (const share of SHARES) {
-    rect = cheapestPlace(shrunk({ ...window, isTicket: false }, share, area), others, area).rect;
-    if (!hidesTicket(rect, others)) break;
-  }
-  return rect;
+  const places = SHARES.map(
+    (share) => cheapestPlace(shrunk({ ...window, isTicket: false }, share, area), others, area).rect,
+  );
+  const free = [hidesTicketOrChart, hidesTicket].flatMap((hides) => places.filter((place) => !hides(place, others)));
+  return free[0] ?? places.at(-1) ?? window;
 }
 
 function shrunk(window: PlacedWindow, share: number, area: Area): PlacedWindow {
@@ -117,7 +125,7 @@ function cheapestPlace({ width, height, isTicket }: PlacedWindow, others: readon
 }
 
 const costOf = (rect: Rect, other: PlacedWindow) =>
-  sharedArea(rect, other) * (other.isTicket ? TICKET_WEIGHT : 1) +
+  sharedArea(rect, other) * (other.isTicket ? TICKET_WEIGHT : other.isChart ? CHART_WEIGHT : 1) +
   sharedArea(rect, { ...other, height: FLOAT_TITLE_BAR_HEIGHT }) * TITLE_WEIGHT;
 
 function sharedArea(one: Rect, other: Rect): number {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { LinkGroup } from "../../state/types";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { joinMarketOnScreen } from "./join-market";
+import { joinLayout, joinMarketOnScreen } from "./join-market";
 
 beforeEach(() => {
   localStorage.clear();
@@ -23,4 +23,11 @@ test.each<[string, string, string[], LinkGroup | undefined, LinkGroup]>([
 ])("the market of a new panel: %s", (_, id, charts, group, expected) => {
   joinMarketOnScreen(id, charts, group);
   expect(SymbolGroupStore.getState().panelGroups[id]).toBe(expected);
+});
+
+test("a ticket that traded the market of an earlier layout comes back to the chart of this one", () => {
+  const { setPanelGroup } = SymbolGroupStore.getState();
+  setPanelGroup("trade", "green");
+  joinLayout("scalper");
+  expect(SymbolGroupStore.getState().panelGroups.trade).toBe("blue");
 });

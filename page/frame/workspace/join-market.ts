@@ -1,5 +1,6 @@
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { LinkGroup } from "../../state/types";
+import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 
 /**
@@ -14,4 +15,27 @@ export function joinMarketOnScreen(panelId: string, charts: readonly string[], g
   // This chart is opened for a symbol that its group has just been given.
   const keepsOwn = panelId === "chart" || own === "none" || shown.includes(own);
   setPanelGroup(panelId, keepsOwn ? own : (shown[0] ?? own));
+}
+
+/** Gives the panels of a layout that is built anew their link groups, whichever way they are laid out. */
+export function joinLayout(layoutName: string): void {
+  const { buildSteps, panelGroups } = presetOf(layoutName);
+  for (const step of buildSteps) joinGroup(step, panelGroups?.[step.id]);
+  const isChart = ({ component }: LayoutBuildStep) => component === "chart";
+  const charts = buildSteps.filter(isChart).map(({ id }) => id);
+  // The group of an earlier layout may have no chart in this one.
+  for (const step of buildSteps) if (!isChart(step)) joinMarketOnScreen(step.id, charts);
+}
+
+function joinGroup({ id, params }: LayoutBuildStep, group: LinkGroup | undefined): void {
+  const { setPanelGroup, registerPanel, groupTimeframes, setPanelTimeframe, panelTimeframeLoesen } =
+    SymbolGroupStore.getState();
+  if (group && group !== "none") {
+    setPanelGroup(id, group);
+    // Two charts of one group would otherwise show the same bars.
+    const timeframe = params?.timeframe;
+    if (timeframe === groupTimeframes[group]) panelTimeframeLoesen(id);
+    else if (typeof timeframe === "string") setPanelTimeframe(id, timeframe);
+  }
+  registerPanel(id);
 }

@@ -61,6 +61,12 @@ test.each([AREA, SMALL])("whatever is opened later leaves the order ticket free 
   }
 });
 
+test("where there is room, what is opened later leaves the chart free too", () => {
+  let model = floatLayoutFromPreset("scalper", AREA);
+  for (const id of ["liquidityHeatmap", "dom"] as const) model = openPanel(model, id, AREA);
+  expect(overlapsIn(model)).toEqual([]);
+});
+
 test("a piece of a window always stays within reach", () => {
   const rect = { x: 0, y: 0, width: 300, height: 200 };
   expect(clampRect({ ...rect, x: -5000, y: -50 }, AREA)).toMatchObject({ x: -180, y: 0 });
