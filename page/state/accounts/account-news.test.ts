@@ -120,10 +120,11 @@ test("an account has no positions only when it said so itself", async () => {
   // The server knows of the close a moment later.
   await pass(2000);
   expect(held()).toEqual(["B2"]);
+  // Whoever leaves the list keeps them until nobody can know any more.
   await answer(entry("A", 1));
-  expect([held(), told("B")]).toEqual([[], true]);
+  expect([held(), told("B")]).toEqual([["B2"], true]);
   await pass(12_000);
-  expect([told("A"), told("B")]).toEqual([true, false]);
+  expect([held(), told("A"), told("B")]).toEqual([[], true, false]);
 });
 
 test("odd fields cost neither the position nor its neighbours", async () => {

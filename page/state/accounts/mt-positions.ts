@@ -1,6 +1,6 @@
 import { textOrNull } from "../numbers";
 import { type BridgeDataConnection, idOfBridgeData } from "../server/bridge-routes";
-import { isPushHeld, isServed } from "./account-figures";
+import { isCurrent, isPushHeld, isServed } from "./account-figures";
 import { type MtPosition, normalizeBridgePosition } from "./mt-position";
 
 /** The open positions of one account. All times are of `steadyNow`. */
@@ -44,8 +44,7 @@ export function withPolledPositions(
 ): PositionsByAccount {
   const next = new Map<string, AccountPositions>();
   // Of an account that the answer leaves out nobody knows any more what it holds: its `toldAt` stands still.
-  for (const [id, account] of known)
-    next.set(id, isPushHeld(account.pushedAt, now) ? account : { ...account, rows: [] });
+  for (const [id, account] of known) next.set(id, withoutWord(account, now));
   for (const entry of polled) {
     const id = idOfBridgeData(entry);
     if (!id) continue;
@@ -55,7 +54,7 @@ export function withPolledPositions(
     const account = { ...last, broker, currency };
     if (isPushHeld(last.pushedAt, now)) next.set(id, account);
     else {
-      const told = withList(id, account, entry.positions, isServed(entry) ? now : last.toldAt);
+      const told = withList(id, account, entry.positions, now, isServed(entry) ? now : last.toldAt);
       const changes = new Map([...last.changes].filter(([, { at }]) => isPushHeld(at, now)));
       next.set(id, { ...told, changes, rows: changed(told.rows, changes) });
     }
@@ -72,7 +71,7 @@ export function withPushedPositions(
 ): PositionsByAccount {
   const last = known.get(id) ?? UNHEARD;
   const account = { ...last, currency: last.currency ?? currency, pushedAt: now, changes: new Map() };
-  return new Map(known).set(id, withList(id, account, positions, now));
+  return new Map(known).set(id, withList(id, account, positions, now, now));
 }
 
 /** At once after a command of the user's own. */
@@ -101,14 +100,19 @@ const changed = (rows: readonly MtPosition[], changes: AccountPositions["changes
         return change.to ? { ...row, ...change.to } : [];
       });
 
-/** What is no list shows no positions, and isn't the account's word that it has none. */
+/** What is no list isn't the account's word that it has none. */
 function withList(
   id: string,
   account: AccountPositions,
   positions: unknown,
+  now: number,
   toldAt: number | undefined,
 ): AccountPositions {
-  if (!Array.isArray(positions)) return { ...account, rows: [] };
+  if (!Array.isArray(positions)) return withoutWord(account, now);
   const { broker, currency } = account;
   return { ...account, rows: positions.map((raw) => normalizeBridgePosition(raw, id, broker, currency)), toldAt };
 }
+
+/** The last list holds for its time. Without its rows, it would say until then that the account has none. */
+const withoutWord = (account: AccountPositions, now: number): AccountPositions =>
+  isCurrent(account.toldAt, now) ? account : { ...account, rows: [] };

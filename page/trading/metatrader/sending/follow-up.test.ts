@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
 import { followAccounts } from "../../../state/accounts/account-news";
+import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { type MtPosition, normalizeBridgePosition } from "../../../state/accounts/mt-position";
 import { AuthStore } from "../../../state/server/auth-store";
 import { installHost, pushChannel } from "../../../state/test-host";
@@ -320,4 +321,20 @@ test("what a second close did isn't taken for the first one's work", async () =>
   await vi.advanceTimersByTimeAsync(1000);
   push();
   expect([told(), asks()]).toEqual([["the rest"], false]);
+});
+
+test("a close isn't taken for done because its account has left the list", async () => {
+  setBridgeDataEnabled(true);
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  const conn = { connectionId: "A", local: true, platform: "mt5" };
+  const command = { ...POSITION, action: "close", size: 0.2, id: "c1", panelId: "positions", done: () => "" } as const;
+  await sendCommand(command, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
+  await vi.advanceTimersByTimeAsync(1000);
+  // The bridge goes on for a moment; then it dies, and the server names its account no more.
+  push(OLD);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(told()).toEqual([expect.stringContaining("Timeout — keine Bestätigung")]);
+  push();
+  expect(told()).toEqual([expect.stringContaining("wurde doch ausgeführt")]);
+  setBridgeDataEnabled(false);
 });

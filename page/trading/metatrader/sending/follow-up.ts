@@ -1,3 +1,4 @@
+import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { keepAsking } from "../../../state/poll";
@@ -50,13 +51,14 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
     isAsking = false;
   };
   ends.push(
-    followAccounts(({ positions }) => {
+    followAccounts(({ positions, now }) => {
       const command = openCommand(id);
       if (!command) return learn(null);
       const { sent, others, isPartly } = command;
       const { rows, toldAt = 0, pushedAt = 0 } = positions.get(sent.account) ?? { rows: [] };
-      // While an equal order is on its way, a new position may be that one's.
-      if (toldAt <= since || runningAt(CommandsStore.getState(), placeOf(sent))) return;
+      // An old list may have lost its rows: a position that is missing there isn't closed. And while an equal order is on
+      // its way, a new position may be that one's.
+      if (toldAt <= since || !isCurrent(toldAt, now) || runningAt(CommandsStore.getState(), placeOf(sent))) return;
       if (sent.action === "modify" && !rows.some(({ ticket }) => ticket === sent.ticket)) learn(null);
       else if (isPartly) {
         const filled = changedLots(sent, rows);
