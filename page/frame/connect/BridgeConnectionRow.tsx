@@ -1,7 +1,7 @@
 import { Pencil } from "lucide-react";
 import { useState } from "react";
 import type { BridgeConnection } from "../../../src/page-api/types";
-import { accountName } from "../../state/accounts/account-name";
+import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerNamesStore, useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useT } from "../../texts";
 import { Badge, Button, Dot, IconButton, TextField, type Tone } from "../../ui";
@@ -31,6 +31,7 @@ export function BridgeConnectionRow(props: Props) {
   const { id, label, platform, state, ea_update_pending: helperOutdated } = connection;
   const t = useT();
   const names = useBrokerNames();
+  const nameOf = useAccountName();
   const dot = <Dot tone={TONES.get(state) ?? "neutral"} />;
   if (renaming) {
     return (
@@ -45,7 +46,7 @@ export function BridgeConnectionRow(props: Props) {
     <li>
       {dot}
       <span className={styles.grow}>
-        {accountName(connection, names)} {platform?.toUpperCase()}{" "}
+        {nameOf(connection)} {platform?.toUpperCase()}{" "}
         {helperOutdated && (
           <Badge tone="warning" title={t("connectDialog.eaUpdateHint")}>
             {t("connectDialog.eaUpdateBadge")}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { accountName } from "./account-name";
+import { accountName, nameOfAccount } from "./account-name";
 
 test.each([
   [{ broker: "Südlicht Trading", label: "Büro-PC" }, "Südlicht Trading · Büro-PC"],
@@ -11,4 +11,11 @@ test.each([
 ])("%o", (account, name) => {
   expect(accountName({ id: "a", ...account }, {})).toBe(name);
   expect(accountName({ id: "a", ...account }, { a: "Depot" })).toBe("Depot");
+});
+
+test("two accounts of one name are told apart", () => {
+  const accounts = ["a", "b"].map((id) => ({ id, broker: "Nordwind", label: "Nordwind" }));
+  const names = (own: Record<string, string>) => accounts.map(({ id }) => nameOfAccount(id, "", own, accounts));
+  expect(names({})).toEqual(["Nordwind · a", "Nordwind · b"]);
+  expect(names({ b: "Depot" })).toEqual(["Nordwind", "Depot"]);
 });

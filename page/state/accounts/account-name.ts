@@ -18,11 +18,18 @@ export function accountName({ id, broker, label }: NamedAccount, names: Record<s
 
 const contains = (text: string, part: string) => text.toLowerCase().includes(part.trim().toLowerCase());
 
+/** Its name, and its id where another one in the list is called the same: orders go to whom they name. */
+function nameAmong(accounts: readonly NamedAccount[], account: NamedAccount, names: Record<string, string>): string {
+  const name = accountName(account, names);
+  const isShared = accounts.some((other) => other.id !== account.id && accountName(other, names) === name);
+  return isShared ? `${name} · ${account.id}` : name;
+}
+
 /** Server and bridge know an account by different words: the listed one's count. Changes when the user renames it. */
 export function useAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();
   const accounts = useConnections();
-  return (account) => accountName(accounts.find(({ id }) => id === account.id) ?? account, names);
+  return (account) => nameAmong(accounts, accounts.find(({ id }) => id === account.id) ?? account, names);
 }
 
 /** For places that know an account by its id alone; `fallback` while it isn't listed. */
@@ -33,7 +40,7 @@ export function nameOfAccount(
   accounts: readonly NamedAccount[] = BrokerStore.getState().connections,
 ): string {
   const listed = accounts.find((account) => account.id === id);
-  return listed ? accountName(listed, names) : connectionDisplayName(names, id, fallback);
+  return listed ? nameAmong(accounts, listed, names) : connectionDisplayName(names, id, fallback);
 }
 
 export function useNameOfAccount(id: string | null | undefined, fallback: string): string {

@@ -23,16 +23,23 @@ export interface RememberedConnection {
  * id or by platform and label.
  */
 export function mergeConnectionLists(local: readonly Connection[], server: readonly Connection[]): Connection[] {
-  const ids = new Set<string>();
-  const keys = new Set<string>();
+  const onServer = new Set(server.map(({ id }) => id));
+  const merged: Connection[] = [];
   // Those of this computer first, whoever answered first: the first automatic choice goes by the order.
-  return [...local, ...server].filter((connection) => {
-    const key = labelKey(connection);
-    if (ids.has(connection.id) || (key !== null && keys.has(key))) return false;
-    ids.add(connection.id);
-    if (key !== null) keys.add(key);
-    return true;
-  });
+  for (const connection of [...local, ...server])
+    if (!merged.some((known) => isSameAccount(known, connection, onServer))) merged.push(connection);
+  return merged;
+}
+
+/**
+ * A trader's accounts at one broker may all bear its name. Two of this computer are two, and so is one elsewhere that is
+ * connected while the server lists the local one under its own id.
+ */
+function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySet<string>): boolean {
+  if (known.id === next.id) return true;
+  const key = labelKey(next);
+  if (next.local || key === null || key !== labelKey(known)) return false;
+  return !(known.local && onServer.has(known.id) && next.state === "connected");
 }
 
 /**

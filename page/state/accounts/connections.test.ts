@@ -25,6 +25,18 @@ const local = { local: true };
 test.each([
   ["the same id", [account("a", "X", local)], [account("a", "Y"), account("b", "Z")], ["a:local", "b"]],
   ["the same label", [account("l", "Demo 1", local)], [account("s", " demo 1 ")], ["l:local"]],
+  [
+    "two of this computer at one broker",
+    [account("l1", "Demo", local), account("l2", "Demo", local)],
+    [account("s", "Demo")],
+    ["l1:local", "l2:local"],
+  ],
+  [
+    "one elsewhere, while the server knows both",
+    [account("l", "Demo", local)],
+    [account("l", "Demo"), account("s", "Demo"), account("old", "Demo", { state: "connecting" })],
+    ["l:local", "s"],
+  ],
   ["two of the server with one label", [], [account("s1", "Demo"), account("s2", "demo")], ["s1"]],
   [
     "exchanges with accounts of one name",
