@@ -7,6 +7,7 @@ import { resetConnectionMemory } from "../state/accounts/connections";
 import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import { SettingsStore } from "../state/settings-store";
 import { installHost, pushChannel, serverOf } from "../state/test-host";
+import { TradeSourceStore } from "../state/trade-route/trade-source-store";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { toast } from "../ui";
 import { TradePanel } from "./TradePanel";
@@ -163,4 +164,21 @@ test("whoever chooses an account that the ticket doesn't follow can trade the sy
   act(() => message?.action?.onClick());
   await pass(100);
   expect(active()).toBe("far");
+});
+
+test("while the account of the chart marked 'trade here' is away, its ticket becomes nobody else's", async () => {
+  await arrive(local("a"), local("b"));
+  const { setBinding } = BrokerStore.getState();
+  act(() => {
+    setBinding("XAUUSD", { connectionId: "a", broker: "Local a", platform: "mt5" });
+    TradeSourceStore.getState().setTradeHere("chart-main", true);
+    TradeSourceStore.getState().setViewSourceOverride("chart-main", "b");
+  });
+  await pass(100);
+  expect([active(), question()]).toEqual(["b", null]);
+  await arrive(local("a"), local("b", "reconnecting"));
+  expect(question()).toBeTruthy();
+  await arrive(local("a"), local("b"));
+  expect([active(), question()]).toEqual(["b", null]);
+  TradeSourceStore.getState().clearPanel("chart-main");
 });

@@ -6,7 +6,7 @@ import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/sy
 import { bindingOf } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import { loadTradeChoices, saveTradeChoice } from "../state/trade-route/trade-choices";
-import { useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
+import { useAwayTradeTarget, useGroupTradeTarget, useTradeTarget } from "../state/trade-route/trade-target";
 import {
   accountOfPanel,
   type LastPick,
@@ -47,6 +47,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const pageTarget = useTradeTarget();
   const groupTarget = useGroupTradeTarget(group);
   const targetId = (isMain ? pageTarget : groupTarget)?.connectionId;
+  const awayId = useAwayTradeTarget(isMain ? null : group);
   const [remembered, setRemembered] = useState(() => loadTradeChoices(panelId));
   const [lastPick, setLastPick] = useState<LastPick | null>(null);
   if (lastPick && lastPick.symbol !== symbol) setLastPick(null);
@@ -58,6 +59,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     symbolsByConnection,
     isLoading,
     targetId,
+    awayId,
     boundId,
     remembered,
     lastPick,

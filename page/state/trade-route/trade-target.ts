@@ -10,6 +10,8 @@ import { TradeSourceStore } from "./trade-source-store";
 export interface PanelTradeTarget {
   target: TradeTarget | null;
   blocked: boolean;
+  /** The account that was chosen for the panel, while it is away. */
+  awayId?: string;
 }
 
 const NONE: PanelTradeTarget = { target: null, blocked: false };
@@ -42,7 +44,9 @@ export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
   const override = viewSourceOverride[panelId];
   const connectionId = override ? tradeableId(override, symbol) : routedId(symbol);
   const target = connectionTradeTarget(true, connectionId, connections);
-  return target ? { target, blocked: false } : BLOCKED;
+  if (target) return { target, blocked: false };
+  const isAway = connections.some((connection) => connection.id === override && !isConnectedEnabled(connection));
+  return override && isAway ? { ...BLOCKED, awayId: override } : BLOCKED;
 }
 
 export function isConnectedEnabled(connection: Connection | null | undefined): connection is Connection {
@@ -67,6 +71,13 @@ export const useTradeTarget = (): TradeTarget | null => useSyncExternalStore(sub
 
 export const useGroupTradeTarget = (group: LinkGroup): TradeTarget | null =>
   useSyncExternalStore(subscribeInputs, currentGroupTargets[group]);
+
+/** Of the page, or of a link group. */
+export const useAwayTradeTarget = (group: LinkGroup | null): string | undefined =>
+  useSyncExternalStore(
+    subscribeInputs,
+    () => (group === null ? resolveTradeTarget() : resolveGroupTradeTarget(group)).awayId,
+  );
 
 function tradeHerePanels(): string[] {
   const { tradeHere } = TradeSourceStore.getState();

@@ -5,7 +5,7 @@
  *
  * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbols/symbol-list-status.ts
  * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
- * 3. The account of the chart that is marked "trade here"                      trade-target.ts
+ * 3. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
  * 4. The account that the symbol is bound to                                   `bindings` of the broker store
  * 5. The only one left, unless the user has named another
  * 6. His answer in this panel, now or earlier                                  trade-choices.ts
@@ -36,6 +36,8 @@ export interface PanelQuestion {
   isLoading: boolean;
   /** Of the chart that is marked "trade here". */
   targetId: string | undefined;
+  /** The same, while it is away. */
+  awayId: string | undefined;
   boundId: string | undefined;
   remembered: TradeChoices;
   lastPick: LastPick | null;
@@ -55,8 +57,12 @@ export interface PanelAccount {
 }
 
 export function accountOfPanel(question: PanelQuestion): PanelAccount {
-  const { symbol, connections, symbolsByConnection, isLoading, targetId, boundId, remembered, lastPick, heldId } =
-    question;
+  const { symbol, connections, symbolsByConnection, isLoading, lastPick, heldId } = question;
+  // What was meant before that chart was marked holds no longer.
+  const isAway = isTargetAway(question);
+  const targetId = isAway ? question.awayId : question.targetId;
+  const boundId = isAway ? undefined : question.boundId;
+  const remembered = isAway ? {} : question.remembered;
   const found = chooseTradeConnection(symbol, connections, symbolsByConnection, boundId, isLoading, targetId);
   const choice =
     found.art === "eindeutig" ? unlessAnotherWasMeant(found, remembered, symbol, [boundId, targetId]) : found;
@@ -76,6 +82,11 @@ export function accountOfPanel(question: PanelQuestion): PanelAccount {
     isHeld,
     candidates,
   };
+}
+
+function isTargetAway({ awayId, connections, symbol, symbolsByConnection }: PanelQuestion): boolean {
+  const away = connections.find(({ id }) => id === awayId);
+  return away !== undefined && isTradeableOn({ ...away, state: "connected" }, symbol, symbolsByConnection) !== "nein";
 }
 
 export interface TradeConnectionEntry {
