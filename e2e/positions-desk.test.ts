@@ -172,6 +172,8 @@ test("a narrow list still says what each position brings, and keeps its other bu
   await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { width: "300px", height: "400px" }));
   const gold = list.getByRole("row", { name: /XAUUSD BUY/ });
   const coin = list.getByRole("row", { name: /BTCUSDT/ });
+  // What comes last brings the scroll bar.
+  await list.getByRole("button", { name: "Warum?" }).first().waitFor();
   for (const row of [gold, coin]) await expect.poll(() => row.innerText()).toMatch(/[+-][\d,]+\.\d\d/);
   await gold.getByRole("button", { name: "Aktionen" }).click();
   await page

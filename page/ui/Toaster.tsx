@@ -50,21 +50,23 @@ function Toast({ record, closeLabel }: { record: ToastRecord; closeLabel: string
       onBlur={resume}
     >
       {TOAST_ICONS[tone]}
-      <div className={styles.text}>
-        {title && <strong>{title}</strong>}
-        {text}
+      <div className={styles.body}>
+        <div className={styles.text}>
+          {title && <strong>{title}</strong>}
+          {text}
+        </div>
+        {action && (
+          <Button
+            size="small"
+            onClick={() => {
+              toast.dismiss(id);
+              action.onClick();
+            }}
+          >
+            {action.label}
+          </Button>
+        )}
       </div>
-      {action && (
-        <Button
-          size="small"
-          onClick={() => {
-            toast.dismiss(id);
-            action.onClick();
-          }}
-        >
-          {action.label}
-        </Button>
-      )}
       <IconButton size="small" label={closeLabel} icon={<X />} onClick={() => toast.dismiss(id)} />
     </div>
   );

@@ -1,4 +1,5 @@
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
+import { isPositive } from "../../state/numbers";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
@@ -70,12 +71,15 @@ export class PositionDesk {
   }
 
   private async _moveStop(row: MtPosition, stopFor: (terms: SymbolTerms) => { sl: number } | Fault): Promise<void> {
-    const { connectionId } = row;
+    const { connectionId, sl } = row;
     await this._whileFree(row, "modify", async (ticket) => {
       const terms = await this._termsOf(row);
       if (!terms) return this._say({ fault: "positions.symbolInfoUnavailable" });
       const stop = stopFor(terms);
       if ("fault" in stop) return this._say(stop);
+      // Both buttons promise less risk: neither takes back what an older stop has secured.
+      if (isPositive(sl) && (sl - stop.sl) * (signOf(row) ?? 0) >= 0)
+        return this._say({ fault: "positions.stopIsNearer", values: { sl: sl.toFixed(terms.digits) } });
       await movePositionLevel({ connectionId, ticket }, this._panelId, "sl", stop.sl, terms.digits);
     });
   }

@@ -7,7 +7,7 @@ import { formatGrouped } from "../../ui/format";
 /** A text key, with what its text names. */
 export interface Fault {
   fault: string;
-  values?: { min: number };
+  values?: Record<string, number | string>;
 }
 
 type Stop = { sl: number } | Fault;

@@ -265,6 +265,53 @@ test("a second press on a row that hasn't gone yet closes nothing, and complains
   expect(toast.list()).toMatchObject([{ tone: "success" }]);
 });
 
+test("a close that failed isn't told any more once something else has closed the position", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10018" } });
+  press("Schliessen");
+  await settle();
+  expect(toast.list()).toMatchObject([{ tone: "error", duration: null }]);
+  held = [held[1] as object];
+  await settle(4000);
+  expect(toast.list()).toMatchObject([{ tone: "success", text: "Position 1 geschlossen" }]);
+});
+
+test("that a close failed isn't covered by another account's position of the same number", async () => {
+  const [first] = BrokerStore.getState().connections;
+  BrokerStore.getState().setConnections([first, { ...first, id: "B", label: "B", broker: "B" }] as Connection[]);
+  answers = () => dataOf({ A: [position("1")], B: [position("1")] });
+  render(<PositionsPanel />);
+  await settle();
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10018" } });
+  press("Schliessen");
+  await settle();
+  answer = () => ({ ok: true, result: { success: true } });
+  press("Schliessen", 1);
+  await settle();
+  expect(commands.map((command) => command.connection_id)).toEqual(["A", "B"]);
+  expect(toast.list()).toMatchObject([{ text: expect.stringContaining("Markt geschlossen") }, { tone: "success" }]);
+});
+
+test.each([
+  ["BE", 1.1005],
+  ["SL+", 1.1008],
+])("%s takes back nothing of what an older stop has secured", async (button, sl) => {
+  held = [position("1", { currentPrice: 1.101, profit: 100, sl })];
+  render(<PositionsPanel />);
+  await settle();
+  press(button);
+  await settle();
+  expect(commands).toEqual([]);
+  expect(toast.list()).toMatchObject([{ text: expect.stringContaining(`liegt schon bei ${sl}0`) }]);
+  // Some list a 0 for none.
+  held = [position("1", { type: "sell", openPrice: 1.101, currentPrice: 1.099, profit: 100, sl: 0 })];
+  await settle(4000);
+  press(button);
+  await settle();
+  expect(commands).toMatchObject([{ action: "modify" }]);
+});
+
 test("half of a position isn't closed twice while the list still shows it whole", async () => {
   render(<PositionsPanel />);
   await settle();

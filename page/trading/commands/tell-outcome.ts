@@ -8,7 +8,10 @@ export interface ToldCommand {
   name: string;
   /** The panel that it was sent from. */
   panelId: string;
-  /** The position that it was for. What is told of one position, or of orders, takes the place of what was said before. */
+  /**
+   * The position that it was for, told from those of other accounts. What is told of one position, or of orders, takes the
+   * place of what was said before.
+   */
   ticket?: string | undefined;
   /** A failure must not be overlooked, as of a close: the trader would believe that he is out. */
   isVital?: boolean;
@@ -33,6 +36,28 @@ export function tellOutcome(
   if (isOpen) toast.dismiss(last);
   const duration = isOpen || isVital ? null : SHOWN_MS;
   toast.show({ id: isOpen ? id : last, text, place: panelId, tone: "error", duration });
+}
+
+/**
+ * A failure that stays until it is read may be overtaken by then: `follow` is given what to say in its place, and answers
+ * how to end it. It ends with the message.
+ */
+export function correctLater(
+  panelId: string,
+  ticket: string,
+  follow: (say: (text: string) => void) => () => void,
+): void {
+  const id = lastOf(panelId, ticket);
+  const isTold = () => toast.list().some((told) => told.id === id && told.tone === "error");
+  if (!isTold()) return;
+  const leave = follow((text) => {
+    if (isTold()) toast.show({ id, text, place: panelId, tone: "success", duration: SHOWN_MS });
+  });
+  const end = toast.subscribe(() => {
+    if (isTold()) return;
+    end();
+    leave();
+  });
 }
 
 /** Why nothing was sent, at the panel where it was wanted. Without a duration it stays until it was read. */

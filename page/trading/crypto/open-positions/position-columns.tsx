@@ -54,8 +54,8 @@ export function positionColumns({
   const result = (id: string, width: number, of: (position: CryptoPosition) => unknown) =>
     column(id, width, (position) => <Result value={finiteOrNull(of(position))} />);
   return [
-    { ...column("spSymbol", 78, ({ symbol }) => <b>{symbol}</b>), align: "left" },
-    { ...column("spSeite", 76, (position) => <Side {...position} />), align: "left" },
+    { ...column("spSymbol", isTiny ? 70 : 78, ({ symbol }) => <b>{symbol}</b>), align: "left" },
+    { ...column("spSeite", isTiny ? 66 : 76, (position) => <Side {...position} />), align: "left" },
     column("spMenge", 62, ({ size }) => formatCryptoSize(size)),
     price("spEinstieg", "openPriceAvg"),
     price("spMark", "markPrice"),

@@ -1,4 +1,5 @@
 import { logProtokoll } from "../../../positions/protocol/protocol-store";
+import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
 import { AuthStore } from "../../../state/server/auth-store";
 import { currentSession } from "../../../state/server/user-session";
@@ -209,8 +210,14 @@ function tell(
   text = "",
   isVital = placeOfCommand(command).side !== undefined || isPositionPlan(command),
 ): void {
-  const { symbol, side, ticket = side && `${symbol} ${side}` } = placeOfCommand(command);
-  const told = { id: key, name: nameOfCommand(command), panelId, ticket, isVital };
+  const { account, symbol, side, ticket = side && `${symbol} ${side}` } = placeOfCommand(command);
+  const told = {
+    id: key,
+    name: nameOfCommand(command),
+    panelId,
+    ticket: ticket && ticketKey(account, ticket),
+    isVital,
+  };
   tellOutcome(told, outcome, { text: outcome.message || text });
 }
 

@@ -1,11 +1,11 @@
 import { isCurrent } from "../../../state/accounts/account-figures";
-import { accountNewsNow, changeMtPosition } from "../../../state/accounts/account-news";
-import type { MtPosition } from "../../../state/accounts/mt-position";
+import { accountNewsNow, changeMtPosition, followAccounts } from "../../../state/accounts/account-news";
+import { type MtPosition, ticketKey } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
 import { formatLots } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
 import { answerQuestions, warningAt } from "../../commands/running-commands";
-import { tellFault } from "../../commands/tell-outcome";
+import { correctLater, tellFault } from "../../commands/tell-outcome";
 import { targetById } from "./command-target";
 import type { SentCommand } from "./command-traces";
 import type { Learned } from "./follow-up";
@@ -122,8 +122,16 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
     askFirst(panelId, { place, warning, command: commandName(aimOf(position, what)), onYes });
     return false;
   }
-  return (await wantedClose(position, panelId, what)).result === "done";
+  const { result } = await wantedClose(position, panelId, what);
+  if (result === "refused" || result === "unsent") correctOnceGone(position, panelId);
+  return result === "done";
 }
+
+/** Its stop, the broker or another machine may close it after all. */
+const correctOnceGone = (position: PositionId, panelId: string): void =>
+  correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
+    followAccounts(() => hasGone(position) && say(t("chart.posCloseOk", { ticket: position.ticket }))),
+  );
 
 /** The user has read whatever stands against it. */
 async function wantedClose(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {

@@ -1,6 +1,7 @@
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { accountNewsNow } from "../../../state/accounts/account-news";
 import { refreshBridgeData } from "../../../state/accounts/bridge-data";
+import { ticketKey } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
 import { formatLots, toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
@@ -51,7 +52,8 @@ export async function sendCommand(
   if (!onLearned) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
     const isVital = action === "close" || action === "part";
-    tellOutcome({ id, name, panelId, ticket: command.ticket, isVital }, outcome, {
+    const ticket = command.ticket && ticketKey(account, command.ticket);
+    tellOutcome({ id, name, panelId, ticket, isVital }, outcome, {
       title: accountName,
       text,
     });
