@@ -118,6 +118,20 @@ test("waiting orders come, change and go with their sources, and none is shown o
   await futures.getByText("51000").waitFor();
   expect(await futures.getByText("50000").count()).toBe(0);
 
+  // No chart here shows the exchange's prices: what waits there is taken back in the list.
+  exchange().plans.placeOrder({ ...dip, orderType: "market", size: "0.01", triggerPrice: "900000" });
+  for (const [price, name] of [
+    ["900000", "Stop-Order löschen"],
+    ["51000", "Order stornieren"],
+  ] as const) {
+    await futures.getByRole("row").filter({ hasText: price }).getByRole("button", { name }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Ja, ausführen" }).click();
+    await futures.getByText(price).waitFor({ state: "detached" });
+  }
+  expect([exchange().orders.open("futures"), exchange().plans.orderRecords()]).toEqual([[], []]);
+  place("51000");
+  await futures.getByText("51000").waitFor();
+
   server.fail("/api/crypto/trade/orders", { status: 503 });
   await futures.getByText(/Abruf fehlgeschlagen/).waitFor();
   expect(await futures.getByRole("row").count()).toBe(0);

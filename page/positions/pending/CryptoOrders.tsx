@@ -8,8 +8,9 @@ import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
-import { openOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
+import { openOrders, planOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
 import { Button, type Column, FittingTable, formatPrice, Select } from "../../ui";
+import { CancelOrder } from "./CancelOrder";
 import {
   CRYPTO_MARKETS,
   type OpenExchangeOrder,
@@ -17,13 +18,14 @@ import {
   type OpenOrdersFault,
   type OrdersMarket,
   validateCryptoOpenOrders,
+  waitingPlans,
 } from "./crypto-open-orders";
 import { CRYPTO_ORDERS_STALE_MS, dataFreshness } from "./data-freshness";
 import styles from "./PendingOrders.module.css";
 import { formatPendingTime, secondsOf } from "./pending-formats";
 import { useOffline } from "./use-offline";
 
-export function CryptoOrders() {
+export function CryptoOrders({ panelId }: { panelId: string }) {
   const t = useT();
   const nameOf = useAccountName();
   const options = exchangeAccounts(useConnections(), {}).shown.flatMap((connection) => {
@@ -60,7 +62,7 @@ export function CryptoOrders() {
           <section key={`${exchange} ${market}`} className={styles.account} aria-label={t(`pending.${market}`)}>
             <h4>{t(`pending.${market}`)}</h4>
             {exchange ? (
-              <MarketOrders exchange={exchange} market={market} />
+              <MarketOrders panelId={panelId} exchange={exchange} market={market} />
             ) : (
               <p className={styles.note}>{t("pending.notFetched")}</p>
             )}
@@ -83,18 +85,26 @@ function useExchangeChoice(exchanges: readonly string[]): [string | null, (excha
   return [choice.exchange, (exchange) => setChoice({ exchange, byItself: true })];
 }
 
-function MarketOrders({ exchange, market }: { exchange: string; market: OrdersMarket }) {
+interface MarketOrdersProps {
+  panelId: string;
+  exchange: string;
+  market: OrdersMarket;
+}
+
+function MarketOrders({ panelId, exchange, market }: MarketOrdersProps) {
   const t = useT();
-  const columns = useMemo(() => columnsOf(t), [t]);
+  const columns = useMemo(() => columnsOf(t, panelId), [t, panelId]);
   const { value, askedAt, fault } = useKnown(openOrders, { exchange, market });
   const check = useMemo((): OpenOrdersCheck | null => {
     if (fault !== null) return { ok: false, grund: cryptoOrdersErrorReason(fault) };
     return askedAt === null ? null : validateCryptoOpenOrders(value, exchange, market);
   }, [value, askedAt, fault, exchange, market]);
+  const plans = useKnown(planOrders, market === "futures" ? { exchange, market } : null);
+  const isReading = market === "futures" && plans.value === null && plans.fault === null;
   const offline = useOffline();
   useNow();
 
-  if (!check) return <p className={styles.note}>{t("pending.loading")}</p>;
+  if (!check || isReading) return <p className={styles.note}>{t("pending.loading")}</p>;
   if (offline) return <p className={styles.unknown}>{t("pending.cryptoOffline")}</p>;
   if (!check.ok)
     return <p className={styles.unknown}>{t("pending.fetchError", { reason: faultText(t, check.grund) })}</p>;
@@ -103,9 +113,15 @@ function MarketOrders({ exchange, market }: { exchange: string; market: OrdersMa
   if (freshness.status === "ungueltige_zeit") return <p className={styles.unknown}>{t("pending.cryptoBadTime")}</p>;
   if (freshness.status === "veraltet")
     return <p className={styles.unknown}>{t("pending.cryptoStale", { sec: secondsOf(freshness.alterMs) })}</p>;
+  const rows = [...check.orders, ...(plans.fault === null ? waitingPlans(plans.value ?? [], exchange) : [])];
   return (
     <>
-      {check.orders.length === 0 ? (
+      {plans.fault !== null && (
+        <p className={styles.unknown}>
+          {t("pending.plansError", { reason: faultText(t, cryptoOrdersErrorReason(plans.fault)) })}
+        </p>
+      )}
+      {rows.length === 0 ? (
         <p className={styles.note}>{t("pending.listEmpty")}</p>
       ) : (
         <FittingTable
@@ -113,8 +129,8 @@ function MarketOrders({ exchange, market }: { exchange: string; market: OrdersMa
           label={t(`pending.${market}`)}
           columns={columns}
           spared={SPARED}
-          rows={check.orders}
-          rowKey={({ orderId }) => orderId}
+          rows={rows}
+          rowKey={({ orderId, isPlan }) => `${isPlan} ${orderId}`}
         />
       )}
       <p className={styles.note}>
@@ -139,7 +155,7 @@ const STATUS_KEYS: ReadonlyMap<string, string> = new Map([
   ["partially_filled", "statusPartiallyFilled"],
 ]);
 
-function columnsOf(t: Lookup): Column<OpenExchangeOrder>[] {
+function columnsOf(t: Lookup, panelId: string): Column<OpenExchangeOrder>[] {
   const column = (
     id: string,
     width: number,
@@ -158,6 +174,14 @@ function columnsOf(t: Lookup): Column<OpenExchangeOrder>[] {
     { ...price, header: `${t("pending.price")}*`, align: "right" },
     column("status", 84, statusOf),
     column("time", 112, ({ createdAt }) => formatPendingTime(createdAt)),
+    {
+      id: "cancel",
+      header: "",
+      width: 36,
+      fixed: true,
+      align: "right",
+      cell: (order) => <CancelOrder panelId={panelId} order={order} />,
+    },
   ];
 }
 

@@ -1,6 +1,8 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
+import type { CryptoPlanOrder } from "../../state/server/crypto-types";
 import { type OrdersFault, SPOT_ORDER_SIDES, type SpotSide } from "../../trading/chart-lines/spot/spot-orders";
+import { parsePlanOrderLines } from "../../trading/crypto/orders/order-lines";
 
 export const CRYPTO_MARKETS = ["spot", "futures"] as const;
 export type OrdersMarket = (typeof CRYPTO_MARKETS)[number];
@@ -19,6 +21,8 @@ export interface OpenExchangeOrder {
   reduceOnly: boolean | null;
   /** ms */
   createdAt: number | null;
+  /** It is sent once its price is reached. */
+  isPlan?: true;
 }
 
 /** Why the open orders of an exchange aren't shown. */
@@ -43,6 +47,29 @@ export function validateCryptoOpenOrders(answer: unknown, exchange: string, mark
   if (new Set(orders.map(({ orderId }) => orderId)).size < orders.length) return refused("duplikat");
   return { ok: true, orders };
 }
+
+/** Orders that wait for their price outside the market, as rows among the others. */
+export const waitingPlans = (plans: readonly CryptoPlanOrder[], exchange: string): OpenExchangeOrder[] =>
+  plans.flatMap((plan) =>
+    parsePlanOrderLines([plan], plan.symbol).map(({ orderId, art, seite, menge, trigger }) => {
+      const closes = art === "schliessen";
+      return {
+        exchange,
+        market: "futures",
+        symbol: plan.symbol,
+        orderId,
+        side: closes === (seite === "short") ? "buy" : "sell",
+        orderType: "stop",
+        price: trigger,
+        size: menge,
+        status: "live",
+        tradeSide: closes ? "close" : "open",
+        reduceOnly: closes,
+        createdAt: null,
+        isPlan: true,
+      };
+    }),
+  );
 
 function readOrder(
   order: Record<string, unknown>,
