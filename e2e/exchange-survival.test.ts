@@ -50,7 +50,13 @@ test("while an order may lie in the market, nothing is offered that would close 
   const notice = page.getByRole("alert").filter({ hasText: "was aus der Order wurde" });
   await notice.getByText("Erst die liegende Order in der Börsen-App prüfen").waitFor();
   expect(await page.getByRole("button", { name: "Sofort zum Marktpreis" }).count()).toBe(0);
+  await row.getByRole("button", { name: "½" }).click();
+  await row.getByRole("button", { name: "Ausführen" }).click();
+  const question = page.getByRole("button", { name: "Trotzdem senden" });
+  await question.waitFor();
+  expect(account.orders.all).toHaveLength(2);
   world.server.mend();
+  await question.waitFor({ state: "detached" });
   world.market.move("BTCUSD", 300);
   await page.getByText("BTCUSDT Long: 0.005 geschlossen").waitFor();
   expect(account.futures.positions).toMatchObject([{ size: 0.005 }]);

@@ -24,7 +24,14 @@ const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.3, available: 0.3, c
 const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 5 } as const;
 
 let quote: Record<string, string> | null;
-let exchange: { meta: object | null; orders: object[]; plans: object[]; fails: number | null };
+let exchange: {
+  meta: object | null;
+  orders: object[];
+  plans: object[];
+  fails: number | null;
+  /** A stop is answered after this. */
+  stopAnswer?: Promise<void>;
+};
 let sent: { path: string; body: Record<string, unknown> }[];
 const orders = () => sent.filter(({ path }) => path.startsWith("POST"));
 
@@ -39,10 +46,15 @@ function serve() {
   };
   const list = (answer: () => object) => (request: ApiFetchRequest) =>
     request.method === "GET" ? answer() : change(request);
+  const plans = list(() => ({ ok: true, exchange: "bitget", plans: exchange.plans }));
   return serverOf({
     [`${TRADE}/meta`]: () => exchange.meta,
     [`${TRADE}/orders`]: () => ({ ok: true, exchange: "bitget", orders: exchange.orders }),
-    [`${TRADE}/plan-order`]: list(() => ({ ok: true, exchange: "bitget", plans: exchange.plans })),
+    [`${TRADE}/plan-order`]: async (request) => {
+      const answer = plans(request);
+      if (request.method === "POST") await exchange.stopAnswer;
+      return answer;
+    },
     [`${TRADE}/order`]: change,
     [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: [LONG] } }),
   });
@@ -307,6 +319,45 @@ test("a margin in USD is never sent with another leverage than the one that it w
   exchange.meta = { ...rest, futures: { ...futures, leverage: { long: 2, short: 2 } } };
   await press("Kaufen");
   expect([orders(), told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
+});
+
+test("one lost answer doesn't take back an order that is asked about, and another leverage does", async () => {
+  useChartHandelPrefs.getState().setze({ fragen: true });
+  await show();
+  type("50");
+  await press("Kaufen");
+  const asked = () => screen.queryByRole("button", { name: t("chartOrder.bestaetigen") }) !== null;
+  const { futures, ...rest } = exchange.meta as { futures: object };
+  const known = exchange.meta;
+  exchange.meta = null;
+  await settle(10_000);
+  expect([asked(), told()]).toEqual([true, []]);
+  exchange.meta = known;
+  await settle(10_000);
+  expect([asked(), told()]).toEqual([true, []]);
+  exchange.meta = null;
+  await settle(10_000);
+  exchange.meta = { ...rest, futures: { ...futures, leverage: { long: 2, short: 2 } } };
+  await settle(10_000);
+  expect([asked(), told()]).toEqual([false, [t("cryptoTrade.err.leverageChanged")]]);
+});
+
+test("a position can be closed while the chart still sends a stop for it", async () => {
+  await show();
+  let answer = () => {};
+  exchange.stopAnswer = new Promise((resolve) => {
+    answer = () => resolve();
+  });
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 24_000 }));
+  await settle();
+  await press(t("chartOrder.stopSetzen"));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders().map(({ path }) => path)).toEqual(["POST /plan-order"]);
+  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  await settle();
+  expect(orders().map(({ path }) => path)).toEqual(["POST /plan-order", "POST /order"]);
+  answer();
+  await settle();
 });
 
 test("a close whose answer was lost is never called a failure", async () => {

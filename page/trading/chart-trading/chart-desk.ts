@@ -70,6 +70,8 @@ export class ChartDesk {
     isFuturesKnown: false,
   }));
   private _units = 0;
+  /** The last that was told of it. */
+  private _account: ChartMarket["account"] = null;
   private _hasEnded = false;
 
   constructor(
@@ -261,9 +263,13 @@ export class ChartDesk {
 
   /** A margin that was turned into coins with another leverage is another order than the one that was asked about. */
   private _noteLeverage({ account }: ChartMarket): void {
-    const { market, pending } = this.state.getState();
+    // One lost answer changes nothing.
+    if (!account) return;
+    const last = this._account;
+    this._account = account;
+    const { pending } = this.state.getState();
     if (!pending || !isOpeningAction(pending) || this.view().unit !== "usd") return;
-    if (accountLeverage(account, pending.seite) === accountLeverage(market.account, pending.seite)) return;
+    if (accountLeverage(account, pending.seite) === accountLeverage(last, pending.seite)) return;
     this.unitChanged();
     this.say(t("cryptoTrade.err.leverageChanged"));
   }

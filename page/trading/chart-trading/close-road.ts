@@ -1,5 +1,6 @@
 import { t } from "../../texts";
 import { asksUnseen } from "../commands/ask-first";
+import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { accountOf } from "../crypto/sending/exchange-commands";
 import type { CloseRequest } from "../maker/close-requests";
@@ -35,14 +36,14 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
     const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
     if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
-    const isFree = await desk.whileBusy(async () => {
-      const { rule } = desk.state.getState().market;
-      if (!rule) return fail(t("chartHandel.regelFehlt"), now.menge);
-      const road = desk.road(() => void close(true), isWanted);
-      const outcome = await sendClose(road, rule, { seite: holdSide, menge: now.menge, cTime, asMaker });
-      if (outcome?.result === "refused" || outcome?.result === "unsent") note(outcome.message, now.menge);
-    });
-    if (!isFree) fail(t("chartHandel.beschaeftigt"), now.menge);
+    const { rule } = desk.state.getState().market;
+    if (!rule) return fail(t("chartHandel.regelFehlt"), now.menge);
+    // Whatever else the chart is sending: who wants out doesn't wait for it.
+    if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))
+      return fail(t("chartHandel.beschaeftigt"), now.menge);
+    const road = desk.road(() => void close(true), isWanted);
+    const outcome = await sendClose(road, rule, { seite: holdSide, menge: now.menge, cTime, asMaker });
+    if (outcome?.result === "refused" || outcome?.result === "unsent") note(outcome.message, now.menge);
     desk.refresh();
   };
   desk.view().gates.withCommunityAck(

@@ -103,12 +103,15 @@ function reasonOf(t: Lookup, { art, grund, text }: MakerRunOutcome): string {
 }
 
 function linesOf(t: Lookup, outcome: MakerRunOutcome): string[] {
-  const { art, aktion, orderOffen, schritte, rest } = outcome;
+  const { art, aktion, grund, orderOffen, schritte, rest } = outcome;
   if (art === "gefuellt") return [];
   const lies = orderOffen ? [t("makerLauf.orderLiegtNoch")] : [];
   if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ?? "—" }), ...lies];
   const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
   const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
-  const line = [...lies, ...(orderOffen || isUnknownEnd(outcome) ? [] : [unchanged]), ...after].join(" · ");
+  // An exchange cancels the order, too, when the position was closed elsewhere.
+  const mayBeGone = aktion === "close" && grund === "fremd_storniert";
+  const isKnown = !orderOffen && !isUnknownEnd(outcome) && !mayBeGone;
+  const line = [...lies, ...(isKnown ? [unchanged] : []), ...after].join(" · ");
   return line ? [line] : [];
 }

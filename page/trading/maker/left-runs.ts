@@ -3,7 +3,10 @@ import { cryptoTradeApi } from "../../state/server/crypto-routes";
 import { onSessionEnd } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
+import { t } from "../../texts";
+import { closeQuestion, leaveOpen } from "../commands/running-commands";
 import { askOrder } from "../crypto/orders/ask-order";
+import { nameOfCommand, placesInTheWay } from "../crypto/sending/exchange-commands";
 import { endReport } from "./end-report";
 import {
   heardOfRun,
@@ -102,6 +105,7 @@ function freeKey(run: OpenRun): void {
 
 function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
   const { exchange = "", symbol = "" } = parseMakerRunKey(run.key) ?? {};
+  if (!run.grund || run.grund === "zustand_unbekannt") askBeforeNext(id, run, size);
   let missing = 0;
   const poll = startPoll({
     everyMs: ASK_EVERY_MS,
@@ -112,6 +116,7 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       if (state.art === "unbekannt") return;
       if (state.art === "gibt_es_nicht") missing += 1;
       if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
+      closeQuestion(id);
       // His stop never got through. It is still his last word.
       if (state.art === "offen" && run.isStopWanted)
         void cryptoTradeApi.cancelOrder("futures", symbol, state.orderId, exchange).catch(() => {});
@@ -127,6 +132,16 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
     },
   });
   pursuits.set(id, { end: poll.end });
+}
+
+/** Its order may lie in the market, where nobody sees it: another one would close or open as much again. */
+function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: string): void {
+  const run = parseMakerRunKey(key);
+  if (!run) return;
+  const { exchange, symbol, seite: side } = run;
+  const request = { market: "futures", symbol, side, action, orderType: "limit", size, exchange } as const;
+  const command = { kind: "order", request: { ...request, leverage_acknowledged: true } } as const;
+  leaveOpen(id, placesInTheWay(command), t("trade.mayStillRun", { command: nameOfCommand(command) }));
 }
 
 function findOnServer(id: string, run: OpenRun, kennung: string): void {

@@ -6,7 +6,7 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button, IconButton } from "../../../ui";
 import { PositionStops } from "../../chart-lines/positions/PositionStops";
-import { CommandsStore, runningAt } from "../../commands/running-commands";
+import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import type { Share } from "./close-share";
 import styles from "./Section.module.css";
@@ -26,7 +26,7 @@ export function PositionButtons({ panelId, exchange, position, isLocked, isTiny,
   const t = useT();
   const { symbol, holdSide, available } = position;
   const place = { account: accountOf(exchange), symbol, side: holdSide };
-  const isClosing = CommandsStore((state) => runningAt(state, place)) !== undefined;
+  const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const [isSettingStops, setSettingStops] = useState(false);
   const isHeld = available <= 0;
   const isOff = isLocked || isClosing || !(available > 0);

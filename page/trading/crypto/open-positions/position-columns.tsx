@@ -76,7 +76,7 @@ export function positionColumns({
       id: "actions",
       header: t("positions.spAktionen"),
       align: "right",
-      width: isTiny ? 4 * room.press : 76 + 3 * room.press,
+      width: (isTiny ? 16 : 76) + 3 * room.press,
       fixed: true,
       cell: (position) => (
         <PositionButtons

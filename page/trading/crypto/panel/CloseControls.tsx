@@ -2,7 +2,7 @@ import { formatPositionNumber } from "../../../positions/open/position-rules";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button, formatProfit, NumberField, Segmented } from "../../../ui";
-import { CommandsStore, runningAt } from "../../commands/running-commands";
+import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./CryptoPanel.module.css";
 import { closePosition } from "./close-position";
@@ -28,7 +28,7 @@ export function CloseControls(props: CloseControlsProps) {
   const { exchange, pair, form, rule, ...prices } = useTicket(source);
   const { holdSide, available, cTime } = position;
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
-  const isSending = CommandsStore((state) => runningAt(state, place)) !== undefined;
+  const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const key = `${pair}-${holdSide}`;
   // What was asked about one position must not close the next one of the same side.
   const asksAbout = `${key}-${cTime}`;

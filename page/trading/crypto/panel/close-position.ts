@@ -1,7 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { asksUnseen } from "../../commands/ask-first";
-import { CommandsStore, runningAt } from "../../commands/running-commands";
+import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
@@ -75,8 +75,8 @@ export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean 
   const isHeld = () => MakerRunStore.getState().laeuft(key);
   const mode = modeOf(asked, runs);
   if (asksUnseen(source.panelId, place)) return false;
-  if (runningAt(CommandsStore.getState(), place) || mode === "blockieren" || (mode === "maker" && isHeld()))
-    return false;
+  const isBusy = isInTheWay(runningAt(CommandsStore.getState(), place), "close");
+  if (isBusy || mode === "blockieren" || (mode === "maker" && isHeld())) return false;
   closePosition(desk, asked, () =>
     recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity, position.cTime),
   );

@@ -96,7 +96,9 @@ function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reaso
 export async function triggerFaultOf(command: ExchangeCommand): Promise<string | null> {
   if (command.kind !== "plan" && command.kind !== "movePlan") return null;
   const { exchange, symbol, triggerPrice } = command.request;
-  return triggerFault({ exchange, symbol, trigger: Number(triggerPrice), waitsForRise: waitsForRise(command) });
+  const closes = command.kind === "plan" && command.request.action === "close" ? command.request.side : undefined;
+  const trigger = Number(triggerPrice);
+  return triggerFault({ exchange, symbol, trigger, waitsForRise: waitsForRise(command), closes });
 }
 
 function waitsForRise(command: Extract<ExchangeCommand, { kind: "plan" | "movePlan" }>): boolean {
@@ -162,10 +164,19 @@ export function placeOfCommand({ kind, request }: ExchangeCommand): CommandPlace
   return isClose ? { account, symbol, side: request.side } : { account, symbol };
 }
 
+/** Where the next command asks first while this one may still run. A position that closes late turns a new order's sum around. */
+export function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
+  const place = placeOfCommand(command);
+  const { symbol, exchange } = command.request;
+  return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
+}
+
 /** What is under way at that place meanwhile. */
 export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
   if (kind !== "order" && kind !== "plan") return "modify";
-  return "action" in request && request.action === "close" ? "close" : "order";
+  if (!("action" in request && request.action === "close")) return "order";
+  // It protects the position, and closes nothing yet.
+  return kind === "plan" ? "modify" : "close";
 }
 
 /** Such as "Long 0.5 BTCUSDT · Bitget", with what is done to it when that is no new order. */

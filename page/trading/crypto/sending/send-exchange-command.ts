@@ -8,9 +8,9 @@ import { toast } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
 import {
   answerQuestions,
-  type CommandPlace,
   CommandsStore,
   closeQuestion,
+  isInTheWay,
   leaveOpen,
   runningAt,
   warningAt,
@@ -19,7 +19,6 @@ import {
 import { tellFault, tellOutcome } from "../../commands/tell-outcome";
 import { wakeExchange } from "../pair/account-news";
 import {
-  accountOf,
   actionOf,
   type CancelCommand,
   type ExchangeCommand,
@@ -27,6 +26,7 @@ import {
   isPositionPlan,
   nameOfCommand,
   placeOfCommand,
+  placesInTheWay,
   unclearOutcome,
 } from "./exchange-commands";
 import { followExchangeCommand, isOldStop, type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
@@ -81,7 +81,7 @@ export async function pressExchangeAction(
 function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
   const { panelId, isWanted = false, onWanted } = press;
   const place = placeOfCommand(command);
-  if (runningAt(CommandsStore.getState(), place)) {
+  if (isInTheWay(runningAt(CommandsStore.getState(), place), actionOf(command))) {
     tellFault(panelId, t("cryptoTrade.err.inProgress"));
     return false;
   }
@@ -233,10 +233,3 @@ const protocolPlace = (command: ExchangeCommand): string => {
   const side = isPositionPlan(command) ? command.holdSide : "side" in request && request.side;
   return [request.exchange, request.symbol, side].filter(Boolean).join(" ");
 };
-
-/** A position that closes late turns a new order's sum around. */
-function placesInTheWay(command: ExchangeCommand): CommandPlace[] {
-  const place = placeOfCommand(command);
-  const { symbol, exchange } = command.request;
-  return place.side === undefined ? [place] : [place, { account: accountOf(exchange), symbol }];
-}

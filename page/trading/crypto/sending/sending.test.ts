@@ -289,3 +289,30 @@ test("a stop is sent again until the exchange has it: nobody may believe in one 
   await pass(100_000);
   expect([plans.size, told()]).toEqual([1, [expect.stringContaining(t("cryptoTrade.orderPlaced"))]]);
 });
+
+test("a stop that may not have arrived is sent again while its position is there, and never for the next one", async () => {
+  let positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, available: 1, markPrice: 100 }];
+  let sent = 0;
+  const exchange = ({ url, method }: ApiFetchRequest) => {
+    const { pathname } = new URL(url);
+    if (pathname.endsWith("/positions")) return answer(200, { futures: { positions } });
+    if (pathname.endsWith("/plan-order") && method === "POST") sent += 1;
+    return answer(502);
+  };
+  installHost({ api: { fetch: async (request) => exchange(request) } });
+  const terms = { symbol: "BTCUSDT", exchange: "bitget", side: "long", action: "close", orderType: "market" } as const;
+  const stop = { ...terms, size: "1", triggerPrice: "90", leverage_acknowledged: true };
+  await press({ kind: "plan", request: stop });
+  const atFirst = sent;
+  await pass(20_000);
+  expect(sent).toBeGreaterThan(atFirst);
+  positions = [];
+  await pass(5000);
+  const whileOpen = sent;
+  await pass(60_000);
+  expect(await press({ kind: "plan", request: stop }, { isWanted: true })).toMatchObject({
+    result: "unsent",
+    message: t("cryptoTrade.err.closePositionChanged"),
+  });
+  expect(sent).toBe(whileOpen);
+});

@@ -3,8 +3,10 @@ import { fetchFeedJson } from "../../../feeds/rest/fetch-with-timeout";
 import { parseBitgetTickerQuote } from "../../../feeds/rest/quotes";
 import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
+import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
+import { allPositions } from "../positions/position-figures";
 import { readCryptoPositions } from "../positions/positions-feed";
 
 export interface AskedTrigger {
@@ -14,14 +16,21 @@ export interface AskedTrigger {
   trigger: number;
   /** The price has to rise to it. */
   waitsForRise: boolean;
+  /** Of the position that it is to close. */
+  closes?: CryptoPosition["holdSide"] | undefined;
 }
 
 /**
  * Looks directly before a trigger is sent whether the price has passed it since it was asked for: the exchange would take a
  * stop for an order that waits on the other side, and the position had none. Null while it holds, else what to say.
  */
-export async function triggerFault({ exchange, symbol, trigger, waitsForRise }: AskedTrigger): Promise<string | null> {
-  const price = await priceNow(exchange, symbol);
+export async function triggerFault(asked: AskedTrigger): Promise<string | null> {
+  const { exchange, symbol, trigger, waitsForRise, closes } = asked;
+  const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
+  const isThere = allPositions(account)?.some((one) => one.symbol === symbol && one.holdSide === closes) ?? true;
+  // Closed meanwhile, on whatever device: the stop would wait for the next position of that side.
+  if (closes && !isThere) return t("cryptoTrade.err.closePositionChanged");
+  const price = await priceNow(account, symbol);
   if (price === null) return t("trade.priceWaiting");
   return isAhead(trigger, waitsForRise, price) ? null : passedText(trigger, price);
 }
@@ -35,8 +44,7 @@ export const passedText = (trigger: number, price: number): string =>
 const LIMIT_MS = 2000;
 
 /** Where there is a position the exchange tells its own price; else Bitget's is the nearest that can be had. */
-async function priceNow(exchange: string, pair: string): Promise<number | null> {
-  const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
+async function priceNow(account: CryptoPositionsReply | null, pair: string): Promise<number | null> {
   const mark = account?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice;
   if (isPositive(mark)) return mark;
   const quote = parseBitgetTickerQuote(await fetchFeedJson(bitgetTickerUrl(pair, "futures")), pair);
