@@ -17,7 +17,7 @@ import { register } from "./ipc";
 import { messageOf } from "./log/message-of";
 import { createAdminRole } from "./server/admin-role";
 import { checkAuthStatus, internalApiFetch } from "./server/api-bridge";
-import { logout, openLoginModal } from "./server/auth-window";
+import { finishLogout, logout, openLoginModal } from "./server/auth-window";
 import { MarketStreams } from "./server/market-stream";
 import { PositionsStroeme } from "./server/positions-strom";
 import { statusPoller } from "./server/status-poller";
@@ -108,10 +108,11 @@ export function startServices(): void {
 
 export const quit = createQuit({
   hasBridge: () => bridge !== null,
-  storePage: () => {
+  storePage: async () => {
     // What he did from now on would be lost.
     mainWindow.get()?.hide();
-    return storePage(mainWindow.get());
+    if (await finishLogout()) keys.forgetKey();
+    await storePage(mainWindow.get());
   },
   shutDownBridge: () => lifecycle.beginTerminalShutdown("quit"),
   killBridge: () => bridge?.kill(),

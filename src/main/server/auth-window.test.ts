@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { BrowserWindow, Cookie } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { APP_URL } from "../config";
-import { isAuthPath, logout, openLoginModal } from "./auth-window";
+import { finishLogout, isAuthPath, logout, openLoginModal } from "./auth-window";
 
 const SERVER = new URL(APP_URL).hostname;
 const sessionCookie = (value: string) => ({ name: "authjs.session-token", domain: SERVER, path: "/", value }) as Cookie;
@@ -144,6 +144,9 @@ test("a server that never answers keeps nobody signed in", async () => {
   const token = { status: 200, ok: true, data: { csrfToken: "a" } };
   const fetch = vi.fn(() => new Promise<never>(() => {})).mockResolvedValueOnce(token as never);
   const result = logout(fetch, store);
+  // The program may end meanwhile.
+  await finishLogout(store);
+  expect(cookies.map(({ name }) => name)).toEqual(["other"]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await result).toEqual({ ok: true });
   expect(cookies.map(({ name }) => name)).toEqual(["other"]);

@@ -73,26 +73,48 @@ export function openLoginModal(
   });
 }
 
+let isSigningOut = false;
+
 /** Ends the session at the server and here. Without a CSRF token only here, and the answer says so. */
 export async function logout(
   fetch = internalApiFetch,
   cookies: Pick<Cookies, "get" | "remove" | "flushStore"> = session.defaultSession.cookies,
 ): Promise<LogoutResult> {
+  isSigningOut = true;
+  try {
+    return (await endAtServer(fetch)) ? { ok: true } : { ok: false, error: "no_csrf" };
+  } finally {
+    // In any case: the page shows "signed out", and the next start must not open the account again.
+    await deleteServerCookies(cookies);
+    isSigningOut = false;
+    await cookies.flushStore().catch(() => {});
+  }
+}
+
+/** False without a token. */
+async function endAtServer(fetch: typeof internalApiFetch): Promise<boolean> {
   const answer = await within(LOGOUT_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/csrf` }));
   const token = answer?.ok ? (answer.data as { csrfToken?: unknown } | null)?.csrfToken : null;
-  if (token) {
-    const signOut = fetch({
-      url: `${APP_URL}/api/auth/signout`,
-      method: "POST",
-      headers: { "Content-Type": "application/x-www-form-urlencoded" },
-      body: `csrfToken=${encodeURIComponent(String(token))}&json=true`,
-    });
-    await within(LOGOUT_LIMIT_MS, signOut);
-  }
-  // Also without a token: the page shows "signed out", and the next start must not open the account again.
-  await deleteServerCookies(cookies);
-  await cookies.flushStore().catch(() => {});
-  return token ? { ok: true } : { ok: false, error: "no_csrf" };
+  if (!token) return false;
+  const signOut = fetch({
+    url: `${APP_URL}/api/auth/signout`,
+    method: "POST",
+    headers: { "Content-Type": "application/x-www-form-urlencoded" },
+    body: `csrfToken=${encodeURIComponent(String(token))}&json=true`,
+  });
+  await within(LOGOUT_LIMIT_MS, signOut);
+  return true;
+}
+
+/**
+ * For the program's end, which doesn't wait for the server as a sign-out does. Answers whether one was under way; the
+ * cookies are still to be flushed.
+ */
+export async function finishLogout(
+  cookies: Pick<Cookies, "get" | "remove"> = session.defaultSession.cookies,
+): Promise<boolean> {
+  if (isSigningOut) await deleteServerCookies(cookies);
+  return isSigningOut;
 }
 
 /** Whether the window is still inside the sign-in pages. */
