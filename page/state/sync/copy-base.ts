@@ -10,7 +10,7 @@ import type { ServerCopy } from "./registry";
  */
 export function openBase<T>(source: ServerCopy<T>): T | undefined {
   const known = readBase(source);
-  if (known !== undefined || source.isTakenAtSignIn) return known;
+  if (known !== undefined) return known;
   const first = source.read();
   writeBase(source, first);
   return first;

@@ -23,7 +23,7 @@ export interface ServerCopy<T> {
   withUnknown?(value: T, copy: unknown): unknown;
   /**
    * For what decides how the screen looks: a change made on another computer is taken over with the sign-in, never while
-   * the user works. And what a new machine writes by itself at its first start gives way to the server's.
+   * the user works.
    */
   isTakenAtSignIn?: boolean;
   /** For a copy with a route of its own in place of a reserved workspace. `load` answers undefined when there is none. */
