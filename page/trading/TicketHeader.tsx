@@ -1,6 +1,7 @@
 import { ArrowLeftRight, Cloud } from "lucide-react";
 import type { ReactNode } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
+import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
 import { useAccountName } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { useGroupTradeTarget } from "../state/trade-route/trade-target";
@@ -33,13 +34,7 @@ export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children
           {children}
         </Account>
       ) : (
-        <>
-          <Dot tone="warning" />
-          <Cut className={styles.missing}>{t("trade.connectionMissing")}</Cut>
-          <Button size="small" onClick={() => sendEvent("brantel:open-connect")}>
-            {t("chart.noBrokerButton")}
-          </Button>
-        </>
+        <Missing />
       )}
       <span className={styles.actions}>
         {onAskAgain && (
@@ -53,6 +48,22 @@ export function TicketHeader({ panelId, connection, isHeld, onAskAgain, children
         <LinkGroupDot panelId={panelId} />
       </span>
     </header>
+  );
+}
+
+function Missing() {
+  const t = useT();
+  const isPending = useAccountsPending();
+  return (
+    <>
+      <Dot tone={isPending ? "neutral" : "warning"} />
+      <Cut className={styles.missing}>{t(isPending ? "status.unknown" : "trade.connectionMissing")}</Cut>
+      {!isPending && (
+        <Button size="small" onClick={() => sendEvent("brantel:open-connect")}>
+          {t("chart.noBrokerButton")}
+        </Button>
+      )}
+    </>
   );
 }
 

@@ -109,12 +109,16 @@ test("a panel with a timeframe of its own leads back to that of its group", () =
   expect(followGroup()).toBeNull();
 });
 
-test("leads from an empty chart to the connections", () => {
+test("leads from an empty chart to the connections, once no account is on its way any more", () => {
+  vi.useFakeTimers();
   const open = vi.fn();
   const end = onEvent("brantel:open-connect", open);
   render(<SourceNotice chart={chartOf({ hasBroker: false })} />);
+  expect(screen.queryByRole("button")).toBeNull();
+  act(() => vi.advanceTimersByTime(2000));
   fireEvent.click(screen.getByRole("button", { name: t("chart.noBrokerButton") }));
   end();
+  vi.useRealTimers();
   expect(open).toHaveBeenCalledTimes(1);
 });
 

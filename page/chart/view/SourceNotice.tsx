@@ -1,6 +1,7 @@
 import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
+import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
 import { useAccountName } from "../../state/accounts/account-name";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { sendEvent } from "../../state/window-events";
@@ -14,22 +15,27 @@ import { hasCandles, useViewSources } from "./view-sources";
 /** Says over the chart why it shows no prices. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   const t = useT();
-  if (!chart.hasBroker)
-    return (
-      <Cover
-        title={t("chart.noBrokerTitle")}
-        hint={t("chart.noBrokerHint")}
-        action={
-          <Button variant="primary" onClick={() => sendEvent("brantel:open-connect")}>
-            {t("chart.noBrokerButton")}
-          </Button>
-        }
-      />
-    );
+  if (!chart.hasBroker) return <NoBroker />;
   if (chart.lacksSource)
     return <Cover title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />;
   if (isUncharted(chart)) return <Uncharted chart={chart} />;
   return chart.hasRealCandles ? null : <Waiting />;
+}
+
+function NoBroker() {
+  const t = useT();
+  if (useAccountsPending()) return <Waiting />;
+  return (
+    <Cover
+      title={t("chart.noBrokerTitle")}
+      hint={t("chart.noBrokerHint")}
+      action={
+        <Button variant="primary" onClick={() => sendEvent("brantel:open-connect")}>
+          {t("chart.noBrokerButton")}
+        </Button>
+      }
+    />
+  );
 }
 
 function Uncharted({ chart: { overlay, source } }: { chart: ChartPanelModel }) {

@@ -71,16 +71,14 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   return (
     <section className={styles.section} aria-label={label}>
       <header className={styles.heading}>
-        <Summary label={label} positions={positions} isLoading={reply === null && state === "loading"} />
+        <Summary label={label} positions={known} isLoading={reply === null && state === "loading"} />
         {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
         <span className={styles.hint} data-tooltip={t("positions.kryptoAktionenHint")}>
           <Cut>{t("positions.kryptoAktionen")}</Cut>
         </span>
       </header>
       <PositionsStatusHint exchange={exchange} />
-      {reply && positions.length === 0 && (
-        <p className={styles.note}>{t(known ? "positions.kryptoEmpty" : "positions.unknown")}</p>
-      )}
+      {known?.length === 0 && <p className={styles.note}>{t("positions.kryptoEmpty")}</p>}
       {reply?.futures?.isIncomplete && <p className={styles.note}>{t("positions.kryptoUnvollstaendig")}</p>}
       <div ref={place} className={classes(styles.place, state !== "live" && styles.old)}>
         {positions.length > 0 && (
@@ -103,10 +101,19 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
 
 const rowKey = ({ symbol, holdSide, cTime }: CryptoPosition) => `${symbol} ${holdSide} ${cTime}`;
 
-function Summary({ label, positions, isLoading }: { label: string; positions: typeof NONE; isLoading: boolean }) {
+interface SummaryProps {
+  label: string;
+  /** Undefined as long as nobody has said what is open. */
+  positions: typeof NONE | undefined;
+  isLoading: boolean;
+}
+
+function Summary({ label, positions, isLoading }: SummaryProps) {
   const t = useT();
-  const total = sumFinite(positions, ({ unrealizedPL }) => unrealizedPL);
-  const count = `${positions.length} ${t(positions.length === 1 ? "positions.kryptoEine" : "positions.kryptoMehrere")}`;
+  const total = positions ? sumFinite(positions, ({ unrealizedPL }) => unrealizedPL) : null;
+  const count = positions
+    ? `${positions.length} ${t(positions.length === 1 ? "positions.kryptoEine" : "positions.kryptoMehrere")}`
+    : t("positions.unknown");
   return (
     <span className={styles.summary}>
       <Badge>{label}</Badge>

@@ -1,14 +1,18 @@
 import { type HiddenConnections, isConnectionVisible } from "../../../chart/positions-filter-store";
-import type { Connection } from "../../../state/types";
+import type { AvailabilityReason, Connection } from "../../../state/types";
 
-/** The exchange accounts that can tell their positions, and how many of them the panel hides. */
+/** The server didn't say what is linked: that isn't gone, and its positions are still open. */
+const UNHEARD: ReadonlySet<AvailabilityReason | undefined> = new Set(["auth", "malformed", "poll_fehler"]);
+
+/** The exchange accounts that can tell their positions, or could, and how many of them the panel hides. */
 export function exchangeAccounts(
   connections: readonly Connection[],
   hidden: HiddenConnections,
 ): { shown: readonly Connection[]; hiddenCount: number } {
-  const connected = connections.filter(
-    ({ platform, enabled, state }) => platform === "crypto" && enabled !== false && state === "connected",
+  const linked = connections.filter(
+    ({ platform, enabled, state, verfuegbarkeitGrund }) =>
+      platform === "crypto" && enabled !== false && (state === "connected" || UNHEARD.has(verfuegbarkeitGrund)),
   );
-  const shown = connected.filter(({ id }) => isConnectionVisible(hidden, id));
-  return { shown, hiddenCount: connected.length - shown.length };
+  const shown = linked.filter(({ id }) => isConnectionVisible(hidden, id));
+  return { shown, hiddenCount: linked.length - shown.length };
 }

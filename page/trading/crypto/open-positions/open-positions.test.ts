@@ -26,10 +26,13 @@ test("tells what was paid as a loss, and no sum of which a part is unknown", () 
   expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1,234.5", "0", "—"]);
 });
 
-test("counts hidden exchanges, and leaves out those that can't tell their positions", () => {
+test("counts hidden exchanges, and leaves out those that can't tell their positions, but none that can't be heard", () => {
   const exchange = (name: string, more: Partial<Connection> = {}) =>
     ({ id: `crypto-${name}`, platform: "crypto", state: "connected", ...more }) as Connection;
   const all = [exchange("a"), exchange("b"), exchange("c", { state: "connecting" }), exchange("d", { enabled: false })];
-  const { shown, hiddenCount } = exchangeAccounts([...all, exchange("mt", { platform: "mt5" })], { "crypto-b": true });
-  expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a"], 1]);
+  const unheard = exchange("e", { state: "unavailable", verfuegbarkeitGrund: "auth" });
+  const unlinked = exchange("f", { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" });
+  const others = [unheard, unlinked, exchange("mt", { platform: "mt5" })];
+  const { shown, hiddenCount } = exchangeAccounts([...all, ...others], { "crypto-b": true });
+  expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-e"], 1]);
 });
