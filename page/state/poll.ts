@@ -1,4 +1,5 @@
 import { soonOrFailed } from "./server/api-client";
+import { AuthStore } from "./server/auth-store";
 
 type Pause = number | (() => number);
 
@@ -84,6 +85,10 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     void run();
   };
 
+  // While a session had run out, the pauses grew.
+  const unfollow = AuthStore.subscribe((user, last) => {
+    if (last.leaving === "signIn" && user.leaving === null) askNow();
+  });
   window.addEventListener("online", askNow);
   if (restsHidden) document.addEventListener("visibilitychange", askNow);
   void run();
@@ -97,6 +102,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     end: () => {
       hasEnded = true;
       clearTimeout(timer);
+      unfollow();
       window.removeEventListener("online", askNow);
       document.removeEventListener("visibilitychange", askNow);
     },

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AuthStatus } from "../../../src/page-api/types";
 import { SettingsStore } from "../settings-store";
 import { createPersistedStore } from "../storage/create-store";
+import { apiRequest } from "./api-client";
 import { AuthStore } from "./auth-store";
 
 const host = {
@@ -108,6 +109,27 @@ test.each<[string, AuthStatus, number]>([
   expect(reload).toHaveBeenCalledTimes(reloads);
   expect(AuthStore.getState().loading).toBe(reloads > 0);
 });
+
+test.each<[string, AuthStatus, number]>([
+  ["the same user", anna, 0],
+  ["nobody", expired, 0],
+  ["another user", { authenticated: true, userId: "bert" }, 1],
+])(
+  "while the server can't say who has signed in, nothing goes out; then it tells of %s",
+  async (_, answer, reloads) => {
+    await start(anna);
+    await signIn(silent);
+    host.api.checkAuth.mockResolvedValue(silent);
+    await resume();
+    await expect(apiRequest("/api/crypto/trade/order", { method: "POST", body: {} })).rejects.toMatchObject({
+      message: "signing in",
+    });
+    host.api.checkAuth.mockResolvedValue(answer);
+    await resume();
+    expect(reload).toHaveBeenCalledTimes(reloads);
+    expect(AuthStore.getState()).toMatchObject({ ...anna, leaving: reloads > 0 ? "signIn" : null });
+  },
+);
 
 test("with a sign-out the page goes, and what it held back is written first", async () => {
   await start(anna);

@@ -8,7 +8,7 @@ interface AuthState {
   /** True while a session check, sign-in or sign-out runs, and until the first check has ended. */
   loading: boolean;
   userId: string | null;
-  /** What the user of this page is doing to his session at this moment. */
+  /** What the user of this page is doing to his session. A sign-in lasts until the server has said whose it is now. */
   leaving: "signIn" | "signOut" | null;
   /** The server could not be asked yet. Whoever is shown all the same was signed in here last. */
   isUnconfirmed: boolean;
@@ -29,11 +29,11 @@ export const AuthStore = createStore<AuthState>((set, get) => {
 
   const enter = (answer: AuthStatus | undefined, isSignIn: boolean) => {
     const isNew = isSignIn || readText(NEW_SESSION_KEY) !== null;
-    const { authenticated: isOpen, userId: shown, isUnconfirmed } = get();
+    const { authenticated: isOpen, userId: shown, leaving, isUnconfirmed } = get();
     const owner = storageOwner() || null;
     const idle = { loading: false, leaving: null };
     if (!answer || (!answer.authenticated && answer.error !== undefined)) {
-      if (isOpen) return set(idle);
+      if (isOpen) return set({ loading: false, isUnconfirmed: isUnconfirmed || isNew });
       const isOwners = answer?.hasSession && !isNew && owner !== null;
       set({ ...idle, isUnconfirmed: true, ...(isOwners && { authenticated: true, userId: owner }) });
       if (isOwners) requestBridgeStart();
@@ -42,7 +42,7 @@ export const AuthStore = createStore<AuthState>((set, get) => {
     changes += 1;
     if (!answer.authenticated) {
       writeText(NEW_SESSION_KEY, null);
-      if (isOpen && isUnconfirmed) return leavePage();
+      if (isOpen && isUnconfirmed && !leaving) return leavePage();
       // A session that ran out takes nothing from its user: his accounts on this computer need no server.
       return set({ ...idle, isUnconfirmed: false });
     }
@@ -77,8 +77,8 @@ export const AuthStore = createStore<AuthState>((set, get) => {
       await checkSession();
     },
     resume: async () => {
-      const { authenticated, userId, isUnconfirmed } = get();
-      if (isResuming || !(isUnconfirmed || (authenticated && userId === null))) return;
+      const { authenticated, loading, userId, isUnconfirmed } = get();
+      if (isResuming || loading || !(isUnconfirmed || (authenticated && userId === null))) return;
       isResuming = true;
       await checkSession();
       isResuming = false;
