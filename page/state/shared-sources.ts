@@ -1,5 +1,4 @@
 import { type Listener, SharedPush } from "./prices/shared-push";
-import { AuthStore } from "./server/auth-store";
 
 interface Source {
   end(): void;
@@ -15,12 +14,7 @@ export class SharedSources<Wanted, Value, S extends Source> {
   constructor(
     private readonly _keyOf: (wanted: Wanted) => string,
     private readonly _open: (wanted: Wanted, tell: Listener<Value>) => S,
-  ) {
-    // What one user was told is none of the next one's business.
-    AuthStore.subscribe((user, last) => {
-      if (user.userId !== last.userId) for (const feed of this._feeds.values()) feed.reopen();
-    });
-  }
+  ) {}
 
   /** Answers how to stop listening. */
   subscribe(wanted: Wanted, listener: Listener<Value>): () => void {
@@ -60,12 +54,6 @@ class Feed<Value, S extends Source> {
       console.error(error);
     }
     return leave;
-  }
-
-  reopen(): void {
-    if (!this.source) return;
-    this._end();
-    this._begin();
   }
 
   private _begin(): void {

@@ -125,21 +125,12 @@ test("while one request runs there is no second", async () => {
   expect(questions).toHaveLength(1);
 });
 
-test.each<[string, () => void]>([
-  [
-    "in the next user's name",
-    () => {
-      act(() => AuthStore.setState({ authenticated: false, userId: null }));
-      act(() => AuthStore.setState({ authenticated: true, userId: "bert" }));
-    },
-  ],
-  ["once the panel is closed", cleanup],
-])("what a user holds is not sent %s", async (_when, change) => {
+test("what a user holds is not sent once the panel is closed", async () => {
   const bars = later<Response>();
   vi.stubGlobal("fetch", () => bars.promise);
   SymbolGroupStore.getState().setGroupSymbol("blue", "BTCUSD");
   fireEvent.click(button(/Bewerte meine offenen/));
-  change();
+  cleanup();
   bars.settle(new Response("null"));
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(questions).toEqual([]);

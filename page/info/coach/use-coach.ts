@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from "react";
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
-import { askInSession } from "../../state/server/user-session";
 import { useAppVersion } from "../../state/use-host-value";
 import { type Lookup, t } from "../../texts";
 import { buildCoachContext, type CoachContext, shownMarket } from "./coach-context";
@@ -57,7 +56,7 @@ const SCOPE_TEXTS: Record<ScanScope, string> = {
 export const optionLabel = (t: Lookup, option: CoachOption): string =>
   option.kind === "scan" ? t(SCOPE_TEXTS[option.scope]) : option.label;
 
-type Ask = ReturnType<typeof askInSession>;
+type Ask = <T>(ask: () => Promise<T>) => Promise<T>;
 type Answer = CoachAnswer & Pick<CoachReply, "warnings">;
 
 export function useCoach() {
@@ -76,14 +75,14 @@ export function useCoach() {
   useEffect(() => followAccounts(() => {}), []);
 
   /**
-   * `work` never fails. Once the panel is closed or its user has gone it stands still: what he holds is sent for an
-   * answer that he waits for, and in nobody else's name.
+   * `work` never fails. Once the panel is closed it stands still: what the user holds is sent for an answer that he
+   * waits for.
    */
   const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
     if (isRunning.current) return;
     isRunning.current = true;
     change({ failure: null, warnings: [], ...begin });
-    const news = await work(askInSession(closed.current));
+    const news = await work(askUntil(closed.current));
     isRunning.current = false;
     change({ ...news, busy: null, collecting: 0 });
   };
@@ -176,6 +175,12 @@ export function useCoach() {
     forgetActions: () => change({ actions: [] }),
   };
 }
+
+/** Nothing is asked any more after the signal. */
+const askUntil =
+  (closed: AbortSignal | undefined): Ask =>
+  (ask) =>
+    closed?.aborted ? new Promise(() => {}) : ask();
 
 const answerOf = ({ text, warnings }: CoachReply): Answer => ({ ...readCoachAnswer(text), warnings });
 

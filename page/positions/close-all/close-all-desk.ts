@@ -1,7 +1,6 @@
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { accountNewsNow, hasHeardOfPositions, openMtPositions } from "../../state/accounts/account-news";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { currentSession, onSessionEnd } from "../../state/server/user-session";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
@@ -24,16 +23,13 @@ const IDLE: CloseAllState = { step: "idle", total: 0, isHidden: false };
 export const CloseAllStore = createStore<CloseAllState>(() => IDLE);
 const { getState, setState: go } = CloseAllStore;
 
-onSessionEnd(() => go(IDLE));
-
 export async function askToCloseAll(): Promise<void> {
   if (getState().step !== "idle") return go({ isHidden: false });
   toast.dismiss(CLOSE_ALL);
-  const session = currentSession();
   go({ ...IDLE, step: "loading" });
   await nextBridgeAnswer();
-  // Put away, or another user's by now.
-  if (session !== currentSession() || getState().step !== "loading") return;
+  // Put away meanwhile.
+  if (getState().step !== "loading") return;
   const news = accountNewsNow();
   const { tradeable, silent } = openNow(news, BrokerStore.getState().connections);
   if (tradeable.length > 0) return go({ step: "confirm" });
@@ -50,12 +46,11 @@ export const putAway = (): void => go(getState().step === "closing" ? { isHidden
 /** Exactly those that the question named. */
 export async function closeAll(positions: readonly CloseAllPosition[]): Promise<void> {
   if (getState().step !== "confirm") return;
-  const session = currentSession();
   go({ step: "closing", total: positions.length });
   try {
     await closePositionsBulk(positions, tellResult);
   } finally {
-    if (session === currentSession()) go(IDLE);
+    go(IDLE);
   }
 }
 

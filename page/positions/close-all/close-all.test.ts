@@ -3,11 +3,10 @@ import type { BridgeCallResult, BridgePositionsEvent, MtTradeCommand } from "../
 import { accountNewsNow, followAccounts } from "../../state/accounts/account-news";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { AuthStore } from "../../state/server/auth-store";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { setLanguage } from "../../texts";
-import { whileFree } from "../../trading/commands/running-commands";
+import { CommandsStore, whileFree } from "../../trading/commands/running-commands";
 import { OpenCommandsStore } from "../../trading/metatrader/sending/open-commands";
 import { toast } from "../../ui";
 import { askToCloseAll, CloseAllStore, closeAll } from "./close-all-desk";
@@ -63,7 +62,6 @@ beforeEach(async () => {
       },
     },
   });
-  AuthStore.setState({ authenticated: true, userId: "me" });
   BrokerStore.getState().setConnections([HOME, OFFICE]);
   setBridgeDataEnabled(true);
   stop = followAccounts(() => {});
@@ -72,7 +70,7 @@ beforeEach(async () => {
 afterEach(() => {
   stop();
   setBridgeDataEnabled(false);
-  AuthStore.setState({ authenticated: false, userId: null });
+  CommandsStore.setState(CommandsStore.getInitialState());
   OpenCommandsStore.setState({ commands: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();

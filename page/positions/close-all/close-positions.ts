@@ -2,7 +2,6 @@ import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { followAccounts } from "../../state/accounts/account-news";
 import { ticketKey } from "../../state/accounts/mt-position";
-import { currentSession, onSessionEnd } from "../../state/server/user-session";
 import { t } from "../../texts";
 import { type CommandPlace, CommandsStore, runningAt, whileFree } from "../../trading/commands/running-commands";
 import type { Learned } from "../../trading/metatrader/sending/follow-up";
@@ -26,25 +25,17 @@ let isClosing = false;
 let rounds = 0;
 let leaveAccounts = () => {};
 
-onSessionEnd(() => {
-  leaveAccounts();
-  outcomes.clear();
-  isClosing = false;
-});
-
 /**
  * Closes them all at once, each by its own ticket, also those of which an earlier close may still run: only what is being
  * closed at this moment is left alone. `tell` is called when every answer is there, and again whenever something more has
  * become known.
  */
 export async function closePositionsBulk(positions: readonly CloseAllPosition[], tell: Tell): Promise<void> {
-  const session = currentSession();
   const note = noteFor(tell);
   leaveAccounts();
   outcomes.clear();
   isClosing = true;
   await Promise.all(positions.map((position) => closeOne(position, note)));
-  if (session !== currentSession()) return;
   findGone(note);
   isClosing = false;
   tell([...outcomes.values()]);
@@ -62,15 +53,13 @@ export function resumeClosing({ sent, accountName = sent.account }: OpenCommand,
   return (found) => note({ ...one, ...learned(found) });
 }
 
-/** The next user hears nothing of what this one closed. */
 function noteFor(tell: Tell): Note {
-  const session = currentSession();
   const round = ++rounds;
   return (outcome) => {
     const key = ticketKey(outcome.position.connectionId, outcome.position.ticket);
     const known = outcomes.get(key);
     // What a later command has closed is no news any more.
-    if (session !== currentSession() || known?.result === "done") return;
+    if (known?.result === "done") return;
     // That an earlier close failed says nothing of the later one.
     if (known && known.round > round && outcome.result !== "done") return;
     outcomes.set(key, { ...outcome, round });
@@ -89,10 +78,8 @@ async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
     told(outcome.result, outcome.message, outcome.via === "server");
   };
   const place = { account, ticket };
-  const session = currentSession();
   try {
     await partClosed(place);
-    if (session !== currentSession()) return;
     if (!(await whileFree(place, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
   } catch (error) {
     // It may have been sent by then.

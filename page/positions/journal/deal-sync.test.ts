@@ -1,19 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BrokerStore } from "../../state/accounts/broker-store";
-import { AuthStore } from "../../state/server/auth-store";
 import type { MtDealsPart } from "../../state/server/journal-routes";
 import { installHost, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
-import { startJournalDealSync, syncMtDealsToJournal } from "./deal-sync";
 
 const HOUR = 3_600_000;
 let deals: object[];
 let parts: MtDealsPart[];
 let asked: [string, number][];
 let answer: (part: MtDealsPart) => unknown;
-let user = 0;
+let syncMtDealsToJournal: typeof import("./deal-sync").syncMtDealsToJournal;
+let startJournalDealSync: typeof import("./deal-sync").startJournalDealSync;
 
-beforeEach(() => {
+beforeEach(async () => {
   vi.useFakeTimers();
   deals = [{ ticket: 1 }];
   parts = [];
@@ -34,7 +32,9 @@ beforeEach(() => {
       },
     },
   });
-  AuthStore.setState({ authenticated: true, userId: `user ${++user}` });
+  vi.resetModules();
+  const { BrokerStore } = await import("../../state/accounts/broker-store");
+  ({ syncMtDealsToJournal, startJournalDealSync } = await import("./deal-sync"));
   const account = (id: string, more: object = {}) =>
     ({ id, platform: "mt5", local: true, enabled: true, ...more }) as Connection;
   const others = [
@@ -58,16 +58,14 @@ test("only this computer's accounts are copied, in parts that the server takes",
   expect(asked).toEqual([["A", 90]]);
 });
 
-test("one day is read after a clean run, and everything again after a long pause or for another user", async () => {
+test("one day is read after a clean run, and everything again after a long pause", async () => {
   deals = [];
   await syncMtDealsToJournal();
   vi.advanceTimersByTime(19 * HOUR);
   await syncMtDealsToJournal();
   vi.advanceTimersByTime(21 * HOUR);
   await syncMtDealsToJournal();
-  AuthStore.setState({ userId: "somebody else" });
-  await syncMtDealsToJournal();
-  expect(days()).toEqual([90, 1, 90, 90]);
+  expect(days()).toEqual([90, 1, 90]);
   expect(parts[0]).toMatchObject({ total: 0, teil: 1, teile: 1, deals: [] });
 });
 
@@ -78,16 +76,6 @@ test("a part that fails has everything read again, and the rest waits until then
   expect(parts).toHaveLength(2);
   await syncMtDealsToJournal();
   expect(days()).toEqual([90, 90]);
-});
-
-test("the deals of one user never get into the journal of the next", async () => {
-  deals = Array.from({ length: 900 }, (_, ticket) => ({ ticket }));
-  answer = () => {
-    AuthStore.setState({ userId: "the next" });
-    return {};
-  };
-  expect((await syncMtDealsToJournal()).fehler).toEqual(["A: signed_out"]);
-  expect(parts).toHaveLength(1);
 });
 
 test("runs follow each other with a minute between them, until they are stopped", async () => {

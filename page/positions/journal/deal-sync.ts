@@ -1,9 +1,7 @@
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
 import { errorText } from "../../state/error-text";
-import { AuthStore } from "../../state/server/auth-store";
 import { journalApi } from "../../state/server/journal-routes";
-import { currentSession } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import type { Connection } from "../../state/types";
 
@@ -52,12 +50,11 @@ export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
   const report: JournalSyncReport = { konten: 0, deals: 0, abgelegt: 0, fehler: [] };
   if (isRunning) return report;
   isRunning = true;
-  const session = currentSession();
   for (const connection of BrokerStore.getState().connections) {
     if (!isOfThisComputer(connection)) continue;
     report.konten += 1;
     try {
-      await syncAccount(connection, session, report);
+      await syncAccount(connection, report);
     } catch (error) {
       report.fehler.push(`${connection.id}: ${errorText(error)}`);
     }
@@ -69,11 +66,10 @@ export async function syncMtDealsToJournal(): Promise<JournalSyncReport> {
 const isOfThisComputer = ({ local, enabled, platform }: Connection) =>
   local && enabled && (platform === "mt5" || platform === "mt4");
 
-async function syncAccount({ id, platform }: Connection, session: number, report: JournalSyncReport): Promise<void> {
-  const key = JSON.stringify([AuthStore.getState().userId, id]);
+async function syncAccount({ id, platform }: Connection, report: JournalSyncReport): Promise<void> {
   const began = steadyNow();
   // The terminal stays open for weeks, and the computer sleeps over the weekend.
-  const isRecent = began - (cleanSince.get(key) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
+  const isRecent = began - (cleanSince.get(id) ?? Number.NEGATIVE_INFINITY) < RECENT_ENOUGH_MS;
   const tage = isRecent ? DEAL_SYNC_RECENT_DAYS : DEAL_SYNC_FULL_DAYS;
   const { deals, truncated, error } = await loadHistoryDeals(id, tage);
   if (error !== null) throw new Error(error);
@@ -81,8 +77,6 @@ async function syncAccount({ id, platform }: Connection, session: number, report
 
   const teile = Math.max(1, Math.ceil(deals.length / DEAL_SYNC_PART_SIZE));
   for (let teil = 1; teil <= teile; teil++) {
-    // The next user's journal is no place for them.
-    if (session !== currentSession()) throw new Error("signed_out");
     const part = deals.slice((teil - 1) * DEAL_SYNC_PART_SIZE, teil * DEAL_SYNC_PART_SIZE);
     const head = { connectionId: id, plattform: platform, tage, total: deals.length, truncated, teil, teile };
     const sent = journalApi.addDeals({ ...head, deals: part });
@@ -90,5 +84,5 @@ async function syncAccount({ id, platform }: Connection, session: number, report
     const answer = await (deals.length === 0 ? sent.catch(() => null) : sent);
     report.abgelegt += Number(answer?.abgelegt) || 0;
   }
-  cleanSince.set(key, began);
+  cleanSince.set(id, began);
 }

@@ -1,7 +1,6 @@
 import { baseCoinOf } from "../../feeds/base-coin";
 import { errorText } from "../../state/error-text";
 import { journalApi } from "../../state/server/journal-routes";
-import { currentSession } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import type { JournalPositionEvent } from "./position-events";
 
@@ -47,7 +46,6 @@ export class ScreenshotQueue {
     if (attempts.length >= SNAPSHOT_MAX_PER_MINUTE) return this._log(`uebersprungen (Limit): ${symbol} ${ereignis}`);
     attempts.push(now);
     const zeitMs = Date.now();
-    const session = currentSession();
     const chart = chartsOf(symbol).find(isSeen);
     if (!chart)
       return this._log(
@@ -58,8 +56,6 @@ export class ScreenshotQueue {
     const picture = await capture(placeOf(chart)).catch((error) => ({ error: errorText(error) }));
     if (!picture || !("png" in picture) || !picture.png)
       return this._log(`Aufnahme fehlgeschlagen: ${(picture && "error" in picture && picture.error) || "leer"}`);
-    // It belongs in the journal of the user whose position it shows.
-    if (session !== currentSession()) return;
     try {
       const answer = await journalApi.addScreenshot({ ...event, zeitMs, ...picture });
       this._log(`${ereignis} ${symbol} (${quelle}) -> Bild ${answer?.id ?? "?"}`);

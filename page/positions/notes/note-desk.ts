@@ -1,5 +1,4 @@
 import type { JournalNote } from "../../state/server/journal-routes";
-import { onSessionEnd } from "../../state/server/user-session";
 import { createStore } from "../../state/storage/create-store";
 import { isSame } from "../../state/sync/join";
 import { type NoteTarget, typedTags } from "./note-rules";
@@ -43,11 +42,6 @@ export interface OpenedNote {
 }
 
 const drafts = new Map<string, { draft: NoteDraft; base: NoteDraft }>();
-
-onSessionEnd(() => {
-  drafts.clear();
-  closeNote();
-});
 
 export const openNote = (request: NoteRequest): void => NoteDeskStore.setState({ request });
 

@@ -13,13 +13,14 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { withPolledPositions } from "../../state/accounts/mt-positions";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
-import { AuthStore } from "../../state/server/auth-store";
 import { steadyNow } from "../../state/steady-clock";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { t } from "../../texts";
+import { CommandsStore } from "../../trading/commands/running-commands";
 import type { ChartMtPosition } from "../../trading/metatrader/chart/chart-mt-position";
 import { useChartMtPositions } from "../../trading/metatrader/chart/use-chart-mt-positions";
+import { OpenCommandsStore } from "../../trading/metatrader/sending/open-commands";
 import { PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { toast } from "../../ui";
 import { PositionsPanel } from "./PositionsPanel";
@@ -216,8 +217,8 @@ afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
-  // What was sent is forgotten with its user.
-  AuthStore.setState({ userId: crypto.randomUUID() });
+  CommandsStore.setState(CommandsStore.getInitialState());
+  OpenCommandsStore.setState({ commands: {} });
   PartClosesStore.setState({ before: new Map() });
   ChartPositionsFilterStore.getState().alleSichtbarGruppe("blue");
   for (const { id } of toast.list()) toast.dismiss(id);

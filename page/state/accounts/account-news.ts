@@ -2,7 +2,6 @@ import { useEffect, useSyncExternalStore } from "react";
 import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
 import { onBeat } from "../beat";
 import { addAccountListener, addPositionsListener } from "../prices/bridge-pushes";
-import { AuthStore } from "../server/auth-store";
 import { type BridgeData, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { steadyNow, steadyTimeOf } from "../steady-clock";
 import { createStore } from "../storage/create-store";
@@ -116,21 +115,17 @@ function listen(): () => void {
 }
 
 function start(): () => void {
-  const forget = () => {
-    forgetShownPrices();
-    tell(NOTHING);
-  };
   const ends = [
     subscribeBridgeAnswers((data, { updatedAt }) => takeAnswer(data, steadyTimeOf(updatedAt))),
     addAccountListener(takeFigures),
     addPositionsListener(takePositions),
-    AuthStore.subscribe((user, last) => user.userId !== last.userId && forget()),
   ];
   const clock = setInterval(lookAtClock, BRIDGE_POLL_MS);
   return () => {
     clearInterval(clock);
     for (const end of ends) end();
-    forget();
+    forgetShownPrices();
+    tell(NOTHING);
   };
 }
 

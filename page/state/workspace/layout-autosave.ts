@@ -1,6 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { keepAsking } from "../poll";
-import { AuthStore } from "../server/auth-store";
 import { workspacesApi } from "../server/user-routes";
 import { readText, writeText } from "../storage/local-storage";
 import { USER_MARK_PREFIX } from "../storage/user-keys";
@@ -39,12 +38,7 @@ export function scheduleLayoutAutosave(kind: PanelMode, getModel: () => object |
 
 function later(what: string, delayMs: number, action: () => void): void {
   clearTimeout(timers.get(what));
-  const { userId } = AuthStore.getState();
-  const run = () => {
-    // A workspace that reports its last change while it goes must not write into the next user's store.
-    if (AuthStore.getState().userId === userId) action();
-  };
-  timers.set(what, setTimeout(run, delayMs));
+  timers.set(what, setTimeout(action, delayMs));
 }
 
 /**

@@ -1,6 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { ApiError } from "../server/api-client";
-import { AuthStore } from "../server/auth-store";
 import { type RemoteWorkspace, workspacesApi } from "../server/user-routes";
 import { createPersistedStore, layOver } from "../storage/create-store";
 import {
@@ -81,26 +80,23 @@ export const WorkspaceStore = createPersistedStore<WorkspaceState>(
     setDockModel: (dockModel) => set((state) => ({ currentConfig: { ...state.currentConfig, dockModel } })),
     setFloatModel: (floatModel) => set((state) => ({ currentConfig: { ...state.currentConfig, floatModel } })),
     loadRemoteList: async () => {
-      const isSameUser = userWatch();
       set({ remoteLoading: true, remoteError: null });
       try {
         const { workspaces } = await workspacesApi.list();
-        if (isSameUser()) set({ remoteList: workspaces.filter(isUsersOwn), remoteLoading: false });
+        set({ remoteList: workspaces.filter(isUsersOwn), remoteLoading: false });
       } catch (error) {
-        if (isSameUser()) set({ remoteError: messageOf(error, "load_failed"), remoteLoading: false });
+        set({ remoteError: messageOf(error, "load_failed"), remoteLoading: false });
       }
     },
     saveToServer: async (given) => {
-      const isSameUser = userWatch();
       const name = workspaceName(given ?? get().currentName);
       set({ syncStatus: "syncing" });
       try {
         await workspacesApi.save(name, get().currentConfig);
       } catch (error) {
-        if (isSameUser()) set({ syncStatus: "error", remoteError: messageOf(error, "save_failed") });
+        set({ syncStatus: "error", remoteError: messageOf(error, "save_failed") });
         return;
       }
-      if (!isSameUser()) return;
       set({ currentName: name, syncStatus: "synced" });
       await get().loadRemoteList();
     },
@@ -119,12 +115,6 @@ function workspaceName(name: unknown): string {
 
 function isUsersOwn(workspace: unknown): workspace is RemoteWorkspace {
   return isRecord(workspace) && typeof workspace.name === "string" && !workspace.name.startsWith("__");
-}
-
-/** Answers of a former user's request must not reach the next one's store. */
-function userWatch(): () => boolean {
-  const { userId } = AuthStore.getState();
-  return () => AuthStore.getState().userId === userId;
 }
 
 function messageOf(error: unknown, fallback: string): string {

@@ -10,7 +10,6 @@
  * or target of a position keeps its own notes, and is sent again from its dialog: `useTpslOrder`.
  */
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { AuthStore } from "../../state/server/auth-store";
 import { createStore } from "../../state/storage/create-store";
 
 /**
@@ -122,9 +121,6 @@ export const notePress = (place: CommandPlace): void =>
 /** Nothing came of it: it may be tried again at once. */
 export const forgetPress = (place: CommandPlace): void =>
   CommandsStore.setState(({ pressed }) => ({ pressed: without(pressed, keyOf(place)) }));
-
-// Another user's commands are none of this one's business.
-AuthStore.subscribe((user, last) => user.userId !== last.userId && CommandsStore.setState(NOTHING));
 
 const questionsAt = (place: CommandPlace) =>
   [...CommandsStore.getState().open].filter((entry) => entry[1].places.includes(keyOf(place)));

@@ -1,6 +1,5 @@
 import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi } from "../../state/server/crypto-routes";
-import { askInSession } from "../../state/server/user-session";
 import { plainNumber } from "../../ui/decimal";
 import { amountOf, askOrder } from "../crypto/orders/ask-order";
 import { runMakerFollowLoop } from "./follow-loop";
@@ -23,7 +22,6 @@ export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
 /** The orders of one run, placed as post-only on the exchange's futures market. */
 export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse {
   const { exchangeId: exchange, exSymbol: symbol, seite, aktion, extra } = request;
-  const inSession = askInSession();
   const keys = new Map<string, string>();
   /** By the id that was asked for: under which the exchange knows the order. */
   const clientOids = new Map<string, string>();
@@ -36,8 +34,7 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       }
     },
     offeneOrders: async () => {
-      const ask = () => soonOrFailed(cryptoTradeApi.orders({ exchange, market: "futures", symbol }));
-      const { orders } = await inSession(ask);
+      const { orders } = await soonOrFailed(cryptoTradeApi.orders({ exchange, market: "futures", symbol }));
       if (!Array.isArray(orders)) return [];
       return orders.map(({ orderId, size, filledSize }) => {
         const filled = amountOf(filledSize);
@@ -57,11 +54,9 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       // The server refuses it without the user's word: what is missing there is no matter of types.
       const acknowledged = extra as { leverage_acknowledged: true };
       const body = { ...order, price: plainNumber(preis), force: "post_only", exchange, ...acknowledged };
-      const reply = await inSession(() => {
-        request.merkeOrder?.({ clientOid: kennung, size });
-        // Nobody could stop the run while it waits. What got there without an answer is found by its id.
-        return soonOrFailed(cryptoTradeApi.placeOrder(body, key));
-      });
+      request.merkeOrder?.({ clientOid: kennung, size });
+      // Nobody could stop the run while it waits. What got there without an answer is found by its id.
+      const reply = await soonOrFailed(cryptoTradeApi.placeOrder(body, key));
       const clientOid = reply?.clientOid;
       if (clientOid && typeof clientOid === "string" && clientOid !== kennung) {
         clientOids.set(kennung, clientOid);
@@ -69,8 +64,7 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       }
       return reply?.orderId ? String(reply.orderId) : null;
     },
-    storniere: (orderId) =>
-      inSession(() => soonOrFailed(cryptoTradeApi.cancelOrder("futures", symbol, orderId, exchange))),
-    auskunft: (kennung) => inSession(() => askOrder(exchange, symbol, clientOids.get(kennung) ?? kennung)),
+    storniere: (orderId) => soonOrFailed(cryptoTradeApi.cancelOrder("futures", symbol, orderId, exchange)),
+    auskunft: (kennung) => askOrder(exchange, symbol, clientOids.get(kennung) ?? kennung),
   };
 }

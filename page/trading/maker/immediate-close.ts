@@ -1,6 +1,5 @@
 import { soonOrFailed } from "../../state/server/api-client";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { onSessionEnd } from "../../state/server/user-session";
 import { allPositions } from "../crypto/positions/position-figures";
 import { readCryptoPositions } from "../crypto/positions/positions-feed";
 import { dispatchCloseRequest } from "./close-requests";
@@ -8,8 +7,6 @@ import { isRecentAbortedClose, type MakerRunOutcome, needsOrderCheck, parseMaker
 
 /** By run key: when the user said that the rest is to be closed at the market price as soon as the run has stopped. */
 export const immediateCloseIntents = new Map<string, number>();
-
-onSessionEnd(() => immediateCloseIntents.clear());
 
 /** Offers the rest of a closing run to whoever can close it now. Nothing for a run that can't be named. */
 export function closeRestNow(runKey: string, { rest, menge, cTime }: MakerRunOutcome): "ok" | "kein_empfaenger" | null {

@@ -1,6 +1,5 @@
 import { startPoll } from "../../state/poll";
 import { cryptoTradeApi } from "../../state/server/crypto-routes";
-import { onSessionEnd } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
@@ -67,13 +66,6 @@ export function stopLeftRun(id: string): void {
   changeOpenRun(id, { isStopWanted: true });
   pursuits.get(id)?.stop?.();
 }
-
-onSessionEnd(() => {
-  for (const { end } of pursuits.values()) end?.();
-  pursuits.clear();
-  shown.clear();
-  LeftRunsStore.setState({ runs: {} });
-});
 
 const isHere = ({ key, startMs }: OpenRun) => MakerRunStore.getState().fortschritt[key]?.startMs === startMs;
 
@@ -222,9 +214,8 @@ function tell(id: string, { key, menge, schritte, aktion, cTime }: OpenRun, repo
 }
 
 /** Why nobody follows the order any more. */
-function reasonOf({ grund, startMs, isStopWanted }: OpenRun): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
+function reasonOf({ grund, isStopWanted }: OpenRun): Exclude<OpenRun["grund"], "gefuellt" | undefined> {
   if (isStopWanted) return "abbruch";
   if (grund && grund !== "gefuellt") return grund === "zustand_unbekannt" ? "fehler" : grund;
-  // Begun in this page, it ended with the user's sign-out.
-  return startMs >= performance.timeOrigin ? "abbruch" : "fenster_zu";
+  return "fenster_zu";
 }

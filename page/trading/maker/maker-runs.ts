@@ -1,6 +1,5 @@
 import { logProtokoll } from "../../positions/protocol/protocol-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
-import { onSessionEnd } from "../../state/server/user-session";
 import { createStore } from "../../state/storage/create-store";
 import type { MakerAction, MakerEndReason, MakerFinalReport, MakerPlace, MakerSide } from "./run-types";
 
@@ -95,13 +94,6 @@ export const makerRunStoppers = new Map<string, () => void>();
 
 /** By run: when it last told where it stands, by the steady clock. Kept apart: views must not render at every sign of life. */
 export const heardOfRun = new Map<string, number>();
-
-// Another user's runs are none of this one's business. What they left behind is taken up when he comes back.
-onSessionEnd(() => {
-  makerRunStoppers.clear();
-  heardOfRun.clear();
-  MakerRunStore.setState({ belegt: {}, preise: {}, fortschritt: {}, ausgang: {} });
-});
 
 export function stopMakerRun(key: string): void {
   try {

@@ -2,7 +2,6 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { soonOrFailed, statusOf } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { ServerMakerRun } from "../../state/server/crypto-types";
-import { askInSession } from "../../state/server/user-session";
 import { wait } from "../../state/wait";
 import { resultOf } from "../crypto/sending/exchange-commands";
 import { startLocalMakerRun } from "./futures-orders";
@@ -50,7 +49,6 @@ export function isServerUnavailable(error: unknown): boolean {
 /** Lets the server follow the price; the page does it where the server can't. Answers how to stop. */
 export function startServerMakerRun(request: MakerRunRequest, options: ServerRunOptions): () => void {
   const { meldeOrt, merkeLauf, warte = wait } = options;
-  const inSession = askInSession();
   const kennung = newRunName();
   let isStopping = false;
   let stopRunner: (() => void) | undefined;
@@ -68,7 +66,7 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
     if (isStopping) stopRunner();
   };
   const findOwn = async () => {
-    const runs = await inSession(listServerRuns).catch(() => []);
+    const runs = await listServerRuns().catch(() => []);
     const own = runs.find(
       ({ laeuft, kennung: name, boerse }) => laeuft && name === kennung && (!boerse || boerse === request.exchangeId),
     );
@@ -79,7 +77,7 @@ export function startServerMakerRun(request: MakerRunRequest, options: ServerRun
     merkeLauf?.({ kennung });
     try {
       const body = bodyOf(request, options, kennung);
-      const answer = await inSession(() => soonOrFailed(unlessRefused(cryptoTradeApi.nachzieherStart(body))));
+      const answer = await soonOrFailed(unlessRefused(cryptoTradeApi.nachzieherStart(body)));
       if (answer?.id) follow(String(answer.id));
       else await findOwn();
     } catch (error) {
@@ -110,7 +108,6 @@ export function followServerRun(
     warte = wait,
   }: { melde(report: MakerRunReport): void; warte?: ((ms: number) => Promise<unknown>) | undefined },
 ): () => void {
-  const inSession = askInSession();
   let isOver = false;
   let isStopping = false;
   let isDelivered = false;
@@ -127,7 +124,7 @@ export function followServerRun(
     for (let pause = 0; !isOver; pause = MAKER_SERVER_POLL_MS) {
       if (pause > 0) await warte(pause);
       if (isOver) return;
-      const runs = await inSession(listServerRuns).catch(() => null);
+      const runs = await listServerRuns().catch(() => null);
       if (!runs) continue;
       for (const run of runs) if (run.laeuft && run.kennung === kennung && String(run.id) !== id) stopDouble(run);
       const found = runs.find((run) => String(run.id) === id);
@@ -138,7 +135,7 @@ export function followServerRun(
     }
   };
   const stopDouble = (run: ServerMakerRun) =>
-    void inSession(() => soonOrFailed(cryptoTradeApi.nachzieherStopp(String(run.id)))).catch(() => {});
+    void soonOrFailed(cryptoTradeApi.nachzieherStopp(String(run.id))).catch(() => {});
   const tellOf = (run: ServerMakerRun) => {
     const isRunning = run.laeuft !== false;
     // A run that goes on is not over because its state can't be read.
@@ -152,7 +149,7 @@ export function followServerRun(
     for (let attempt = 1; attempt <= MAKER_STOP_ATTEMPTS; attempt += 1) {
       if (attempt > 1) await warte(STOP_PAUSE_MS);
       const send = () => soonOrFailed(unlessRefused(cryptoTradeApi.nachzieherStopp(id)));
-      isDelivered = await inSession(send).then(
+      isDelivered = await send().then(
         () => true,
         () => false,
       );

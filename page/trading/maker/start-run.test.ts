@@ -1,15 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
-import { ProtokollStore } from "../../positions/protocol/protocol-store";
-import { AuthStore } from "../../state/server/auth-store";
 import { installHost } from "../../state/test-host";
 import { MAKER_ENTRY_DEFAULTS } from "../crypto/maker-store";
-import { startOrderRun } from "../crypto/sending/start-order-run";
-import { LeftRunsStore, resumeMakerRuns } from "./left-runs";
-import { type MakerRunOutcome, MakerRunStore, needsOrderCheck, stopMakerRun } from "./maker-runs";
-import { OpenRunsStore } from "./open-runs";
+import { type MakerRunOutcome, needsOrderCheck } from "./maker-runs";
 import type { MakerAction, MakerRunReport } from "./run-types";
-import { startMakerRun } from "./start-run";
 import { testExchange } from "./test-exchange";
 
 const KEY = "bitget|BTCUSDT|long";
@@ -28,24 +22,32 @@ let market: ReturnType<typeof testExchange>;
 let keys: number;
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-const signIn = (userId: string | null) => AuthStore.setState({ authenticated: userId !== null, userId });
 
-beforeEach(() => {
+/** What was in the memory of the page before is gone. */
+async function loadPage() {
+  vi.clearAllTimers();
+  vi.resetModules();
+  const { ProtokollStore } = await import("../../positions/protocol/protocol-store");
+  const { startOrderRun } = await import("../crypto/sending/start-order-run");
+  const { LeftRunsStore, resumeMakerRuns } = await import("./left-runs");
+  const { MakerRunStore, stopMakerRun } = await import("./maker-runs");
+  const { OpenRunsStore } = await import("./open-runs");
+  const { startMakerRun } = await import("./start-run");
+  resumeMakerRuns();
+  return { ProtokollStore, startOrderRun, LeftRunsStore, MakerRunStore, stopMakerRun, OpenRunsStore, startMakerRun };
+}
+let page: Awaited<ReturnType<typeof loadPage>>;
+
+beforeEach(async () => {
   vi.useFakeTimers();
   localStorage.clear();
-  signIn("ann");
-  OpenRunsStore.setState({ runs: {} });
-  ProtokollStore.getState().leeren();
   keys = 0;
   market = testExchange();
   server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, orders: 0 };
   installHost({ api: { fetch: async (request) => answerOf(request) } });
+  page = await loadPage();
 });
-afterEach(async () => {
-  signIn(null);
-  await pass(0);
-  vi.useRealTimers();
-});
+afterEach(() => vi.useRealTimers());
 
 async function answerOf({ url, method, body }: ApiFetchRequest) {
   const { pathname, searchParams } = new URL(url);
@@ -86,8 +88,8 @@ function endRun(status: unknown, id?: string) {
 function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
   const reports: MakerRunReport[] = [];
   const places: string[] = [];
-  MakerRunStore.getState().reservieren(KEY);
-  const stop = startMakerRun(
+  page.MakerRunStore.getState().reservieren(KEY);
+  const stop = page.startMakerRun(
     {
       exchangeId: "bitget",
       exSymbol: "BTCUSDT",
@@ -106,31 +108,25 @@ function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
   return { reports, places, stop };
 }
 
-const outcome = () => MakerRunStore.getState().ausgang[KEY];
-const progress = () => MakerRunStore.getState().fortschritt[KEY];
+const outcome = () => page.MakerRunStore.getState().ausgang[KEY];
+const progress = () => page.MakerRunStore.getState().fortschritt[KEY];
 
-/** What a page that is loaded anew finds: the storage, and nothing of the registers. */
-function reload() {
-  const runs = OpenRunsStore.getState().runs;
-  signIn(null);
-  signIn("ann");
-  OpenRunsStore.setState({ runs });
-  expect(progress()).toBeUndefined();
-  resumeMakerRuns();
+async function reload() {
+  page = await loadPage();
 }
 
 test("the server's run is followed and stopped, and the protocol tells it all", async () => {
   const { places, stop, reports } = start();
   await pass(2000);
   expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server", restMenge: "1" });
-  expect(MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(false);
   stop();
   await pass(2000);
   expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false, cTime: "5" });
   expect([places, server.stops, reports.at(-1)?.art]).toEqual([["server"], 1, "beendet"]);
-  const kinds = ProtokollStore.getState().eintraege.map(({ art }) => art);
+  const kinds = page.ProtokollStore.getState().eintraege.map(({ art }) => art);
   expect(kinds).toEqual(["storno", "order", "klick"]);
-  expect(OpenRunsStore.getState().runs).toEqual({});
+  expect(page.OpenRunsStore.getState().runs).toEqual({});
 });
 
 test.each([
@@ -148,7 +144,7 @@ test.each([
 test("a run that nobody knew of shows as soon as the server can be heard, and is stopped as was wanted", async () => {
   Object.assign(server, { start: 503, list: 502 });
   start();
-  stopMakerRun(KEY);
+  page.stopMakerRun(KEY);
   await pass(1000);
   expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
   server.list = 200;
@@ -163,20 +159,20 @@ test.each([
 ])("a stop that isn't delivered to a run %s is said, and the run can still be stopped", async (_name, change) => {
   start();
   await pass(1600);
-  change();
+  await change();
   await pass(1600);
   server.stop = 502;
-  stopMakerRun(KEY);
+  page.stopMakerRun(KEY);
   await pass(5000);
   expect(outcome()).toMatchObject({ art: "fehler", text: "stopp_nicht_zugestellt" });
-  expect(Object.keys(LeftRunsStore.getState().runs)).toHaveLength(1);
+  expect(Object.keys(page.LeftRunsStore.getState().runs)).toHaveLength(1);
   const order = { market: "futures", symbol: "BTCUSDT", side: "long", orderType: "market", size: "1" } as const;
   const request = { ...order, action: "open", leverage_acknowledged: true, exchange: "bitget" } as const;
-  expect(startOrderRun({ request, symbol: "BTCUSD", pricePrecision: 1 })).toBeNull();
+  expect(page.startOrderRun({ request, symbol: "BTCUSD", pricePrecision: 1 })).toBeNull();
   server.stop = 200;
   await pass(20_000);
   expect(server.runs).toMatchObject([{ laeuft: false }]);
-  expect([outcome()?.grund, LeftRunsStore.getState().runs]).toEqual(["abbruch", {}]);
+  expect([outcome()?.grund, page.LeftRunsStore.getState().runs]).toEqual(["abbruch", {}]);
 });
 
 test.each([
@@ -188,7 +184,7 @@ test.each([
   change();
   await pass(8000);
   expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
-  expect(MakerRunStore.getState().reservieren(KEY)).toBe(true);
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
 });
 
 test("of a start that the network has sent twice one run is left", async () => {
@@ -218,40 +214,27 @@ test("without a runner on the server the page follows the price itself", async (
 test("after a reload the server's run holds its side at once, is shown and can be stopped", async () => {
   start();
   await pass(2000);
-  reload();
-  expect(MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  await reload();
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(false);
   await pass(2000);
   expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server" });
-  stopMakerRun(KEY);
+  page.stopMakerRun(KEY);
   await pass(2000);
   expect([server.stops, progress(), outcome()?.grund]).toEqual([1, undefined, "abbruch"]);
-  expect(MakerRunStore.getState().reservieren(KEY)).toBe(true);
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
 });
 
 test("after a reload the page tells what became of its own order, until that is over", async () => {
   start({ ueberServer: false });
   await pass(1000);
   market.exchange.fill(0.4);
-  reload();
+  await reload();
   await pass(100);
   expect(outcome()).toMatchObject({ art: "teilgefuellt", gefuellt: "0.4", rest: "0.6", orderOffen: true, cTime: "5" });
   market.exchange.fill(0.6);
   await pass(6000);
   expect(outcome()).toMatchObject({ art: "gefuellt", orderOffen: false });
-  expect([server.orders, OpenRunsStore.getState().runs]).toEqual([1, {}]);
-});
-
-test("a run never trades for the next user", async () => {
-  start({ ueberServer: false });
-  await pass(1000);
-  signIn(null);
-  signIn("bob");
-  market.exchange.cancelAll();
-  const asked = vi.fn(async () => ({ status: 200, ok: true, data: {} }));
-  installHost({ api: { fetch: asked } });
-  await pass(60_000);
-  expect(asked).not.toHaveBeenCalled();
-  expect([progress(), outcome()]).toEqual([undefined, undefined]);
+  expect([server.orders, page.OpenRunsStore.getState().runs]).toEqual([1, {}]);
 });
 
 test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {

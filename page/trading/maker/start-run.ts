@@ -1,5 +1,4 @@
 import { newClientId } from "../../state/client-id";
-import { currentSession } from "../../state/server/user-session";
 import { steadyNow } from "../../state/steady-clock";
 import { startLocalMakerRun } from "./futures-orders";
 import { pursueRun } from "./left-runs";
@@ -46,7 +45,6 @@ export function startMakerRun(
   const { key, ueberServer, cTime } = launch;
   const { meldePreis, meldeFortschritt, meldeAusgang } = MakerRunStore.getState();
   const id = newClientId();
-  const session = currentSession();
   const startMs = Date.now();
   let ort: MakerPlace = ueberServer ? "server" : "terminal";
   let rest = menge;
@@ -68,7 +66,7 @@ export function startMakerRun(
     pursueRun(id, outcome);
   };
   const melde = (report: MakerRunReport) => {
-    if (isOver || session !== currentSession()) return;
+    if (isOver) return;
     heardOfRun.set(key, steadyNow());
     const orderPreis = report.art === "laeuft" && Number.isFinite(report.orderPreis) ? report.orderPreis : null;
     meldePreis(key, orderPreis);

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
-import { AuthStore } from "../../../state/server/auth-store";
 import type { PositionTpslPlan } from "../../../state/server/crypto-types";
 import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
@@ -57,7 +56,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   leave();
-  AuthStore.setState({ userId: crypto.randomUUID() });
+  CommandsStore.setState(CommandsStore.getInitialState());
   openExchangeCommands.store.setState({ commands: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();

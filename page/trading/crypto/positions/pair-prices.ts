@@ -4,7 +4,6 @@ import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalo
 import { BeatView } from "../../../state/beat";
 import { positiveOrNull } from "../../../state/numbers";
 import { startPoll } from "../../../state/poll";
-import { onSessionEnd } from "../../../state/server/user-session";
 import { SharedSources } from "../../../state/shared-sources";
 import { steadyNow } from "../../../state/steady-clock";
 import { createStore, type Store } from "../../../state/storage/create-store";
@@ -81,12 +80,6 @@ export function usePairPrices({
   return prices;
 }
 
-const ofRuns = new Set<() => void>();
-
-onSessionEnd(() => {
-  for (const end of ofRuns) end();
-});
-
 /**
  * For a maker run: the price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. An order
  * that must wait at the market is laid by the market, not by the mark price; and at an exchange whose market isn't followed
@@ -98,14 +91,13 @@ export function followRunPrice(pair: PricedPair): { now(): number | null; end():
     latest = prices;
   });
   const position = followPositionPrice(pair);
-  const end = () => {
-    latest = UNKNOWN;
-    if (!ofRuns.delete(end)) return;
-    leave();
-    position.end();
+  return {
+    now: () => latest.last ?? position.now() ?? latest.mid,
+    end: () => {
+      leave();
+      position.end();
+    },
   };
-  ofRuns.add(end);
-  return { now: () => (ofRuns.has(end) ? (latest.last ?? position.now() ?? latest.mid) : null), end };
 }
 
 /** By which the exchange values an open position of the pair. It is asked for only as long as somebody wants to know it. */

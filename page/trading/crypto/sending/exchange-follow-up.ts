@@ -108,7 +108,6 @@ async function sendAgain(command: ExchangeCommand, key: string): Promise<Learned
 
 function isStillWanted(key: string, { kind, request }: ExchangeCommand, age: number): boolean {
   const open = openExchangeCommands.get(key);
-  // Another user has signed in since.
   if (!open || open.isStep) return false;
   if (isOldStop(open)) return true;
   const isStop = kind === "plan" && request.action === "close";

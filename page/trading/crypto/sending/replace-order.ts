@@ -3,7 +3,6 @@ import { newClientId } from "../../../state/client-id";
 import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
-import { currentSession } from "../../../state/server/user-session";
 import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
@@ -51,7 +50,6 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     return null;
   };
   if (runningAt(CommandsStore.getState(), place)) return refuse(t("cryptoTrade.err.inProgress"));
-  const session = currentSession();
   const step = newClientId();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: "modify" }, async () => {
@@ -63,8 +61,6 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     // What would be refused anyway must not cost the order that is there.
     const planned = replacement.order(restOf(waiting));
     if (!planned.ok) return refuse(t(`cryptoTrade.err.${planned.errorKey}`));
-    // Whoever has signed in since didn't press for it.
-    if (session !== currentSession()) return;
     const { body } = planned;
     if (body.kind === "plan" && body.request.action === "close") {
       outcome = await moveStop(replacement, body, waiting.plans ?? []);
@@ -72,11 +68,9 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     }
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
-    if (session !== currentSession()) return;
     outcome = await sendExchangeCommand(cancel, { panelId, step });
     const { result, mayBeFilled = false } = outcome;
-    if (result === "done" && session === currentSession())
-      outcome = await placeRest(replacement, waiting, { planned: body, account, mayBeFilled });
+    if (result === "done") outcome = await placeRest(replacement, waiting, { planned: body, account, mayBeFilled });
     if (result !== "unclear") openExchangeCommands.forget(step);
   });
   return outcome;
@@ -91,10 +85,9 @@ async function moveStop(
   stop: PlanCommand,
   before: readonly CryptoPlanOrder[],
 ): Promise<ExchangeOutcome> {
-  const session = currentSession();
   const newStop = { request: stop.request, before };
   const outcome = await sendExchangeCommand(stop, { panelId, replaces: cancel, newStop });
-  if (outcome.result !== "done" || session !== currentSession()) return outcome;
+  if (outcome.result !== "done") return outcome;
   const old = before.find(({ orderId }) => String(orderId) === cancel.request.orderId);
   if (old) passOnOldStops(old, newStop);
   return sendExchangeCommand(cancel, { panelId, done, newStop });

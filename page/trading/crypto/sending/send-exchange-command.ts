@@ -1,8 +1,6 @@
 import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
-import { AuthStore } from "../../../state/server/auth-store";
-import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
@@ -66,9 +64,7 @@ export async function pressExchangeAction(
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
     if (press.lastLook) {
-      const session = currentSession();
       const fault = await press.lastLook();
-      if (session !== currentSession()) return;
       if (fault) return tellFault(press.panelId, fault);
     }
     outcome = await action();
@@ -109,17 +105,11 @@ export async function sendExchangeCommand(
   { panelId, done, failed, step, replaces, newStop }: SentCommand,
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
-  const session = currentSession();
   openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined, replaces, newStop });
   onTheirWay.add(key);
   const answered = await runCommand(command, key, () => openExchangeCommands.get(key) !== undefined);
   const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
   onTheirWay.delete(key);
-  if (currentSession() !== session) {
-    // It waits among its user's own, who may have signed in again.
-    if (AuthStore.getState().authenticated) pursue(key);
-    return outcome;
-  }
   logOutcome(command, outcome);
   if (outcome.result === "done") {
     const text = done && (outcome.message || done(outcome));

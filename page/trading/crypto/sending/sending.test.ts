@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult } from "../../../../src/page-api/types";
-import { AuthStore } from "../../../state/server/auth-store";
 import type { CryptoFuturesOrderRequest } from "../../../state/server/crypto-types";
 import { installHost } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
-import { warningAt } from "../../commands/running-commands";
+import { CommandsStore, warningAt } from "../../commands/running-commands";
 import type { ExchangeCommand } from "./exchange-commands";
 import { openExchangeCommands } from "./exchange-follow-up";
 import { pressExchangeCommand, resumeExchangeCommands } from "./send-exchange-command";
@@ -87,7 +86,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   stop();
-  AuthStore.setState({ userId: crypto.randomUUID() });
+  CommandsStore.setState(CommandsStore.getInitialState());
   openExchangeCommands.store.setState({ commands: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();

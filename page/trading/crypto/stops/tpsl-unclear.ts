@@ -1,5 +1,4 @@
 import { isRecord } from "../../../../src/page-api/is-record";
-import { AuthStore } from "../../../state/server/auth-store";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { readJson, writeText } from "../../../state/storage/local-storage";
 import { TPSL_UNCLEAR_PREFIX } from "../../../state/storage/user-keys";
@@ -27,8 +26,6 @@ type RecordPlace = Omit<TpslPlace, "position"> & { position: Pick<CryptoPosition
 
 /** For when the storage has no room. */
 const inMemory = new Map<string, TpslUnclearRecord>();
-
-AuthStore.subscribe((user, last) => user.userId !== last.userId && inMemory.clear());
 
 /** What was to protect an earlier position has nothing to do with this one: it is forgotten. */
 export function readUnclear(place: TpslPlace): TpslUnclearRecord | null {

@@ -4,7 +4,6 @@ import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
-import { currentSession } from "../../../state/server/user-session";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { markSlip } from "../../../ui/decimal";
@@ -98,9 +97,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const { holdSide } = position;
       const waitsForRise = liesAbove(kind, holdSide);
       const trigger = Number(record.triggerPriceStr);
-      const session = currentSession();
       const passed = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise });
-      if (session !== currentSession()) return;
       if (passed) return fail(record, passed);
       noteUnclear(input, record);
       const planType = kind === "tp" ? "profit_plan" : "loss_plan";

@@ -4,11 +4,12 @@ import type { ApiFetchRequest, BridgeCallResult, MtTradeCommand } from "../../..
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
-import { AuthStore } from "../../../state/server/auth-store";
 import { installHost, later } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast, watchPlace } from "../../../ui";
+import { CommandsStore } from "../../commands/running-commands";
 import { estimateStopOutPrice } from "../maths/stop-out-price";
+import { OpenCommandsStore } from "../sending/open-commands";
 import type { ChartMtPosition, PositionLevel } from "./chart-mt-position";
 import { useChartMtPositions } from "./use-chart-mt-positions";
 
@@ -68,8 +69,8 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
-  // What was sent is forgotten with its user.
-  AuthStore.setState({ userId: crypto.randomUUID() });
+  CommandsStore.setState(CommandsStore.getInitialState());
+  OpenCommandsStore.setState({ commands: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();

@@ -1,18 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
-import { followAccounts } from "../../../state/accounts/account-news";
-import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { type MtPosition, normalizeBridgePosition } from "../../../state/accounts/mt-position";
-import { AuthStore } from "../../../state/server/auth-store";
 import { installHost, pushChannel } from "../../../state/test-host";
-import { toast } from "../../../ui";
-import { askFirst } from "../../commands/ask-first";
-import { warningAt } from "../../commands/running-commands";
 import { hasRun, isDealOf, type SentCommand } from "./command-traces";
 import { closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
-import { OpenCommandsStore } from "./open-commands";
-import { resumeCommands, sendCommand } from "./send-command";
 
+const OPEN_COMMANDS = "terminal.user-mark.open-commands";
 const ORDER: SentCommand = {
   account: "A",
   action: "order",
@@ -63,13 +56,32 @@ test.each([
   expect(isDealOf({ ...ORDER, before }, { symbol: "EURUSD", volume: 0.1, ...deal })).toBe(expected);
 });
 
-const pushes = pushChannel<BridgePositionsEvent>();
+/** What was in the memory of the page before is gone. */
+async function loadPage() {
+  vi.clearAllTimers();
+  vi.resetModules();
+  pushes = pushChannel();
+  installHost(host());
+  const { followAccounts } = await import("../../../state/accounts/account-news");
+  const { setBridgeDataEnabled } = await import("../../../state/accounts/bridge-data");
+  const { toast } = await import("../../../ui");
+  const { askFirst } = await import("../../commands/ask-first");
+  const { warningAt } = await import("../../commands/running-commands");
+  const { resumeCommands, sendCommand } = await import("./send-command");
+  followAccounts(() => {});
+  push(OLD);
+  resumeCommands();
+  await vi.advanceTimersByTimeAsync(10);
+  return { toast, askFirst, warningAt, sendCommand, setBridgeDataEnabled };
+}
+
+let page: Awaited<ReturnType<typeof loadPage>>;
+let pushes: ReturnType<typeof pushChannel<BridgePositionsEvent>>;
 let answer: BridgeCallResult;
 let deals: object[];
 let results: object[];
 let relayId: string;
 let run: string;
-let stop: () => void;
 
 beforeEach(async () => {
   vi.useFakeTimers();
@@ -77,31 +89,25 @@ beforeEach(async () => {
   results = [];
   relayId = "r1";
   run = "first";
-  installHost({
-    api: {
-      fetch: async ({ method }) => ({
-        status: 200,
-        ok: true,
-        data: method === "POST" ? { commandId: relayId } : { results },
-      }),
-    },
-    bridge: {
-      onPositions: pushes.on,
-      getState: async () => ({ state: "running", run }),
-      trade: async () => answer,
-      historyDeals: async () => ({ ok: true, result: { deals } }),
-    },
-  });
-  stop = followAccounts(() => {});
-  push(OLD);
-  await vi.advanceTimersByTimeAsync(10);
+  localStorage.clear();
+  page = await loadPage();
 });
-afterEach(() => {
-  stop();
-  AuthStore.setState({ userId: crypto.randomUUID() });
-  OpenCommandsStore.setState({ commands: {} });
-  for (const { id } of toast.list()) toast.dismiss(id);
-  vi.useRealTimers();
+afterEach(() => vi.useRealTimers());
+
+const host = (): Parameters<typeof installHost>[0] => ({
+  api: {
+    fetch: async ({ method }) => ({
+      status: 200,
+      ok: true,
+      data: method === "POST" ? { commandId: relayId } : { results },
+    }),
+  },
+  bridge: {
+    onPositions: pushes.on,
+    getState: async () => ({ state: "running", run }),
+    trade: async () => answer,
+    historyDeals: async () => ({ ok: true, result: { deals } }),
+  },
 });
 
 const push = (...positions: object[]) =>
@@ -113,14 +119,14 @@ const push = (...positions: object[]) =>
 async function send(local = true): Promise<void> {
   const conn = { connectionId: "A", local, platform: "mt5" };
   const { before: _, ...order } = ORDER;
-  const sending = sendCommand({ ...order, id: "c1", panelId: "trade", done: () => "done" }, (way) =>
+  const sending = page.sendCommand({ ...order, id: "c1", panelId: "trade", done: () => "done" }, (way) =>
     placeMtOrder({ ...way, symbol: "EURUSD", side: "buy", volume: 0.1, conn }),
   );
   await vi.advanceTimersByTimeAsync(local ? 10 : 10_500);
   await sending;
 }
-const told = () => toast.list().map(({ text }) => text);
-const asks = () => warningAt({ account: "A", symbol: "EURUSD" }) !== null;
+const told = () => page.toast.list().map(({ text }) => text);
+const asks = () => page.warningAt({ account: "A", symbol: "EURUSD" }) !== null;
 const NAME = "Buy 0.10 EURUSD · A";
 
 test("an order whose bridge died is found on the account, and the view is corrected", async () => {
@@ -136,8 +142,8 @@ test("once it is known what became of the first order, no panel asks any more", 
   answer = { ok: false, error: "RPC timeout: method=trade" };
   await send();
   const place = { account: "A", symbol: "EURUSD" };
-  const question = { place, warning: warningAt(place) ?? "", command: "Buy", onYes: () => {} };
-  for (const panel of ["trade", "trade-2"]) askFirst(panel, question);
+  const question = { place, warning: page.warningAt(place) ?? "", command: "Buy", onYes: () => {} };
+  for (const panel of ["trade", "trade-2"]) page.askFirst(panel, question);
   expect(told()).toHaveLength(3);
   await vi.advanceTimersByTimeAsync(1000);
   push(OLD, { ticket: "2" });
@@ -176,27 +182,14 @@ test("a bridge that lives may still carry it out, however long its position stay
   expect(asks()).toBe(false);
 });
 
-/** The page is loaded anew: all that it held in its memory is gone. */
-function reload(): void {
-  const stored = OpenCommandsStore.getState().commands;
-  for (const { id } of toast.list()) toast.dismiss(id);
-  AuthStore.setState({ userId: crypto.randomUUID() });
-  expect(asks()).toBe(false);
-  OpenCommandsStore.setState({ commands: {} });
-  localStorage.setItem(
-    OpenCommandsStore.storageKey,
-    JSON.stringify({ state: { commands: { ...stored, odd: { sent: 1 } } }, version: 0 }),
-  );
-  OpenCommandsStore.rehydrate();
-  push(OLD);
-  resumeCommands();
-}
-
 test("a page that is loaded anew in the middle of an order asks before the next one, until the account tells", async () => {
   answer = new Promise(() => {}) as never;
   void send();
   await vi.advanceTimersByTimeAsync(10);
-  reload();
+  const stored = JSON.parse(localStorage.getItem(OPEN_COMMANDS) ?? "");
+  stored.state.commands.odd = { sent: 1 };
+  localStorage.setItem(OPEN_COMMANDS, JSON.stringify(stored));
+  page = await loadPage();
   expect([told(), asks()]).toEqual([
     [`${NAME}: Status unbekannt — bitte in »Positionen« prüfen (Order evtl. ausgeführt).`],
     true,
@@ -204,7 +197,7 @@ test("a page that is loaded anew in the middle of an order asks before the next 
   await vi.advanceTimersByTimeAsync(1000);
   push(OLD, { ticket: "2" });
   expect([told(), asks()]).toEqual([[`${NAME}: wurde doch ausgeführt.`], false]);
-  reload();
+  page = await loadPage();
   expect(asks()).toBe(false);
 });
 
@@ -267,7 +260,7 @@ test.each([
 ])("an older stop that arrives after the newer one is told as a warning, through %s", async (_, local) => {
   const conn = { connectionId: "A", local, platform: "mt5" };
   const move = async (price: number) => {
-    const moving = sendCommand(
+    const moving = page.sendCommand(
       {
         ...POSITION,
         action: "modify",
@@ -293,7 +286,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000);
   expect(told()).toEqual([expect.stringMatching(/^SL 1.12668 .* (bitte Position prüfen|evtl. gesetzt\).)$/)]);
   push({ ...OLD, sl: 1.12668 });
-  expect(toast.list()).toMatchObject([
+  expect(page.toast.list()).toMatchObject([
     { tone: "warning", text: expect.stringContaining("SL liegt nun bei 1.12668, nicht mehr bei 1.12828") },
   ]);
 });
@@ -302,7 +295,7 @@ test("what a second close did isn't taken for the first one's work", async () =>
   answer = { ok: false, error: "RPC timeout: method=trade" };
   const conn = { connectionId: "A", local: true, platform: "mt5" };
   const close = (id: string, size?: number) =>
-    sendCommand(
+    page.sendCommand(
       { ...POSITION, action: size ? "part" : "close", size: size ?? 0.2, id, panelId: "positions", done: () => id },
       (way) => closeMtPosition({ ...way, conn, ticket: "1", volume: size }),
     );
@@ -311,7 +304,7 @@ test("what a second close did isn't taken for the first one's work", async () =>
   await close("second half", 0.1);
   await vi.advanceTimersByTimeAsync(1000);
   push({ ticket: "1", volume: 0.1 });
-  expect([told(), warningAt({ account: "A", ticket: "1" })]).toEqual([
+  expect([told(), page.warningAt({ account: "A", ticket: "1" })]).toEqual([
     [expect.stringContaining("Timeout — keine Bestätigung"), "second half"],
     expect.stringContaining("läuft vielleicht noch"),
   ]);
@@ -324,11 +317,11 @@ test("what a second close did isn't taken for the first one's work", async () =>
 });
 
 test("a close isn't taken for done because its account has left the list", async () => {
-  setBridgeDataEnabled(true);
+  page.setBridgeDataEnabled(true);
   answer = { ok: false, error: "RPC timeout: method=trade" };
   const conn = { connectionId: "A", local: true, platform: "mt5" };
   const command = { ...POSITION, action: "close", size: 0.2, id: "c1", panelId: "positions", done: () => "" } as const;
-  await sendCommand(command, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
+  await page.sendCommand(command, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
   await vi.advanceTimersByTimeAsync(1000);
   // The bridge goes on for a moment; then it dies, and the server names its account no more.
   push(OLD);
@@ -336,5 +329,5 @@ test("a close isn't taken for done because its account has left the list", async
   expect(told()).toEqual([expect.stringContaining("Timeout — keine Bestätigung")]);
   push();
   expect(told()).toEqual([expect.stringContaining("wurde doch ausgeführt")]);
-  setBridgeDataEnabled(false);
+  page.setBridgeDataEnabled(false);
 });

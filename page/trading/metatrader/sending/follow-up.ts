@@ -2,7 +2,6 @@ import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { keepAsking } from "../../../state/poll";
-import { AuthStore } from "../../../state/server/auth-store";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
 import { steadyNow } from "../../../state/steady-clock";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
@@ -80,10 +79,6 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
     ),
   );
 }
-
-AuthStore.subscribe((user, last) => {
-  if (user.userId !== last.userId) for (const end of [...followUps.values()]) end();
-});
 
 async function listedResult(id: string): Promise<BridgeCommandResult> {
   const relayId = openCommand(id)?.relayId;

@@ -1,5 +1,4 @@
 import { isRecord } from "../../../../src/page-api/is-record";
-import { AuthStore } from "../../../state/server/auth-store";
 import { storedCommands } from "../../commands/stored-commands";
 import { isEqualOrder, isOrderListed, type SentCommand, withFewerLots } from "./command-traces";
 
@@ -83,10 +82,6 @@ function leftBeside(done: OpenCommand, open: OpenCommand): OpenCommand | undefin
   if (level && level.kind === sent.level?.kind && done.at >= open.at) return { ...open, movedOnTo: level.price };
   return action === "part" ? { ...open, sent: withFewerLots(sent, size) } : open;
 }
-
-AuthStore.subscribe((user, last) => {
-  if (user.userId !== last.userId) carriedOut.length = 0;
-});
 
 function repaired(entry: unknown): OpenCommand | undefined {
   if (!isRecord(entry) || !isRecord(entry.sent)) return undefined;

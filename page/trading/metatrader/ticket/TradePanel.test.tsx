@@ -12,7 +12,6 @@ import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { watchCurrencies } from "../../../state/accounts/watch-currencies";
 import { setRelayedTickConnections } from "../../../state/prices/bridge-pushes";
-import { AuthStore } from "../../../state/server/auth-store";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
@@ -23,7 +22,9 @@ import type { BrokerSymbol, Connection } from "../../../state/types";
 import { sendEvent } from "../../../state/window-events";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { toast } from "../../../ui";
+import { CommandsStore } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
+import { OpenCommandsStore } from "../sending/open-commands";
 import { OrderDraftStore } from "./order-draft-store";
 import { TicketFormsStore } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
@@ -110,8 +111,8 @@ afterEach(() => {
   cleanup();
   setBridgeDataEnabled(false);
   BrokerStore.getState().resetBrokerAuswahl();
-  // What was sent is forgotten with its user.
-  AuthStore.setState({ userId: crypto.randomUUID() });
+  CommandsStore.setState(CommandsStore.getInitialState());
+  OpenCommandsStore.setState({ commands: {} });
   TicketFormsStore.setState({ byPanel: new Map() });
   TradeLinesStore.setState({ lines: {} });
   OrderDraftStore.setState({ drafts: {} });
