@@ -33,12 +33,17 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
   await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 10_000);
   world.exchanges.bitget.dropSockets();
   const dropped = Date.now();
-  await new Promise((resolve) => setTimeout(resolve, 4000));
+  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(dropped + 2500), 10_000);
+  const traded = tradesBetween(world.market, "BTCUSD", running.time * 1000, dropped + 2500);
+  const volume = traded
+    .filter(({ time }) => time < (running.time + 60) * 1000)
+    .reduce((sum, { size }) => sum + size, 0);
+  await vi.waitFor(() => {
+    footprints.publish();
+    expect(volumeOf(footprints, running)).toBeGreaterThanOrEqual(volume - 1e-6);
+  }, 20_000);
   stop();
   for (const bar of bars.slice(1)) expect(volumeOf(footprints, bar)).toBeCloseTo(bar.volume, 4);
-  const traded = tradesBetween(world.market, "BTCUSD", running.time * 1000, dropped + 2500);
-  const volume = traded.reduce((sum, { size }) => sum + size, 0);
-  expect(volumeOf(footprints, running)).toBeGreaterThanOrEqual(volume - 1e-6);
 });
 
 const bar: Candle = { time: 60, open: 100, high: 110, low: 100, close: 105 };

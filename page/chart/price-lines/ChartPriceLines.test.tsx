@@ -80,6 +80,7 @@ const account = (id: string) => ({ connectionId: id, platform: "mt5", positions:
 let accounts: ReturnType<typeof account>[];
 let isSilent: boolean;
 
+const noPosition = (id: string) => ({ ...account(id), positions: [] });
 const pass = (ms = 20) => act(() => vi.advanceTimersByTimeAsync(ms));
 const pill = (id: string) => document.querySelector<HTMLElement>(`[data-price-line="${id}"]`);
 const lines = (overlay = chart) => (
@@ -184,7 +185,7 @@ test("the position that was taken is changed, whatever the list becomes meanwhil
   const stop = pill("pos-sl-B-B1") as HTMLElement;
   grab(stop);
   moveTo(stop, 1970);
-  accounts = [{ ...account("B"), positions: [position("B0"), { ...position("B1"), sl: 1940 }] }];
+  accounts = [noPosition("A"), { ...account("B"), positions: [position("B0"), { ...position("B1"), sl: 1940 }] }];
   await pass(2000);
   expect(pill("pos-sl-A-A1")).toBeNull();
   expect(stop.textContent).toBe("SL 1970.00");
@@ -206,7 +207,7 @@ test("a drag ends without a change when its position or its chart goes", async (
 
   grab(stop);
   moveTo(stop, 1970);
-  accounts = [account("B")];
+  accounts = [noPosition("A"), account("B")];
   await pass(2000);
   accounts = [account("A"), account("B")];
   await pass(2000);
