@@ -48,3 +48,39 @@ test("a chart draws its indicators, names them under the pointer and lets a VWAP
   await legend.getByRole("button", { name: "Im Chart ausblenden" }).nth(1).click();
   await expect.poll(() => chart.locator("tr").count()).toBe(4);
 });
+
+test("the day's VWAP is the same whoever tells the minutes, though the chart begins in the middle of the day", async () => {
+  const groups = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M1" } };
+  const storage = {
+    ...KNOWS_TERMINAL,
+    "brantel-symbol-groups-v1": { state: groups, version: 0 },
+    [INDICATORS]: { state: { byPanel: { "chart-main": [make("vwap")] } }, version: 1 },
+  };
+  const { page, world } = await launch({ storage });
+  const chart = page.locator('[data-tagebuch-symbol="BTCUSD"]');
+  await page.getByText("Kurse werden aktualisiert").first().waitFor();
+  const today = Math.floor(world.clock.now() / 86_400_000) * 86_400;
+  let [paid, volume] = [0, 0];
+  for (const [time, , high, low, close, traded] of world.market.bars("BTCUSD", "M1", 1440)) {
+    if (time < today) continue;
+    paid += ((high + low + close) / 3) * traded;
+    volume += traded;
+  }
+
+  const tooltip = page.getByRole("tooltip").filter({ hasText: "Volume Weighted Average Price" });
+  const shownAverage = async () => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await chart.boundingBox()) ?? {};
+    for (let down = 10; down < height; down += 5) {
+      await page.mouse.move(x + width * 0.6, y + down);
+      if ((await tooltip.count()) > 0) return Number(/[\d.]+$/.exec(await tooltip.innerText())?.[0]);
+    }
+    return 0;
+  };
+  for (const account of ["Nordwind Markets", "Bitget · Hauptkonto", "Südlicht Trading · Büro-PC"]) {
+    await page.getByLabel("Kurs von").first().selectOption({ label: account });
+    // A day that began with the chart's first candle would be some 70 dollars off.
+    await expect
+      .poll(async () => Math.abs((await shownAverage()) - paid / volume), { message: account })
+      .toBeLessThan(15);
+  }
+});

@@ -28,6 +28,8 @@ export interface ChartHandles {
   barsRef: RefObject<readonly Candle[]>;
   /** The first and the last bar in view, as indexes of the list; null when none is. */
   visibleBars(): BarRange | null;
+  /** Asks for a page of the bars before the first one; `barsTick` tells when they are there. */
+  loadOlder(): void;
   /**
    * Calls the listener in each frame in which the chart was drawn anew, and only then: nobody needs a frame loop or a
    * subscription to the visible range of his own. Silent while the chart is hidden. Answers what ends it.

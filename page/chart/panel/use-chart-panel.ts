@@ -71,7 +71,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     },
     barsChanged,
   );
-  const requestRecovery = useChartCandles({
+  const candles = useChartCandles({
     symbol,
     timeframe,
     brokerConnId,
@@ -93,7 +93,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     setRecoveryStatus,
   });
   const live = { ...data, panelId, symbol, timeframe, chartVersion, hasRealCandles, marginBars, autoScroll };
-  const streamStatus = useLivePrices(refs, { ...live, requestRecovery, barsChanged });
+  const streamStatus = useLivePrices(refs, { ...live, requestRecovery: candles.recover, barsChanged });
 
   useCrosshairMode(refs, chartVersion);
   useSwingLevels(refs, symbol, barsTick);
@@ -108,6 +108,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const exchangeRecord = useMemo(() => createExchangeRecord(exchangeId, pair), [exchangeId, pair]);
   const overlay = useSteady<ChartOverlayProps>({
     ...handles,
+    loadOlder: candles.loadOlder,
     panelId,
     group,
     symbol,

@@ -68,8 +68,17 @@ interface OlderPage {
   isStart: boolean;
 }
 
-/** Loads older bars whenever the user comes near the left end. Answers how to stop. */
-export function followOlderHistory(panel: PanelAccess, history: ChartHistory): () => void {
+/** More are loaded only for a user who scrolls there: a week of minutes isn't worth the requests. */
+const MOST_WITHOUT_USER = 5000;
+
+export interface OlderHistory {
+  /** Asks for a page for what is drawn at the newest bars. */
+  load(): void;
+  end(): void;
+}
+
+/** Loads older bars whenever the user comes near the left end. */
+export function followOlderHistory(panel: PanelAccess, history: ChartHistory): OlderHistory {
   const ending = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -127,11 +136,18 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): (
     if (isStart || isCut || merged.length >= MAX_CHART_BARS) reachStart();
   }
 
-  return () => {
-    ending.abort();
-    clearTimeout(timer);
-    unsubscribe();
-    if (history.loading) setLoading(false);
+  return {
+    load() {
+      if (panel.options().barsRef.current.length >= MOST_WITHOUT_USER) return;
+      clearTimeout(timer);
+      timer = setTimeout(loadPage, SETTLE_MS);
+    },
+    end() {
+      ending.abort();
+      clearTimeout(timer);
+      unsubscribe();
+      if (history.loading) setLoading(false);
+    },
   };
 }
 

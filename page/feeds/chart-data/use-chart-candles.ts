@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
@@ -6,18 +6,26 @@ import { loadBrokerCandles } from "./broker-candles";
 import { firstChangedBar } from "./candle-merge";
 import { type CandleRecovery, createCandleRecovery } from "./candle-recovery";
 import { clearBars, type PanelAccess, showBars } from "./chart-bars";
-import { type ChartHistory, followOlderHistory, newChartHistory } from "./chart-history";
+import { type ChartHistory, followOlderHistory, newChartHistory, type OlderHistory } from "./chart-history";
 import { loadServerCandles } from "./server-candles";
 import type { ChartCandlesOptions } from "./types";
 
+export interface CandleRequests {
+  /** A repair run of a Bitget chart soon. */
+  recover(): void;
+  /** A page of the bars before the first one. */
+  loadOlder(): void;
+}
+
 /**
- * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers a stable
- * function that asks for a repair run of a Bitget chart soon.
+ * Loads the panel's candles and keeps them whole. Called after the effect that makes the chart. Answers what can be asked
+ * for, the same for the panel's whole life.
  */
-export function useChartCandles(options: ChartCandlesOptions): () => void {
+export function useChartCandles(options: ChartCandlesOptions): CandleRequests {
   const latest = useRef(options);
   latest.current = options;
   const load = useRef<CandleLoad | null>(null);
+  const older = useRef<OlderHistory | null>(null);
 
   const { symbol, timeframe, brokerConnId, brokerSymbol, hasBroker, cryptoBound } = options;
   const { bitgetMarketType, cryptoSourceSupported, dataIdentity, marketFallbackBlocked, chartVersion } = options;
@@ -47,10 +55,16 @@ export function useChartCandles(options: ChartCandlesOptions): () => void {
   // A new chart has forgotten who listened to the old one.
   useEffect(() => {
     const { panel, history } = load.current as CandleLoad;
-    return followOlderHistory(panel, history);
+    const following = followOlderHistory(panel, history);
+    older.current = following;
+    return following.end;
   }, [...inputs, chartVersion]);
 
-  return useCallback(() => load.current?.recovery?.request(), []);
+  return useState(() => ({
+    recover: () => load.current?.recovery?.request(),
+    // What asks is drawn on the chart, and told of a new one before the loader is.
+    loadOlder: () => queueMicrotask(() => older.current?.load()),
+  }))[0];
 }
 
 interface CandleLoad {

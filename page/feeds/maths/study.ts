@@ -33,6 +33,9 @@ export class Study {
   /** Whether the values lean on the context. */
   readsContext = false;
 
+  /** Whether the newest values lean on bars before the first one. */
+  lacksBars = false;
+
   constructor(
     public bars: readonly Candle[],
     private readonly _context: IndicatorContext | null = null,

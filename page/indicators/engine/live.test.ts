@@ -75,3 +75,27 @@ test("bars that come in front, or go there, are reckoned with", () => {
     expect(shown(run, bars.length)).toEqual(shown(runIndicator(instance, bars), bars.length));
   }
 });
+
+test.each([
+  ["vwap", { anker: "tag" }],
+  ["vwap", { anker: "woche" }],
+  ["vwap_bands", { anker: "monat" }],
+  ["eroeffnung", { zeige_woche: true }],
+  ["pivots", { zeitraum: "tag" }],
+  ["pivots", { zeitraum: "woche" }],
+])("%s %o tells nothing of a period that began before the first bar", (defId, params) => {
+  const all = testBars(600);
+  const whole = runIndicator({ defId, params }, all);
+  for (const from of [7, 100, 350, 590]) {
+    const bars = all.slice(from);
+    const run = runIndicator({ defId, params }, bars);
+    const values = run.slots.map(({ output }, slot) =>
+      bars.map((_, at) => [output.value(at), whole.slots[slot]?.output.value(at + from)]),
+    );
+    for (const [value, expected] of values.flat())
+      if (!Number.isNaN(value)) expect(value).toBeCloseTo(expected ?? 0, 8);
+    // It asks for older bars only for what would be drawn at the newest.
+    const isDrawn = !Number.isNaN(run.slots[0]?.output.value(bars.length - 1));
+    if (defId !== "eroeffnung") expect(run.lacksBars).toBe(!isDrawn);
+  }
+});

@@ -11,6 +11,8 @@ export interface IndicatorRun {
   readonly slots: readonly { slot: string; output: SlotOutput }[];
   /** Another context asks for another run. */
   readonly readsContext: boolean;
+  /** The newest values lean on bars that the list doesn't hold yet. */
+  readonly lacksBars: boolean;
   /** The newest bar moved, or others came behind it. */
   follow(bars: readonly Candle[]): void;
 }
@@ -24,7 +26,7 @@ export function runIndicator(
   return definition ? new Run(definition, params, bars, context) : NOTHING;
 }
 
-const NOTHING: IndicatorRun = { slots: [], readsContext: false, follow: () => {} };
+const NOTHING: IndicatorRun = { slots: [], readsContext: false, lacksBars: false, follow: () => {} };
 
 class Run implements IndicatorRun {
   slots!: IndicatorRun["slots"];
@@ -43,6 +45,10 @@ class Run implements IndicatorRun {
 
   get readsContext(): boolean {
     return this._study.readsContext;
+  }
+
+  get lacksBars(): boolean {
+    return this._study.lacksBars;
   }
 
   follow(bars: readonly Candle[]): void {

@@ -9,7 +9,7 @@ import { IndicatorManager } from "./indicator-manager";
 /** Brings what is drawn in line with the panel's list, and with the bars. */
 export function DrawnIndicators(chart: ChartOverlayProps): null {
   const { panelId, symbol, timeframe, dataSource, marketType } = chart;
-  const { chartRef, seriesRef, rendererRef, barsRef, chartVersion, barsTick } = chart;
+  const { chartRef, seriesRef, rendererRef, barsRef, chartVersion, barsTick, loadOlder } = chart;
   const barsAhead = useBarsAhead(chart);
   const instances = useIndicators(panelId);
   const [recomputed, recompute] = useReducer((count: number) => count + 1, 0);
@@ -38,12 +38,14 @@ export function DrawnIndicators(chart: ChartOverlayProps): null {
         instances.filter((instance) => !instance.versteckt),
         barsRef.current,
       );
+      if (manager.lacksBars) loadOlder();
     } catch (error) {
       console.error("[indicators] sync failed", error);
     }
   }, [
     rendererRef,
     barsRef,
+    loadOlder,
     instances,
     symbol,
     barsAhead,

@@ -77,6 +77,10 @@ export class DrawnIndicator {
     return this._instance;
   }
 
+  get lacksBars(): boolean {
+    return this._run?.lacksBars ?? false;
+  }
+
   /** Of its first line, at the newest bar. */
   get newestValue(): number {
     this._catchUp();

@@ -57,6 +57,11 @@ export class IndicatorManager implements ChartIndicators {
     this._show(instances);
   }
 
+  /** Older bars would change what is drawn at the newest. */
+  get lacksBars(): boolean {
+    return [...this._entries.values()].some(({ drawn }) => drawn.lacksBars);
+  }
+
   hitAt(paneIndex: number, x: number, y: number): IndicatorHit | null {
     const size = { width: this._chart.timeScale().width(), height: this._chart.panes()[paneIndex]?.getHeight() ?? 0 };
     let best: { near: Near; drawn: DrawnIndicator } | null = null;

@@ -25,12 +25,37 @@ export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (ti
   return (time) => utcOfBarTime(time, ahead);
 }
 
-/** Whether a new period begins with the bar; the first bar always begins one. */
-export function periodStarts(study: Study, period: Period): (at: number) => boolean {
+/** The bars of a study by their periods. */
+export interface Periods {
+  /** Whether a new period begins with the bar; the first bar always begins one. */
+  begins(at: number): boolean;
+  /** When the first bar's period began, by the bars' clock, if that was before the bar; else null. */
+  cutFrom: number | null;
+  /** Whether the newest period, and so many before it, are there from their beginning. */
+  hasWhole(before: number): boolean;
+}
+
+export function periodsOf(study: Study, period: Period): Periods {
   const { barsAhead = 0, timeframe = "" } = study.context ?? {};
   const utcOf = periodClock(barsAhead, timeframe);
-  const start = study.column((at) => periodStart(utcOf(study.bars[at]?.time ?? 0), period));
-  return (at) => start(at) !== start(at - 1);
+  const startOf = ({ time }: { time: number }) => periodStart(utcOf(time), period);
+  const start = study.column((at) => startOf(study.bars[at] ?? { time: 0 }));
+  const { bars } = study;
+  const [first] = bars;
+  const missing = first ? utcOf(first.time) - startOf(first) : 0;
+  const isCut = first !== undefined && missing >= medianBarSpacing(bars);
+  return {
+    begins: (at) => start(at) !== start(at - 1),
+    cutFrom: isCut ? first.time - missing : null,
+    hasWhole(before) {
+      let newest = bars.at(-1);
+      for (let count = 0; newest && count < before; count++) {
+        const from = startOf(newest);
+        newest = bars.findLast((bar) => startOf(bar) < from);
+      }
+      return newest !== undefined && first !== undefined && (!isCut || startOf(newest) > startOf(first));
+    },
+  };
 }
 
 const RECENT_BARS = 50;

@@ -3,7 +3,8 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
-import { periodClock } from "../maths/times";
+import type { Candle } from "../../state/types";
+import { periodClock, periodStart } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { createProfileLayer, type ShownProfiles } from "./profile-layer";
 import { type ProfileOverlaySettings, useProfileOverlaySettings } from "./profile-store";
@@ -20,6 +21,10 @@ export function VolumeProfile(chart: ChartOverlayProps) {
     () => profilesOf(chart, bereich, periodClock(barsAhead, timeframe)),
     [chart.barsRef, bereich, barsAhead, timeframe, barsTick, viewTick, chartVersion],
   );
+  useEffect(() => {
+    const { barsRef, loadOlder } = chart;
+    if (lacksBars(barsRef.current, bereich, periodClock(barsAhead, timeframe))) loadOlder();
+  }, [chart.barsRef, chart.loadOlder, bereich, barsAhead, timeframe, barsTick]);
   const { text } = look.colours;
   const { background } = look.design;
   const shown = useMemo<ShownProfiles>(
@@ -44,6 +49,17 @@ function profilesOf(
   return {
     single: computeOverlayProfile(selectProfileBars(bars, bereich, isDrawn ? visibleBars() : "unknown", utcOf)),
   };
+}
+
+/** The day or week of one profile began before the first bar. */
+function lacksBars(
+  bars: readonly Candle[],
+  bereich: ProfileOverlaySettings["bereich"],
+  utcOf: (time: number) => number,
+): boolean {
+  const [first, last] = [bars[0], bars.at(-1)];
+  if ((bereich !== "tag" && bereich !== "woche") || !first || !last) return false;
+  return utcOf(first.time) > periodStart(utcOf(last.time), bereich);
 }
 
 const RECOMPUTE_MS = 80;

@@ -4,7 +4,7 @@ import { type Column, NONE, type Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../catalogue/definition";
 import type { VwapAnchor } from "../indicator-options";
 import { priceOf } from "../maths/prices";
-import { periodStarts } from "../maths/times";
+import { periodsOf } from "../maths/times";
 import { allTimeExtremes } from "./all-time-extremes";
 import { historySums, NO_SUMS, type VwapSums } from "./history-sums";
 import { marketOf } from "./market-history";
@@ -19,13 +19,16 @@ interface Vwap {
 export function anchoredVwap(study: Study, params: IndicatorParams): Vwap {
   const anchor = params.choice("anker") as VwapAnchor;
   if (anchor === "tag" || anchor === "woche" || anchor === "monat") {
-    return vwapSince(study, periodStarts(study, anchor), NO_SUMS);
+    const { begins, cutFrom, hasWhole } = periodsOf(study, anchor);
+    // Only the newest period is worth a request.
+    const before = study.ask(() => (cutFrom === null ? NO_SUMS : hasWhole(0) ? null : sumsBeforeBars(study, cutFrom)));
+    return vwapOf(study, (at) => (at === 0 ? (before ?? UNKNOWN_SUMS) : begins(at) ? NO_SUMS : null));
   }
   const time = study.ask(() => anchorTime(study, anchor, params.values.ankerZeit));
   const before = study.ask(() => (time === null ? null : sumsBeforeBars(study, time)));
   if (time === null || !before) return { average: NONE, deviation: NONE };
   const first = Math.max(0, lastBarAt(study.bars, time));
-  return vwapSince(study, (at) => at === first, before);
+  return vwapOf(study, (at) => (at === first ? before : null));
 }
 
 const BARS_WITHOUT_PICK = 100;
@@ -48,20 +51,27 @@ function barTimeOfPick(picked: number, context: Study["context"]): number {
   return barTimeOf(picked, aheadOfNames(barsAhead, timeframe));
 }
 
-function sumsBeforeBars({ bars, context }: Study, time: number): VwapSums | null {
+/** Null until they are known; an account's own history comes with the chart's bars. */
+function sumsBeforeBars(study: Study, time: number): VwapSums | null {
+  const { bars, context } = study;
   if (time >= (bars[0]?.time ?? time)) return NO_SUMS;
   const market = marketOf(context);
+  study.lacksBars = !market;
   return market && historySums(market, time, bars);
 }
 
-function vwapSince(study: Study, begins: (at: number) => boolean, start: VwapSums): Vwap {
+/** No values until the next beginning. */
+const UNKNOWN_SUMS: VwapSums = { pv: Number.NaN, v: Number.NaN, ppv: Number.NaN };
+
+/** `startAt` gives what was traded before a bar with which the average begins anew, and null for the others. */
+function vwapOf(study: Study, startAt: (at: number) => VwapSums | null): Vwap {
   const price = priceOf(study, "hlc3");
   const { volume } = study;
-  const sum = (first: number, entry: Column) =>
-    study.column((at, own) => (begins(at) ? first : own(at - 1)) + (entry(at) || 0));
-  const pv = sum(start.pv, (at) => price(at) * volume(at));
-  const v = sum(start.v, volume);
-  const ppv = sum(start.ppv, (at) => price(at) ** 2 * volume(at));
+  const sum = (key: keyof VwapSums, entry: Column) =>
+    study.column((at, own) => (startAt(at)?.[key] ?? own(at - 1)) + (entry(at) || 0));
+  const pv = sum("pv", (at) => price(at) * volume(at));
+  const v = sum("v", volume);
+  const ppv = sum("ppv", (at) => price(at) ** 2 * volume(at));
   const average: Column = (at) => pv(at) / v(at);
   return { average, deviation: (at) => Math.sqrt(Math.max(0, ppv(at) / v(at) - average(at) ** 2)) };
 }

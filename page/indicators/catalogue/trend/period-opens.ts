@@ -1,6 +1,6 @@
 import { NONE } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { periodStarts } from "../../maths/times";
+import { periodsOf } from "../../maths/times";
 import type { IndicatorDefinition } from "../definition";
 import { flag, slot } from "../parts";
 
@@ -28,10 +28,12 @@ export const periodOpens: IndicatorDefinition = {
   compute: (study, params) => {
     const open = study.price((bar) => bar.open);
     const outputs = PERIODS.map((period) => {
-      const starts = periodStarts(study, period);
-      const isOff = !params.flag(`zeige_${period}`);
-      const value = isOff ? NONE : study.column((at, own) => (starts(at) ? open(at) : own(at - 1)));
-      return [period, { value, starts }];
+      const { begins, cutFrom, hasWhole } = periodsOf(study, period);
+      if (!params.flag(`zeige_${period}`)) return [period, { value: NONE, starts: begins }];
+      study.lacksBars ||= !hasWhole(0);
+      const isKnown = (at: number) => at > 0 || cutFrom === null;
+      const value = study.column((at, own) => (begins(at) ? (isKnown(at) ? open(at) : Number.NaN) : own(at - 1)));
+      return [period, { value, starts: begins }];
     });
     return Object.fromEntries(outputs);
   },

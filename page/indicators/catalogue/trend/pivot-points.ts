@@ -1,6 +1,6 @@
 import { type Column, NONE, type Study } from "../../../feeds/maths/study";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import { medianBarSpacing, type Period, periodStarts } from "../../maths/times";
+import { medianBarSpacing, type Period, periodsOf } from "../../maths/times";
 import type { IndicatorDefinition, SlotOutput } from "../definition";
 import { choice, flag, number, slot } from "../parts";
 
@@ -70,15 +70,17 @@ interface Prices {
 
 /** What the period before each bar's own reached, and which periods are recent enough to be shown. */
 function periodLevels(study: Study, period: Period, count: number) {
-  const begins = periodStarts(study, period);
+  const { begins, cutFrom, hasWhole } = periodsOf(study, period);
+  study.lacksBars = !hasWhole(1);
   const number = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
   const high = study.column((at, own) => (begins(at) ? study.high(at) : Math.max(own(at - 1), study.high(at))));
   const low = study.column((at, own) => (begins(at) ? study.low(at) : Math.min(own(at - 1), study.low(at))));
   const ofLastPeriod = (price: Column) => study.column((at, own) => (begins(at) ? price(at - 1) : own(at - 1)));
   const last: Prices = { high: ofLastPeriod(high), low: ofLastPeriod(low), close: ofLastPeriod(study.close) };
   const shown = Math.max(1, Math.round(count));
-  // The first period has none before it.
-  const isShown = (at: number) => number(at) > Math.max(1, number(study.last) - shown);
+  // The first period has none before it, and of one that began before the bars nobody knows how far it reached.
+  const withoutLevels = cutFrom === null ? 1 : 2;
+  const isShown = (at: number) => number(at) > Math.max(withoutLevels, number(study.last) - shown);
   return { last, isShown, starts: (at: number) => begins(at) && isShown(at) };
 }
 
