@@ -32,18 +32,41 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
   const stop = followTrades("BTCUSD", "bitget", footprints);
   await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 10_000);
   world.exchanges.bitget.dropSockets();
-  const dropped = Date.now();
-  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(dropped + 2500), 10_000);
-  const traded = tradesBetween(world.market, "BTCUSD", running.time * 1000, dropped + 2500);
-  const volume = traded
-    .filter(({ time }) => time < (running.time + 60) * 1000)
-    .reduce((sum, { size }) => sum + size, 0);
+  const until = Math.min(Date.now() + 2500, (running.time + 60) * 1000 - 1);
+  // By then the line is up again, and what was traded meanwhile has been asked for.
   await vi.waitFor(() => {
+    const traded = tradesBetween(world.market, "BTCUSD", running.time * 1000, until);
     footprints.publish();
-    expect(volumeOf(footprints, running)).toBeGreaterThanOrEqual(volume - 1e-6);
-  }, 20_000);
+    expect(Date.now()).toBeGreaterThan(until);
+    expect(volumeOf(footprints, running)).toBeGreaterThanOrEqual(
+      traded.reduce((sum, { size }) => sum + size, 0) - 1e-6,
+    );
+  }, 15_000);
   stop();
   for (const bar of bars.slice(1)) expect(volumeOf(footprints, bar)).toBeCloseTo(bar.volume, 4);
+});
+
+test("trades that nobody could tell after an outage are asked for again", async () => {
+  const { server, exchanges, market } = world;
+  const [fills, records] = ["/api/v2/spot/market/fills-history", "/api/market/history/trades"];
+  exchanges.bitget.fail(fills, { status: 429 });
+  server.fail(records, { status: 503 });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const footprints = new Footprints("M1");
+  const stop = followTrades("BTCUSD", "bitget", footprints);
+  const bars = market.bars("BTCUSD", "M1", 4).slice(0, 3);
+  const volumes = () =>
+    bars.map(([time, open, high, low, close]) => volumeOf(footprints, { time, open, high, low, close }));
+  await vi.waitFor(() => expect(server.requests.get(`GET ${records}`)).toBeGreaterThan(0));
+  expect(volumes()).toEqual([0, 0, 0]);
+  exchanges.bitget.mend(fills);
+  server.mend(records);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(1000);
+    for (const [at, volume] of volumes().entries()) expect(volume).toBeCloseTo(bars[at]?.[5] ?? 0, 4);
+  }, 10_000);
+  stop();
+  vi.useRealTimers();
 });
 
 const bar: Candle = { time: 60, open: 100, high: 110, low: 100, close: 105 };
@@ -93,7 +116,7 @@ test("an hour of a lively market is read whole, page by page", async () => {
     };
   });
   const since = Date.now() - hour;
-  const trades = await loadTradesSince("BTCUSD", "binance", since, new AbortController().signal);
+  const { trades } = await loadTradesSince("BTCUSD", "binance", since, new AbortController().signal);
   expect(new Set(trades.map(({ ts }) => ts)).size).toBeGreaterThan(hour / 100 - 2);
   expect(spy.mock.calls.length).toBeLessThan(6);
   vi.restoreAllMocks();

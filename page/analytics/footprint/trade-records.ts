@@ -14,60 +14,75 @@ const MAX_PAGES = 4;
 const RECORD_PAGE = 10_000;
 const MAX_RECORD_PAGES = 6;
 
-/** What was traded since a time (ms), as far as the server and the exchange tell. What fails is left out. */
+interface TradeRecords {
+  trades: MarketTrade[];
+  /** False when an answer is missing, and some trades may be with it. */
+  isWhole: boolean;
+}
+
+/** What was traded since a time (ms), as far as the server and the exchange tell; one of them is enough. */
 export async function loadTradesSince(
   symbol: string,
   source: TradeSource,
   since: number,
   signal: AbortSignal,
-): Promise<MarketTrade[]> {
+): Promise<TradeRecords> {
   const pair = source === "bitget" ? bitgetSymbolOf(symbol) : null;
   const [recorded, fills] = await Promise.all([
     recordedTrades(symbol, source, since, signal),
-    pair ? bitgetFills(symbol, pair, since, signal) : [],
+    pair ? bitgetFills(symbol, pair, since, signal) : { trades: [], isWhole: false },
   ]);
   // Those with ids first: equal ones can't be told apart without.
-  return [...fills, ...recorded].filter(({ ts }) => ts >= since);
+  const trades = [...fills.trades, ...recorded.trades].filter(({ ts }) => ts >= since);
+  return { trades, isWhole: recorded.isWhole || fills.isWhole };
 }
 
 /** The newest first, page by page back to the time: a lively market fills one in minutes. */
-async function recordedTrades(symbol: string, source: TradeSource, since: number, signal: AbortSignal) {
+async function recordedTrades(
+  symbol: string,
+  source: TradeSource,
+  since: number,
+  signal: AbortSignal,
+): Promise<TradeRecords> {
   const trades: MarketTrade[] = [];
   let to = Date.now();
   for (let page = 0; page < MAX_RECORD_PAGES; page++) {
     const rows = await recordedPage(symbol, source, since, to, signal);
+    if (!rows) return { trades, isWhole: false };
     // Of the same moment some may be on either page; whoever takes them counts each once.
     trades.push(...rows);
     const oldest = rows.reduce((time, { ts }) => Math.min(time, ts), to);
     if (rows.length < RECORD_PAGE || oldest >= to) break;
     to = oldest;
   }
-  return trades;
+  return { trades, isWhole: true };
 }
 
 async function recordedPage(symbol: string, source: TradeSource, since: number, to: number, signal: AbortSignal) {
   try {
     const answer = await marketHistoryApi.trades(symbol, source, since, to, RECORD_PAGE, signal);
-    if (answer?.ok !== true || !Array.isArray(answer.trades)) return [];
+    if (answer?.ok !== true || !Array.isArray(answer.trades)) return null;
     return answer.trades.flatMap((row) => tradeOf(symbol, isRecord(row) ? { ...row, price: row.p, size: row.v } : {}));
   } catch {
-    return [];
+    return null;
   }
 }
 
 /** Its newest trades, page by page back to the time. */
-async function bitgetFills(symbol: string, pair: string, since: number, signal: AbortSignal): Promise<MarketTrade[]> {
+async function bitgetFills(symbol: string, pair: string, since: number, signal: AbortSignal): Promise<TradeRecords> {
   const trades: MarketTrade[] = [];
   let before = "";
   for (let page = 0; page < MAX_PAGES; page++) {
     const url = `${BITGET_REST_BASE}/api/v2/spot/market/fills-history?symbol=${pair}&limit=${PAGE}${before}`;
-    const rows = bitgetData(await fetchFeedJson(url, signal))?.filter(isRecord) ?? [];
+    const rows = bitgetData(await fetchFeedJson(url, signal))?.filter(isRecord);
+    if (!rows) break;
     trades.push(...rows.flatMap((row) => tradeOf(symbol, { ...row, side: sideOf(row.side) })));
     const oldest = rows.at(-1);
-    if (rows.length < PAGE || !oldest?.tradeId || numberOf(oldest.ts) < since) break;
+    if (rows.length < PAGE || numberOf(oldest?.ts) < since) return { trades, isWhole: true };
+    if (!oldest?.tradeId) break;
     before = `&idLessThan=${encodeURIComponent(String(oldest.tradeId))}`;
   }
-  return trades;
+  return { trades, isWhole: false };
 }
 
 const sideOf = (side: unknown) => (String(side).toLowerCase() === "buy" ? "buy" : "sell");

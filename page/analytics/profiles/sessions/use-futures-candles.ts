@@ -4,6 +4,8 @@ import type { Candle } from "../../../state/types";
 import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
 
 const REFRESH_MS = 60_000;
+/** After a failure, ever longer up to the usual pause. */
+const RETRY_MS = 5000;
 
 export interface FuturesCandles {
   candles: readonly Candle[];
@@ -24,12 +26,17 @@ export function useFuturesCandles(coin: string, timeframe: string, days: number)
   const [loaded, setLoaded] = useState({ key, ...LOADING });
   useEffect(() => {
     const ending = new AbortController();
+    let pause = REFRESH_MS;
     const poll = startPoll({
-      everyMs: REFRESH_MS,
+      everyMs: () => pause,
+      slowestMs: REFRESH_MS,
       ask: () => fetchFuturesCandlesPaged(coin, timeframe, days, ending.signal),
-      take: (candles) =>
-        setLoaded({ key, candles, loadedAt: Date.now(), failure: null, hasMarket: true, isLoading: false }),
+      take: (candles) => {
+        pause = REFRESH_MS;
+        setLoaded({ key, candles, loadedAt: Date.now(), failure: null, hasMarket: true, isLoading: false });
+      },
       failed: (error) => {
+        pause = RETRY_MS;
         const { message, cause } = error instanceof Error ? error : {};
         const hasMarket = cause !== UNKNOWN_SYMBOL;
         const now = { failure: hasMarket ? message || "?" : null, hasMarket, isLoading: false };
