@@ -22,6 +22,14 @@ const SILENCE_MS = 60_000;
 const DOUBT_MS = 15 * 60_000;
 const MAX_MISSED = 5000;
 
+/** Of the accounts whose bridge runs on another machine, by connection, for as long as nobody needs to look again. */
+const lentOffsets = new Map<string, { offset: number; untilMs: number }>();
+
+function lentOffset(connectionId: string): number | null {
+  const known = lentOffsets.get(connectionId);
+  return known && Date.now() < known.untilMs ? known.offset : null;
+}
+
 export interface BrokerPrices {
   connectionId: string;
   /** The account's own name. */
@@ -35,7 +43,7 @@ export interface BrokerPrices {
 /** Moves the newest bar with the prices of a MetaTrader account, until the answer is called. */
 export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => void {
   const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
-  const clock = isElsewhere ? new LentClock(timeframe) : new FeedClock(timeframe);
+  const clock = isElsewhere ? new LentClock(timeframe, lentOffset(connectionId)) : new FeedClock(timeframe);
   let stopped = false;
   let lastTickMs = 0;
   let clockReadMs = 0;
@@ -71,6 +79,8 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     // Bars of a silent market tell no time, even if they are new to the server.
     if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
     if (clock.offset !== null) tellAccountClock(connectionId, clock.offset, clock.isSure);
+    if (isElsewhere && clock.isSure && clock.offset !== null)
+      lentOffsets.set(connectionId, { offset: clock.offset, untilMs: Date.now() + CLOCK_AGAIN_MS });
     return bars;
   };
 

@@ -80,7 +80,14 @@ const SOON = 10 * MINUTE;
 export class LentClock extends FeedClock {
   private _newestMinute = 0;
   private _lookedAt = 0;
-  private _isSure = false;
+  private _isSure: boolean;
+
+  /** The offset where another chart has been sure of it already: to be sure takes minutes. */
+  constructor(timeframe: string, known: number | null = null) {
+    super(timeframe);
+    this.offset = known;
+    this._isSure = known !== null;
+  }
 
   override get isSure(): boolean {
     return this._isSure;

@@ -9,10 +9,12 @@ import { candleSecondsLeft, formatCountdown } from "./candle-countdown";
 const SOON = 10;
 
 export function CandleCountdown(chart: ChartOverlayProps) {
-  const { timeframe, dataSource, barsRef } = chart;
+  const { timeframe, dataSource, barsRef, hasCandles } = chart;
   // An account's days and four hours end by its own clock.
   const now = barTimeOf(useNow() / 1000, useBarsAhead(chart) ?? 0) * 1000;
-  const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", barsRef.current.at(-1)?.time);
+  // Until its own have come, candles of another timeframe may stay in view.
+  const newest = hasCandles ? barsRef.current.at(-1)?.time : undefined;
+  const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", newest);
   return (
     <span
       className={classes(styles.countdown, left <= SOON && styles.soon, left <= SOON && left % 2 > 0 && styles.dimmed)}
