@@ -1,7 +1,7 @@
 import { formatPositionNumber } from "../../../positions/open/position-rules";
 import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { formatPrice } from "../../../ui/format";
+import { formatPrice, formatSize } from "../../../ui/format";
 
 type Maybe = number | null | undefined;
 
@@ -26,9 +26,7 @@ export function formatCryptoPrice(value: Maybe): string {
   return formatPrice(price, price < 1 ? 5 : price < 20 ? 4 : 2);
 }
 
-export function formatCryptoSize(value: Maybe): string {
-  return finiteOrNull(value)?.toLocaleString("en-US", { maximumFractionDigits: 6 }) ?? NONE;
-}
+export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);
 
 export const formatAmount = (value: Maybe): string => {
   const amount = finiteOrNull(value);

@@ -23,7 +23,7 @@ test("tells what was paid as a loss, and no sum of which a part is unknown", () 
   expect([1.5, 0, undefined].map(formatFee)).toEqual(["-1.50", "0.00", "—"]);
   expect([1234.5, -0.001, -3, null].map(formatSigned)).toEqual(["+1,234.50", "+0.00", "-3.00", "—"]);
   expect([0.5, 19, 64000, 0].map(formatCryptoPrice)).toEqual(["0.50000", "19.0000", "64000.00", "—"]);
-  expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1,234.5", "0", "—"]);
+  expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1234.5", "0", "—"]);
 });
 
 test("counts hidden exchanges, and leaves out those that can't tell their positions, but none that can't be heard", () => {
