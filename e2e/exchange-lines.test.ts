@@ -75,7 +75,7 @@ test("a spot order that is moved is never larger than what was left of it", asyn
   await pill("spot-average").waitFor();
   await drag(`spot-${orderId}`, 20);
   const question = page.getByRole("alertdialog");
-  await question.getByText("0,004000 BTC").waitFor();
+  await question.getByText("0.004 BTC").waitFor();
   await question.getByRole("button", { name: "Ja" }).click();
   await page.getByText(/Order auf .* verschoben/).waitFor();
   expect(open()).toMatchObject([{ size: 0.004 }]);

@@ -1,5 +1,14 @@
 import { expect, test } from "vitest";
-import { formatAge, formatGrouped, formatLots, formatMoney, formatPercent, formatPrice, formatProfit } from "./format";
+import {
+  formatAge,
+  formatGrouped,
+  formatLots,
+  formatMoney,
+  formatPercent,
+  formatPrice,
+  formatProfit,
+  formatSize,
+} from "./format";
 
 test.each([
   [formatMoney(1234567.891), "1'234'567.89"],
@@ -21,6 +30,8 @@ test.each([
   [formatPrice(0.00000012), "0.00000012"],
   [formatPrice(0.1 + 0.2), "0.3"],
   [formatPrice(undefined, 5), "—"],
+  [formatSize(1000), "1000"],
+  [formatSize(0.1234567, 4), "0.1235"],
   [formatPercent(12.345), "12.3 %"],
   [formatAge(59_999), "59 s"],
   [formatAge(7_300_000), "2 h"],

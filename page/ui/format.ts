@@ -15,10 +15,10 @@ function fixed(value: number, decimals: number): string {
 }
 
 /** An account's balance or the like: 1'234'567.89, and -1'234.50 as the accounts' own programs write it. */
-export function formatMoney(value: Maybe): string {
+export function formatMoney(value: Maybe, decimals = 2): string {
   if (!isKnown(value)) return NONE;
-  const [whole = "", cents] = value.toFixed(2).split(".");
-  return `${whole.replace(/\B(?=(\d{3})+$)/g, "'")}.${cents}`;
+  const [whole = "", ...cents] = value.toFixed(decimals).split(".");
+  return [whole.replace(/\B(?=(\d{3})+$)/g, "'"), ...cents].join(".");
 }
 
 /** Won or lost money, always with its sign: +1'250.00, −80.50. */
@@ -40,6 +40,10 @@ export function formatLots(value: Maybe): string {
  */
 export const formatPrice = (value: Maybe, digits?: number): string =>
   isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : NONE;
+
+/** Coins or lots in the same form, since they stand beside prices: "1,000" would be one to many a reader. */
+export const formatSize = (value: Maybe, most = 8): string =>
+  isKnown(value) ? fixed(value, Math.min(most, decimalsOf(Number(value.toFixed(most))))) : NONE;
 
 const grouped = new Map<string, Intl.NumberFormat>();
 

@@ -29,6 +29,7 @@ export {
   formatPercent,
   formatPrice,
   formatProfit,
+  formatSize,
   formatUsdShort,
 } from "./format";
 export { MONEY } from "./free-place";

@@ -3,7 +3,7 @@ import { formatSignedUsd, kiUnrealizedPnl, symbolsMatch } from "../info/ki/ki-po
 import type { KiLimit, KiPosition, KiSide, KiTerminalStand } from "../info/ki/ki-types";
 import { symbolDigits } from "../state/accounts/symbols/symbol-maths";
 import type { Lookup } from "../texts";
-import { formatPrice } from "../ui";
+import { formatPrice, formatSize } from "../ui";
 import { isLive, type RowFigures } from "./row-figures";
 
 /** What the AI trader holds of a row's symbol, and would buy or sell. */
@@ -32,7 +32,7 @@ export function aiTradesText(t: Lookup, symbol: string, { positions, limits }: A
   const direction = (side: KiSide) => t(side === "long" ? "watchlist.kiDirectionLong" : "watchlist.kiDirectionShort");
   const common = ({ richtung, menge, sl, tp }: KiPosition | KiLimit) => ({
     direction: direction(richtung),
-    quantity: formatPrice(menge),
+    quantity: formatSize(menge),
     sl: price(sl),
     tp: price(tp),
   });

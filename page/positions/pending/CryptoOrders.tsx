@@ -9,7 +9,7 @@ import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
 import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
 import { openOrders, planOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
-import { Button, type Column, FittingTable, formatPrice, Select } from "../../ui";
+import { Button, type Column, FittingTable, formatSize, Select } from "../../ui";
 import { CancelOrder } from "./CancelOrder";
 import {
   CRYPTO_MARKETS,
@@ -22,7 +22,7 @@ import {
 } from "./crypto-open-orders";
 import { CRYPTO_ORDERS_STALE_MS, dataFreshness } from "./data-freshness";
 import styles from "./PendingOrders.module.css";
-import { formatPendingTime, secondsOf } from "./pending-formats";
+import { formatOrderPrice, formatPendingTime, secondsOf } from "./pending-formats";
 import { useOffline } from "./use-offline";
 
 export function CryptoOrders({ panelId }: { panelId: string }) {
@@ -165,12 +165,12 @@ function columnsOf(t: Lookup, panelId: string): Column<OpenExchangeOrder>[] {
     const key = STATUS_KEYS.get(status);
     return key ? t(`pending.${key}`) : status;
   };
-  const price = column("price", 78, (order) => formatPrice(order.price));
+  const price = column("price", 78, ({ symbol, price }) => formatOrderPrice(symbol, price));
   return [
     column("symbol", 76, ({ symbol }) => symbol),
     column("side", 100, (order) => sideText(t, order)),
     column("type", 56, ({ orderType }) => orderType),
-    { ...column("size", 92, ({ size }) => formatPrice(size)), align: "right" },
+    { ...column("size", 92, ({ size }) => formatSize(size)), align: "right" },
     { ...price, header: `${t("pending.price")}*`, align: "right" },
     column("status", 84, statusOf),
     column("time", 112, ({ createdAt }) => formatPendingTime(createdAt)),

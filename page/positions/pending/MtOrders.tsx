@@ -4,7 +4,7 @@ import { type BridgeDataSnapshot, subscribeBridgeData } from "../../state/accoun
 import { useNow } from "../../state/use-now";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
-import { Button, type Column, FittingTable, formatPrice } from "../../ui";
+import { Button, type Column, FittingTable, formatSize } from "../../ui";
 import { type BridgeDataFreshness, bridgeDataFreshness } from "./data-freshness";
 import {
   type MtPendingOrder,
@@ -13,7 +13,7 @@ import {
   validateMtPendingConnections,
 } from "./mt-pending-orders";
 import styles from "./PendingOrders.module.css";
-import { orderTime, secondsOf } from "./pending-formats";
+import { formatOrderPrice, orderTime, secondsOf } from "./pending-formats";
 import { useOffline } from "./use-offline";
 
 const NO_CONNECTIONS: PendingConnections = { ok: true, verbindungen: [] };
@@ -105,8 +105,8 @@ function columnsOf(t: Lookup): Column<MtPendingOrder>[] {
     width,
     cell,
   });
-  const number = (id: "volume" | "price" | "sl" | "tp", width: number): Column<MtPendingOrder> => ({
-    ...column(id, width, (order) => formatPrice(order[id])),
+  const price = (id: "price" | "sl" | "tp"): Column<MtPendingOrder> => ({
+    ...column(id, 76, (order) => formatOrderPrice(order.symbol, order[id])),
     align: "right",
   });
   return [
@@ -115,10 +115,10 @@ function columnsOf(t: Lookup): Column<MtPendingOrder>[] {
     column("type", 88, ({ typ }) =>
       "bekannt" in typ ? t(`pending.mtType.${typ.bekannt}`) : t("pending.unknownType", { code: typ.unbekannt }),
     ),
-    number("volume", 62),
-    number("price", 76),
-    number("sl", 76),
-    number("tp", 76),
+    { ...column("volume", 62, ({ volume }) => formatSize(volume)), align: "right" },
+    price("price"),
+    price("sl"),
+    price("tp"),
     column("time", 112, ({ time }) => orderTime(time)),
   ];
 }

@@ -1,4 +1,7 @@
+import { decimalsNeeded } from "../../chart/price-texts";
 import { formatDateTime } from "../../texts/times";
+import { formatPrice } from "../../ui";
+import { priceDecimals } from "../open/position-rules";
 
 const NONE = "—";
 
@@ -11,5 +14,9 @@ export function orderTime(text: string | null): string {
   if (!text?.trim()) return NONE;
   return HAS_ZONE.test(text) ? formatDateTime(text) : text;
 }
+
+/** With the decimals that the symbol's prices have elsewhere, and more where the order has them. */
+export const formatOrderPrice = (symbol: string, price: number | null): string =>
+  price === null ? NONE : formatPrice(price, decimalsNeeded([price], priceDecimals(symbol, price)));
 
 export const secondsOf = (ageMs: number): number => Math.max(0, Math.round(ageMs / 1000));

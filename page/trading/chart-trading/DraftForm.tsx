@@ -4,12 +4,12 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Button, formatPrice, IconButton, Select } from "../../ui";
+import { Button, formatPrice, formatSize, IconButton, Select } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { AmountField } from "./AmountField";
 import { type Execution, kaufText, sideText } from "./actions";
-import { grouped, parseChartAmount } from "./amount";
+import { parseChartAmount } from "./amount";
 import type { ChartDesk } from "./chart-desk";
 import { type ChartOrderDraft, CLOSE_PERCENTS, closeAmountForPercent, positionKey } from "./drafts";
 import styles from "./TradeBox.module.css";
@@ -107,7 +107,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
             options={CLOSE_PERCENTS.map((value) => ({ value, label: `${value} %` }))}
             onChange={(value) => desk.changeDraft((before) => ({ ...before, prozent: value }))}
           />
-          {menge !== null && <span>= {grouped(Number(menge), market.rule?.quantityPrecision ?? 4)}</span>}
+          {menge !== null && <span>= {formatSize(Number(menge), market.rule?.quantityPrecision ?? 4)}</span>}
         </>
       )}
     </DraftCard>

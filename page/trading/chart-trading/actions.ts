@@ -1,7 +1,6 @@
 import { t } from "../../texts";
-import { formatPrice, plainNumber } from "../../ui";
+import { formatPrice, formatSize, plainNumber } from "../../ui";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
-import { grouped } from "./amount";
 
 /** How an order that waits for its price is carried out then. */
 export type Execution = "market" | "limit";
@@ -70,7 +69,7 @@ export function questionOf(action: ChartTradeAction, names: PairNames, hint: str
     }
     case "schliessen": {
       const { prozent, holdSide, menge, preis } = action;
-      const size = grouped(menge, names.quantityPrecision);
+      const size = formatSize(menge, names.quantityPrecision);
       const values = { prozent, seite: sideText(holdSide), menge: size, preis: price(preis), symbol };
       return t("chartOrder.frageSchliessen", values);
     }

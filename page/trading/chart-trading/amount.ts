@@ -1,5 +1,5 @@
 import { t } from "../../texts";
-import { plainNumber } from "../../ui";
+import { formatMoney, plainNumber } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { convertOrderSize } from "../crypto/size-conversion";
@@ -30,7 +30,7 @@ export function parseChartAmount(text: string, seite: HoldSide, price: number, t
   const coins = convertOrderSize(typed * hebel, "usd", "coin", { price, precision });
   if (!coins.ok) return refused("chartOrder.mengeUngueltig");
   const menge = plainNumber(coins.native);
-  const values = { einsatz: plainNumber(typed), hebel, position: grouped(typed * hebel, 2), menge };
+  const values = { einsatz: plainNumber(typed), hebel, position: formatMoney(typed * hebel), menge };
   return { ok: true, menge, hinweis: t("chartOrder.einsatzHinweis", values) };
 }
 
@@ -44,10 +44,6 @@ export function positionHint(menge: number, price: number, hebel: number | null)
 
 export const formatUsdRounded = (value: number | null): string =>
   value !== null && Number.isFinite(value) ? `${Math.round(value).toLocaleString("de-CH")} USD` : "?";
-
-/** As sizes and sums of money are written on a chart's orders. */
-export const grouped = (value: number, decimals: number): string =>
-  value.toLocaleString("en-US", { maximumFractionDigits: decimals });
 
 export const chartOrderAmountKey = (exchange: string | null, symbol: string, unit: AmountUnit): string =>
   `brantel.chartorder.menge.${exchange || "x"}.${symbol}.${unit}`;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { SettingsStore } from "../../../state/settings-store";
 import { useT } from "../../../texts";
-import { Checkbox, ConfirmDialog, Notice } from "../../../ui";
+import { Checkbox, ConfirmDialog, formatSize, Notice } from "../../../ui";
 import type { SpotChange } from "./spot-changes";
 import { spotOrderName } from "./spot-lines";
 import { openSizeOf } from "./spot-orders";
@@ -9,18 +9,17 @@ import { openSizeOf } from "./spot-orders";
 interface Props {
   change: SpotChange;
   coin: string;
-  format: (value: number, decimals: number) => string;
   price: (value: number) => string;
   onConfirm: () => void;
   onCancel: () => void;
 }
 
 /** Asks before a spot order is cancelled or moved, unless the user wants that no more. */
-export function ChangeQuestion({ change: { order, newPrice }, coin, format, price, onConfirm, onCancel }: Props) {
+export function ChangeQuestion({ change: { order, newPrice }, coin, price, onConfirm, onCancel }: Props) {
   const t = useT();
   const [isLast, setLast] = useState(false);
   const oldPrice = price(order.price ?? 0);
-  const what = `${spotOrderName(order.side, t)} ${format(openSizeOf(order), 6)} ${coin}`;
+  const what = `${spotOrderName(order.side, t)} ${formatSize(openSizeOf(order))} ${coin}`;
   return (
     <ConfirmDialog
       open

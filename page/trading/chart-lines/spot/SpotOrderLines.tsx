@@ -4,8 +4,8 @@ import { useShownLines } from "../../../chart/use-shown-lines";
 import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalogue";
 import { roundToDigits } from "../../../state/numbers";
 import { SettingsStore } from "../../../state/settings-store";
-import { currentLanguage, useT } from "../../../texts";
-import { formatPrice, usePlaceInSight } from "../../../ui";
+import { useT } from "../../../texts";
+import { formatMoney, formatPrice, usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
@@ -58,7 +58,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         orders: orders.orders,
         average,
         price,
-        money: (value) => formatLocaleNumber(value, 0),
+        money: (value) => formatMoney(value, 0),
         hasRule: rule !== null,
         isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
         t,
@@ -80,7 +80,6 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         <ChangeQuestion
           change={question}
           coin={symbol.replace(/USD.*$/i, "").toUpperCase()}
-          format={formatLocaleNumber}
           price={price}
           onCancel={() => setQuestion(null)}
           onConfirm={() => {
@@ -93,6 +92,3 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
     </>
   );
 }
-
-const formatLocaleNumber = (value: number, decimals: number): string =>
-  value.toLocaleString(currentLanguage(), { minimumFractionDigits: decimals, maximumFractionDigits: decimals });

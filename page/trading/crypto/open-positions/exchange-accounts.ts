@@ -16,7 +16,3 @@ export function exchangeAccounts(
   const shown = linked.filter(({ id }) => isConnectionVisible(hidden, id));
   return { shown, hiddenCount: linked.length - shown.length };
 }
-
-/** While the server doesn't answer, what is held there stays in view, with its age: it would look closed. */
-const isThere = ({ state, verfuegbarkeitGrund: reason }: Connection): boolean =>
-  state === "connected" || (state === "unavailable" && reason !== "nicht_in_liste");
