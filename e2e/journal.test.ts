@@ -85,7 +85,7 @@ test("a page loaded anew while all are closed tells of them together, and closes
   await result.getByText(/Unklar: XAUUSD, EURUSD · .*Büro-PC: Status unbekannt/).waitFor();
   // In doubt he can get out at once: by their tickets nothing is closed twice.
   await ask();
-  await question.getByText(/Ein früheres Schliessen läuft vielleicht noch: .*Sie werden noch einmal/).waitFor();
+  await question.getByText(/Ein früheres Schliessen läuft vielleicht noch: .*werden noch einmal/).waitFor();
   await close();
   await page.getByText("2 Position(en) geschlossen").waitFor({ timeout: 60_000 });
   expect([closed() - before, world.accounts.positions(REMOTE.id)]).toEqual([2, []]);
