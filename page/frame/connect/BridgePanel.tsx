@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
+import { forgetConnection } from "../../state/accounts/connections";
 import { type Lookup, useT } from "../../texts";
 import { Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
@@ -46,6 +47,7 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     run(`remove ${id}`, async () => {
       await resultOf(bridge?.remove({ connection_id: id }), "remove");
       dropConnection(id);
+      forgetConnection(id);
       forgetLinked();
     });
 

@@ -4,7 +4,7 @@ import { type BridgeData, connectionsOf, idOfBridgeData } from "../../state/serv
 import { useT } from "../../texts";
 import { Badge, Button, Marked, Notice, Section } from "../../ui";
 import { BridgePanel } from "./BridgePanel";
-import { connectionStateText, type DerivedBridgeState } from "./bridge-rules";
+import { accountStateText, type DerivedBridgeState } from "./bridge-rules";
 import styles from "./connect.module.css";
 import { AccountName } from "./ManageConnectionsView";
 import { Footer } from "./parts";
@@ -50,7 +50,7 @@ function FoundAccounts() {
                 <Marked text={`✓ ${t("connectDialog.cloudConnectedBadge")}`} />
               </Badge>
             ) : (
-              <Badge>{t(connectionStateText(String(entry.status)))}</Badge>
+              <Badge>{t(accountStateText(String(entry.status)))}</Badge>
             )}
           </li>
         ))}

@@ -2,9 +2,9 @@ import { Monitor } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
-import type { Connection } from "../../state/types";
 import { useT } from "../../texts";
 import { Badge, Button, classes, Disclosure, Dot, Marked, Section, TextField } from "../../ui";
+import { accountStateText } from "./bridge-rules";
 import styles from "./connect.module.css";
 import {
   type CloudState,
@@ -115,7 +115,7 @@ function DesktopCard({ onDesktop }: { onDesktop(): void }) {
                 <span className={styles.grow}>
                   {nameOf(account)} · {account.platform.toUpperCase()}
                 </span>
-                <span className={styles.note}>{t(accountStateKey(account))}</span>
+                <span className={styles.note}>{t(accountStateText(account.state))}</span>
               </li>
             ))}
           </ul>
@@ -126,12 +126,6 @@ function DesktopCard({ onDesktop }: { onDesktop(): void }) {
       </Button>
     </Section>
   );
-}
-
-function accountStateKey({ state }: Connection): string {
-  if (state === "connected") return "connectDialog.desktopAccountConnected";
-  const connecting = state === "connecting" || state === "starting";
-  return connecting ? "connectDialog.desktopAccountConnecting" : "connectDialog.desktopAccountOffline";
 }
 
 interface PickerProps {

@@ -35,3 +35,20 @@ test("an exchange that turns out to want a passphrase gets its field", async () 
     passphrase: "word",
   });
 });
+
+test("an exchange stays linked when the list of a moment before comes late", async () => {
+  let answer = (_: { nurLesen: boolean }) => {};
+  vi.spyOn(cryptoConnectionsApi, "connect").mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const [, , binance] = FEATURED_EXCHANGES;
+  if (!binance) return;
+  const view = (cloud: typeof INITIAL_CLOUD_STATE) => (
+    <CryptoKeyForm target={binance} cloud={cloud} onClose={() => {}} onBack={() => {}} onChanged={() => {}} />
+  );
+  const { rerender } = render(view(INITIAL_CLOUD_STATE));
+  for (const name of ["cryptoApiKey", "cryptoApiSecret"])
+    fireEvent.change(screen.getByLabelText(t(`connectDialog.${name}`)), { target: { value: "typed" } });
+  fireEvent.click(screen.getByRole("button", { name: t("connectDialog.cryptoSubmit") }));
+  rerender(view({ ...INITIAL_CLOUD_STATE, loaded: true, connectedExchanges: new Set() }));
+  answer({ nurLesen: false });
+  await screen.findByText(t("connectDialog.cryptoConnectedTitle", { name: binance.name }), { exact: false });
+});

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import type { ApiError } from "../../state/server/api-client";
 import { cryptoConnectionsApi } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
@@ -26,6 +26,9 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
   const [error, setError] = useState<{ text: ReturnType<typeof connectErrorText>; wasLinked: boolean } | null>(null);
   /** What was known when the exchange was linked here: counts until more is known. */
   const [linkedBeyond, setLinkedBeyond] = useState<ReadonlySet<string> | null>(null);
+  // It may be read anew while the exchange is being linked.
+  const known = useRef(cloud.connectedExchanges);
+  known.current = cloud.connectedExchanges;
   const [nurLesen, setNurLesen] = useState(false);
   const [passphraseMissed, setPassphraseMissed] = useState(false);
   // Until the server has said which exchanges want one, the two that are known to do.
@@ -65,7 +68,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
       (answer) => {
         setNurLesen(answer?.nurLesen === true);
         setKeys(NO_KEYS);
-        setLinkedBeyond(cloud.connectedExchanges);
+        setLinkedBeyond(known.current);
       },
       (failure) => {
         if (failure.data?.error === "passphrase_required") setPassphraseMissed(true);

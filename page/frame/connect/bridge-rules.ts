@@ -81,6 +81,14 @@ const SCAN_TEXTS: ReadonlyMap<string, string> = new Map([
 /** Text keys. */
 export const connectionStateText = (state: string) =>
   `connectDialog.${STATE_TEXTS.get(state) ?? "bridgeStateNotFound"}`;
+
+/** Of an account that the server may know from elsewhere, where a bridge's own words don't say more. */
+export function accountStateText(state: string): string {
+  if (state === "connected") return "connectDialog.desktopAccountConnected";
+  const isConnecting = state === "connecting" || state === "starting";
+  return isConnecting ? "connectDialog.desktopAccountConnecting" : "connectDialog.desktopAccountOffline";
+}
+
 export const scanStateText = (state = "") => `connectDialog.${SCAN_TEXTS.get(state) ?? "bridgeScanStateStopped"}`;
 
 const FAILED_INSTALLS: readonly unknown[] = ["bundle_missing", "install_failed", "dir_not_found"];

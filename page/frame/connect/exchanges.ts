@@ -1,7 +1,8 @@
-import { forgetExchange } from "../../state/accounts/connections";
+import { forgetConnection } from "../../state/accounts/connections";
 import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
 import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
+import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 
 /** The exchange that the key form is for. */
 export interface ExchangeTarget {
@@ -110,7 +111,7 @@ function readable(connection: CryptoConnectionInfo): CryptoConnectionInfo {
 
 export async function unlinkExchange(exchange: string): Promise<void> {
   await cryptoConnectionsApi.disconnect(exchange);
-  forgetExchange(exchange);
+  forgetConnection(accountOf(exchange));
 }
 
 const MAX_OTHERS = 40;

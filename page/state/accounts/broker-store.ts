@@ -30,6 +30,8 @@ interface BrokerState extends BrokerData {
   /** The user's choice, which is remembered. */
   setActiveBroker(connection: Connection | null): void;
   setActiveBrokerAuto(connection: Connection | null, grund?: BrokerReason): void;
+  /** The user has removed the account: his choice of it would keep all others from taking its place. */
+  forgetChoice(connectionId: string): void;
   /** To be called for whatever the user does to trade: a symbol, a ticket, an order. */
   holdActiveBroker(): void;
   resetBrokerAuswahl(): void;
@@ -70,6 +72,12 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
       heldBrokerId: null,
     }),
   setActiveBrokerAuto: (connection, grund = "notnagel") => set({ activeBroker: connection, activeBrokerGrund: grund }),
+  forgetChoice: (connectionId) =>
+    set((state) => {
+      if (state.preferredBrokerId !== connectionId) return state;
+      const { activeBrokerGrund: grund } = state;
+      return { preferredBrokerId: null, activeBrokerGrund: grund === "wahl" ? "notnagel" : grund };
+    }),
   holdActiveBroker: () =>
     set((state) => {
       // With a choice of the user's own there is nothing to hold.

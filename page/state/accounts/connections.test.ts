@@ -147,11 +147,11 @@ test("an exchange that was unlinked is gone, also from a list that was asked for
   const answers: unknown[] = [linked, slow.promise, { ok: true, connections: [] }];
   const server = serverOf({ "/api/crypto/connections": () => answers.shift() });
   installHost({ api: server });
-  const { loadConnections, forgetExchange } = await import("./connections");
+  const { loadConnections, forgetConnection } = await import("./connections");
   expect(await loadConnections()).toHaveLength(1);
   const before = loadConnections();
   await vi.waitFor(() => expect(answers).toHaveLength(1));
-  forgetExchange("okx");
+  forgetConnection("crypto-okx");
   slow.settle(linked);
   expect(await before).toEqual([]);
   expect(await loadConnections()).toEqual([]);

@@ -4,6 +4,7 @@ import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
 import type { Connection } from "../types";
 import { wait } from "../wait";
+import { BrokerStore } from "./broker-store";
 import {
   applyAvailabilityMemory,
   bridgeDataConnections,
@@ -13,7 +14,7 @@ import {
   parseCryptoConnections,
   type RememberedConnection,
 } from "./connections-merge";
-import { clearCryptoCatalogue, exchangeOfConnection } from "./symbols/crypto-catalogue";
+import { clearCryptoCatalogue } from "./symbols/crypto-catalogue";
 import { cancelAllSymbolLoads } from "./symbols/symbol-lists";
 
 const SERVER_PATIENCE_MS = 3000;
@@ -64,10 +65,13 @@ export async function loadConnections(): Promise<Connection[]> {
   return lastMerged;
 }
 
-/** For an exchange that the user has unlinked: it is gone, not away. Lists that were asked for before may still name it. */
-export function forgetExchange(exchange: string): void {
-  cryptoMemory = cryptoMemory.filter(({ conn }) => exchangeOfConnection(conn.id) !== exchange);
+/** For what the user has removed: it is gone, not away. Lists that were asked for before may still name it. */
+export function forgetConnection(id: string): void {
+  const isOther = ({ conn }: RememberedConnection) => conn.id !== id;
+  mtMemory = mtMemory.filter(isOther);
+  cryptoMemory = cryptoMemory.filter(isOther);
   answeredCall = calls + 1;
+  BrokerStore.getState().forgetChoice(id);
 }
 
 /** The user's own choice is never dropped from the list, however long it is missing. */

@@ -4,7 +4,7 @@ import { installHost, pushChannel, serverOf } from "../../test-host";
 import type { Connection } from "../../types";
 import { SymbolGroupStore } from "../../workspace/symbol-groups-store";
 import { type BrokerReason, BrokerStore } from "../broker-store";
-import { resetConnectionMemory } from "../connections";
+import { forgetConnection, resetConnectionMemory } from "../connections";
 import { placeholderSymbol } from "../symbols/read-symbols";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
 import { chooseActiveBroker } from "./broker-context-rules";
@@ -176,5 +176,20 @@ test("the first automatic choice waits a moment for an account of this computer"
   expect(BrokerStore.getState()).toMatchObject({ connections: [{ id: "far" }], activeBroker: null });
   await vi.advanceTimersByTimeAsync(1500);
   expect(BrokerStore.getState().activeBroker?.id).toBe("far");
+  stop();
+});
+
+test("an account that the user has removed gives its place to another one", async () => {
+  const connections: BridgeConnection[] = [{ ...a }, { ...b }];
+  installHost({ bridge: { getStatus: async () => ({ connections }), onStatus: status.on } });
+  const stop = startBrokerContext();
+  await vi.advanceTimersByTimeAsync(0);
+  BrokerStore.getState().setActiveBroker(b);
+  connections.pop();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(BrokerStore.getState().activeBroker).toBeNull();
+  forgetConnection("b");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(BrokerStore.getState()).toMatchObject({ activeBroker: { id: "a" }, preferredBrokerId: null });
   stop();
 });
