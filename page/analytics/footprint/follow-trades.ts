@@ -7,6 +7,15 @@ const HOUR = 3_600_000;
 /** By then the new line brings all trades, and what came before it stands in the records. */
 const SUBSCRIBED_MS = 1000;
 const RETRY_MS = 10_000;
+/** The records repeat what was heard since, and of more trades than these nobody remembers that they were counted. */
+const MOST_HEARD = 20_000;
+
+interface Gap {
+  /** From when on trades may be missing. */
+  since: number;
+  /** How many had been heard by then. */
+  heard: number;
+}
 
 interface TradeListener {
   add(trade: MarketTrade): void;
@@ -22,30 +31,33 @@ export function followTrades(symbol: string, source: TradeSource, listener: Trad
   const ending = new AbortController();
   const { signal } = ending;
   let newest = Date.now();
-  /** From when on some trades were not told; null when all were. */
-  let missingSince: number | null = newest - HOUR;
+  let heard = 0;
+  /** What was not told; null when all was. */
+  let missing: Gap | null = { since: newest - HOUR, heard };
   let timer: ReturnType<typeof setTimeout> | undefined;
   const hear = (trade: MarketTrade) => {
     newest = Math.max(newest, trade.ts);
+    heard++;
     listener.add(trade);
   };
-  const miss = (since: number, pause: number) => {
-    missingSince = Math.min(since, missingSince ?? since);
+  const miss = (gap: Gap, pause: number) => {
+    const { since, heard } = missing ?? gap;
+    missing = { since: Math.min(since, gap.since), heard: Math.min(heard, gap.heard) };
     clearTimeout(timer);
     timer = setTimeout(recall, pause);
   };
   const recall = async () => {
-    const since = missingSince;
-    if (since === null) return;
-    missingSince = null;
-    const { trades, isWhole } = await loadTradesSince(symbol, source, since, signal);
+    const gap = missing;
+    if (!gap) return;
+    missing = null;
+    const { trades, isWhole } = await loadTradesSince(symbol, source, gap.since, signal);
     if (signal.aborted) return;
     if (trades.length > 0) listener.addRecords(trades);
     // Without them a part of a candle would be shown as the whole.
-    if (!isWhole) miss(since, RETRY_MS);
+    if (!isWhole && heard - gap.heard < MOST_HEARD) miss(gap, RETRY_MS);
   };
   void recall();
-  void subscribeTrades(symbol, hear, signal, source, "spot", () => miss(newest, SUBSCRIBED_MS));
+  void subscribeTrades(symbol, hear, signal, source, "spot", () => miss({ since: newest, heard }, SUBSCRIBED_MS));
   return () => {
     ending.abort();
     clearTimeout(timer);

@@ -48,7 +48,8 @@ async function recordedTrades(
   let to = Date.now();
   for (let page = 0; page < MAX_RECORD_PAGES; page++) {
     const rows = await recordedPage(symbol, source, since, to, signal);
-    if (!rows) return { trades, isWhole: false };
+    // All are asked for again then: those of the first pages would be counted twice.
+    if (!rows) return { trades: [], isWhole: false };
     // Of the same moment some may be on either page; whoever takes them counts each once.
     trades.push(...rows);
     const oldest = rows.reduce((time, { ts }) => Math.min(time, ts), to);
