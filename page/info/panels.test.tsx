@@ -64,6 +64,17 @@ test("a calendar that begins today goes on to the next day at midnight, however 
   screen.getByText("2026-09-17 – 2026-09-30");
 });
 
+test("news come by themselves once the server has confirmed a sign-in late", async () => {
+  events = [newsItem("1")];
+  AuthStore.setState({ leaving: "signIn", isUnconfirmed: true });
+  render(<NewsFeedPanel />);
+  await pass(MINUTE);
+  expect([screen.queryByText("News 1"), server.asked]).toEqual([null, []]);
+  act(() => AuthStore.setState({ leaving: null, isUnconfirmed: false }));
+  await pass(1000);
+  screen.getByText("News 1");
+});
+
 test("news without a publication time come last, on what room the others leave", async () => {
   const items = (count: number, published?: null) =>
     Array.from({ length: count }, (_, at) => newsItem(`${published} ${at}`, published));

@@ -43,7 +43,7 @@ const SERVER_SILENT: EventFailure = { ok: false, reason: "offline" };
 /** Asks the server for events, again and again. Each answer belongs to the question and the user that it was asked for. */
 export function useEventWindow<W extends Events>(source: Source<W>): EventLoad<W> {
   const signIn = AuthStore(({ authenticated, loading, userId }) => `${authenticated}:${loading}:${userId}`);
-  const isSignedIn = AuthStore(({ authenticated, loading }) => authenticated && !loading);
+  const isSignedIn = AuthStore(({ authenticated, loading, leaving }) => authenticated && !loading && !leaving);
   const isChecking = AuthStore((state) => state.loading);
   const isUnconfirmed = AuthStore((state) => state.isUnconfirmed);
   const key = `${signIn} ${source.key}`;

@@ -22,7 +22,7 @@ export interface JournalSyncReport {
   fehler: string[];
 }
 
-/** By user and connection: when the last run without an error began. */
+/** By connection: when the last run without an error began. */
 const cleanSince = new Map<string, number>();
 let isRunning = false;
 

@@ -87,6 +87,7 @@ test("a failure keeps what was known and says that it is old; it is never none",
 test.each([
   [404, []],
   [501, []],
+  [401, null],
   [429, null],
   [502, null],
 ])("plans that are refused with %s are %j", async (status, plans) => {

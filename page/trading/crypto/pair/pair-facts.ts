@@ -72,13 +72,16 @@ export async function readMeta(exchange: string, pair: string, market: PairPlace
   return meta as CryptoMeta;
 }
 
+/** Refusals that say nothing of the orders: the session ran out, or the server is busy. */
+const UNTOLD = [401, 403, 408, 429];
+
 /** An exchange that takes no such orders refuses, and has none: that isn't unknown. */
 async function readPlanOrders(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
   try {
     return await plansOf(exchange, symbol);
   } catch (error) {
     const status = statusOf(error) ?? 0;
-    const isAway = status === 0 || status === 429 || (status >= 500 && status !== 501);
+    const isAway = status === 0 || UNTOLD.includes(status) || (status >= 500 && status !== 501);
     if (isAway) throw error;
     return [];
   }

@@ -72,7 +72,7 @@ async function loadPage() {
   push(OLD);
   resumeCommands();
   await vi.advanceTimersByTimeAsync(10);
-  return { toast, askFirst, warningAt, sendCommand, setBridgeDataEnabled };
+  return { toast, askFirst, warningAt, sendCommand, resumeCommands, setBridgeDataEnabled };
 }
 
 let page: Awaited<ReturnType<typeof loadPage>>;
@@ -128,6 +128,15 @@ async function send(local = true): Promise<void> {
 const told = () => page.toast.list().map(({ text }) => text);
 const asks = () => page.warningAt({ account: "A", symbol: "EURUSD" }) !== null;
 const NAME = "Buy 0.10 EURUSD · A";
+
+test("an order on its way isn't told as unclear when the server names the user late", async () => {
+  answer = { ok: true, result: { success: true } };
+  const sending = send();
+  page.resumeCommands();
+  expect([told(), asks()]).toEqual([[], false]);
+  await sending;
+  expect(told()).toEqual(["done"]);
+});
 
 test("an order whose bridge died is found on the account, and the view is corrected", async () => {
   answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };

@@ -47,7 +47,10 @@ export async function sendCommand(
   noteCommand(id, { sent, name, accountName, panelId });
   // Asked before the command leaves: the host answers in this order.
   void currentBridgeRun().then((bridgeRun) => changeCommand(id, { bridgeRun }));
-  const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) });
+  onTheirWay.add(id);
+  const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) }).finally(() =>
+    onTheirWay.delete(id),
+  );
   const { result } = outcome;
   if (!onLearned) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
@@ -69,6 +72,9 @@ export async function sendCommand(
   return outcome;
 }
 
+/** Whoever sent them hears of them himself. */
+const onTheirWay = new Set<string>();
+
 /** No broker carries out a market order so late. */
 const TOO_LATE_MS = 86_400_000;
 
@@ -78,6 +84,7 @@ const TOO_LATE_MS = 86_400_000;
  */
 export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCommand) => Teller>> = {}): void {
   for (const [id, command] of Object.entries(OpenCommandsStore.getState().commands)) {
+    if (onTheirWay.has(id)) continue;
     const { sent, name, panelId, at } = command;
     if (Math.abs(Date.now() - at) > TOO_LATE_MS) {
       forgetCommand(id);
