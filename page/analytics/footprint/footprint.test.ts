@@ -106,6 +106,14 @@ test("trades that are told before their candle stay with it, and a record's firs
   vi.restoreAllMocks();
 });
 
+test("a lively hour that is told again, as after a page that failed, counts once", () => {
+  const footprints = new Footprints("H1");
+  const hour = Array.from({ length: 60_000 }, (_, at) => trade(101, 1, { ts: 7_199_000 - at * 60 }));
+  for (let time = 1; time <= 3; time++) footprints.addRecords(hour);
+  footprints.publish();
+  expect(volumeOf(footprints, { ...bar, time: 3600 })).toBe(59_984);
+});
+
 test("an hour of a lively market is read whole, page by page", async () => {
   const hour = 3_600_000;
   const spy = vi.spyOn(marketHistoryApi, "trades").mockImplementation(async (_symbol, _source, from, to, limit = 0) => {
