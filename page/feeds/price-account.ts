@@ -2,6 +2,7 @@ import { bindingOf } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import type { Connection, SymbolBinding } from "../state/types";
 import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
+import { bitgetQuoteHandle } from "./rest/quotes";
 
 /** The account or exchange that a symbol's prices come from, and that it is opened with. */
 export interface PriceAccount extends SymbolBinding {
@@ -41,8 +42,12 @@ export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccou
   const { active, activeNames, lists } = known;
   const atActive = active && onAccount(symbol, active.id, lists);
   if (atActive) return atActive;
-  if (active?.state === "connected" && activeNames.has(symbol.toUpperCase())) return atConnection(active, symbol);
-  return priceAccountOf(symbol, known) ?? priceAccountOf(symbol, { ...known, bindings: {} });
+  const isListed = active?.state === "connected" && activeNames.has(symbol.toUpperCase());
+  const found = isListed
+    ? atConnection(active, symbol)
+    : (priceAccountOf(symbol, known) ?? priceAccountOf(symbol, { ...known, bindings: {} }));
+  // The prices of all exchanges come from Bitget: what can't be asked for there is watched by nobody.
+  return found && isExchange(found) && !bitgetQuoteHandle(symbol) ? null : found;
 }
 
 function mtAccountOf(symbol: string, { active, bindings, lists }: KnownAccounts): PriceAccount | null {

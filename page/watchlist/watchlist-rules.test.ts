@@ -69,6 +69,10 @@ test("the account that prices a row", () => {
   ]);
   expect(watcherOf("BTCUSD", { active: exchange, activeNames: new Set(["BTCUSD"]) })).toBe("crypto-bitget");
   expect(watcherOf("JP225")).toBeUndefined();
+  // Listed at another exchange, whose prices nobody gets.
+  setCryptoCatalogue(["WIFUSDT"], [], "okx");
+  const okx = connection("crypto-okx", "crypto");
+  expect(watcherOf("WIFUSD", { active: okx, activeNames: new Set(["WIFUSD"]) })).toBeUndefined();
 });
 
 test("a price gets old, and goes only when nobody has one for long", () => {

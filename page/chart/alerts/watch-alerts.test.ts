@@ -10,7 +10,10 @@ import { formatAlertPrice } from "./notify-of-alert";
 import { watchPriceAlerts } from "./watch-alerts";
 
 const quotes = vi.hoisted(() => ({ answer: [] as unknown[] }));
-vi.mock("../../feeds/rest/quotes", () => ({ fetchQuotesBatch: async () => quotes.answer }));
+vi.mock(import("../../feeds/rest/quotes"), async (original) => ({
+  ...(await original()),
+  fetchQuotesBatch: async () => quotes.answer as never,
+}));
 
 const ticks = pushChannel<Tick>();
 const subscribeTicks = vi.fn(async () => ({ ok: true }) as never);

@@ -264,13 +264,16 @@ test("a stop that was drafted before the pair's rule was known goes out at the p
   expect(orders()).toMatchObject([{ body: { triggerPrice: "26000.1" } }]);
 });
 
-test("an account that can't be read any more opens nothing", async () => {
+test("an account that can't be read any more opens nothing, and closes all the same", async () => {
   await show();
   type("50");
   exchange.meta = null;
   await settle(10_100);
   expect(screen.getByRole("button", { name: "Kaufen" })).toHaveProperty("disabled", true);
   expect(orders()).toEqual([]);
+  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  await settle();
+  expect(orders()).toMatchObject([{ body: { action: "close", size: "0.3" } }]);
 });
 
 test("another unit takes back what its amount was meant for, and leaves a cancel", async () => {

@@ -111,6 +111,7 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
   const t = useT();
   const isBusy = desk.state((state) => state.isBusy);
   const hasRule = desk.state((state) => state.market.rule !== null);
+  const hasAccount = desk.state((state) => state.market.account !== null);
   const hasRoom = usePanelFits();
   const asks = useChartHandelPrefs(({ e }) => e.fragen);
   const isFuturesKnown = desk.state((state) => state.isFuturesKnown);
@@ -119,7 +120,9 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
     ? "chartHandel.beschaeftigt"
     : !hasRule
       ? "chartHandel.regelFehlt"
-      : !hasRoom && "trade.panelTooSmall";
+      : !hasAccount
+        ? "chartHandel.kontoUnbekannt"
+        : !hasRoom && "trade.panelTooSmall";
   return SIDES.map((side: HoldSide) => (
     <div key={side} className={styles.side}>
       {ways.map((way) => (

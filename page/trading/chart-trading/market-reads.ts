@@ -62,8 +62,8 @@ export function refreshMarket(exchange: string, pair: string): void {
 
 const placeOf = (exchange: string, symbol: string) => ({ exchange, market: "futures", symbol }) as const;
 
+/** An account that can't be read opens nothing. The pair's rule hardly ever changes, and who wants out needs no more. */
 function termsNow({ value, askedAt, fault }: Known<CryptoMeta>): Partial<ChartMarket> {
-  const terms = fault === null ? value : null;
-  const futures = terms?.futures ?? null;
-  return { rule: terms?.rule ?? null, account: futures && tradeAccount(futures), accountAt: futures && askedAt };
+  const futures = (fault === null && value?.futures) || null;
+  return { rule: value?.rule ?? null, account: futures && tradeAccount(futures), accountAt: futures && askedAt };
 }

@@ -98,7 +98,8 @@ export async function triggerFaultOf(command: ExchangeCommand): Promise<string |
   const { exchange, symbol, triggerPrice } = command.request;
   const closes = command.kind === "plan" && command.request.action === "close" ? command.request.side : undefined;
   const trigger = Number(triggerPrice);
-  return triggerFault({ exchange, symbol, trigger, waitsForRise: waitsForRise(command), closes });
+  const fault = await triggerFault({ exchange, symbol, trigger, waitsForRise: waitsForRise(command), closes });
+  return fault?.text ?? null;
 }
 
 function waitsForRise(command: Extract<ExchangeCommand, { kind: "plan" | "movePlan" }>): boolean {

@@ -130,6 +130,21 @@ test.each([
   expect(isLocked()).toBe(false);
 });
 
+test("a stop of unclear fate that the price has passed makes room for another one", async () => {
+  answer = refuse(502);
+  open(POSITION, 90);
+  await confirm();
+  cleanup();
+  markPrice = 89;
+  open(POSITION, 80);
+  await confirm();
+  expect([sent.length, isLocked()]).toEqual([1, false]);
+  answer = () => ({ ok: true });
+  await confirm();
+  expect(sent[1]?.body).toMatchObject({ triggerPrice: "80" });
+  expect(sent[1]?.key).not.toBe(sent[0]?.key);
+});
+
 test("a typed price is the one that is sent, unless its mark was mistaken for that of the thousands", async () => {
   answer = () => ({ ok: true });
   markPrice = 105_000;

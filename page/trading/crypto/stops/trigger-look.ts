@@ -20,19 +20,25 @@ export interface AskedTrigger {
   closes?: CryptoPosition["holdSide"] | undefined;
 }
 
+export interface TriggerFault {
+  text: string;
+  /** The same trigger will never do again. */
+  isPassed?: true;
+}
+
 /**
  * Looks directly before a trigger is sent whether the price has passed it since it was asked for: the exchange would take a
  * stop for an order that waits on the other side, and the position had none. Null while it holds, else what to say.
  */
-export async function triggerFault(asked: AskedTrigger): Promise<string | null> {
+export async function triggerFault(asked: AskedTrigger): Promise<TriggerFault | null> {
   const { exchange, symbol, trigger, waitsForRise, closes } = asked;
   const account = await soonOrFailed(readCryptoPositions(exchange), LIMIT_MS).catch(() => null);
   const isThere = allPositions(account)?.some((one) => one.symbol === symbol && one.holdSide === closes) ?? true;
   // Closed meanwhile, on whatever device: the stop would wait for the next position of that side.
-  if (closes && !isThere) return t("cryptoTrade.err.closePositionChanged");
+  if (closes && !isThere) return { text: t("cryptoTrade.err.closePositionChanged") };
   const price = await priceNow(account, symbol);
-  if (price === null) return t("trade.priceWaiting");
-  return isAhead(trigger, waitsForRise, price) ? null : passedText(trigger, price);
+  if (price === null) return { text: t("trade.priceWaiting") };
+  return isAhead(trigger, waitsForRise, price) ? null : { text: passedText(trigger, price), isPassed: true };
 }
 
 export const isAhead = (trigger: number, waitsForRise: boolean, price: number): boolean =>

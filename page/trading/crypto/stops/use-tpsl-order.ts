@@ -97,8 +97,13 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const { holdSide } = position;
       const waitsForRise = liesAbove(kind, holdSide);
       const trigger = Number(record.triggerPriceStr);
-      const passed = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise });
-      if (passed) return fail(record, passed);
+      const found = await triggerFault({ exchange: exchange ?? "", symbol, trigger, waitsForRise });
+      if (found?.isPassed && unclear) {
+        // It can't be sent again: held to it, nobody could protect the position any more.
+        forgetUnclear(input);
+        change({ unclear: null });
+      }
+      if (found) return fail(record, found.text);
       noteUnclear(input, record);
       const planType = kind === "tp" ? "profit_plan" : "loss_plan";
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
