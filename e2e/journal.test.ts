@@ -12,8 +12,10 @@ test("a position that was just closed stands in the journal, with its pictures a
   await terminal.usable();
   const pictures = () => world.server.journal().pictures.map(({ symbol, ereignis }) => `${symbol} ${ereignis}`);
   await page.locator('[data-tagebuch-symbol="XAUUSD"] canvas').first().waitFor();
-  // What is open when the terminal starts was opened before.
-  await page.getByRole("row").filter({ hasText: "XAUUSD" }).first().waitFor();
+  // What an account holds when it is first heard of was opened before; one without a chart leaves no picture.
+  trade(terminal, "buy", { symbol: "EURUSD", volume: 0.37 });
+  await shell.clickMenu("panels.togglePositions");
+  await page.getByRole("row").filter({ hasText: "EURUSD" }).filter({ hasText: "0.37" }).waitFor();
   const { ticket } = trade(terminal, "buy", { symbol: "XAUUSD", volume: 0.1 });
   await expect.poll(pictures, { timeout: 15_000 }).toEqual(["XAUUSD offen"]);
   trade(terminal, "close", { ticket });

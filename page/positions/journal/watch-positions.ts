@@ -24,11 +24,12 @@ function followMetaTrader(queue: ScreenshotQueue): () => void {
       const last = known.get(kontoId);
       // Only the account's own word counts: while it is away, its positions are neither closed nor opened.
       if (toldAt === undefined || toldAt === last?.toldAt) continue;
-      const quelle = platformOf(kontoId);
-      if (quelle !== "mt4" && quelle !== "mt5") continue;
       const held = heldOnMetaTrader(rows);
+      // Also before the list of accounts has come: what is opened right after the start is new.
       known.set(kontoId, { toldAt, held });
-      if (last) for (const event of positionEvents({ quelle, kontoId }, last.held, held)) queue.add(event);
+      const quelle = platformOf(kontoId);
+      if (last && (quelle === "mt4" || quelle === "mt5"))
+        for (const event of positionEvents({ quelle, kontoId }, last.held, held)) queue.add(event);
     }
   });
 }
