@@ -37,11 +37,25 @@ const LABEL_HEIGHT = 18;
 const LABEL_X = 6;
 const MOST_AWAY = 3 * LABEL_HEIGHT;
 
-export const createZonesLayer = () =>
-  new SeriesLayer<DrawnZones>({
+interface PlacedLabel {
+  side: ZoneSide;
+  /** Of its price. */
+  y: number;
+  box: Box;
+}
+
+export function createZonesLayer() {
+  let last: readonly PlacedLabel[] = [];
+  return new SeriesLayer<DrawnZones>({
     paint: { bottom: paintBands },
-    texts: { rank: "zones", write: writeLabels },
+    texts: {
+      rank: "zones",
+      write(room, pane, zones) {
+        last = writeLabels(room, pane, zones, last);
+      },
+    },
   });
+}
 
 const isFaint = ({ isStrong, standMinutes }: ShownZone) =>
   !isStrong || (standMinutes !== null && standMinutes < FAINT_BELOW_MINUTES);
@@ -85,9 +99,15 @@ function paintLine(
 
 /**
  * The largest zones choose their places first. A label stands beside what is in its way, or a little above or below that,
- * off the candles where there is room.
+ * off the candles where there is room. It stays there while it can: a live price must not move it to and fro.
  */
-function writeLabels(room: TextRoom, { context, series, width }: Pane, { zones, genaueLinie, colours }: DrawnZones) {
+export function writeLabels(
+  room: TextRoom,
+  { context, series, width }: Pick<Pane, "context" | "series" | "width">,
+  { zones, genaueLinie, colours }: Pick<DrawnZones, "zones" | "genaueLinie" | "colours">,
+  before: readonly PlacedLabel[],
+): PlacedLabel[] {
+  const written: PlacedLabel[] = [];
   for (const zone of zones) {
     if (!zone.isStrong) continue;
     const y = series.priceToCoordinate(genaueLinie && zone.kind === "book" ? zone.peakPrice : zone.price);
@@ -103,11 +123,32 @@ function writeLabels(room: TextRoom, { context, series, width }: Pane, { zones, 
       return box.right <= width / 2 ? [{ text, box }] : [];
     });
     const placed = labels.map(({ text, box }) => {
-      const places = [...room.rightwards(box, 2), ...room.aboveOrBelow(box, 1, MOST_AWAY)];
+      const kept = keptPlace(room, box, zone.side, before);
+      const places = [...kept, ...room.rightwards(box, 2), ...room.aboveOrBelow(box, 1, MOST_AWAY)];
       return { text, places: places.filter(({ right }) => right <= width / 2) };
     });
     const isEmpty = (box: Box) => !room.ground.hasCandle(box);
-    if (placed.some(({ text, places }) => room.write(text, look, places.filter(isEmpty)))) continue;
-    placed.some(({ text, places }) => room.write(text, look, places));
+    const write = (isWanted: (box: Box) => boolean) => {
+      for (const { text, places } of placed) {
+        const box = room.write(text, look, places.filter(isWanted));
+        if (box) return box;
+      }
+      return null;
+    };
+    const box = write(isEmpty) ?? write(() => true);
+    if (box) written.push({ side: zone.side, y, box });
   }
+  return written;
+}
+
+/** Where the label that can't stand on its line stood before. */
+function keptPlace(room: TextRoom, wanted: Box, side: ZoneSide, before: readonly PlacedLabel[]): Box[] {
+  // A wall's price moves too, and of two walls now one is the larger, now the other.
+  const away = ({ y }: PlacedLabel) => Math.abs(y - (wanted.top + wanted.bottom) / 2);
+  const [last] = before.filter((label) => label.side === side).sort((a, b) => away(a) - away(b));
+  const distance = (label: PlacedLabel) => Math.abs(label.box.top - wanted.top);
+  if (!last || distance(last) > MOST_AWAY) return [];
+  if (room.isFree(wanted) && !before.some((label) => label !== last && distance(label) < LABEL_HEIGHT)) return [];
+  const { left, top, bottom } = last.box;
+  return [{ left, right: left + wanted.right - wanted.left, top, bottom }];
 }

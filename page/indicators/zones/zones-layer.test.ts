@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { TextRoom } from "../../chart/texts/text-room";
+import { type DrawnZone, writeLabels } from "./zones-layer";
+
+const context = { measureText: (text: string) => ({ width: 6 * text.length }) };
+const pane = { width: 600, context, series: { priceToCoordinate: (price: number) => price } } as unknown as Parameters<
+  typeof writeLabels
+>[1];
+const colours = { text: "#fff", background: "#000" };
+const pill = { left: 4, right: 160, top: 40, bottom: 60 };
+
+test("two walls beside a moving price keep the places of their labels, whichever is the larger one", () => {
+  const wall = (side: "bid" | "ask", price: number) =>
+    ({
+      side,
+      price,
+      kind: "book",
+      isStrong: true,
+      standMinutes: 9,
+      labels: [`$100M ${side} at this price`],
+    }) as unknown as DrawnZone;
+  let last: ReturnType<typeof writeLabels> = [];
+  const places = (zones: DrawnZone[]) => {
+    const ground = { width: 600, height: 200, controls: [pill], hasCandle: () => false, hasNewestCandle: () => false };
+    const room = new TextRoom(ground);
+    last = writeLabels(room, pane, { zones, genaueLinie: false, colours }, last);
+    return Object.fromEntries(last.map(({ side, box }) => [side, [box.left, box.top]]));
+  };
+  const first = places([wall("bid", 49), wall("ask", 52)]);
+  expect(places([wall("ask", 49), wall("bid", 47)])).toEqual(first);
+  expect(places([wall("ask", 51), wall("bid", 53)])).toEqual(first);
+  // With room on its own line again, a label goes back to it.
+  expect(places([wall("ask", 100)])).toEqual({ ask: [6, 91] });
+});
