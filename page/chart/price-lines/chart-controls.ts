@@ -5,7 +5,7 @@ export const CHART_CONTROLS = { "data-chart-controls": true } as const;
 
 /** A list counts as a whole: what is scrolled out of it covers nothing. */
 const CONTROLS =
-  "[data-chart-controls] :is(section, button, select, input, label):not([data-chart-controls] section *)";
+  "[data-chart-controls] :is(section, button, select, input, label, small):not([data-chart-controls] section *)";
 const GAP_PX = 4;
 
 /** Knows where the buttons on a chart are. Reads the page only after something has changed there. */

@@ -33,7 +33,7 @@ export class LevelsInView {
 
 /** While a level is dragged the axis stands still: it would run away from under the pointer. */
 export function useLevelsInView(
-  { seriesRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "chartVersion">,
+  { seriesRef, containerRef, chartVersion }: Pick<ChartHandles, "seriesRef" | "containerRef" | "chartVersion">,
   levels: readonly FittedLevel[],
   dragging: boolean,
 ): void {
@@ -43,8 +43,13 @@ export function useLevelsInView(
     const view = new LevelsInView();
     const autoscaleInfoProvider: AutoscaleInfoProvider = (original) => {
       const info = original();
-      return info?.priceRange ? { ...info, priceRange: view.widen(info.priceRange, latest.current) } : info;
+      if (!info?.priceRange) return info;
+      // The newest candles may be the highest ones, and buttons lie there.
+      const buttons = containerRef.current?.parentElement?.style.getPropertyValue("--top-buttons");
+      const { above, below } = info.margins ?? { above: 0, below: 0 };
+      const margins = { above: above + Number.parseFloat(buttons || "0"), below };
+      return { priceRange: view.widen(info.priceRange, latest.current), margins };
     };
     quietly(() => seriesRef.current?.applyOptions({ autoscaleInfoProvider }));
-  }, [seriesRef, chartVersion]);
+  }, [seriesRef, containerRef, chartVersion]);
 }

@@ -1,7 +1,9 @@
-import { expect, test } from "vitest";
-import type { PriceLine } from "../contract";
+import { renderHook } from "@testing-library/react";
+import type { AutoscaleInfoProvider } from "lightweight-charts";
+import { expect, test, vi } from "vitest";
+import type { ChartHandles, PriceLine } from "../contract";
 import { TextRoom } from "../texts/text-room";
-import { LevelsInView } from "./levels-in-view";
+import { LevelsInView, useLevelsInView } from "./levels-in-view";
 import { layoutPriceLinePills } from "./pill-layout";
 import { PILL_RANKS, PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from "./texts";
@@ -99,4 +101,19 @@ test("the price axis makes room for near levels, and doesn't jump when one is at
   expect(widen(101, 111, 90)).toEqual([90, 111]);
   expect(widen(103, 113, 90)).toEqual([103, 113]);
   expect(widen(101, 111, 90)).toEqual([101, 111]);
+});
+
+test("the highest candles stay below the buttons at the top of the chart", () => {
+  const container = document.createElement("div");
+  const area = document.createElement("div");
+  area.append(container);
+  area.style.setProperty("--top-buttons", "40px");
+  const applyOptions = vi.fn<(options: { autoscaleInfoProvider: AutoscaleInfoProvider }) => void>();
+  const chart = { seriesRef: { current: { applyOptions } }, containerRef: { current: container }, chartVersion: 1 };
+  renderHook(() => useLevelsInView(chart as unknown as ChartHandles, [], false));
+  const info = { priceRange: { minValue: 1, maxValue: 2 }, margins: { above: 5, below: 6 } };
+  const fitted = () => applyOptions.mock.lastCall?.[0].autoscaleInfoProvider(() => info)?.margins;
+  expect(fitted()).toEqual({ above: 45, below: 6 });
+  area.style.removeProperty("--top-buttons");
+  expect(fitted()).toEqual(info.margins);
 });

@@ -4,7 +4,7 @@ import type { Box, PlacedText, TextLook } from "./text-room";
 type Context = CanvasRenderingContext2D;
 
 const PADDING = 4;
-/** Candles must not run through the words. */
+/** Neither candles nor lines may run through the words. */
 const PAPER_OPACITY = 0.75;
 
 export interface TextPlace {
@@ -35,20 +35,18 @@ export function paintTexts(context: Context, texts: readonly PlacedText[], paper
   context.textBaseline = "middle";
   context.lineJoin = "round";
   context.setLineDash([]);
-  for (const { text, look, box, isOnCandles } of texts) {
-    const { font, colour, opacity = 1, plate = isOnCandles ? { colour: paper, opacity: PAPER_OPACITY } : null } = look;
+  for (const { text, look, box } of texts) {
+    const { font, colour, opacity = 1, plate = { colour: paper, opacity: PAPER_OPACITY } } = look;
     const [x, y] = [Math.round(box.left), Math.round(box.top)];
     const [width, height] = [Math.round(box.right - box.left), Math.round(box.bottom - box.top)];
     context.font = font;
-    if (plate) {
-      context.globalAlpha = opacity * (plate.opacity ?? 1);
-      context.fillStyle = plate.colour;
-      context.fillRect(x, y, width, height);
-    }
+    context.globalAlpha = opacity * (plate.opacity ?? 1);
+    context.fillStyle = plate.colour;
+    context.fillRect(x, y, width, height);
     context.globalAlpha = opacity;
-    if (look.plate?.border) {
+    if (plate.border) {
       context.lineWidth = 1;
-      context.strokeStyle = look.plate.border;
+      context.strokeStyle = plate.border;
       context.strokeRect(x + 0.5, y + 0.5, width - 1, height - 1);
     }
     const middle = Math.round(y + height / 2) + 0.5;
@@ -57,7 +55,7 @@ export function paintTexts(context: Context, texts: readonly PlacedText[], paper
       context.strokeStyle = paper;
       context.strokeText(text, x + PADDING, middle);
     }
-    context.fillStyle = readableOn(look.plate?.colour ?? paper, colour, TEXT_CONTRAST);
+    context.fillStyle = readableOn(plate.colour, colour, TEXT_CONTRAST);
     context.fillText(text, x + PADDING, middle);
   }
 }

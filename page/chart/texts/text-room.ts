@@ -40,7 +40,7 @@ export interface TextLook {
   font: string;
   colour: string;
   opacity?: number;
-  /** A box around it. Without one it has a rim in the colour of the chart. */
+  /** A box around it. Without one it lies on the colour of the chart. */
   plate?: { colour: string; opacity?: number; border?: string };
 }
 
@@ -48,7 +48,6 @@ export interface PlacedText {
   text: string;
   look: TextLook;
   box: Box;
-  isOnCandles: boolean;
 }
 
 const ALWAYS_KEPT: readonly TextRank[] = ["own", "drawn"];
@@ -86,7 +85,7 @@ export class TextRoom {
   /** Has the text written in the first free place; where none is, it is left out. */
   write(text: string, look: TextLook, places: readonly Box[]): Box | null {
     const box = this.take(places);
-    if (box) this.texts.push({ text, look, box, isOnCandles: this.ground.hasCandle(box) });
+    if (box) this.texts.push({ text, look, box });
     return box;
   }
 

@@ -82,6 +82,7 @@ const chart = {
   barsRef: { current: [{ time: 1, open: 1, high: 1, low: 1, close: 20_000 }] },
   onFrame: silent,
   onPrice: silent,
+  refitPriceAxis: () => {},
 } as unknown as ChartOverlayProps;
 
 const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));

@@ -35,7 +35,7 @@ export function QuickTradeBar({ desk, amount, chart }: Props) {
   const isNarrow = width < ROOMY_WIDTH;
   const hasWords = width >= WORDS_WIDTH;
   const terms = desk.state(({ market }) => market.account);
-  const account = <span className={styles.account}>{tradedAccount(exchangeName, terms)}</span>;
+  const account = <small className={styles.account}>{tradedAccount(exchangeName, terms)}</small>;
   const settings = t("chartHandel.einstellungen");
   return (
     <div ref={corner} className={styles.corner} {...CHART_CONTROLS}>
@@ -154,8 +154,8 @@ const ROOMY_WIDTH = 72;
 const WORDS_WIDTH = 34;
 const GAP_PX = 8;
 
-/** How wide the bar may be. Messages at the top of the chart must not cover it. */
-function useCorner({ containerRef }: ChartOverlayProps) {
+/** How wide the bar may be. Messages at the top of the chart must not cover it, nor it the newest candles. */
+function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
   const [width, setWidth] = useState(0);
   const ref = useCallback(
     (corner: HTMLElement | null) => {
@@ -163,15 +163,22 @@ function useCorner({ containerRef }: ChartOverlayProps) {
       if (!corner || !area) return;
       const size = new ResizeObserver(() => {
         area.style.setProperty("--top-room", `${corner.offsetHeight + GAP_PX}px`);
+        // Without what comes and goes while an amount is typed: the prices would move each time.
+        const lasting = corner.querySelectorAll<HTMLElement>(`.${styles.bar}, .${styles.account}`);
+        const bottom = Math.max(...Array.from(lasting, (part) => part.offsetTop + part.offsetHeight));
+        area.style.setProperty("--top-buttons", `${corner.offsetTop + bottom}px`);
+        refitPriceAxis();
         setWidth(Math.floor(corner.offsetWidth / Number.parseFloat(getComputedStyle(corner).fontSize)));
       });
       size.observe(corner);
       return () => {
         size.disconnect();
         area.style.removeProperty("--top-room");
+        area.style.removeProperty("--top-buttons");
+        refitPriceAxis();
       };
     },
-    [containerRef],
+    [containerRef, refitPriceAxis],
   );
   return [ref, width] as const;
 }
