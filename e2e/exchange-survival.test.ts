@@ -99,6 +99,48 @@ test.each([
   expect(orders()).toEqual([[0.005, "canceled"]]);
 });
 
+test("while the server is silent a chart keeps its exchange's positions, greyed, and a close from it runs once", async () => {
+  const { page, world, pill, section, button } = await openExchangeDesk(["bitget"]);
+  const account = world.server.crypto.account("bitget");
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
+  await button(/^Bitget/).click();
+  const entry = pill("crypto-entry");
+  await entry.waitFor();
+  const routes = [...world.server.requests.keys(), `POST ${TRADE}/order`];
+  for (const route of routes) world.server.fail(route, { drop: true });
+  world.server.streams.drop();
+  await expect.poll(() => entry.getAttribute("class")).toContain("dim");
+  // So long another account would have taken its place.
+  await page.getByText("Bitget · Hauptkonto CRYPTO · Abruf fehlgeschlagen").waitFor();
+  await page.getByText("Live-Daten").waitFor();
+  const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
+  expect(await row.getByRole("button", { name: "½" }).isEnabled()).toBe(true);
+  await entry.getByRole("button").click();
+  await entry.getByRole("button").click();
+  await page
+    .getByText(/Ausgang der Schliess-Order .* unklar/)
+    .first()
+    .waitFor();
+  world.server.mend();
+  await entry.waitFor({ state: "detached" });
+  expect(account.orders.all.map(({ size }) => size)).toEqual([0.01, 0.01]);
+});
+
+test("a run that nobody shows any more is closed at once from its notice", async () => {
+  const { page, world, section, orders } = await startRun({});
+  // Chart and order panel go along.
+  await page.getByRole("tabpanel", { name: "Watchlist" }).getByText("EURUSD").click();
+  await page.getByRole("tab", { name: "Chart — EURUSD" }).waitFor();
+  await page.getByRole("button", { name: "Jetzt sofort schließen" }).click();
+  await page.getByRole("button", { name: "Ja, jetzt" }).click();
+  await expect.poll(() => world.server.crypto.account("bitget").futures.positions[0]?.size).toBe(0.005);
+  expect(orders()).toEqual([
+    [0.005, "canceled"],
+    [0.005, "filled"],
+  ]);
+  await section("Bitget").getByText("0.005").first().waitFor();
+});
+
 test("a stop whose answer was lost is sent again to the letter, and never in place of the next one", async () => {
   const { page, world, pill, drag, button } = await openExchangeDesk(["bitget"]);
   const account = world.server.crypto.account("bitget");

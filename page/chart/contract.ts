@@ -112,6 +112,8 @@ export interface ChartPanelModel {
   hasBroker: boolean;
   /** For certain, no connected account lists the symbol. */
   lacksSource: boolean;
+  /** The bridge of the account shown runs on another machine. */
+  isElsewhere: boolean;
   /** The chart shows an exchange's market. */
   cryptoBound: boolean;
   cryptoConnection: Connection | null;

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
+import { isLent } from "../../state/server/history-upload";
 import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";
@@ -61,6 +62,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
       dataIdentity,
       brokerConnId,
       hasBroker,
+      isCharted: !data.isElsewhere || isLent(timeframe),
       kind: chartKind,
       overlay: chartKind === "heikin-ashi" ? haOverlay.mode : "off",
       calendar: cryptoBound && cryptoSupported,
@@ -136,6 +138,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     market,
     hasBroker,
     lacksSource: data.lacksSource,
+    isElsewhere: data.isElsewhere,
     cryptoBound,
     cryptoConnection: data.cryptoConnection,
     hasRealCandles,

@@ -13,6 +13,8 @@ export interface PriceChartInputs extends ChartShape {
   dataIdentity: string;
   brokerConnId: string | null;
   hasBroker: boolean;
+  /** The source can have candles of the timeframe. */
+  isCharted: boolean;
 
   style: ChartStyle;
   digits: number;
@@ -78,7 +80,7 @@ export function usePriceChart(refs: PanelRefs, inputs: PriceChartInputs, onCreat
       const next = latest.current;
       const isOtherTimeframe =
         next.timeframe !== timeframe && next.symbol === symbol && next.dataIdentity === dataIdentity;
-      if (isOtherTimeframe) left.current = chart.leave();
+      if (isOtherTimeframe && next.isCharted) left.current = chart.leave();
       else chart.remove();
       refs.rendererRef.current = null;
       refs.whitespaceSeriesRef.current = null;

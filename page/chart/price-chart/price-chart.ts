@@ -29,6 +29,7 @@ export interface ChartLook {
 const MAX_TAIL = 50;
 /** The kit can't drop its oldest bars: so many it may hold more than the list does. */
 const MAX_SURPLUS = 1000;
+const LONGEST_WAIT_MS = 5000;
 
 /** One chart of the kit with everything that a panel itself shows on it. */
 export class PriceChart implements ChartCandleView {
@@ -199,9 +200,10 @@ export class PriceChart implements ChartCandleView {
     this.kit.applyOptions({ crosshair: { mode: modes[mode] } });
   }
 
-  /** Leaves another chart standing over this one, until this one has candles. */
+  /** Leaves another chart standing over this one until this one has candles, but not as if it were this one's. */
   waitBehind(before: PriceChart | null): void {
     this._before = before;
+    if (before) setTimeout(() => this._endWait(), LONGEST_WAIT_MS);
   }
 
   /** Answers what can stand in for the next chart: this one, or what it still waits behind itself. */

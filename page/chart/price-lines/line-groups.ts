@@ -27,6 +27,13 @@ const linesIn = (sources: readonly LineGroups[], group: LineGroup): readonly Pri
 export const collectLines = (sources: readonly LineGroups[]): PriceLine[] =>
   LINE_GROUPS.flatMap((group) => linesIn(sources, group));
 
+/** What was told some time ago is never drawn as if it were of now. */
+export function withAge(groups: LineGroups, isOld: boolean): LineGroups {
+  if (!isOld) return groups;
+  const dim = (lines: readonly PriceLine[]) => lines.map((line) => ({ ...line, dim: true }));
+  return Object.fromEntries(Object.entries(groups).map(([group, lines = []]) => [group, dim(lines)]));
+}
+
 /** The levels that the price axis makes room for when they move. */
 export const fittedLevels = (sources: readonly LineGroups[]): FittedLevel[] =>
   FITTED.flatMap(([group, reach]) => linesIn(sources, group).map(({ price }) => ({ price, reach })));

@@ -35,7 +35,8 @@ export class NativeLines {
   }
 
   private _draw(line: PriceLine, background: string): void {
-    const color = priceLineColor(line);
+    const own = priceLineColor(line);
+    const color = line.dim ? blend(own, 0.4, background) : own;
     const axisLabelColor = isPlanned(line) ? blend(color, 0.25, background) : color;
     // The pill says it already, and a name would lie over the newest candles: only where the user wants it twice.
     const title = line.schildOrt === "beide" ? priceLineShortLabel(line) : "";

@@ -87,6 +87,7 @@ test("offers the account's own name for a symbol that it lists otherwise", () =>
 test.each([
   ["an exchange without charts", { ...crypto, market: { supported: false } }],
   ["a coin without candles", { ...crypto, overlay: { ...crypto.overlay, symbol: "DOGEUSD" } }],
+  ["the week of an account elsewhere", { isElsewhere: true, overlay: { ...chartOf({}).overlay, timeframe: "W1" } }],
 ])("says that %s has none instead of waiting, and leads back to a source that has", (_, fields) => {
   TradeSourceStore.getState().setViewSourceOverride("chart-main", "crypto-okx");
   const chart = chartOf({ ...fields, hasRealCandles: false } as Partial<ChartPanelModel>, { hasOverride: true });

@@ -2,7 +2,7 @@ import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { useAccountsPending } from "../../feeds/chart-data/use-accounts-pending";
-import { useAccountName } from "../../state/accounts/account-name";
+import { useAccountName, useNameOfAccount } from "../../state/accounts/account-name";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
@@ -38,15 +38,20 @@ function NoBroker() {
   );
 }
 
-function Uncharted({ chart: { overlay, source } }: { chart: ChartPanelModel }) {
+function Uncharted({ chart: { overlay, source, isElsewhere } }: { chart: ChartPanelModel }) {
   const t = useT();
   const nameOf = useAccountName();
-  const other = useViewSources(overlay.symbol).find(hasCandles);
+  const { symbol, timeframe, crypto } = overlay;
+  const account = useNameOfAccount(source.viewConnectionId, "");
+  const missing = isElsewhere
+    ? { src: account, symbol: `${symbol} · ${timeframe}` }
+    : { src: crypto.exchangeName, symbol };
+  const other = useViewSources(symbol).find((one) => hasCandles(one, timeframe));
   const show = (id: string | null) => TradeSourceStore.getState().setViewSourceOverride(overlay.panelId, id);
   return (
     <Cover
-      title={t("chart.noChartTitle", { src: overlay.crypto.exchangeName, symbol: overlay.symbol })}
-      hint={t("chart.noChartHint")}
+      title={t("chart.noChartTitle", missing)}
+      hint={t(isElsewhere ? "chart.notLentHint" : "chart.noChartHint")}
       action={
         <>
           {source.hasOverride && <Button onClick={() => show(null)}>{t("chartSource.auto")}</Button>}

@@ -1,8 +1,9 @@
 import { bitgetSymbolOf } from "../../feeds/catalogue";
+import { isLent } from "../../state/server/history-upload";
 import type { ChartPanelModel } from "../contract";
 
-type Chart = Pick<ChartPanelModel, "cryptoBound" | "market" | "overlay">;
+type Chart = Pick<ChartPanelModel, "cryptoBound" | "market" | "overlay" | "isElsewhere">;
 
-/** The chosen exchange can be traded on, but its candles of the symbol can't be had: waiting for them would never end. */
-export const isUncharted = ({ cryptoBound, market, overlay }: Chart): boolean =>
-  cryptoBound && !(market.supported && bitgetSymbolOf(overlay.symbol));
+/** The chosen account can be traded on, but its candles can't be had here: waiting for them would never end. */
+export const isUncharted = ({ cryptoBound, market, overlay, isElsewhere }: Chart): boolean =>
+  cryptoBound ? !(market.supported && bitgetSymbolOf(overlay.symbol)) : isElsewhere && !isLent(overlay.timeframe);

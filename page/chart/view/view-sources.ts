@@ -3,6 +3,7 @@ import { useBrokerSymbolLists } from "../../feeds/chart-data/broker-symbol-lists
 import { brokerSymbolStatus } from "../../feeds/chart-data/broker-symbols";
 import { BrokerStore, useConnections } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
+import { isLent } from "../../state/server/history-upload";
 import type { Connection } from "../../state/types";
 
 /** The connections that list a symbol for certain. */
@@ -14,6 +15,6 @@ export function useViewSources(symbol: string): Connection[] {
   );
 }
 
-/** Of an exchange only Bitget's candles can be had. */
-export const hasCandles = ({ id, platform }: Connection): boolean =>
-  platform !== "crypto" || isBitgetExchange(exchangeOfConnection(id) ?? "");
+/** Of an exchange only Bitget's candles can be had, and of an account elsewhere those that are lent. */
+export const hasCandles = ({ id, platform, local }: Connection, timeframe: string): boolean =>
+  platform === "crypto" ? isBitgetExchange(exchangeOfConnection(id) ?? "") : local || isLent(timeframe);

@@ -15,6 +15,8 @@ export function CandleCountdown(chart: ChartOverlayProps) {
   // Until its own have come, candles of another timeframe may stay in view.
   const newest = hasCandles ? barsRef.current.at(-1)?.time : undefined;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", newest);
+  // An account's weeks begin when its candles say so.
+  if (timeframe === "W1" && dataSource !== "bitget" && newest === undefined) return null;
   return (
     <span
       className={classes(styles.countdown, left <= SOON && styles.soon, left <= SOON && left % 2 > 0 && styles.dimmed)}

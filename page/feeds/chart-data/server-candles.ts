@@ -1,3 +1,4 @@
+import { isLent } from "../../state/server/history-upload";
 import { fetchServerHistory } from "../rest/server-history";
 import { backOffMs } from "./candle-recovery";
 import { ownBars, type PanelAccess, showBars } from "./chart-bars";
@@ -10,6 +11,7 @@ import type { ChartHistory } from "./chart-history";
 export function loadServerCandles(panel: PanelAccess, history: ChartHistory): () => void {
   const { symbol, brokerSymbol, timeframe } = panel.options();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  if (!isLent(timeframe)) return () => {};
   const load = async (attempt: number) => {
     const bars = await fetchServerHistory(brokerSymbol || symbol, timeframe);
     if (!panel.isCurrent()) return;

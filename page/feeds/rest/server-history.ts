@@ -1,13 +1,14 @@
 import { isSoundBar, sortUniqueBars } from "../../state/prices/candles";
 import { apiClient } from "../../state/server/api-client";
+import { isLent } from "../../state/server/history-upload";
 import type { Candle } from "../../state/types";
 
 /**
- * The finished bars that other terminals lent to the server, under the name that their account gives the symbol. Weeks
- * and months are never lent. An empty list for every failure.
+ * The finished bars that other terminals lent to the server, under the name that their account gives the symbol. An
+ * empty list for every failure.
  */
 export async function fetchServerHistory(symbol: string, timeframe: string, limit = 2000): Promise<Candle[]> {
-  if (timeframe === "W1" || timeframe === "MN") return [];
+  if (!isLent(timeframe)) return [];
   const query = `symbol=${encodeURIComponent(symbol)}&tf=${encodeURIComponent(timeframe)}&limit=${limit}`;
   try {
     const answer = await apiClient.get<{ bars?: Candle[] } | null>(`/api/market/history?${query}`);

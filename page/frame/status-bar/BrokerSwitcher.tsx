@@ -20,7 +20,7 @@ export function BrokerSwitcher() {
     : t("status.noBroker");
   const content = (
     <>
-      <Dot tone={active?.state === "connected" ? "success" : "neutral"} />
+      <Dot tone={active && !availabilityKey(active) ? "success" : "neutral"} />
       <span className={styles.brokerName}>{label}</span>
     </>
   );
@@ -42,7 +42,7 @@ export function BrokerSwitcher() {
       }
       items={connections.map((connection) => ({
         label: (
-          <span className={connection.state === "connected" ? undefined : styles.away}>
+          <span className={!availabilityKey(connection) ? undefined : styles.away}>
             {nameOf(connection)} · {connection.platform.toUpperCase()}
             {suffix(t, connection)}
           </span>

@@ -50,7 +50,8 @@ export function summarizeFreshness(
   return { zustand, accounts };
 }
 
-/** The key of the text that says why the connection can't be used; none while it can. */
-export function availabilityKey({ state, verfuegbarkeitGrund }: Connection): string | null {
-  return state === "connected" ? null : `status.verbindung.${verfuegbarkeitGrund ?? "nicht_verbunden"}`;
+/** The key of the text that says why the connection can't be used, or isn't heard of; none while all is well. */
+export function availabilityKey({ state, verfuegbarkeitGrund: reason }: Connection): string | null {
+  const isHeard = reason === undefined || reason === "frisch";
+  return state === "connected" && isHeard ? null : `status.verbindung.${reason ?? "nicht_verbunden"}`;
 }

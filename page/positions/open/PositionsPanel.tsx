@@ -11,6 +11,7 @@ import { nameOfAccount } from "../../state/accounts/account-name";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { useBrokerNames } from "../../state/accounts/broker-names-store";
 import { useConnections } from "../../state/accounts/broker-store";
+import { ServerAccountsStore } from "../../state/accounts/connections";
 import type { MtPosition } from "../../state/accounts/mt-position";
 import type { LinkGroup } from "../../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
@@ -39,6 +40,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
   );
 
   const silent = useSilentAccounts(hidden);
+  const isServerMissing = ServerAccountsStore(({ isMissing }) => isMissing);
   const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
   const nameOf = (id: string) => nameOfAccount(id, rows.find((row) => row.connectionId === id)?.broker ?? id);
 
@@ -49,12 +51,24 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
       <PanelHeader
         className={styles.header}
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}
-        detail={!isEmpty && <Summary rows={visible} />}
+        detail={
+          <>
+            {!isEmpty && <Summary rows={visible} />}
+            {isServerMissing && <span className={styles.missing}> · {t("positions.serverMissing")}</span>}
+          </>
+        }
         actions={<LinkGroupDot panelId={panelId} />}
       />
       <PanelBody className={styles.body}>
         {isEmpty ? (
-          <NoPositions hasExchanges={hasExchanges} hidden={hidden} group={group} silent={silent} nameOf={nameOf} />
+          <NoPositions
+            isUnknown={hasExchanges || isServerMissing}
+            hasExchanges={hasExchanges}
+            hidden={hidden}
+            group={group}
+            silent={silent}
+            nameOf={nameOf}
+          />
         ) : (
           <MtPositionsTable lines={linesByAccount(visible, silent, nameOf, hasExchanges)} silent={silent} desk={desk} />
         )}
@@ -85,6 +99,8 @@ const Summary = ({ rows }: { rows: readonly MtPosition[] }) => (
 );
 
 interface NoPositionsProps {
+  /** Others may have some. */
+  isUnknown: boolean;
   hasExchanges: boolean;
   hidden: HiddenConnections;
   group: LinkGroup;
@@ -93,14 +109,14 @@ interface NoPositionsProps {
 }
 
 /** "None" is said only when every account said so. Exchanges say it themselves, each in its own section. */
-function NoPositions({ hasExchanges, hidden, group, silent, nameOf }: NoPositionsProps) {
+function NoPositions({ isUnknown, hasExchanges, hidden, group, silent, nameOf }: NoPositionsProps) {
   const t = useT();
   const n = Object.values(hidden).filter((isHidden) => isHidden === true).length;
   const ofGroup = group === "none" ? "" : ` (${LINK_GROUP_LABELS[group]})`;
   if (hasExchanges && silent.size === 0 && n === 0) return null;
   return (
     <EmptyState
-      title={t(silent.size > 0 || hasExchanges ? "positions.unknown" : "positions.empty")}
+      title={t(silent.size > 0 || isUnknown ? "positions.unknown" : "positions.empty")}
       hint={
         <>
           {[...silent].map(([id, age]) => (

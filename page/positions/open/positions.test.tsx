@@ -10,6 +10,7 @@ import type {
 import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
 import { setBridgeDataEnabled } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { ServerAccountsStore } from "../../state/accounts/connections";
 import { withPolledPositions } from "../../state/accounts/mt-positions";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
@@ -538,6 +539,10 @@ test("says that there are none only while the account says so, and greys what ha
   act(() => pushes.send({ connection_id: "A", positions: [] }));
   await settle();
   expect(screen.getByText("Du hast keine offenen Positionen.")).toBeTruthy();
+  act(() => ServerAccountsStore.setState({ isMissing: true }));
+  expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
+  expect(screen.getByText("Positionen unbekannt")).toBeTruthy();
+  act(() => ServerAccountsStore.setState({ isMissing: false }));
   await settle(62_000);
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText("A: zuletzt gesehen vor 1 min")).toBeTruthy();

@@ -54,7 +54,7 @@ function labelKey({ id, platform, label }: Connection): string | null {
 
 /**
  * What a server source now offers, and what is to be remembered of it. A failed request empties nothing: its entries
- * stay, marked as unavailable.
+ * stay, and say why nobody knows more of them.
  */
 export function applyAvailabilityMemory(
   remembered: readonly RememberedConnection[],
@@ -63,7 +63,7 @@ export function applyAvailabilityMemory(
 ): RememberedConnection[] {
   if (outcome.art === "fehler") {
     const reason = outcome.grund === "transient" ? "poll_fehler" : outcome.grund;
-    return remembered.map(({ conn, fehltSeit }) => ({ conn: unavailable(conn, reason), fehltSeit }));
+    return remembered.map(({ conn, fehltSeit }) => ({ conn: unheard(conn, reason), fehltSeit }));
   }
   const answered = new Map<string, Connection>();
   for (const connection of outcome.art === "erfolg" ? outcome.connections : [])
@@ -81,6 +81,10 @@ export function applyAvailabilityMemory(
   for (const conn of answered.values()) next.push({ conn, fehltSeit: 0 });
   return next;
 }
+
+/** An exchange is linked still, and has lines of its own: what is read from it tells its age itself. */
+const unheard = (conn: Connection, reason: AvailabilityReason): Connection =>
+  conn.platform === "crypto" ? { ...conn, verfuegbarkeitGrund: reason } : unavailable(conn, reason);
 
 const unavailable = (conn: Connection, reason: AvailabilityReason): Connection => ({
   ...conn,

@@ -79,6 +79,14 @@ test("a server account outlives failures and 24 answers without it; the user's o
   ]);
 });
 
+test("an exchange stays what it was while nobody can say what is linked", () => {
+  const linked = [{ conn: account("crypto-okx", "OKX", { platform: "crypto" }), fehltSeit: 0 }];
+  const silent = applyAvailabilityMemory(linked, { art: "fehler", grund: "transient" }, null);
+  expect(silent).toMatchObject([{ conn: { state: "connected", verfuegbarkeitGrund: "poll_fehler" } }]);
+  const gone = applyAvailabilityMemory(silent, { art: "gueltig_leer" }, null);
+  expect(gone).toMatchObject([{ conn: { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" } }]);
+});
+
 test("one bad exchange entry makes the whole answer unusable", () => {
   const good = { exchange: "okx", exchangeName: "OKX", status: "connected", tier: "odd" };
   expect(parseCryptoConnections({ ok: true, connections: [good] })).toMatchObject({
@@ -180,9 +188,10 @@ test("an account of this computer doesn't wait for a server that is silent", asy
     "/api/crypto/connections": () => new Promise(() => {}),
   });
   installHost({ api: server, bridge: { getStatus: async () => ({ connections: [bridgeAccount] }) } });
-  const { loadConnections } = await import("./connections");
+  const { loadConnections, ServerAccountsStore } = await import("./connections");
   const list = loadConnections();
   await vi.advanceTimersByTimeAsync(3000);
   expect(await list).toMatchObject([{ id: "here" }]);
+  expect(ServerAccountsStore.getState().isMissing).toBe(true);
   vi.useRealTimers();
 });

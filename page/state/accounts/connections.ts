@@ -2,6 +2,7 @@ import { setRelayedTickConnections } from "../prices/bridge-pushes";
 import { statusOf } from "../server/api-client";
 import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
+import { createStore } from "../storage/create-store";
 import type { Connection } from "../types";
 import { wait } from "../wait";
 import { BrokerStore } from "./broker-store";
@@ -22,12 +23,17 @@ const SERVER_PATIENCE_MS = 3000;
 /** What each server source offered last, so that an entry does not vanish with one bad answer. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
+/** Whether each has answered since the user came. */
+let heard = { mt: false, crypto: false };
 let generation = 0;
 let calls = 0;
 let appliedCall = 0;
 let answeredCall = 0;
 let lastMerged: Connection[] = [];
 let keptId: string | null = null;
+
+/** `isMissing`: the server has not said yet what the user has there. That nothing is listed doesn't mean that he has none. */
+export const ServerAccountsStore = createStore(() => ({ isMissing: false }));
 
 /**
  * Every account and exchange the user can trade on, from the local bridge, the server's bridge data and the server's
@@ -47,12 +53,14 @@ export async function loadConnections(): Promise<Connection[]> {
     ]).then(([mt, crypto]) => {
       if (started !== generation || call < answeredCall) return;
       answeredCall = call;
+      heard = { mt: heard.mt || mt.art !== "fehler", crypto: heard.crypto || crypto.art !== "fehler" };
       mtMemory = applyAvailabilityMemory(mtMemory, mt, keptId);
       cryptoMemory = applyAvailabilityMemory(cryptoMemory, crypto, keptId);
     });
     // An account on this computer doesn't wait for a silent server. What comes later is in the next list.
     await Promise.race([answers, wait(SERVER_PATIENCE_MS)]);
     if (overtaken()) return lastMerged;
+    ServerAccountsStore.setState({ isMissing: !heard.mt || !heard.crypto });
   }
   const server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);
 
@@ -86,6 +94,8 @@ export const connectionMemoryGeneration = (): number => generation;
 export function resetConnectionMemory(): void {
   mtMemory = [];
   cryptoMemory = [];
+  heard = { mt: false, crypto: false };
+  ServerAccountsStore.setState({ isMissing: false });
   generation++;
   keptId = null;
   lastMerged = [];

@@ -5,6 +5,9 @@ const TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 const MAX_BARS = 5000;
 const PAUSE_MS = 300_000;
 
+/** Weeks and months never are. */
+export const isLent = (timeframe: string): boolean => TIMEFRAMES.has(timeframe);
+
 const lastUploads = new Map<string, number>();
 
 /** Lends the broker's bars to the server, which shows them on charts of accounts that only it can see. */
@@ -15,7 +18,7 @@ export function uploadServerHistory(
   timeframe: string,
   bars: readonly Candle[],
 ): void {
-  if (!TIMEFRAMES.has(timeframe) || bars.length < 2) return;
+  if (!isLent(timeframe) || bars.length < 2) return;
   const key = JSON.stringify([broker, symbol, timeframe]);
   const last = lastUploads.get(key);
   if (last !== undefined && Date.now() - last < PAUSE_MS) return;

@@ -11,7 +11,7 @@ import { sendClose } from "./send-action";
 
 /** Closes a position of the chart's pair for whoever asked. Answers whether the chart takes the request. */
 export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolean {
-  const asked = desk.state.getState().market.rule && resolve(desk, request);
+  const asked = desk.lastRule && resolve(desk, request);
   if (!asked || desk.hasEnded) return false;
   const { holdSide, menge, cTime } = asked;
   const place = { account: accountOf(request.exchange), symbol: request.symbol, side: holdSide };
@@ -36,7 +36,7 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
     const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
     if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
-    const { rule } = desk.state.getState().market;
+    const rule = desk.lastRule;
     if (!rule) return fail(t("chartHandel.regelFehlt"), now.menge);
     // Whatever else the chart is sending: who wants out doesn't wait for it.
     if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))

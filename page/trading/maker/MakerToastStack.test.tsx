@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { installHost, serverOf } from "../../state/test-host";
+import { closeQuestion, leaveOpen } from "../commands/running-commands";
 import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
 import { immediateCloseIntents } from "./immediate-close";
 import { MakerToastStack } from "./MakerToastStack";
@@ -89,8 +90,10 @@ test.each<[string, Partial<MakerRunOutcome>, number]>([
   );
 });
 
-test("a close that no view takes is said, and can be pressed for again once one does", () => {
+test("a close that needs a question first is said where no view takes it, and can be pressed for again once one does", () => {
   takes = false;
+  leaveOpen("before", [{ account: "crypto-bitget", symbol: "BTCUSDT", side: "long" }], "may still run");
+  onTestFinished(() => closeQuestion("before"));
   render(<MakerToastStack />);
   end({ art: "nicht_gefuellt", grund: "zeit" });
   press("Sofort zum Marktpreis");
@@ -103,26 +106,40 @@ test("a close that no view takes is said, and can be pressed for again once one 
   expect(closes).toMatchObject([{ menge: "0.6", sofort: true }]);
 });
 
-test("an old message never closes a later position of the same side, and says that its own is gone", async () => {
-  const later = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "9" };
+const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
+const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "5" };
+
+test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
+  ["its own position", {}, { sent: [{ side: "long", action: "close", orderType: "market", size: "0.6" }], says: null }],
+  ["a later position", { cTime: "9" }, { sent: [], says: /^Position hat sich inzwischen geändert/ }],
+  ["what waits in an order", { available: 0 }, { sent: [], says: /^Die ganze Position wartet schon/ }],
+])("without a view of the account a close at once meets %s", async (_name, position, { sent, says }) => {
+  const orders: object[] = [];
   const server = serverOf({
-    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [later] }, spot: { assets: [] } }),
+    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [{ ...POSITION, ...position }] } }),
+    "/api/crypto/trade/meta": () => ({
+      ok: true,
+      exchange: "bitget",
+      symbol: "BTCUSDT",
+      market: "futures",
+      rule: RULE,
+    }),
+    "/api/crypto/trade/order": ({ body }: { body?: unknown }) => {
+      orders.push(typeof body === "string" ? JSON.parse(body) : (body as object));
+      return { ok: true, orderId: "1" };
+    },
   });
   installHost({ api: { fetch: server.fetch } });
-  const asked: CloseRequest[] = [];
-  const endOther = registerCloseRequestHandler((request) => {
-    asked.push(request);
-    return request.cTime === null || request.cTime === later.cTime;
-  });
   takes = false;
   render(<MakerToastStack />);
   end({ cTime: "5" });
   press("Sofort zum Marktpreis");
   press("Ja, jetzt");
-  await pass(100);
-  endOther();
-  expect(asked).toMatchObject([{ cTime: "5" }]);
-  screen.getByText(/^Position hat sich inzwischen geändert/);
+  expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
+  await pass(3000);
+  expect(orders).toMatchObject(sent);
+  expect(orders).toHaveLength(sent.length);
+  if (says) screen.getByText(says);
 });
 
 test("an end that nobody knows is not called a failure", () => {

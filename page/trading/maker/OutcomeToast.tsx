@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { type Lookup, useT } from "../../texts";
 import { Badge, IconButton } from "../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { closeRestNow, isPositionGone, takeCloseIntent } from "./immediate-close";
+import { closeRestNow, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
 import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
 import { useRunNames } from "./use-run-names";
@@ -21,18 +21,13 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   const t = useT();
   const names = useRunNames(runKey);
   const [isHovered, setHovered] = useState(false);
-  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow> | "geaendert">(null);
+  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
   const { art, aktion, zeitMs, menge, rest } = outcome;
   const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
   const closeNow = () => {
     const result = closeRestNow(runKey, outcome);
     setClosed(result);
     if (result === "ok") dismiss();
-    else if (result)
-      void isPositionGone(runKey, outcome).then((isGone) => {
-        // By then the toast may tell of a later run.
-        if (isGone) setClosed((last) => last && "geaendert");
-      });
   };
   useEffect(() => {
     setClosed(null);
@@ -46,7 +41,7 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   }, [art, isHovered, zeitMs]);
 
   // Where nobody took it the user is told where to go, and presses again from there.
-  const canClose = aktion === "close" && art !== "gefuellt" && closed !== "geaendert";
+  const canClose = aktion === "close" && art !== "gefuellt";
   const mustCheck = needsOrderCheck(outcome);
   return (
     <div
@@ -67,7 +62,6 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
         <div key={line}>{line}</div>
       ))}
       {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
-      {closed === "geaendert" && <div className={styles.warning}>{t("chartHandel.positionGeaendert")}</div>}
       {canClose && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
       {canClose && !mustCheck && (
         <div className={styles.buttons}>

@@ -1,8 +1,5 @@
-import { soonOrFailed } from "../../state/server/api-client";
-import type { CryptoPosition } from "../../state/server/crypto-types";
-import { allPositions } from "../crypto/positions/position-figures";
-import { readCryptoPositions } from "../crypto/positions/positions-feed";
 import { dispatchCloseRequest } from "./close-requests";
+import { closeUnseen } from "./close-unseen";
 import { isRecentAbortedClose, type MakerRunOutcome, needsOrderCheck, parseMakerRunKey } from "./maker-runs";
 
 /** By run key: when the user said that the rest is to be closed at the market price as soon as the run has stopped. */
@@ -13,26 +10,8 @@ export function closeRestNow(runKey: string, { rest, menge, cTime }: MakerRunOut
   const run = parseMakerRunKey(runKey);
   if (!run) return null;
   const { exchange, symbol, seite: holdSide } = run;
-  const isTaken = dispatchCloseRequest({
-    exchange,
-    symbol,
-    holdSide,
-    cTime: cTime ?? null,
-    menge: rest ?? menge,
-    sofort: true,
-  });
-  return isTaken ? "ok" : "kein_empfaenger";
-}
-
-/** Whether the account says that the position is no more. Nobody closes a later one in its place. */
-export async function isPositionGone(runKey: string, { cTime }: MakerRunOutcome): Promise<boolean> {
-  const run = parseMakerRunKey(runKey);
-  if (!run || (cTime ?? null) === null) return false;
-  const account = await soonOrFailed(readCryptoPositions(run.exchange)).catch(() => null);
-  const positions = allPositions(account);
-  const isIt = ({ symbol, holdSide, cTime: opened }: CryptoPosition) =>
-    symbol === run.symbol && holdSide === run.seite && String(opened) === String(cTime);
-  return Array.isArray(positions) && !positions.some(isIt);
+  const request = { exchange, symbol, holdSide, cTime: cTime ?? null, menge: rest ?? menge, sofort: true };
+  return dispatchCloseRequest(request) || closeUnseen(request) ? "ok" : "kein_empfaenger";
 }
 
 /** Whether the user's word of a moment ago holds for this end. It counts once, and never while an order may be left. */

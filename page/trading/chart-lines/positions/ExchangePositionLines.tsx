@@ -7,6 +7,7 @@ import {
   isConnectionVisible,
 } from "../../../chart/positions-filter-store";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
+import { withAge } from "../../../chart/price-lines/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
@@ -21,7 +22,7 @@ import { accountOf } from "../../crypto/sending/exchange-commands";
 import { dispatchCloseRequest } from "../../maker/close-requests";
 import styles from "./ExchangePositionLines.module.css";
 import { LevelChips } from "./LevelChips";
-import { useMark, usePairPositions, usePlans } from "./pair-facts";
+import { useIsOld, useMark, usePairPositions, usePlans } from "./pair-facts";
 import { positionLines } from "./position-lines";
 import { TpslLines } from "./TpslLines";
 import { trancheLines } from "./tranche-lines";
@@ -44,6 +45,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const watched = crypto.connected && pair && isVisible ? exchangeId : null;
   const mark = useMark(followed, pair);
   const plans = usePlans(followed, pair);
+  const isOld = useIsOld(followed);
   const lastClose = barsRef.current.at(-1)?.close ?? 0;
   const { view, tranches, gaps, isMissing } = useTranches(chart, mark ?? lastClose, isVisible);
   const preview = ChartPreviewLineStore((state) => (pair && state.lines[pair]) || null);
@@ -64,14 +66,16 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
   const { lines, chips } = positionLines(input);
   useShownLines(exchangeRecord, "positions", {
-    lines: { ...lines, tranches: view.linien ? trancheLines(tranches, closeTranche) : [] },
+    lines: withAge({ ...lines, tranches: view.linien ? trancheLines(tranches, closeTranche) : [] }, isOld),
   });
 
   const notices = useContext(ChartNoticeContext);
   return (
     <>
       {watched && notices && createPortal(<PositionsStatusHint exchange={watched} />, notices)}
-      {followed && <TpslLines key={identityOf(chart, positions)} chart={chart} positions={positions} plans={plans} />}
+      {followed && (
+        <TpslLines key={identityOf(chart, positions)} chart={chart} positions={positions} plans={plans} isOld={isOld} />
+      )}
       <div className={styles.list} {...CHART_CONTROLS}>
         {chips.length > 0 && <LevelChips chart={chart} levels={chips} />}
         {view.liste && (

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
+import { withAge } from "../../../chart/price-lines/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
@@ -17,10 +18,11 @@ interface Props {
   chart: ChartOverlayProps;
   positions: readonly CryptoPosition[];
   plans: readonly PositionTpslPlan[] | null;
+  isOld: boolean;
 }
 
 /** Stops and targets, where they are moved and deleted, and where new ones begin. Another position is another one of these. */
-export function TpslLines({ chart, positions, plans }: Props) {
+export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const { panelId, digits, barsRef, exchangeRecord } = chart;
   const exchange = chart.crypto.exchangeId ?? "";
   const t = useT();
@@ -74,7 +76,7 @@ export function TpslLines({ chart, positions, plans }: Props) {
   useShownLines(exchangeRecord, "tpsl", {
     lines: {
       draft: lines.filter(({ source }) => source === "draft"),
-      cryptoTpsl: lines.filter(({ source }) => source !== "draft"),
+      ...withAge({ cryptoTpsl: lines.filter(({ source }) => source !== "draft") }, isOld),
     },
     onDraggingChange: (dragging) => dragging || setPreviews({}),
   });

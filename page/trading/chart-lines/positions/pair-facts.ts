@@ -3,7 +3,7 @@ import type { ChartOverlayProps } from "../../../chart/contract";
 import { BeatView } from "../../../state/beat";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { subscribeBitgetMark } from "../../crypto/positions/mark-ticker";
-import { subscribeCryptoPositions } from "../../crypto/positions/positions-feed";
+import { subscribeCryptoPositions, subscribePositionsFeedStatus } from "../../crypto/positions/positions-feed";
 import { subscribePositionTpsl } from "../../crypto/stops/tpsl-plans";
 
 type Chart = Pick<ChartOverlayProps, "crypto" | "exchangeRecord">;
@@ -31,6 +31,20 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
   }, [connected, exchangeId, pair, exchangeRecord]);
 
   return exchangeRecord((record) => record.positions) ?? NO_POSITIONS;
+}
+
+/** The positions shown are those that were told last: nobody answers now. */
+export function useIsOld(exchange: string | null): boolean {
+  const [isOld, setIsOld] = useState(false);
+  useEffect(() => {
+    if (!exchange) return;
+    const end = subscribePositionsFeedStatus(({ state }) => setIsOld(state === "stale"), exchange);
+    return () => {
+      end();
+      setIsOld(false);
+    };
+  }, [exchange]);
+  return isOld;
 }
 
 /** Null while there is none that can be trusted. */

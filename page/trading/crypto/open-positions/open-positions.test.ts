@@ -30,7 +30,7 @@ test("counts hidden exchanges, and leaves out those that can't tell their positi
   const exchange = (name: string, more: Partial<Connection> = {}) =>
     ({ id: `crypto-${name}`, platform: "crypto", state: "connected", ...more }) as Connection;
   const all = [exchange("a"), exchange("b"), exchange("c", { state: "connecting" }), exchange("d", { enabled: false })];
-  const unheard = exchange("e", { state: "unavailable", verfuegbarkeitGrund: "auth" });
+  const unheard = exchange("e", { verfuegbarkeitGrund: "auth" });
   const unlinked = exchange("f", { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" });
   const others = [unheard, unlinked, exchange("mt", { platform: "mt5" })];
   const { shown, hiddenCount } = exchangeAccounts([...all, ...others], { "crypto-b": true });

@@ -1,0 +1,63 @@
+import { BrokerStore } from "../../state/accounts/broker-store";
+import type { CryptoPositionsReply } from "../../state/server/crypto-types";
+import { t } from "../../texts";
+import { warningAt } from "../commands/running-commands";
+import { readMeta } from "../crypto/pair/pair-facts";
+import { readCryptoPositions } from "../crypto/positions/positions-feed";
+import { isCommunityAcknowledged } from "../crypto/risk/risk-acknowledgements";
+import { amountToClose, closingOrder, positionToClose, pressClose } from "../crypto/sending/close-order";
+import { accountOf } from "../crypto/sending/exchange-commands";
+import { tradeErrorKeyOf } from "../crypto/trade-errors";
+import type { CloseRequest } from "./close-requests";
+import { makerRunKey, recordMakerFailure } from "./maker-runs";
+
+/**
+ * Closes at the market price while no chart or panel shows the account: whoever wants out needs none. False where
+ * something must be asked first, which needs a view. What fails is told as a run's failure, from where it can be pressed for
+ * again.
+ */
+export function closeUnseen(request: CloseRequest): boolean {
+  const { exchange, symbol, holdSide: side } = request;
+  const account = BrokerStore.getState().connections.find(({ id }) => id === accountOf(exchange));
+  const isCommunity = account?.tier === "community";
+  if (isCommunity && !isCommunityAcknowledged(exchange)) return false;
+  if (warningAt({ account: accountOf(exchange), symbol, side }) !== null) return false;
+  void close(request, isCommunity ? { unverified_acknowledged: true } : {});
+  return true;
+}
+
+async function close(request: CloseRequest, flag: { unverified_acknowledged?: true }): Promise<void> {
+  const { exchange, symbol, holdSide, cTime, menge = "" } = request;
+  const fail = (text: string) =>
+    recordMakerFailure(makerRunKey(exchange, symbol, holdSide), text, "close", menge, cTime ?? undefined);
+  try {
+    const { rule } = await readMeta(exchange, symbol, "futures");
+    const { futures } = await readCryptoPositions(exchange);
+    const position = positionToClose(futures?.positions, request);
+    if (!position) return fail(t(whyNone(request, futures)));
+    const order = closingOrder(position, amountToClose(menge, position.available), rule);
+    if (!order.ok) return fail(t(`cryptoTrade.err.${order.errorKey}`));
+    const outcome = await pressClose({
+      request: { ...order.body, exchange, ...flag },
+      cTime: position.cTime,
+      mode: "normal",
+      startRun: () => false,
+      panelId: "",
+      onWanted: () => {},
+      done: () =>
+        t("chartHandel.schliessenSchnell", { seite: t(`makerLauf.seite.${holdSide}`), menge: order.body.size }),
+    });
+    if (!outcome) fail(t("cryptoTrade.err.inProgress"));
+    else if (outcome.result === "refused" || outcome.result === "unsent") fail(outcome.message);
+  } catch (error) {
+    const key = tradeErrorKeyOf(error);
+    fail(t(`cryptoTrade.err.${key === "unknown" ? "exchangeUnreachable" : key}`));
+  }
+}
+
+/** What waits in orders can't be closed, and an incomplete list doesn't say that a position is gone. */
+function whyNone({ exchange: _, ...asked }: CloseRequest, futures: CryptoPositionsReply["futures"]): string {
+  const all = futures?.positions.map((position) => ({ ...position, available: position.size }));
+  if (positionToClose(all, asked)) return "chart.positionHeld";
+  return futures && !futures.isIncomplete ? "chartHandel.positionGeaendert" : "cryptoTrade.err.exchangeUnreachable";
+}
