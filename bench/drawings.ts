@@ -44,6 +44,8 @@ async function workPerFrame(browser: Browser, drawings: readonly object[]): Prom
   });
   await showWindows(page, [PANEL]);
   await page.waitForFunction(() => window.bench.painted() >= 1);
+  // With its first price an account tells its clock, and drawings find their candles.
+  await page.evaluate(() => window.bench.tick());
   await page.waitForTimeout(1500);
   const cdp = await page.context().newCDPSession(page);
   await cdp.send("Performance.enable");
