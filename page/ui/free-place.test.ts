@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type Box, nearestFreePlace } from "./free-place";
+import type { Box } from "./box";
+import { nearestFreePlace } from "./free-place";
 
 const ROOM: Box = { left: 8, right: 1000, top: 0, bottom: 600 };
 const box = (left: number, top: number, right: number, bottom: number): Box => ({ left, top, right, bottom });

@@ -1,9 +1,8 @@
 import { type RefObject, useEffect } from "react";
+import { type Box, boxesMeet } from "./box";
 
 /** Carried by what sends, moves or closes: no message ever lies on it. */
 export const MONEY = { "data-money": "" };
-
-export type Box = Pick<DOMRect, "left" | "right" | "top" | "bottom">;
 
 const GAP = 8;
 const LOOK_MS = 500;
@@ -15,7 +14,7 @@ const UP_IS_FAR = 3;
 export function nearestFreePlace(width: number, height: number, room: Box, taken: readonly Box[]): Box {
   const boxAt = (left: number, bottom: number): Box => ({ left, right: left + width, top: bottom - height, bottom });
   const isFree = (box: Box) =>
-    box.right <= room.right && box.top >= room.top && !taken.some((other) => meet(box, other));
+    box.right <= room.right && box.top >= room.top && !taken.some((other) => boxesMeet(box, other));
   const lefts = [room.left, ...taken.map(({ right }) => right + GAP)].filter((left) => left >= room.left);
   const bottoms = [room.bottom, ...taken.map(({ top }) => top - GAP)].filter((bottom) => bottom <= room.bottom);
   const way = ({ left, bottom }: Box) => left - room.left + UP_IS_FAR * (room.bottom - bottom);
@@ -27,8 +26,6 @@ export function nearestFreePlace(width: number, height: number, room: Box, taken
     }
   return nearest ?? boxAt(room.left, room.bottom);
 }
-
-const meet = (a: Box, b: Box) => a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
 
 /** Keeps an element that floats at the window's foot off all that trades, and otherwise where it is. */
 export function useFreePlace(ref: RefObject<HTMLElement | null>): void {
@@ -58,7 +55,7 @@ export function useFreePlace(ref: RefObject<HTMLElement | null>): void {
 function moveOff(element: HTMLElement): void {
   const { left, right, top, bottom, width, height } = element.getBoundingClientRect();
   const taken = boxesToKeepFree(element);
-  if (!taken.some((other) => meet({ left, right, top, bottom }, other))) return;
+  if (!taken.some((other) => boxesMeet({ left, right, top, bottom }, other))) return;
   element.removeAttribute("style");
   const corner = element.getBoundingClientRect();
   const room = { left: corner.left, right: innerWidth - corner.left, top: 0, bottom: corner.bottom };

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useSyncExternalStore } from "react";
+import { boxesMeet } from "./box";
 
 /** How much of an element the user sees. */
 type Sight = "nothing" | "a part" | "all";
@@ -50,10 +51,7 @@ function sightOf(element: Element): Sight {
   const over = [...document.querySelectorAll<HTMLElement>("[data-free-window]")]
     .filter((other) => Number(other.style.zIndex) > Number(own.style.zIndex))
     .map((other) => other.getBoundingClientRect())
-    .filter(
-      ({ left, right, top, bottom }) =>
-        left < place.right && right > place.left && top < place.bottom && bottom > place.top,
-    );
+    .filter((other) => boxesMeet(other, place));
   const isHidden = over.some(
     ({ left, right, top, bottom }) =>
       left <= place.left && right >= place.right && top <= place.top && bottom >= place.bottom,

@@ -1,4 +1,4 @@
-import type { Box } from "../texts/text-room";
+import type { Box } from "../../ui/box";
 
 /** Marks what holds buttons and choices that lie on a chart: no text may cover them. */
 export const CHART_CONTROLS = { "data-chart-controls": true } as const;

@@ -1,4 +1,4 @@
-import type { Box } from "../texts/text-room";
+import type { Box } from "../../ui/box";
 
 /** The smallest vertical gap between two pills. */
 export const PILL_GAP_PX = 2;

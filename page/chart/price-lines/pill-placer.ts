@@ -1,5 +1,6 @@
+import type { Box } from "../../ui/box";
 import type { PriceLine } from "../contract";
-import type { Box, TextRank, TextRoom } from "../texts/text-room";
+import type { TextRank, TextRoom } from "../texts/text-room";
 import { type Band, freeBand, layoutPriceLinePills, PILL_GAP_PX } from "./pill-layout";
 
 interface Pill {

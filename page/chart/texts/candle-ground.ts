@@ -1,6 +1,7 @@
 import type { Candle } from "../../state/types";
+import type { Box } from "../../ui/box";
 import { type CandleSeries, type ChartApi, kitTime } from "../kit";
-import type { Box, Ground } from "./text-room";
+import type { Ground } from "./text-room";
 
 /** The newest candles, as long as they don't fill the chart. */
 const NEWEST_BARS = 40;

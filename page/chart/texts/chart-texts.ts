@@ -7,11 +7,12 @@ import type {
   Time,
 } from "lightweight-charts";
 import type { Candle } from "../../state/types";
+import type { Box } from "../../ui/box";
 import { type CandleSeries, type ChartApi, paperColour, quietly } from "../kit";
 import type { Pane } from "../series-layer";
 import { candleGround } from "./candle-ground";
 import { paintTexts } from "./paint-texts";
-import { type Box, type PlacedText, TEXT_RANKS, type TextRank, TextRoom } from "./text-room";
+import { type PlacedText, TEXT_RANKS, type TextRank, TextRoom } from "./text-room";
 
 type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
 

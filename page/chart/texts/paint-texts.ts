@@ -1,5 +1,6 @@
+import type { Box } from "../../ui/box";
 import { readableOn, TEXT_CONTRAST } from "../readable-colour";
-import type { Box, PlacedText, TextLook } from "./text-room";
+import type { PlacedText, TextLook } from "./text-room";
 
 type Context = CanvasRenderingContext2D;
 

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import type { Candle } from "../../state/types";
+import type { Box } from "../../ui/box";
 import type { CandleSeries, ChartApi } from "../kit";
 import { candleGround } from "./candle-ground";
-import { type Box, type Ground, TextRoom } from "./text-room";
+import { type Ground, TextRoom } from "./text-room";
 
 const LOOK = { font: "", colour: "" };
 const box = (left: number, top: number, width = 100, height = 20): Box => ({

@@ -1,3 +1,5 @@
+import { type Box, boxesMeet } from "../../ui/box";
+
 /**
  * Whose texts stay where two would touch: first the trader's positions and orders, then what he drew himself, then what
  * the terminal found, the AI's last.
@@ -16,14 +18,6 @@ export const TEXT_RANKS = [
   "ai",
 ] as const;
 export type TextRank = (typeof TEXT_RANKS)[number];
-
-/** In the pixels of a pane. */
-export interface Box {
-  left: number;
-  right: number;
-  top: number;
-  bottom: number;
-}
 
 /** What lies below the texts of a pane. */
 export interface Ground {
@@ -66,7 +60,7 @@ export class TextRoom {
   isFree(box: Box): boolean {
     const { width, height } = this.ground;
     if (box.left < 0 || box.right > width || box.top < 0 || box.bottom > height) return false;
-    if (this._taken.some((other) => overlap(box, other))) return false;
+    if (this._taken.some((other) => boxesMeet(box, other))) return false;
     return ALWAYS_KEPT.includes(this.rank) || !this.ground.hasNewestCandle(box);
   }
 
@@ -113,6 +107,3 @@ export class TextRoom {
     return [box.left, ...lefts.sort((a, b) => a - b)].map((left) => ({ ...box, left, right: left + width }));
   }
 }
-
-const overlap = (one: Box, other: Box) =>
-  one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;

@@ -1,7 +1,8 @@
 import { type ChartContext, type Pixel, pointToPixel } from "../../chart/drawings/place-drawing";
 import { textsOf } from "../../chart/texts/chart-texts";
 import { textBox } from "../../chart/texts/paint-texts";
-import type { Box, TextRoom } from "../../chart/texts/text-room";
+import type { TextRoom } from "../../chart/texts/text-room";
+import type { Box } from "../../ui/box";
 import type { Point } from "./formation-types";
 
 export interface FormationLabel {

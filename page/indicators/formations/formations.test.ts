@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { chartOf } from "../../chart/drawings/test-chart";
-import { type Box, TextRoom } from "../../chart/texts/text-room";
+import { TextRoom } from "../../chart/texts/text-room";
 import { t } from "../../texts";
+import type { Box } from "../../ui/box";
 import { placeFormationLine } from "./formation-geometry";
 import { FormationLabels } from "./formation-labels";
 import { buildFormationModel } from "./formation-model";

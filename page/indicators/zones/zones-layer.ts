@@ -1,7 +1,8 @@
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
-import type { Box, TextRoom } from "../../chart/texts/text-room";
+import type { TextRoom } from "../../chart/texts/text-room";
 import type { ZoneSide } from "../../feeds/zones/liquidity-zones";
+import type { Box } from "../../ui/box";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ShownZone } from "./current-zones";
 
