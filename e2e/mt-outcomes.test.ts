@@ -125,6 +125,27 @@ test("a quick trade goes through a ticket that is seen, and not from behind a di
   expect(bought()).toHaveLength(1);
 });
 
+test("panels pulled out of the dock trade and draw by the same keys as before", async () => {
+  const terminal = await launch();
+  const { page, shell } = terminal;
+  const { buy, bought } = await openClassic(terminal, LOCAL);
+  const pullOut = (name: string | RegExp) => page.getByRole("tab", { name }).click({ modifiers: ["Shift"] });
+  await pullOut("Trade-Panel");
+  await expect.poll(() => buy.isEnabled()).toBe(true);
+  // From the text field with the focus, a key would be meant for the text.
+  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
+  await page.keyboard.press("Control+b");
+  await expect.poll(() => bought().length).toBe(1);
+
+  await pullOut(/^Chart/);
+  await shell.clickMenu("chart.drawTrendline");
+  const board = page.locator("[data-drawing-tool]");
+  await board.first().waitFor();
+  await page.getByRole("tab", { name: /^Chart/ }).focus();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => board.count()).toBe(0);
+});
+
 test("a ticket that another window covers takes no quick trade, and comes to the front", async () => {
   const terminal = await launch();
   const { page, shell } = terminal;

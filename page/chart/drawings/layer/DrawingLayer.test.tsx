@@ -232,8 +232,14 @@ test("Delete takes away what is selected, but not while something is typed", () 
   line();
   const field = document.body.appendChild(document.createElement("input"));
   press("Delete", field);
+  const dialog = document.body.appendChild(document.createElement("div"));
+  dialog.setAttribute("role", "dialog");
+  press("Delete", dialog);
   expect(store().drawings).toHaveLength(1);
-  press("Delete");
+  // So a chart's panel calls itself when it floats above the dock.
+  dialog.setAttribute("aria-modal", "false");
+  press("Delete", dialog);
   expect(store().drawings).toEqual([]);
   field.remove();
+  dialog.remove();
 });
