@@ -27,6 +27,8 @@ export interface PanelRow {
   role?: Role;
   /** The panel in whose group it opens, as the layouts have it; those of "market" have a column of their own. */
   beside?: string;
+  /** It stands above or below that panel instead, in one column with it. */
+  side?: "above" | "below";
   /** The symbols it starts with when its parameters name none: in a floating window and in the dock. */
   symbols?: readonly [float: string, dock: string];
   timeframe?: string;
@@ -51,6 +53,8 @@ const ROWS = {
     menu: "panels.toggleWatchlist",
     size: [300, 380],
     least: [200, 120],
+    beside: "trade",
+    side: "above",
     load: async () => (await import("../watchlist/WatchlistPanel")).WatchlistPanel,
   },
   trade: {
@@ -60,6 +64,8 @@ const ROWS = {
     least: [260, 330],
     comfort: 720,
     role: "last",
+    beside: "watchlist",
+    side: "below",
     load: async () => (await import("../trading/TradePanel")).TradePanel,
   },
   positions: {

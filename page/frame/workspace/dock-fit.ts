@@ -12,6 +12,7 @@ import {
   withRowBelowChart,
 } from "./dock-room";
 import { panelNeeds, textScale } from "./panel-needs";
+import { withRoomGivenBack } from "./room-given-back";
 
 /** A stored layout as it looks in the dock of now: it may come from another screen, or from before least sizes. */
 export function fittedModel(model: SerializedDockview, size: Size): SerializedDockview {
@@ -48,7 +49,8 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     const model = api.toJSON();
     // The kit also tells of what was done here.
     if (JSON.stringify(model.grid) === JSON.stringify(fitted)) return;
-    arranged = withChanges(arranged, fitted, model.grid, api, needsIn(model));
+    const needsOf = needsIn(model);
+    arranged = withChanges(arranged, fitted, withRoomGivenBack(fitted, model.grid, needsOf), api, needsOf);
     fit();
   };
   const changes = api.onDidLayoutChange(followUser);
@@ -78,7 +80,9 @@ function enlargeFloat(api: DockviewApi, { group, api: { component } }: IDockview
   const place = group.element.closest<HTMLElement>(".dv-resize-container");
   if (group.api.location.type !== "floating" || !place) return;
   const { least } = panelNeeds(component);
-  const wanted = { width: least.width, height: least.height + Math.round(TAB_BAR_HEIGHT * textScale()) };
+  // Above the tabs there is a bar to move it by.
+  const frame = Math.round(TAB_BAR_HEIGHT * textScale()) + place.offsetHeight - group.element.offsetHeight;
+  const wanted = { width: least.width, height: least.height + frame };
   if (place.offsetWidth >= wanted.width && place.offsetHeight >= wanted.height) return;
   api.addFloatingGroup(group, {
     x: place.offsetLeft,

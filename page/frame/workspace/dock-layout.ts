@@ -97,14 +97,12 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   const { id, component, title, params, initialWidth, initialHeight, position } = step;
   const beside = position && api.getPanel(position.referenceId);
   // Where a low window has no room for both, they become tabs, the more important one in front.
-  const isTab = position?.direction === "within" || (beside && !hasRoomBelow(beside, step));
-  // In a low window the panel above or below must keep some lines, a chart its half, an order ticket the larger part.
-  const height = beside?.group.height ?? 0;
-  const room = height * SHARE_BESIDE[panelNeeds(beside?.api.component ?? "").role];
-  const comfort = Math.min(panelNeeds(component).comfort, height - NEIGHBOUR_HEIGHT);
+  const isTab =
+    position?.direction === "within" ||
+    (beside && position?.direction !== "right" && !hasRoomInColumn(beside, component));
   const size = {
     ...(initialWidth ? { initialWidth } : {}),
-    ...(initialHeight ? { initialHeight: Math.min(Math.max(initialHeight, comfort), room) } : {}),
+    ...(initialHeight ? { initialHeight: heightBeside(beside, component, initialHeight) } : {}),
   };
   const place =
     position && ({ referencePanel: position.referenceId, direction: isTab ? "within" : position.direction } as const);
@@ -120,13 +118,20 @@ function addStep(api: DockviewApi, step: LayoutBuildStep): void {
   });
 }
 
+/** In a low window the panel above or below must keep some lines, a chart its half, an order ticket the larger part. */
+function heightBeside(beside: IDockviewPanel | undefined, component: string, wanted: number): number {
+  const height = beside?.group.height ?? 0;
+  const room = height * SHARE_BESIDE[panelNeeds(beside?.api.component ?? "").role];
+  const comfort = Math.min(panelNeeds(component).comfort, height - NEIGHBOUR_HEIGHT);
+  return Math.min(Math.max(wanted, comfort), room);
+}
+
 const SHARE_BESIDE: Record<Role, number> = { gives: 0.5, keeps: 0.7, last: 0.3 };
 
 /** What the one beside it keeps before a panel becomes higher than a layout has it. */
 const NEIGHBOUR_HEIGHT = 320;
 
-function hasRoomBelow({ api: { component }, group }: IDockviewPanel, { component: added, position }: LayoutBuildStep) {
-  if (position?.direction === "right") return true;
+function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: string): boolean {
   const needed = panelNeeds(component).least.height + panelNeeds(added).least.height;
   return group.height >= needed + 2 * TAB_BAR_HEIGHT * textScale();
 }
@@ -140,13 +145,18 @@ export function openDockPanel(api: DockviewApi, id: PanelId): void {
   }
   // Before it is added: it may cover the chart.
   joinMarketOnScreen(id, shownCharts(api));
+  addInPlace(api, id, { id, title: panelTitle(id) });
+}
+
+/** Where the layouts have its kind, without taking room from anything but the chart. */
+function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions, "id" | "title" | "params">): void {
   const docked = api.groups.filter((group) => group.api.location.type === "grid");
   const widths = docked.map((group) => ({ group, width: group.width }));
-  const { chart, ...place } = placeFor(api, id);
-  const panel = api.addPanel({ id, component: id, title: panelTitle(id), ...place });
+  const { chart, ...place } = placeFor(api, kind);
+  const added = api.addPanel({ ...panel, component: kind, ...place });
   if (!place.initialWidth) return;
   // The kit takes a new column's room from all at its right, the order ticket first: here the chart alone gives it.
-  const taken = { group: panel.group, width: place.initialWidth };
+  const taken = { group: added.group, width: place.initialWidth };
   for (const { group, width } of [taken, ...widths])
     group.api.setSize({ width: group === chart?.group ? width - taken.width : width });
 }
@@ -159,23 +169,40 @@ interface Place extends Pick<AddPanelOptions, "position" | "initialHeight" | "in
 }
 
 /** Where the layouts have it; the kit would cover the chart that the user has just touched. */
-function placeFor(api: DockviewApi, id: PanelId): Place {
-  const { beside } = PANELS[id];
-  const besideOf = ({ api: { component } }: IDockviewPanel) =>
-    isPanelId(component) ? PANELS[component].beside : undefined;
-  const neighbourAt = (place: string | undefined) =>
-    place && (findPanel(api, place) ?? api.panels.find((panel) => besideOf(panel) === place));
+function placeFor(api: DockviewApi, kind: PanelId): Place {
+  const home = homeOf(kind);
+  const openAt = (place: string | undefined) =>
+    place && (findPanel(api, place) ?? api.panels.find((panel) => homeOf(panel.api.component) === place));
   const used = api.getPanel(TradeSourceStore.getState().activeTradePanelId ?? "");
   const chart = [used, api.getPanel("chart-main"), ...api.panels].find((panel) => panel && isChart(panel.api));
   const width = chart?.group.width ?? 0;
   // A chart too narrow to give a column away keeps its width.
-  const isNarrow = width < panelNeeds("chart").least.width + panelNeeds(id).least.width;
-  const neighbour = neighbourAt(beside) || (beside === "market" && isNarrow && neighbourAt("positions"));
-  if (neighbour) return { position: { referencePanel: neighbour, direction: "within" } };
-  if (!chart || (beside !== "positions" && beside !== "market")) return {};
-  return beside === "positions"
+  const isNarrow = width < panelNeeds("chart").least.width + panelNeeds(kind).least.width;
+  const mate = openAt(home) || (home === "market" && isNarrow && openAt("positions"));
+  if (mate) return { position: { referencePanel: mate, direction: "within" } };
+
+  const { beside, side, size } = PANELS[isPanelId(home) ? home : kind];
+  const neighbour = side && openAt(beside);
+  if (neighbour) {
+    const direction = hasRoomInColumn(neighbour, kind) ? side : "within";
+    const initialHeight = heightBeside(neighbour, kind, size[1]);
+    return { position: { referencePanel: neighbour, direction }, ...(direction === side ? { initialHeight } : {}) };
+  }
+  if (!chart || isChart({ component: kind })) return {};
+  return home === "positions"
     ? { position: { referencePanel: chart, direction: "below" }, initialHeight: 220 }
-    : { position: { referencePanel: chart, direction: "right" }, initialWidth: Math.min(460, width / 2), chart };
+    : {
+        position: { referencePanel: chart, direction: "right" },
+        initialWidth: Math.min(side ? size[0] : 460, width / 2),
+        chart,
+      };
+}
+
+/** The panel whose group this one belongs to: its own, where it stands above or below another. */
+function homeOf(component: string): string | undefined {
+  if (!isPanelId(component)) return undefined;
+  const { beside, side } = PANELS[component];
+  return side ? component : beside;
 }
 
 /** One more panel of a kind, as a tab beside the last one of its kind. */
@@ -185,17 +212,12 @@ export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
     api.panels.map((panel) => panel.id),
     kind,
   );
-  const id = `${kind}-${number}`;
-  joinMarketOnScreen(id, shownCharts(api), group);
+  const panel = { id: `${kind}-${number}`, title: `${title} ${number}`, ...(params ? { params: { ...params } } : {}) };
+  joinMarketOnScreen(panel.id, shownCharts(api), group);
   try {
-    const panel = api.addPanel({
-      id,
-      component: kind,
-      title: `${title} ${number}`,
-      ...(params ? { params: { ...params } } : {}),
-      ...(last ? { position: { referencePanel: last, direction: "within" } } : {}),
-    });
-    panel.api.setActive();
+    if (last) api.addPanel({ ...panel, component: kind, position: { referencePanel: last, direction: "within" } });
+    else addInPlace(api, kind, panel);
+    api.getPanel(panel.id)?.api.setActive();
   } catch (error) {
     console.error(`[workspace] failed to add ${kind === "chart" ? "new chart" : `${kind} panel`}:`, error);
   }

@@ -10,7 +10,7 @@ const ROLES = ["gives", "keeps", "last"] as const;
 export type Role = (typeof ROLES)[number];
 
 export type Grid = SerializedDockview["grid"];
-type Node = Grid["root"];
+export type Node = Grid["root"];
 export type Group = Exclude<Node["data"], readonly unknown[]>;
 export interface Needs {
   least: Size;
@@ -18,12 +18,12 @@ export interface Needs {
   comfort: number;
   role: Role;
 }
-type NeedsOf = (group: Group) => Needs;
-type Axis = keyof Size;
+export type NeedsOf = (group: Group) => Needs;
+export type Axis = keyof Size;
 
-const across = (axis: Axis): Axis => (axis === "width" ? "height" : "width");
+export const across = (axis: Axis): Axis => (axis === "width" ? "height" : "width");
 /** Along which the outermost groups stand side by side. */
-const axisOf = ({ orientation }: Grid): Axis => (orientation === "HORIZONTAL" ? "width" : "height");
+export const axisOf = ({ orientation }: Grid): Axis => (orientation === "HORIZONTAL" ? "width" : "height");
 
 /**
  * The same arrangement in a room of another size: side columns and rows keep their pixels, charts take the difference,
@@ -212,4 +212,4 @@ function spread(sizes: number[], weights: readonly number[], difference: number)
   }
 }
 
-const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
+export const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);

@@ -1,0 +1,61 @@
+import { type Axis, across, axisOf, type Grid, groupSizes, type NeedsOf, type Node, type Size, sum } from "./dock-room";
+
+/**
+ * The kit deals the room of a group that has gone out to all others. Here the chart beside it gets it back, and all
+ * others keep theirs. Any other change is left as it is.
+ */
+export function withRoomGivenBack(before: Grid, changed: Grid, needsOf: NeedsOf): Grid {
+  const left = groupSizes(changed);
+  const gone = [...groupSizes(before).keys()].filter((id) => !left.has(id));
+  const isOnlyLess = gone.length > 0 && left.size > 0 && groupSizes(before).size === left.size + gone.length;
+  if (!isOnlyLess) return changed;
+  const root = withoutGroups(before.root, axisOf(before), new Set(gone), needsOf);
+  return root ? withSizes(changed, groupSizes({ ...before, root })) : changed;
+}
+
+function withoutGroups(node: Node, axis: Axis, gone: ReadonlySet<string>, needsOf: NeedsOf): Node | null {
+  if (!Array.isArray(node.data)) return gone.has(node.data.id) ? null : node;
+  const children = node.data.map((child) => withoutGroups(child, across(axis), gone, needsOf));
+  let shares = children.filter((child) => child !== null);
+  if (shares.length === 0) return null;
+  let place = 0;
+  for (const [index, child] of children.entries()) {
+    if (child) place++;
+    else shares = withMore(shares, axis, place - 0.5, node.data[index]?.size ?? 0, needsOf);
+  }
+  return { ...node, data: shares };
+}
+
+/** Of nodes along the axis, the chart nearest to that place becomes larger; without one, whoever is nearest. */
+function withMore(nodes: readonly Node[], axis: Axis, place: number, more: number, needsOf: NeedsOf): Node[] {
+  const distance = (node: Node) => Math.abs(nodes.indexOf(node) - place);
+  const byDistance = [...nodes].sort((one, other) => distance(one) - distance(other));
+  const nearest = byDistance.find((node) => hasChart(node, needsOf)) ?? byDistance[0];
+  return nodes.map((node, index) => {
+    if (node !== nearest) return node;
+    const inner = (child: Node): Node =>
+      Array.isArray(child.data)
+        ? { ...child, data: withMore(child.data, axis, index < place ? child.data.length : -1, more, needsOf) }
+        : child;
+    // What stands across the axis becomes larger as a whole, and so does what stands along it further in.
+    const data = Array.isArray(node.data) ? node.data.map(inner) : node.data;
+    return { ...node, data, size: (node.size ?? 0) + more } as Node;
+  });
+}
+
+const hasChart = ({ data }: Node, needsOf: NeedsOf): boolean =>
+  Array.isArray(data) ? data.some((child) => hasChart(child, needsOf)) : needsOf(data).role === "gives";
+
+function withSizes(grid: Grid, sizes: ReadonlyMap<string, Size>): Grid {
+  const extent = ({ data }: Node, wanted: Axis, own: Axis): number => {
+    if (!Array.isArray(data)) return sizes.get(data.id)?.[wanted] ?? 0;
+    const extents = data.map((child) => extent(child, wanted, across(own)));
+    return own === wanted ? sum(extents) : Math.max(...extents);
+  };
+  const visit = (node: Node, own: Axis): Node => ({
+    ...node,
+    size: extent(node, across(own), own),
+    ...(Array.isArray(node.data) ? { data: node.data.map((child) => visit(child, across(own))) } : {}),
+  });
+  return { ...grid, root: visit(grid.root, axisOf(grid)) };
+}
