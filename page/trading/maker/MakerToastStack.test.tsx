@@ -19,7 +19,12 @@ const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {
   aktion: "close",
 };
 
+const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
+const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "5" };
+
 const closes: CloseRequest[] = [];
+const orders: object[] = [];
+let positions: object[];
 let ends: () => void;
 let takes: boolean;
 
@@ -28,6 +33,23 @@ beforeEach(() => {
   MakerRunStore.setState({ belegt: {}, preise: {}, fortschritt: {}, ausgang: {} });
   closes.length = 0;
   takes = true;
+  orders.length = 0;
+  positions = [POSITION];
+  const server = serverOf({
+    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions } }),
+    "/api/crypto/trade/meta": () => ({
+      ok: true,
+      exchange: "bitget",
+      symbol: "BTCUSDT",
+      market: "futures",
+      rule: RULE,
+    }),
+    "/api/crypto/trade/order": ({ body }: { body?: unknown }) => {
+      orders.push(typeof body === "string" ? JSON.parse(body) : (body as object));
+      return { ok: true, orderId: "1" };
+    },
+  });
+  installHost({ api: { fetch: server.fetch } });
   ends = registerCloseRequestHandler((request) => takes && closes.push(request) > 0);
 });
 afterEach(() => {
@@ -83,6 +105,7 @@ test.each<[string, Partial<MakerRunOutcome>, number]>([
   press("Ja, jetzt");
   await pass(after);
   end(outcome);
+  await pass(100);
   expect(closes).toEqual([]);
   const mayClose = screen.queryByRole("button", { name: "Sofort zum Marktpreis" }) !== null;
   expect([mayClose, screen.queryByText(/^Erst die liegende Order/) !== null]).toEqual(
@@ -90,12 +113,13 @@ test.each<[string, Partial<MakerRunOutcome>, number]>([
   );
 });
 
-test("a close that needs a question first is said where no view takes it, and can be pressed for again once one does", () => {
+test("a close that needs a question first is said where no view takes it, and can be pressed for again once one does", async () => {
   takes = false;
   leaveOpen("before", [{ account: "crypto-bitget", symbol: "BTCUSDT", side: "long" }], "may still run");
   onTestFinished(() => closeQuestion("before"));
   render(<MakerToastStack />);
   end({ art: "nicht_gefuellt", grund: "zeit" });
+  await pass(100);
   press("Sofort zum Marktpreis");
   press("Ja, jetzt");
   screen.getByText(/^Das Trade-Fenster zeigt gerade/);
@@ -106,33 +130,16 @@ test("a close that needs a question first is said where no view takes it, and ca
   expect(closes).toMatchObject([{ menge: "0.6", sofort: true }]);
 });
 
-const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
-const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "5" };
-
 test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
   ["its own position", {}, { sent: [{ side: "long", action: "close", orderType: "market", size: "0.6" }], says: null }],
-  ["a later position", { cTime: "9" }, { sent: [], says: /^Position hat sich inzwischen geändert/ }],
+  ["a later position", { cTime: "9" }, { sent: [], says: /Position ist geschlossen$/ }],
   ["what waits in an order", { available: 0 }, { sent: [], says: /^Die ganze Position wartet schon/ }],
 ])("without a view of the account a close at once meets %s", async (_name, position, { sent, says }) => {
-  const orders: object[] = [];
-  const server = serverOf({
-    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [{ ...POSITION, ...position }] } }),
-    "/api/crypto/trade/meta": () => ({
-      ok: true,
-      exchange: "bitget",
-      symbol: "BTCUSDT",
-      market: "futures",
-      rule: RULE,
-    }),
-    "/api/crypto/trade/order": ({ body }: { body?: unknown }) => {
-      orders.push(typeof body === "string" ? JSON.parse(body) : (body as object));
-      return { ok: true, orderId: "1" };
-    },
-  });
-  installHost({ api: { fetch: server.fetch } });
   takes = false;
   render(<MakerToastStack />);
   end({ cTime: "5" });
+  await pass(100);
+  positions = [{ ...POSITION, ...position }];
   press("Sofort zum Marktpreis");
   press("Ja, jetzt");
   expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
@@ -140,6 +147,21 @@ test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
   expect(orders).toMatchObject(sent);
   expect(orders).toHaveLength(sent.length);
   if (says) screen.getByText(says);
+});
+
+test.each<[string, Partial<MakerRunOutcome>]>([
+  ["its order was cancelled with it", { art: "nicht_gefuellt", grund: "fremd_storniert" }],
+  ["a part was filled before", {}],
+  ["closing it at once came too late", { art: "fehler", grund: "fehler", text: "Position hat sich geändert" }],
+])("a position that its stop has closed is called closed: %s", async (_name, outcome) => {
+  render(<MakerToastStack />);
+  positions = [{ ...POSITION, cTime: "9" }];
+  end({ cTime: "5", ...outcome });
+  expect(screen.queryByText(/NICHT|unverändert/)).toBeNull();
+  await pass(100);
+  screen.getByText("BTCUSDT Long: Position ist geschlossen");
+  expect(screen.queryByText(/NICHT|unverändert|noch offen/)).toBeNull();
+  expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
 });
 
 test("an end that nobody knows is not called a failure", () => {

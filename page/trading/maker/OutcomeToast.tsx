@@ -6,6 +6,7 @@ import { ConfirmedButton } from "./ConfirmedButton";
 import { closeRestNow, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
 import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
+import { type PositionLeft, usePositionLeft } from "./use-position-left";
 import { useRunNames } from "./use-run-names";
 
 const FILLED_SHOWN_MS = 6000;
@@ -22,7 +23,7 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   const names = useRunNames(runKey);
   const [isHovered, setHovered] = useState(false);
   const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
-  const { art, aktion, zeitMs, menge, rest } = outcome;
+  const { art, zeitMs, menge, rest } = outcome;
   const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
   const closeNow = () => {
     const result = closeRestNow(runKey, outcome);
@@ -40,29 +41,32 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
     return () => clearInterval(timer);
   }, [art, isHovered, zeitMs]);
 
+  const left = usePositionLeft(runKey, outcome);
   // Where nobody took it the user is told where to go, and presses again from there.
-  const canClose = aktion === "close" && art !== "gefuellt";
+  const canClose = left === "held" || left === "unknown";
   const mustCheck = needsOrderCheck(outcome);
   return (
     <div
       className={styles.toast}
-      data-tone={TONES[art]}
+      data-tone={left === "closed" ? "warning" : TONES[art]}
       role={art === "gefuellt" ? "status" : "alert"}
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
     >
       <div className={styles.head}>
-        <span className={styles.title}>{titleOf(t, outcome, names)}</span>
+        <span className={styles.title}>{titleOf(t, outcome, names, left)}</span>
         {/* The title of a failure names no pair. */}
         <Badge>{art === "fehler" ? `${names.symbol} ${names.seite} · ${names.account}` : names.account}</Badge>
         <IconButton size="small" label={t("makerLauf.quittieren")} icon={<X />} onClick={dismiss} />
       </div>
-      <div>{reasonOf(t, outcome)}</div>
-      {linesOf(t, outcome).map((line) => (
+      <div>{left === "closed" ? t("makerLauf.positionZu") : reasonOf(t, outcome)}</div>
+      {linesOf(t, outcome, left).map((line) => (
         <div key={line}>{line}</div>
       ))}
       {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
-      {canClose && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
+      {left && left !== "closed" && mustCheck && (
+        <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>
+      )}
       {canClose && !mustCheck && (
         <div className={styles.buttons}>
           <ConfirmedButton
@@ -77,7 +81,13 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   );
 }
 
-function titleOf(t: Lookup, outcome: MakerRunOutcome, names: { symbol: string; seite: string }): string {
+function titleOf(
+  t: Lookup,
+  outcome: MakerRunOutcome,
+  names: { symbol: string; seite: string },
+  left: PositionLeft | null,
+): string {
+  if (left === "closed") return t("makerLauf.ausPositionZu", names);
   const { art, aktion, gefuellt } = outcome;
   const isClose = aktion === "close";
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
@@ -85,7 +95,8 @@ function titleOf(t: Lookup, outcome: MakerRunOutcome, names: { symbol: string; s
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
   if (art === "fehler") return t("makerLauf.ausFehler");
   // "NOT closed" would be a claim.
-  if (isUnknownEnd(outcome)) return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
+  if (isUnknownEnd(outcome) || (isClose && left !== "held"))
+    return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
   return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
 }
 
@@ -96,16 +107,15 @@ function reasonOf(t: Lookup, { art, grund, text }: MakerRunOutcome): string {
   return art === "teilgefuellt" && text ? `${reason} (${text})` : reason;
 }
 
-function linesOf(t: Lookup, outcome: MakerRunOutcome): string[] {
-  const { art, aktion, grund, orderOffen, schritte, rest } = outcome;
+function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null): string[] {
+  const { art, aktion, orderOffen, schritte, rest } = outcome;
   if (art === "gefuellt") return [];
   const lies = orderOffen ? [t("makerLauf.orderLiegtNoch")] : [];
+  if (left === "closed") return lies;
   if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ?? "—" }), ...lies];
   const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
   const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
-  // An exchange cancels the order, too, when the position was closed elsewhere.
-  const mayBeGone = aktion === "close" && grund === "fremd_storniert";
-  const isKnown = !orderOffen && !isUnknownEnd(outcome) && !mayBeGone;
+  const isKnown = !orderOffen && !isUnknownEnd(outcome) && (aktion !== "close" || left === "held");
   const line = [...lies, ...(isKnown ? [unchanged] : []), ...after].join(" · ");
   return line ? [line] : [];
 }

@@ -1,5 +1,4 @@
 import { BrokerStore } from "../../state/accounts/broker-store";
-import type { CryptoPositionsReply } from "../../state/server/crypto-types";
 import { t } from "../../texts";
 import { warningAt } from "../commands/running-commands";
 import { readMeta } from "../crypto/pair/pair-facts";
@@ -10,6 +9,7 @@ import { accountOf } from "../crypto/sending/exchange-commands";
 import { tradeErrorKeyOf } from "../crypto/trade-errors";
 import type { CloseRequest } from "./close-requests";
 import { makerRunKey, recordMakerFailure } from "./maker-runs";
+import { type PositionLeft, positionLeft } from "./use-position-left";
 
 /**
  * Closes at the market price while no chart or panel shows the account: whoever wants out needs none. False where
@@ -34,7 +34,7 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     const { rule } = await readMeta(exchange, symbol, "futures");
     const { futures } = await readCryptoPositions(exchange);
     const position = positionToClose(futures?.positions, request);
-    if (!position) return fail(t(whyNone(request, futures)));
+    if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request)]));
     const order = closingOrder(position, amountToClose(menge, position.available), rule);
     if (!order.ok) return fail(t(`cryptoTrade.err.${order.errorKey}`));
     const outcome = await pressClose({
@@ -55,9 +55,8 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
   }
 }
 
-/** What waits in orders can't be closed, and an incomplete list doesn't say that a position is gone. */
-function whyNone({ exchange: _, ...asked }: CloseRequest, futures: CryptoPositionsReply["futures"]): string {
-  const all = futures?.positions.map((position) => ({ ...position, available: position.size }));
-  if (positionToClose(all, asked)) return "chart.positionHeld";
-  return futures && !futures.isIncomplete ? "chartHandel.positionGeaendert" : "cryptoTrade.err.exchangeUnreachable";
-}
+const WHY_NONE: Record<Exclude<PositionLeft, "asking">, string> = {
+  held: "chart.positionHeld",
+  closed: "chartHandel.positionGeaendert",
+  unknown: "cryptoTrade.err.exchangeUnreachable",
+};
