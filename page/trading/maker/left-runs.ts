@@ -47,7 +47,7 @@ export function resumeMakerRuns(): undefined {
   for (const [id, run] of Object.entries(OpenRunsStore.getState().runs)) if (!isHere(run)) pursue(id);
 }
 
-/** After a run's end: what is still in the market, or may be, is watched until it is known or the user has dismissed it. */
+/** After a run's end: what is still in the market, or may be, is watched until it is over. */
 export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   const run = openRun(id);
   if (!run || !(needsOrderCheck(outcome) || (outcome.grund === "fehler" && run.order))) {
@@ -108,7 +108,8 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       if (state.art === "unbekannt") return;
       if (state.art === "gibt_es_nicht") missing += 1;
       if (state.art === "gibt_es_nicht" && missing < MISSING_ORDER_ANSWERS) return;
-      closeQuestion(id);
+      // Another order beside one that still lies there would be filled as well.
+      if (state.art !== "offen") closeQuestion(id);
       // His stop never got through. It is still his last word.
       if (state.art === "offen" && run.isStopWanted)
         void cryptoTradeApi.cancelOrder("futures", symbol, state.orderId, exchange).catch(() => {});
@@ -117,10 +118,9 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
       const orderOffen = state.art === "offen";
       const end = { amount: Number(run.menge), done, grund: reasonOf(run), orderOffen, anpassungen: run.schritte };
       const report = endReport(end);
-      if (!orderOffen || !tell(id, run, report)) {
-        poll.end();
-        settle(id, run, report);
-      }
+      if (orderOffen) return tell(id, run, report);
+      poll.end();
+      settle(id, run, report);
     },
   });
   pursuits.set(id, { end: poll.end });
@@ -198,19 +198,19 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   forgetOpenRun(id);
 }
 
-/** Answers false once the user has dismissed what was said of the run. */
-function tell(id: string, { key, menge, schritte, aktion, cTime }: OpenRun, report: MakerFinalReport): boolean {
+/** Nothing more once the user has dismissed what was said of the run. */
+function tell(id: string, { key, menge, schritte, aktion, cTime }: OpenRun, report: MakerFinalReport): void {
   const { ausgang, belegt } = MakerRunStore.getState();
   const last = shown.get(id);
-  if (last && ausgang[key] !== last) return false;
+  if (last && ausgang[key] !== last) changeOpenRun(id, { isDismissed: true });
+  if (openRun(id)?.isDismissed) return;
   const outcome = makerOutcome(report, menge, schritte, aktion, cTime);
-  if (last && saysTheSame(last, outcome)) return true;
+  if (last && saysTheSame(last, outcome)) return;
   logEnd(key, report, menge);
   // What another run there has to say comes first.
-  if (belegt[key] !== undefined || (!last && ausgang[key])) return true;
+  if (belegt[key] !== undefined || (!last && ausgang[key])) return;
   shown.set(id, outcome);
   MakerRunStore.setState({ ausgang: { ...ausgang, [key]: outcome } });
-  return true;
 }
 
 /** Why nobody follows the order any more. */

@@ -18,6 +18,8 @@ export interface OpenRun {
   server?: ServerRunName | undefined;
   /** The user wants it stopped, and the server may not have heard it. */
   isStopWanted?: boolean;
+  /** The user has seen that its order lies in the market, and wants to hear no more of it. */
+  isDismissed?: boolean;
   /** Why it ended, once it has. */
   grund?: MakerRunOutcome["grund"];
 }

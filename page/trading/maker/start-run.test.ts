@@ -34,7 +34,17 @@ async function loadPage() {
   const { OpenRunsStore } = await import("./open-runs");
   const { startMakerRun } = await import("./start-run");
   resumeMakerRuns();
-  return { ProtokollStore, startOrderRun, LeftRunsStore, MakerRunStore, stopMakerRun, OpenRunsStore, startMakerRun };
+  const { warningAt } = await import("../commands/running-commands");
+  return {
+    warningAt,
+    ProtokollStore,
+    startOrderRun,
+    LeftRunsStore,
+    MakerRunStore,
+    stopMakerRun,
+    OpenRunsStore,
+    startMakerRun,
+  };
 }
 let page: Awaited<ReturnType<typeof loadPage>>;
 
@@ -235,6 +245,23 @@ test("after a reload the page tells what became of its own order, until that is 
   await pass(6000);
   expect(outcome()).toMatchObject({ art: "gefuellt", orderOffen: false });
   expect([server.orders, page.OpenRunsStore.getState().runs]).toEqual([1, {}]);
+});
+
+test("beside an order that a reload has left in the market no other goes out unasked, also when its notice is gone", async () => {
+  start({ aktion: "open", ueberServer: false });
+  await pass(1000);
+  await reload();
+  await pass(6000);
+  const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
+  expect([asksFirst(), outcome()?.orderOffen]).toEqual([true, true]);
+  page.MakerRunStore.getState().ausgangWeg(KEY);
+  await pass(20_000);
+  await reload();
+  await pass(6000);
+  expect([asksFirst(), outcome()]).toEqual([true, undefined]);
+  market.exchange.fill(1);
+  await pass(6000);
+  expect(asksFirst()).toBe(false);
 });
 
 test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {
