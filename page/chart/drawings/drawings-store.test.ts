@@ -68,6 +68,23 @@ describe("undo", () => {
     expect(store().drawings).toHaveLength(1);
   });
 
+  test("brings back what one command cleared in all open charts at once, and knows no step that took nothing", async () => {
+    const charts = ["chart-main", "chart-2", "chart-3"];
+    for (const panelId of charts.slice(0, 2)) add({ panelId });
+    const clear = () => {
+      for (const panelId of charts) store().clearForPanel(panelId);
+    };
+    clear();
+    await Promise.resolve();
+    clear();
+    expect(store().drawings).toEqual([]);
+    store().rueckgaengig();
+    expect(store().drawings).toHaveLength(2);
+    clear();
+    store().rueckgaengig();
+    expect(store().drawings).toHaveLength(2);
+  });
+
   test.each([
     [100, 1],
     [800, 20],

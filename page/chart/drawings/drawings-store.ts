@@ -39,6 +39,7 @@ interface DrawingsState {
 /** The last update that opened or extended an undo step. */
 let lastHistoryUpdate: { id: string; zeit: number } | null = null;
 let drawnInThisRun = 0;
+let isClearing = false;
 
 export const DrawingsStore = createPersistedStore<DrawingsState>(
   {
@@ -85,11 +86,11 @@ export const DrawingsStore = createPersistedStore<DrawingsState>(
     selectDrawing: (selectedId) => set({ selectedId }),
     toggleLockAll: () => set(({ allLocked }) => ({ allLocked: !allLocked })),
     clearForPanel: (panelId) =>
-      set((state) => ({
-        ...withUndoStep(state),
-        drawings: state.drawings.filter((drawing) => drawing.panelId !== panelId),
-        selectedId: null,
-      })),
+      set((state) => {
+        const drawings = state.drawings.filter((drawing) => drawing.panelId !== panelId);
+        if (drawings.length === state.drawings.length) return state;
+        return { ...(joinsClearing() ? {} : withUndoStep(state)), drawings, selectedId: null };
+      }),
     clearAll: () => set((state) => ({ ...withUndoStep(state), drawings: [], selectedId: null })),
     merkeVerlauf: () => {
       lastHistoryUpdate = null;
@@ -137,6 +138,16 @@ function withDrawings({ selectedId }: DrawingsState, drawings: Drawing[]) {
 
 function withUndoStep({ vergangenheit, drawings }: DrawingsState) {
   return { vergangenheit: [...vergangenheit, drawings].slice(-DRAWING_HISTORY_LIMIT), zukunft: [] };
+}
+
+/** One command clears all open charts, each by itself and at the same moment: to the user that is one step. */
+function joinsClearing(): boolean {
+  if (isClearing) return true;
+  isClearing = true;
+  queueMicrotask(() => {
+    isClearing = false;
+  });
+  return false;
 }
 
 function opensUndoStep(id: string): boolean {
