@@ -33,7 +33,8 @@ test("pictures belong to a position by account, coin and time, oldest first; an 
       picture("too late", CLOSED + AROUND + 1),
       picture("other coin", OPENED, { symbol: "ETHUSD" }),
       picture("other account", OPENED, { kontoId: "okx" }),
-    ],
+    ].map((each) => ({ ...each, ereignis: "manuell" })),
+    [],
     [],
   );
   const found = (position: JournalPosition) =>
@@ -42,10 +43,28 @@ test("pictures belong to a position by account, coin and time, oldest first; an 
   expect(found({ ...POSITION, geschlossenMs: null })).toEqual(["first", "last", "too late"]);
 });
 
+test("of trades within minutes of each other each has its own pictures, and an open one none of a close", () => {
+  const trade = (schluessel: string, eroeffnetMs: number, geschlossenMs: number | null) =>
+    ({ ...POSITION, schluessel, eroeffnetMs, geschlossenMs }) as JournalPosition;
+  const trades = [trade("a", 0, 60_000), trade("b", 70_000, 130_000), trade("c", 135_000, null)];
+  const pictures = trades.flatMap(({ schluessel, eroeffnetMs, geschlossenMs }) => [
+    picture(`${schluessel} opened`, eroeffnetMs + 2000),
+    ...(geschlossenMs === null
+      ? []
+      : [picture(`${schluessel} closed`, geschlossenMs + 2000, { ereignis: "geschlossen" })]),
+  ]);
+  const index = new JournalIndex(pictures, [], trades);
+  expect(trades.map((each) => index.screenshotsForPosition(each, 200_000).map(({ id }) => id))).toEqual([
+    ["a opened", "a closed"],
+    ["b opened", "b closed"],
+    ["c opened"],
+  ]);
+});
+
 test("a position has its own note whenever it was written, and never another position's", () => {
   const note = (id: string, positionKey: string | null, zeitMs = OPENED) =>
     ({ ...picture(id, zeitMs), positionKey, notiz: id, tags: [] }) as unknown as JournalNote;
-  const index = new JournalIndex([], [note("near", null), note("other", "p2"), note("own", "p1", 0)]);
+  const index = new JournalIndex([], [note("near", null), note("other", "p2"), note("own", "p1", 0)], []);
   const { eigene, weitere } = index.matchJournalNotes(POSITION, 0);
   expect([eigene?.id, weitere.map(({ id }) => id)]).toEqual(["own", ["near"]]);
   const text = searchText(POSITION, "Bitget", { eigene, weitere });

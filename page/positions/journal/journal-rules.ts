@@ -27,9 +27,15 @@ export class JournalIndex {
   private readonly _screenshots: ReadonlyMap<string, readonly JournalScreenshot[]>;
   private readonly _notes: ReadonlyMap<string, readonly JournalNote[]>;
   private readonly _ownNotes = new Map<string, JournalNote>();
+  private readonly _positions: ReadonlyMap<string, readonly JournalPosition[]>;
 
-  constructor(screenshots: readonly JournalScreenshot[], notes: readonly JournalNote[]) {
+  constructor(
+    screenshots: readonly JournalScreenshot[],
+    notes: readonly JournalNote[],
+    positions: readonly JournalPosition[],
+  ) {
     this._screenshots = byPlace(screenshots);
+    this._positions = grouped(positions, placeOfPosition);
     this._notes = byPlace(notes.filter(({ positionKey }) => positionKey === null));
     for (const note of notes)
       if (note.positionKey !== null && !this._ownNotes.has(note.positionKey))
@@ -37,7 +43,18 @@ export class JournalIndex {
   }
 
   screenshotsForPosition(position: JournalPosition, now: number): readonly JournalScreenshot[] {
-    return during(this._screenshots, position, now);
+    return during(this._screenshots, position, now).filter((picture) => this._belongsTo(picture, position));
+  }
+
+  /** Of several trades at the same time, an automatic picture shows the one that was opened or closed nearest to it. */
+  private _belongsTo({ ereignis, zeitMs }: JournalScreenshot, position: JournalPosition): boolean {
+    const field = ereignis === "offen" ? "eroeffnetMs" : ereignis === "geschlossen" ? "geschlossenMs" : null;
+    if (!field) return true;
+    const distance = ({ [field]: at }: JournalPosition) =>
+      at === null ? Number.POSITIVE_INFINITY : Math.abs(at - zeitMs);
+    const own = distance(position);
+    const others = this._positions.get(placeOfPosition(position)) ?? [];
+    return own < Number.POSITIVE_INFINITY && others.every((other) => distance(other) >= own);
   }
 
   matchJournalNotes(position: JournalPosition, now: number): PositionNotes {
@@ -56,14 +73,22 @@ interface Dated {
 
 const placeOf = (account: string, symbol: string) => `${account}|${normaliseJournalSymbol(symbol)}`;
 
+const placeOfPosition = (position: JournalPosition) => placeOf(accountOf(position), position.instrument);
+
 /** Oldest first. */
-function byPlace<E extends Dated>(entries: readonly E[]): Map<string, E[]> {
+const byPlace = <E extends Dated>(entries: readonly E[]): Map<string, E[]> =>
+  grouped(
+    [...entries].sort((a, b) => a.zeitMs - b.zeitMs),
+    ({ kontoId, symbol }) => placeOf(kontoId, symbol),
+  );
+
+function grouped<E>(entries: readonly E[], keyOf: (entry: E) => string): Map<string, E[]> {
   const groups = new Map<string, E[]>();
-  for (const entry of [...entries].sort((a, b) => a.zeitMs - b.zeitMs)) {
-    const place = placeOf(entry.kontoId, entry.symbol);
-    const group = groups.get(place);
+  for (const entry of entries) {
+    const key = keyOf(entry);
+    const group = groups.get(key);
     if (group) group.push(entry);
-    else groups.set(place, [entry]);
+    else groups.set(key, [entry]);
   }
   return groups;
 }
@@ -75,7 +100,7 @@ function during<E extends Dated>(
 ): readonly E[] {
   const from = position.eroeffnetMs - AROUND_MS;
   const to = (position.geschlossenMs ?? now) + AROUND_MS;
-  const group = groups.get(placeOf(accountOf(position), position.instrument)) ?? [];
+  const group = groups.get(placeOfPosition(position)) ?? [];
   return group.filter(({ zeitMs }) => zeitMs >= from && zeitMs <= to);
 }
 

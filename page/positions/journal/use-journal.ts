@@ -89,7 +89,10 @@ export function useJournal(days: number, account: string): Journal {
   }, [reloads]);
 
   const { analysis, screenshots, notes } = read;
-  const index = useMemo(() => new JournalIndex(screenshots ?? [], notes ?? []), [screenshots, notes]);
+  const index = useMemo(
+    () => new JournalIndex(screenshots ?? [], notes ?? [], analysis?.positionen ?? []),
+    [screenshots, notes, analysis],
+  );
   const reload = useCallback(() => setReloads((count) => count + 1), []);
   const noteSaved = useCallback(
     (note: JournalNote) => {
