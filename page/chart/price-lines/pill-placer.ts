@@ -1,5 +1,6 @@
 import type { Box } from "../../ui/box";
 import type { PriceLine } from "../contract";
+import { PriceOrder } from "../texts/price-order";
 import type { TextRank, TextRoom } from "../texts/text-room";
 import { type Band, freeBand, layoutPriceLinePills, PILL_GAP_PX } from "./pill-layout";
 
@@ -19,7 +20,7 @@ export interface PillScene {
   dragged: { id: string | null; y: number | null };
 }
 
-export const PILL_RANKS = ["own", "drawn", "reckoned", "ai"] as const satisfies readonly TextRank[];
+export const PILL_RANKS = ["own", "reckoned", "ai"] as const satisfies readonly TextRank[];
 type PillRank = (typeof PILL_RANKS)[number];
 
 const INSET_PX = 4;
@@ -31,6 +32,8 @@ const REACH_PX = 66;
 export class PillPlacer {
   private readonly _pills = new Map<string, Pill>();
   private readonly _sizes: ResizeObserver;
+  /** Of the drawing that goes on, for the left and the right end. */
+  private _orders: { room: TextRoom; left: PriceOrder; right: PriceOrder } | undefined;
 
   constructor(changed: () => void) {
     this._sizes = new ResizeObserver(() => {
@@ -61,10 +64,11 @@ export class PillPlacer {
       show(pill, dragged.y ?? yOf(line.price));
       return [];
     });
+    if (this._orders?.room !== room) this._orders = { room, left: new PriceOrder(), right: new PriceOrder() };
     const placeColumn = rank === "own" ? spread : fillIn;
     for (const isRight of [false, true]) {
       const column = shown.filter(({ line }) => isAtRight(line) === isRight);
-      if (column.length > 0) placeColumn(column, room, isRight, rank === "drawn" ? Number.POSITIVE_INFINITY : REACH_PX);
+      if (column.length > 0) placeColumn(column, room, isRight, isRight ? this._orders.right : this._orders.left);
     }
   }
 }
@@ -76,23 +80,28 @@ interface Placed {
   y: number | null;
 }
 
-/** The trader's own pills make room for each other. */
-function spread(column: readonly Placed[], room: TextRoom, isRight: boolean): void {
+/** The trader's own pills, his alerts among them, make room for each other. */
+function spread(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const pills = column.map(({ pill, line, y }) => ({ y, height: pill.height, weight: weightOf(line) }));
   const places = layoutPriceLinePills(pills, room.ground.height, bandOf(column, room, isRight));
-  for (const [at, { pill }] of column.entries()) {
+  for (const [at, { pill, y: wanted }] of column.entries()) {
     const y = places[at] ?? null;
-    if (y !== null) room.claim(boxOf(pill, y, room, isRight));
+    if (y !== null && wanted !== null) {
+      const box = boxOf(pill, y, room, isRight);
+      room.claim(box);
+      order.note(wanted, box);
+    }
     show(pill, y);
   }
 }
 
 /** All others take what is left near their prices. */
-function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, reach: number): void {
+function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, order: PriceOrder): void {
   const band = bandOf(column, room, isRight);
   for (const { pill, y } of column) {
-    const places = y === null || y < 0 || y > room.ground.height ? [] : placesNear(pill, y);
-    const box = room.take(places);
+    const isInside = y !== null && y >= 0 && y <= room.ground.height;
+    const box = isInside ? room.take(placesNear(pill, y)) : null;
+    if (isInside && box) order.note(y, box);
     show(pill, box && (box.top + box.bottom) / 2);
   }
 
@@ -101,7 +110,8 @@ function fillIn(column: readonly Placed[], room: TextRoom, isRight: boolean, rea
     const wanted = Math.min(Math.max(y, band.top + half), band.bottom - half);
     return room
       .aboveOrBelow(boxOf(pill, wanted, room, isRight), PILL_GAP_PX)
-      .filter(({ top, bottom }) => top >= band.top && bottom <= band.bottom && Math.abs(top + half - y) <= reach);
+      .filter(({ top, bottom }) => top >= band.top && bottom <= band.bottom && Math.abs(top + half - y) <= REACH_PX)
+      .filter((box) => order.allows(y, box));
   }
 }
 
@@ -120,11 +130,12 @@ const isAtRight = ({ kind, schildOrt }: PriceLine) => kind === "entry" && schild
 function rankOf({ kind, source }: PriceLine): PillRank {
   if (source === "ki") return "ai";
   if (kind === "be" || kind === "tranche") return "reckoned";
-  return source === "alert" ? "drawn" : "own";
+  return "own";
 }
 
 /** Without its stop nobody should look at a position. */
-const weightOf = ({ kind, source }: PriceLine) => (kind === "sl" ? 2 : source === "position" ? 1 : 0);
+const weightOf = ({ kind, source }: PriceLine) =>
+  kind === "sl" ? 3 : source === "position" ? 2 : source === "alert" ? 0 : 1;
 
 /** Without the button that removes: it grows when it asks, and nothing may move under the second click. */
 function measure(pill: Pill): void {

@@ -1,6 +1,7 @@
 import { renderHook } from "@testing-library/react";
 import type { AutoscaleInfoProvider } from "lightweight-charts";
 import { expect, test, vi } from "vitest";
+import type { Box } from "../../ui/box";
 import type { ChartHandles, PriceLine } from "../contract";
 import { TextRoom } from "../texts/text-room";
 import { LevelsInView, useLevelsInView } from "./levels-in-view";
@@ -35,23 +36,17 @@ test.each([
   expect(layoutPriceLinePills(pills, 200, { top: 50, bottom: 150 })).toEqual(places),
 );
 
-test("on a low chart the AI's pills give way, and a stop keeps clear of the buttons", () => {
-  const ground = { width: 600, height: 110, hasCandle: () => false, hasNewestCandle: () => false };
-  const button = { left: 0, right: 80, top: 0, bottom: 30 };
-  const room = new TextRoom({ ...ground, controls: [button] });
+type Level = [id: string, kind: PriceLine["kind"], source: PriceLine["source"], y: number];
+
+/** Where the pills of these levels stand on a chart of that height, from the top. */
+function placesOf(levels: readonly Level[], height: number, controls: readonly Box[] = []): Record<string, number> {
+  const room = new TextRoom({ width: 600, height, controls, hasCandle: () => false, hasNewestCandle: () => false });
   const placer = new PillPlacer(() => {});
-  const levels: [id: string, kind: PriceLine["kind"], source: PriceLine["source"], y: number][] = [
-    ["ki", "sl", "ki", 60],
-    ["be", "be", "info", 60],
-    ["target", "tp", "position", 20],
-    ["entry", "entry", "position", 60],
-    ["stop", "sl", "position", 80],
-  ];
   const pills = levels.map(([id]) => {
     const element = document.createElement("div");
     Object.defineProperty(element, "offsetHeight", { value: 20 });
     placer.add(id, element);
-    return element;
+    return [id, element] as const;
   });
   placer.measure();
   const lines = levels.map(([id, kind, source, price]) => line({ id, kind, source, price }));
@@ -59,10 +54,44 @@ test("on a low chart the AI's pills give way, and a stop keeps clear of the butt
     room.rank = rank;
     placer.place(rank, room, { lines, yOf: (price) => price, dragged: { id: null, y: null } });
   }
-  const places = pills.map(({ style }) =>
-    style.visibility === "visible" ? Number.parseInt(style.transform.slice(11), 10) : null,
+  const shown = pills.filter(([, { style }]) => style.visibility === "visible");
+  return Object.fromEntries(shown.map(([id, { style }]) => [id, Number.parseInt(style.transform.slice(11), 10)]));
+}
+
+test("on a low chart the AI's pills give way, and a stop keeps clear of the buttons", () => {
+  const levels: Level[] = [
+    ["ki", "sl", "ki", 60],
+    ["be", "be", "info", 60],
+    ["target", "tp", "position", 20],
+    ["entry", "entry", "position", 60],
+    ["stop", "sl", "position", 80],
+  ];
+  const button = { left: 0, right: 80, top: 0, bottom: 30 };
+  expect(placesOf(levels, 110, [button])).toEqual({ target: 40, entry: 62, stop: 84 });
+});
+
+test.each([800, 400, 250, 120])("pills stand in the order of their prices on a chart of %i px", (height) => {
+  const levels: Level[] = [
+    ["alert above", "alert", "alert", 0.3],
+    ["target", "tp", "position", 0.34],
+    ["plan's target", "tp", "ki", 0.35],
+    ["sell limit", "entry", "plan", 0.4],
+    ["entry", "entry", "position", 0.45],
+    ["plan", "entry", "ki", 0.46],
+    ["alert near", "alert", "alert", 0.47],
+    ["stop", "sl", "position", 0.5],
+    ["plan's stop", "sl", "ki", 0.51],
+    ["buy limit", "entry", "plan", 0.52],
+    ["alert below", "alert", "alert", 0.55],
+  ];
+  const shown = Object.entries(
+    placesOf(
+      levels.map(([id, kind, source, part]) => [id, kind, source, part * height]),
+      height,
+    ),
   );
-  expect(places).toEqual([null, null, 40, 62, 84]);
+  expect(shown.map(([, y]) => y)).toEqual(shown.map(([, y]) => y).sort((a, b) => a - b));
+  expect(shown.map(([id]) => id)).toEqual(expect.arrayContaining(["target", "entry", "stop"]));
 });
 
 const figures: PriceLineFigures = { digits: 2, pipSize: 0.01, refPrice: 2000 };

@@ -26,9 +26,12 @@ test("two walls beside a moving price keep the places of their labels, whichever
     last = writeLabels(room, pane, { zones, genaueLinie: false, colours }, last);
     return Object.fromEntries(last.map(({ side, box }) => [side, [box.left, box.top]]));
   };
-  const first = places([wall("bid", 49), wall("ask", 52)]);
-  expect(places([wall("ask", 49), wall("bid", 47)])).toEqual(first);
-  expect(places([wall("ask", 51), wall("bid", 53)])).toEqual(first);
+  const first = places([wall("bid", 52), wall("ask", 49)]);
+  expect(places([wall("ask", 47), wall("bid", 49)])).toEqual(first);
+  expect(places([wall("bid", 53), wall("ask", 51)])).toEqual(first);
+  // The nearest free place lies beyond the other label, where the amounts would seem to be each other's.
+  last = [];
+  expect(places([wall("bid", 49), wall("ask", 47)])).toEqual({ bid: [6, 21], ask: [6, 2] });
   // With room on its own line again, a label goes back to it.
   expect(places([wall("ask", 100)])).toEqual({ ask: [6, 91] });
 });

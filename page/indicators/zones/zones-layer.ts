@@ -1,5 +1,6 @@
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
+import { PriceOrder } from "../../chart/texts/price-order";
 import type { TextRoom } from "../../chart/texts/text-room";
 import type { ZoneSide } from "../../feeds/zones/liquidity-zones";
 import type { Box } from "../../ui/box";
@@ -109,6 +110,7 @@ export function writeLabels(
   before: readonly PlacedLabel[],
 ): PlacedLabel[] {
   const written: PlacedLabel[] = [];
+  const order = new PriceOrder();
   for (const zone of zones) {
     if (!zone.isStrong) continue;
     const y = series.priceToCoordinate(genaueLinie && zone.kind === "book" ? zone.peakPrice : zone.price);
@@ -126,7 +128,7 @@ export function writeLabels(
     const placed = labels.map(({ text, box }) => {
       const kept = keptPlace(room, box, zone.side, before);
       const places = [...kept, ...room.rightwards(box, 2), ...room.aboveOrBelow(box, 1, MOST_AWAY)];
-      return { text, places: places.filter(({ right }) => right <= width / 2) };
+      return { text, places: places.filter((place) => place.right <= width / 2 && order.allows(y, place)) };
     });
     const isEmpty = (box: Box) => !room.ground.hasCandle(box);
     const write = (isWanted: (box: Box) => boolean) => {
@@ -137,7 +139,9 @@ export function writeLabels(
       return null;
     };
     const box = write(isEmpty) ?? write(() => true);
-    if (box) written.push({ side: zone.side, y, box });
+    if (!box) continue;
+    written.push({ side: zone.side, y, box });
+    order.note(y, box);
   }
   return written;
 }
