@@ -84,7 +84,7 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
   return (
     <DropKit.Root modal={false} open={at !== null} onOpenChange={(open) => !open && onClose()}>
       <DropKit.Trigger asChild>
-        <span className={styles.point} style={{ left: at?.x, top: at?.y }} />
+        <span aria-hidden className={styles.point} style={{ left: at?.x, top: at?.y }} />
       </DropKit.Trigger>
       <DropKit.Portal>
         <DropKit.Content

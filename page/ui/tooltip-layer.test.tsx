@@ -48,3 +48,23 @@ it("leaves a pressed button alone until the pointer returns to it: its outcome m
   expect(hover(document.body)).toBe(false);
   expect(hover(button)).toBe(true);
 });
+
+it("follows the focus that a key moves, not one that returns when a menu closes", () => {
+  render(
+    <button type="button" data-tooltip="The account">
+      Account
+    </button>,
+  );
+  const button = screen.getByRole("button");
+  vi.spyOn(button, "matches").mockReturnValue(true);
+  const focused = (before: () => void) => {
+    fireEvent.focusOut(button);
+    before();
+    fireEvent.focusIn(button);
+    vi.runAllTimers();
+    return screen.queryByRole("tooltip") !== null;
+  };
+  expect(focused(() => fireEvent.keyDown(document.body, { key: "Tab" }))).toBe(true);
+  expect(focused(() => fireEvent.pointerDown(document.body))).toBe(false);
+  expect(focused(() => fireEvent.keyDown(document.body, { key: "Enter" }))).toBe(false);
+});

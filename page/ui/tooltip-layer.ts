@@ -14,6 +14,8 @@ let owner: Element | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** Whoever presses knows what it does, and looks for the outcome beside it: it says nothing more until the pointer returns. */
 let pressed: Element | null = null;
+/** The focus was moved by a key. Where it merely returns, as from a menu that closes, nobody looks for a tooltip. */
+let isFocusMoving = false;
 
 if (typeof document !== "undefined") {
   // Over what is being dragged it would only be in the way.
@@ -21,16 +23,24 @@ if (typeof document !== "undefined") {
     passive: true,
   });
   document.addEventListener("focusin", ({ target }) => {
-    if (target instanceof Element && target.matches(":focus-visible")) aim(target, 0);
+    if (target instanceof Element && isFocusMoving && target.matches(":focus-visible")) aim(target, 0);
   });
   document.addEventListener("focusout", hide);
   document.addEventListener("pointerdown", press, { capture: true, passive: true });
   document.addEventListener("scroll", hide, { capture: true, passive: true });
-  document.addEventListener("keydown", ({ key }) => key === "Escape" && hide(), { capture: true });
+  document.addEventListener(
+    "keydown",
+    ({ key }) => {
+      isFocusMoving = !["Enter", " ", "Escape"].includes(key);
+      if (key === "Escape") hide();
+    },
+    { capture: true },
+  );
 }
 
 function press({ target }: Event) {
   hide();
+  isFocusMoving = false;
   pressed = target instanceof Element ? (target.closest("button") ?? target) : null;
 }
 

@@ -26,7 +26,7 @@ test("the magnet comes back in the strength it had", () => {
 test("a timeframe is chosen by its command, and the menu closes", () => {
   const onCommand = vi.fn();
   render(<ChartToolbar onCommand={onCommand} />);
-  fireEvent.click(button(/^Zeitrahmen$/));
+  fireEvent.click(button(/^Zeitrahmen: /));
   fireEvent.click(button(/^M15$/));
   expect(onCommand).toHaveBeenCalledWith("chart.tf.m15");
   expect(screen.queryByRole("button", { name: "M30" })).toBeNull();

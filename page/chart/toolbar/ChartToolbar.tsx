@@ -117,7 +117,7 @@ function TimeframeMenu({ onCommand }: Pick<Props, "onCommand">) {
       label={title}
       className={styles.menu}
       trigger={
-        <DropdownButton title={title} icon={<ClockIcon />}>
+        <DropdownButton title={title} value={current} icon={<ClockIcon />}>
           {current}
         </DropdownButton>
       }
@@ -155,7 +155,7 @@ function ChartKindMenu() {
   return (
     <Menu
       trigger={
-        <DropdownButton title={t("chart.kind")} icon={<ChartKindIcon />}>
+        <DropdownButton title={t("chart.kind")} value={t(`chart.kind_${current}`)} icon={<ChartKindIcon />}>
           <span className={styles.label}>{t(`chart.kind_${current}`)}</span>
         </DropdownButton>
       }

@@ -4,6 +4,8 @@ import styles from "./ChartToolbar.module.css";
 
 interface Props extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title"> {
   title: string;
+  /** What is chosen, where the button shows it. */
+  value?: string;
   icon?: ReactNode;
   /** Marks that something in the menu is on. */
   badge?: boolean;
@@ -11,9 +13,15 @@ interface Props extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title"> {
 }
 
 /** What opens a menu of the toolbar; made for the trigger of `Menu` and `Popover`. */
-export function DropdownButton({ title, icon, badge = false, children, ...button }: Props) {
+export function DropdownButton({ title, value, icon, badge = false, children, ...button }: Props) {
   return (
-    <button type="button" {...button} className={styles.dropdown} aria-label={title} data-tooltip={title}>
+    <button
+      type="button"
+      {...button}
+      className={styles.dropdown}
+      aria-label={value ? `${title}: ${value}` : title}
+      data-tooltip={title}
+    >
       {icon}
       {badge && <span className={styles.dot} />}
       {children}

@@ -1,5 +1,5 @@
 import { Check, Cloud, X } from "lucide-react";
-import { useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { MoreActions } from "../../controls/MoreActions";
 import { useNameOfAccount } from "../../state/accounts/account-name";
 import { isLocalOrCrypto } from "../../state/accounts/broker-context/broker-context-rules";
@@ -35,6 +35,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   const running = CommandsStore((state) => runningAt(state, { account: connectionId, ticket: ticket ?? "" }));
   const isOutdated = PartClosesStore((state) => isVolumeOutdated(state, key, volume));
   const isEditing = desk.state(({ editing }) => editing === key);
+  const halfButton = useFocusBack(isEditing);
   const connections = useConnections();
   const accountName = useNameOfAccount(connectionId, row.broker ?? connectionId);
   if (isEditing)
@@ -71,6 +72,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   );
   const half = (
     <Button
+      ref={halfButton}
       size="small"
       title={modifyTip("positions.tipPartial")}
       disabled={isLockedFor("part") || isOutdated || !volume || volume <= 0}
@@ -132,6 +134,21 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
       </Button>
     </span>
   );
+}
+
+/** The field that had the focus is gone, and its button may still wait for the smaller position. */
+function useFocusBack(isEditing: boolean): RefObject<HTMLButtonElement | null> {
+  const button = useRef<HTMLButtonElement>(null);
+  const isLost = useRef(false);
+  useEffect(() => {
+    if (isEditing) isLost.current = true;
+    else if (isLost.current && document.activeElement !== document.body) isLost.current = false;
+    else if (isLost.current && button.current?.disabled === false) {
+      button.current.focus({ preventScroll: true });
+      isLost.current = false;
+    }
+  });
+  return button;
 }
 
 interface PartialCloseProps {

@@ -324,6 +324,8 @@ test("half of a position isn't closed twice while the list still shows it whole"
   expect(half()?.disabled).toBe(true);
   held = [position("1", { volume: 0.5 })];
   await settle(3000);
+  // For whoever works by keyboard, the field took the focus with it.
+  expect(document.activeElement).toBe(half());
   press("½");
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.25");
   // Refused for certain: the next try needs no wait.
