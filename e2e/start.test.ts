@@ -4,14 +4,24 @@ import { launch } from "./harness";
 
 test("starts once, lives on in the tray and ends in order", async () => {
   const terminal = await launch();
-  const { page, shell } = terminal;
+  const { page, shell, world } = terminal;
   await expect.poll(() => page.evaluate(() => window.terminal?.app.getVersion())).toBe("1.0.0");
-  await expect.poll(() => page.locator("#root").innerText()).not.toBe("");
+  await terminal.usable();
+  await shell.clickMenu("panels.toggleTagebuch");
+  const readings = () => world.server.requests.get("GET /api/personal-journal/analyse") ?? 0;
+  await expect.poll(readings).toBe(1);
 
   await shell.closeWindow();
   expect(await shell.windows()).toMatchObject([{ isVisible: false }]);
+  // Has all that the page follows asked for anew, but for what is only looked at.
+  await page.evaluate(async () => {
+    dispatchEvent(new Event("online"));
+    await window.terminal?.api.fetch({ url: "https://kestrova.test/api/health" });
+  });
+  expect(readings()).toBe(1);
   await terminal.startAgain();
   await expect.poll(shell.windows).toMatchObject([{ isVisible: true }]);
+  await expect.poll(readings).toBe(2);
 
   await shell.clickTray("Beenden");
   await terminal.quit();

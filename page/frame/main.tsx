@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { SettingsStore } from "../state/settings-store";
 import { setLanguage } from "../texts";
+import { setWindowSeen } from "../ui";
 import { AppShell } from "./AppShell";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { learnAppVersion, reportRenderError } from "./error-report";
@@ -16,6 +17,7 @@ window.addEventListener("error", (event) => {
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
 learnAppVersion();
+window.terminal?.window.onState(({ seen }) => setWindowSeen(seen));
 // What fails here leaves the terminal in German.
 await setLanguage(SettingsStore.getState().locale).catch(console.error);
 createRoot(root, {

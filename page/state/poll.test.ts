@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setWindowSeen } from "../ui/window-sight";
 import { keepAsking, type Poll, startPoll } from "./poll";
 import { later } from "./test-host";
 
@@ -73,17 +74,19 @@ test("an answer that comes after the end is dropped", async () => {
 });
 
 test("only what is just looked at rests while the window is hidden, and is new when it is seen again", async () => {
-  let isHidden = true;
-  vi.spyOn(document, "hidden", "get").mockImplementation(() => isHidden);
+  setWindowSeen(false);
   poll = startPoll({ everyMs: 1000, ask, restsHidden: true });
   const money = vi.fn(async () => {});
   const other = startPoll({ everyMs: 1000, ask: money });
   await pass(5000);
   other.end();
   expect([ask.mock.calls.length, money.mock.calls.length]).toEqual([0, 6]);
-  isHidden = false;
-  document.dispatchEvent(new Event("visibilitychange"));
+  setWindowSeen(true);
   await pass(1000);
+  expect(ask).toHaveBeenCalledTimes(2);
+  // Whoever only leafs through his windows brings no more questions.
+  setWindowSeen(false);
+  setWindowSeen(true);
   expect(ask).toHaveBeenCalledTimes(2);
 });
 

@@ -1,3 +1,4 @@
+import { isWindowSeen, onWindowSight } from "../ui/window-sight";
 import { soonOrFailed } from "./server/api-client";
 import { AuthStore } from "./server/auth-store";
 
@@ -37,13 +38,15 @@ export function startPoll<T>(source: PollSource<T>): Poll {
   let failures = 0;
   let isAsking = false;
   let isWanted = false;
+  let isResting = false;
   let hasEnded = false;
   /** Raised by whatever makes older answers worthless. */
   let turn = 0;
 
   const run = async () => {
     clearTimeout(timer);
-    if (hasEnded || (restsHidden && document.hidden)) return;
+    isResting = restsHidden && !isWindowSeen();
+    if (hasEnded || isResting) return;
     if (isAsking) {
       isWanted = true;
       return;
@@ -90,7 +93,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     if (last.leaving === "signIn" && user.leaving === null) askNow();
   });
   window.addEventListener("online", askNow);
-  if (restsHidden) document.addEventListener("visibilitychange", askNow);
+  const unwatch = onWindowSight(() => isResting && askNow());
   void run();
   return {
     askNow,
@@ -104,7 +107,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       clearTimeout(timer);
       unfollow();
       window.removeEventListener("online", askNow);
-      document.removeEventListener("visibilitychange", askNow);
+      unwatch();
     },
   };
 }

@@ -90,3 +90,4 @@ export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";
 export { type ToastAction, type ToastOptions, toast } from "./toast";
 export { useLoaded } from "./use-loaded";
+export { isWindowSeen, setWindowSeen, useWindowSeen } from "./window-sight";

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useSyncExternalStore } from "react";
 import { boxesMeet } from "./box";
+import { isWindowSeen, onWindowSight } from "./window-sight";
 
 /** How much of an element the user sees. */
 type Sight = "nothing" | "a part" | "all";
@@ -19,7 +20,7 @@ export function watchPlace(place: string, element: Element): () => void {
     const sight = isInView ? sightOf(element) : "nothing";
     if (sight === watched.sight) return;
     watched.sight = sight;
-    for (const listener of [...listeners]) listener();
+    tellListeners();
   };
   sights.set(look, watched);
   look();
@@ -66,7 +67,12 @@ const isSeen = (place: string, isEnough: (sight: Sight) => boolean) =>
 const isWhole = (place: string) => isSeen(place, (sight) => sight === "all");
 
 /** Whether all of it is seen: a message in a half-covered view may be missed. */
-export const isPlaceShown = (place: string): boolean => isWhole(place) && !document.hidden;
+export const isPlaceShown = (place: string): boolean => isWhole(place) && isWindowSeen();
+
+const tellListeners = () => {
+  for (const listener of [...listeners]) listener();
+};
+onWindowSight(tellListeners);
 
 export function onPlacesChange(listener: () => void): () => void {
   listeners.add(listener);

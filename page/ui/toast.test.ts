@@ -2,6 +2,7 @@ import { act, renderHook } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { lookAtPlaces, usePlaceInSight, watchPlace } from "./places";
 import { toast } from "./toast";
+import { setWindowSeen } from "./window-sight";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -19,6 +20,17 @@ it("takes a message away after its time, but leaves errors to be read", () => {
   expect(texts()).toEqual(["sent", "refused"]);
   vi.advanceTimersByTime(60_000);
   expect(texts()).toEqual(["refused"]);
+});
+
+it("gives a message that came while nobody saw the window its full time once somebody does", () => {
+  setWindowSeen(false);
+  toast.show({ text: "filled", tone: "success" });
+  vi.advanceTimersByTime(60_000);
+  setWindowSeen(true);
+  vi.advanceTimersByTime(5999);
+  expect(texts()).toEqual(["filled"]);
+  vi.advanceTimersByTime(1);
+  expect(texts()).toEqual([]);
 });
 
 it("replaces a message of the same id in place, with a time of its own", () => {

@@ -1,4 +1,5 @@
 import { isPlaceShown, onPlacesChange } from "./places";
+import { isWindowSeen, onWindowSight } from "./window-sight";
 
 export interface ToastAction {
   label: string;
@@ -43,6 +44,9 @@ onPlacesChange(() => {
   change([...toasts]);
   for (const { id, place } of toasts) if (place && !timers.has(id)) toast.resume(id);
 });
+onWindowSight(() => {
+  for (const { id } of toasts) toast.resume(id);
+});
 
 /** Short messages over the page or at their own place, usable from anywhere; `Toaster` and `ToastsOf` show them. */
 export const toast = {
@@ -66,7 +70,8 @@ export const toast = {
   resume(id: string) {
     toast.hold(id);
     const record = toasts.find((other) => other.id === id);
-    if (!record) return;
+    // Nobody looks at a hidden window.
+    if (!record || !isWindowSeen()) return;
     const duration = record.duration === undefined ? (record.tone === "error" ? null : SHOWN_MS) : record.duration;
     if (duration !== null)
       timers.set(
@@ -86,7 +91,6 @@ export const toast = {
 
 function expire({ id, tone, place }: ToastRecord): void {
   toast.hold(id);
-  // Nobody looks at a hidden window, and what failed where nobody saw it waits to be read.
-  if (document.hidden) toast.resume(id);
-  else if (tone !== "error" || !place || isPlaceShown(place)) toast.dismiss(id);
+  // What failed where nobody saw it waits to be read.
+  if (tone !== "error" || !place || isPlaceShown(place)) toast.dismiss(id);
 }

@@ -176,6 +176,8 @@ export interface LocalSelfTestReport {
 
 export interface WindowState {
   maximized: boolean;
+  /** False in the tray and in the taskbar, which the page can't know by itself: there it goes on as in sight. */
+  seen: boolean;
 }
 
 export interface MenuCommand {

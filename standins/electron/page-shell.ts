@@ -5,6 +5,8 @@ export interface PageSetUp {
   argv: string[];
   platform: string;
   accelerators: string[];
+  /** A window that nobody throttles in the background never tells its page that it is hidden. */
+  isAlwaysVisible: boolean;
 }
 
 /** Page to host. */
@@ -31,6 +33,11 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
   const post = page.__shellPost as (text: string) => void;
   delete page.__shellPost;
   if (window !== window.top) return;
+
+  if (setUp.isAlwaysVisible) {
+    Object.defineProperties(document, { hidden: { value: false }, visibilityState: { value: "visible" } });
+    addEventListener("visibilitychange", (event) => event.stopImmediatePropagation(), true);
+  }
 
   const answers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Listener[]>();

@@ -152,12 +152,13 @@ export class WebContents
   }
 
   private pageSource(token: string): string {
-    const { preload, additionalArguments = [] } = this.preferences;
+    const { preload, additionalArguments = [], backgroundThrottling = true } = this.preferences;
     const setUp = {
       token,
       argv: additionalArguments.map(inBrowser),
       platform: process.platform,
       accelerators: accelerators(),
+      isAlwaysVisible: !backgroundThrottling,
     };
     const script = preload ? readFileSync(preload, "utf8") : "";
     const clock = SETTINGS.clockOffset === undefined ? "" : `(${shiftClock})(${SETTINGS.clockOffset});`;

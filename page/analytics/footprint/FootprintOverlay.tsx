@@ -5,6 +5,7 @@ import { useSeriesLayer } from "../../chart/series-layer";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { hexToRgbTriplet } from "../../state/theme/theme-colors";
 import { useT } from "../../texts";
+import { isWindowSeen } from "../../ui";
 import { OrderflowStore } from "../source/orderflow-store";
 import { followTrades } from "./follow-trades";
 import { createFootprintLayer, GOOD_SPACING, LEAST_SPACING, type ShownFootprints } from "./footprint-layer";
@@ -65,7 +66,7 @@ function useFootprints({ symbol, timeframe, containerRef }: ChartOverlayProps, s
     setNews({ footprints });
     const stop = followTrades(symbol, source, footprints);
     const timer = setInterval(() => {
-      if (document.hidden || !containerRef.current?.isConnected) return;
+      if (!isWindowSeen() || !containerRef.current?.isConnected) return;
       if (footprints.isAwaited) setNews({ footprints });
       footprints.publish();
     }, REFRESH_MS);

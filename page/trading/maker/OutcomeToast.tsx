@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type Lookup, useT } from "../../texts";
-import { Badge, IconButton } from "../../ui";
+import { Badge, IconButton, useWindowSeen } from "../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { closeRestNow, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
@@ -21,6 +21,7 @@ interface OutcomeToastProps {
 export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   const t = useT();
   const names = useRunNames(runKey);
+  const isSeen = useWindowSeen();
   const [isHovered, setHovered] = useState(false);
   const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
   const { art, zeitMs, menge, rest } = outcome;
@@ -35,11 +36,10 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
     if (takeCloseIntent(runKey, outcome)) closeNow();
   }, [runKey, zeitMs]);
   useEffect(() => {
-    if (art !== "gefuellt" || isHovered) return;
-    // Nobody looks at a hidden window.
-    const timer = setInterval(() => !document.hidden && dismiss(), FILLED_SHOWN_MS);
-    return () => clearInterval(timer);
-  }, [art, isHovered, zeitMs]);
+    if (art !== "gefuellt" || isHovered || !isSeen) return;
+    const timer = setTimeout(dismiss, FILLED_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [art, isHovered, isSeen, zeitMs]);
 
   const left = usePositionLeft(runKey, outcome);
   // Where nobody took it the user is told where to go, and presses again from there.

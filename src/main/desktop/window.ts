@@ -1,7 +1,5 @@
 import { BrowserWindow, type Rectangle, screen } from "electron";
-import type { PushChannel } from "../../page-api/channels";
 import { isOwnPage, PAGE_SWITCH } from "../../page-api/own-page";
-import type { WindowState } from "../../page-api/types";
 import { APP_URL, PAGE_SCRIPT, PAGE_URL, WINDOW_ICON } from "../config";
 import { warn } from "../log/logger";
 import { messageOf } from "../log/message-of";
@@ -9,6 +7,7 @@ import { keepPageAlive } from "./page-revival";
 import { carryOldStorage, storeAtShutdown } from "./page-storage";
 import { applyContentsHardening } from "./security";
 import { initialBounds } from "./window-bounds";
+import { tellWindowState } from "./window-state";
 
 let mainWindow: BrowserWindow | null = null;
 let mayClose = process.platform === "darwin";
@@ -57,8 +56,7 @@ export function create({ startHidden = false } = {}): BrowserWindow {
   window.on("closed", () => {
     if (mainWindow === window) mainWindow = null;
   });
-  window.on("maximize", () => pushState(window, { maximized: true }));
-  window.on("unmaximize", () => pushState(window, { maximized: false }));
+  tellWindowState(window);
   window.on("move", updateMaxToWorkArea);
   storeAtShutdown(window);
   keepPageAlive(window, () => loadPage(window));
@@ -141,14 +139,5 @@ function primaryWorkArea(): Rectangle | null {
     return screen.getPrimaryDisplay().workArea;
   } catch {
     return null;
-  }
-}
-
-function pushState(window: BrowserWindow, state: WindowState): void {
-  const channel: PushChannel = "terminal:window:state";
-  try {
-    window.webContents.send(channel, state);
-  } catch {
-    // The page is gone; the next one starts with the window as it is.
   }
 }
