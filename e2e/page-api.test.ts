@@ -23,6 +23,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["window.minimize", [], true],
   ["window.hideToTray", [], true],
   ["window.close", [], true],
+  ["window.show", [], true],
   ["screenshot.capture", [{ x: 0, y: 0, width: 60, height: 50 }], { png: text, breite: 60, hoehe: 50 }],
   ["autostart.get", [], expect.any(Boolean)],
   ["autostart.set", ["on"], false],

@@ -64,3 +64,11 @@ export function showInChart(symbol: string, timeframe?: string): void {
   if (!charts.some((chart) => chart.group === group && chart.isSeen()))
     sendEvent("brantel:open-panel", { id: "chart" });
 }
+
+/** Brings a chart that shows the symbol to the front; another one changes to it only where none does. */
+export function bringChartOf(symbol: string): void {
+  const charts = OpenChartsStore.getState().charts.filter((chart) => chart.symbol === symbol);
+  const chart = charts.find((each) => each.isSeen()) ?? charts[0];
+  if (chart) sendEvent("brantel:open-panel", { id: chart.panelId });
+  else showInChart(symbol);
+}

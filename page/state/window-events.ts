@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 
 /** Everything that the page's components say to each other without knowing each other, with what goes along. */
 export interface TerminalEvents {
-  /** Bring a panel to the front, or open it. */
+  /** Bring a panel to the front, or open one of that kind. */
   "brantel:open-panel": { id: string };
   "brantel:new-chart": undefined;
   "brantel:new-trade": undefined;

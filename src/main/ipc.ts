@@ -9,7 +9,7 @@ import { isExternalLink } from "./desktop/external-link";
 import type { Translate } from "./desktop/menu";
 import { openOutside } from "./desktop/open-outside";
 import { capture } from "./desktop/screenshot";
-import { toggleMaximize } from "./desktop/window";
+import { showOrFocus, toggleMaximize } from "./desktop/window";
 import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
 import { tail } from "./log/logger";
 import { messageOf } from "./log/message-of";
@@ -79,6 +79,10 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
   safeHandle("terminal:window:toggle-maximize", toggleMaximize);
   safeHandle("terminal:window:close", hide);
   safeHandle("terminal:window:hide-to-tray", hide);
+  safeHandle("terminal:window:show", () => {
+    showOrFocus();
+    return true;
+  });
   safeHandle("terminal:app:version", () => app.getVersion());
   safeHandle("terminal:app:open-external", (address) => {
     if (!isExternalLink(address)) return false;

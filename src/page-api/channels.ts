@@ -4,6 +4,7 @@ export const INVOKE_CHANNEL_NAMES = [
   "terminal:window:toggle-maximize",
   "terminal:window:close",
   "terminal:window:hide-to-tray",
+  "terminal:window:show",
   "terminal:app:version",
   "terminal:app:open-external",
   "terminal:app:logs-tail",

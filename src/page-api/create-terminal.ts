@@ -28,6 +28,7 @@ export function createTerminal(messaging: Messaging, argv: readonly string[], pl
       toggleMaximize: ask("terminal:window:toggle-maximize"),
       close: ask("terminal:window:close"),
       hideToTray: ask("terminal:window:hide-to-tray"),
+      show: ask("terminal:window:show"),
       onState: on("terminal:window:state"),
     },
     app: {

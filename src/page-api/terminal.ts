@@ -12,6 +12,8 @@ export interface TerminalApi {
     toggleMaximize(): Promise<boolean>;
     close(): Promise<true>;
     hideToTray(): Promise<true>;
+    /** To the front, from wherever it is. */
+    show(): Promise<true>;
     onState: On<T.WindowState>;
   };
   readonly app: {

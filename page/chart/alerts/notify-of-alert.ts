@@ -1,18 +1,36 @@
 import { t } from "../../texts";
+import { formatShortDateTime } from "../../texts/times";
+import { toast } from "../../ui";
+import { bringChartOf } from "../open-charts";
 import { decimalsNeeded } from "../price-texts";
 import type { PriceAlert } from "./alerts-store";
 
-/** A message of the desktop's own: the window may lie in the tray. Where the user allows none, none is shown. */
-export function notifyOfAlert({ symbol, price: level, direction }: PriceAlert, price: number): void {
+/**
+ * A message of the desktop's own, as the window may lie in the tray, and one in the window that stays: a muted system
+ * drops the first, and whoever was away finds the second.
+ */
+export function notifyOfAlert({ id, symbol, price: level, direction }: PriceAlert, price: number): void {
   const text = direction === "above" ? "alerts.notifyAbove" : "alerts.notifyBelow";
+  const title = t("alerts.notifyTitle", { symbol });
   const body = t(text, { level: formatAlertPrice(level), price: formatAlertPrice(price) });
-  void show(t("alerts.notifyTitle", { symbol }), body).catch(() => {});
+  // Found hours later, the price in it must not read as the one of now.
+  toast.show({
+    id: `alert-${id}`,
+    title: `${title} · ${formatShortDateTime(Date.now())}`,
+    text: body,
+    duration: null,
+  });
+  const open = () => {
+    void window.terminal?.window.show().catch(() => {});
+    bringChartOf(symbol);
+  };
+  void show(title, body, open).catch(() => {});
 }
 
-async function show(title: string, body: string): Promise<void> {
+async function show(title: string, body: string, onClick: () => void): Promise<void> {
   const { permission } = Notification;
   const answer = permission === "default" ? await Notification.requestPermission() : permission;
-  if (answer === "granted") new Notification(title, { body });
+  if (answer === "granted") new Notification(title, { body }).onclick = onClick;
 }
 
 export function formatAlertPrice(price: number): string {

@@ -4,7 +4,10 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { installHost, pushChannel } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { onEvent } from "../../state/window-events";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { setLanguage } from "../../texts";
+import { toast } from "../../ui";
 import { AlertsStore } from "./alerts-store";
 import { formatAlertPrice } from "./notify-of-alert";
 import { watchPriceAlerts } from "./watch-alerts";
@@ -17,7 +20,9 @@ vi.mock(import("../../feeds/rest/quotes"), async (original) => ({
 
 const ticks = pushChannel<Tick>();
 const subscribeTicks = vi.fn(async () => ({ ok: true }) as never);
+const showWindow = vi.fn(async () => true as const);
 let shown: string[];
+let press: () => void;
 let permission: NotificationPermission;
 let stop = () => {};
 
@@ -43,9 +48,12 @@ beforeEach(() => {
       constructor(title: string, { body }: { body: string }) {
         shown.push(`${title} | ${body}`);
       }
+      set onclick(handler: () => void) {
+        press = handler;
+      }
     },
   );
-  installHost({ bridge: { subscribeTicks, onTick: ticks.on } });
+  installHost({ bridge: { subscribeTicks, onTick: ticks.on }, window: { show: showWindow } });
   AlertsStore.setState({ alerts: [] });
   BrokerStore.getState().setActiveBroker(account("a"));
   BrokerStore.getState().setSymbols(names("XAUUSD"));
@@ -53,6 +61,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   stop();
+  for (const { id } of toast.list()) toast.dismiss(id);
   await setLanguage("de");
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -102,6 +111,31 @@ test("the message is in the language of the moment, and asks for leave where nob
   price(1990);
   await vi.advanceTimersByTimeAsync(0);
   expect([shown.length, waiting()]).toEqual([2, 0]);
+});
+
+test("whoever presses the notice sees the chart, and whoever gets none reads it in the window", async () => {
+  permission = "denied";
+  AlertsStore.getState().addAlert("XAUUSD", 2000, "above");
+  price(1990);
+  vi.setSystemTime(new Date(2026, 8, 16, 14, 2));
+  price(2010);
+  await vi.advanceTimersByTimeAsync(24 * 60 * 60_000);
+  expect(toast.list()).toMatchObject([
+    { title: "XAUUSD — Preis-Alert · 16.09., 14:02", text: "Preis hat 2000.00 nach oben gekreuzt (aktuell 2010.00)." },
+  ]);
+
+  permission = "granted";
+  AlertsStore.getState().addAlert("XAUUSD", 2020, "above");
+  price(2030);
+  await vi.advanceTimersByTimeAsync(0);
+  SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD");
+  const open = vi.fn();
+  const leave = onEvent("brantel:open-panel", open);
+  press();
+  leave();
+  expect(showWindow).toHaveBeenCalledOnce();
+  expect(open).toHaveBeenCalledWith({ id: "chart" });
+  expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD");
 });
 
 test("the active account's prices are followed, an exchange's by asking for them", async () => {

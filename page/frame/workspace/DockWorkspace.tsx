@@ -15,7 +15,6 @@ import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { t as text, useT } from "../../texts";
 import { EmptyState } from "../../ui";
-import { isPanelId } from "../panels";
 import styles from "./DockWorkspace.module.css";
 import { type DockFit, keepDockFitting } from "./dock-fit";
 import { addNewDockPanel, buildPreset, dockPanelCount, loadDockModel, openDockPanel } from "./dock-layout";
@@ -110,7 +109,7 @@ export function DockWorkspace() {
     if (dock.current && isRecord(detail?.dockModel) && dockPanelCount(detail.dockModel))
       fitting.current?.arrangedAs(loadDockModel(dock.current, detail.dockModel));
   });
-  useEvent("brantel:open-panel", ({ id }) => dock.current && isPanelId(id) && openDockPanel(dock.current, id));
+  useEvent("brantel:open-panel", ({ id }) => dock.current && openDockPanel(dock.current, id));
   useEvent("brantel:new-chart", () => dock.current && addNewDockPanel(dock.current, "chart"));
   useEvent("brantel:new-positions", () => dock.current && addNewDockPanel(dock.current, "positions"));
   useEvent("brantel:new-trade", () => dock.current && addNewDockPanel(dock.current, "trade"));

@@ -74,8 +74,8 @@ export function FloatWorkspace() {
     change(added.model);
   };
   useEvent("brantel:open-panel", ({ id }) => {
-    if (!isPanelId(id)) return;
     const isOpen = latest.current.panels.some((panel) => panel.id === id);
+    if (!isOpen && !isPanelId(id)) return;
     if (!isOpen) joinMarketOnScreen(id, shownCharts(latest.current));
     change(openPanel(latest.current, id, latestArea.current));
   });

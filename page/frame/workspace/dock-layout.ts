@@ -136,13 +136,14 @@ function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: s
   return group.height >= needed + 2 * TAB_BAR_HEIGHT * textScale();
 }
 
-/** Brings the panel of that kind to the front, or opens it. */
-export function openDockPanel(api: DockviewApi, id: PanelId): void {
+/** Brings this panel, or the one of that kind, to the front, or opens it. */
+export function openDockPanel(api: DockviewApi, id: string): void {
   const open = findPanel(api, id);
   if (open) {
     open.api.setActive();
     return;
   }
+  if (!isPanelId(id)) return;
   // Before it is added: it may cover the chart.
   joinMarketOnScreen(id, shownCharts(api));
   addInPlace(api, id, { id, title: panelTitle(id) });
