@@ -95,15 +95,24 @@ test("what gets into the page can neither run nor reach out", async () => {
   expect(ran).toEqual(["an exchange"]);
 });
 
-test("a page whose process dies comes back", async () => {
+test("a page whose process dies comes back, and one that stays dead keeps nobody from quitting", async () => {
   const terminal = await launch();
   await terminal.usable();
+  const log = () => readFileSync(terminal.hostLog, "utf8");
   for (const _ of [1, 2]) {
     await terminal.killPage();
-    await expect.poll(() => readFileSync(terminal.hostLog, "utf8")).toContain("renderer process gone");
+    await expect.poll(log).toContain("renderer process gone");
     await vi.waitFor(() => terminal.attach(), { timeout: 10_000, interval: 200 });
     await terminal.usable();
   }
+  const killAgain = async () => {
+    await terminal.killPage();
+    return log().split("renderer process gone").length - 1;
+  };
+  // After the third time within a minute it waits.
+  await expect.poll(killAgain, { timeout: 10_000 }).toBe(4);
+  await terminal.quit();
+  expect(log()).not.toContain("may be lost");
 });
 
 test("a change outlives the program being killed two seconds later", async () => {
@@ -137,6 +146,16 @@ test.runIf(process.platform === "linux")("what was done last outlives a quit tha
     await terminal.start();
     expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe(`change ${at}`);
   }
+});
+
+test("what was done last outlives a shutdown of Windows, which waits for nobody", async () => {
+  const terminal = await launch();
+  await terminal.usable();
+  await terminal.page.evaluate(() => addEventListener("pagehide", () => localStorage.setItem("kept", "last")));
+  terminal.shell.endSession().catch(() => {});
+  await terminal.ended();
+  await terminal.start();
+  expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe("last");
 });
 
 test("what a version that showed the page as a file had stored is there after the update", async () => {

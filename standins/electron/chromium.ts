@@ -117,6 +117,12 @@ class Chromium extends EventEmitter {
     clearTimeout(limit);
   }
 
+  /** With all its processes, wherever they stand. */
+  async kill(): Promise<void> {
+    const browser = await this.running;
+    if (browser?.process.pid) process.kill(-browser.process.pid, "SIGKILL");
+  }
+
   private async launch() {
     const rules = await schemeRules();
     const preferences = join(this.storagePath, "Preferences");

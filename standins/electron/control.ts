@@ -94,6 +94,17 @@ export const control = {
   /** What the host has used of the processor since its start, in ms. */
   cpuTime: () => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time, 0) / 1_000,
   quit: () => app.quit(),
+  /** Windows asks every window, tells them of the end, and takes all processes down as soon as that is handled. */
+  async endSession(): Promise<void> {
+    const tell = (event: string) => {
+      for (const window of BrowserWindow.getAllWindows()) window.emit(event, { reasons: ["shutdown"] });
+    };
+    tell("query-session-end");
+    await new Promise((resolve) => setImmediate(resolve));
+    tell("session-end");
+    await chromium.kill();
+    process.kill(process.pid, "SIGKILL");
+  },
 };
 
 export type Control = typeof control;

@@ -26,6 +26,7 @@ export class WebContents
   page: BrowserPage | undefined;
   private opening: Promise<BrowserPage> | undefined;
   private address = "";
+  private crashed = false;
   private openHandler: WindowOpenHandler = () => ({ action: "deny" });
   private readonly outbox = new Outbox(() => this.page?.session);
 
@@ -87,7 +88,11 @@ export class WebContents
     return new NativeImage(Buffer.from(data, "base64"));
   }
 
+  isCrashed = (): boolean => this.crashed;
+
   async executeJavaScript(code: string): Promise<unknown> {
+    // Nobody is there to answer, and the real shell waits for good.
+    if (this.crashed) return new Promise(() => {});
     // Opening one anew would start the browser again.
     if (!this.opening) throw new Error("The user closed the page");
     const { session } = await this.opening;
@@ -118,6 +123,7 @@ export class WebContents
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || frame.url === BLANK) return;
+      this.crashed = false;
       this.mainFrame.url = inProgram(frame.url);
       this.emit("did-navigate", {}, this.mainFrame.url, 200, "");
     });
@@ -134,9 +140,10 @@ export class WebContents
     session.on("Page.windowOpen", ({ url }) => {
       this.openHandler({ url: inProgram(url) } as Parameters<WindowOpenHandler>[0]);
     });
-    session.on("Inspector.targetCrashed", () =>
-      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 }),
-    );
+    session.on("Inspector.targetCrashed", () => {
+      this.crashed = true;
+      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 });
+    });
     // One round trip for all of it: the commands keep their order.
     await Promise.all([
       session.send("Page.enable"),

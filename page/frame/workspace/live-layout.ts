@@ -29,7 +29,7 @@ export function readLiveLayout(mode: PanelMode): object | null {
   }
 }
 
-/** The stored models lag behind the screen by some seconds: whoever saves or exports them calls this first. */
+/** The stored models lag a little behind the screen: whoever saves or exports them calls this first. */
 export function storeLiveLayout(): void {
   const { setDockModel, setFloatModel } = WorkspaceStore.getState();
   const dock = readLiveLayout("dock");

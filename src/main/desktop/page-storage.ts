@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, rmSync, writeFileSync } from "node:fs";
-import { readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { app, type BrowserWindow, powerMonitor, session } from "electron";
@@ -15,6 +14,11 @@ const LAST_WRITE = "terminal.last-write";
 /** A disk that hangs must not keep the program from ending for good. */
 const STORE_LIMIT_MS = 10_000;
 const LOOK_MS = 50;
+/** Windows ends programs that let it wait for more than some seconds. */
+const HOLD_AT_SESSION_END_MS = 2_000;
+
+/** Written by the page after everything else it had to write. */
+let lastMark: string | undefined;
 
 /** Must happen before the shell is ready. */
 export function writePageStorageSoon(): void {
@@ -38,7 +42,10 @@ export async function storePage(window: BrowserWindow | null): Promise<void> {
 
 async function writePage(window: BrowserWindow | null): Promise<void> {
   if (!window || window.isDestroyed()) return;
+  // A dead page never answers, and what it had written needs no more than this.
+  if (window.webContents.isCrashed()) return session.defaultSession.flushStorageData();
   const mark = randomUUID();
+  lastMark = mark;
   const limit = performance.now() + STORE_LIMIT_MS;
   // What the page holds back it stores when it is left. The mark stands there twice, as the files are written in blocks
   // and the end of one may cut it.
@@ -48,25 +55,47 @@ async function writePage(window: BrowserWindow | null): Promise<void> {
   do {
     session.defaultSession.flushStorageData();
     await setTimeout(LOOK_MS);
-    if (await isOnDisk(mark)) return;
+    if (isOnDisk(mark)) return;
   } while (performance.now() < limit);
   throw new Error("they are not on the disk");
 }
 
-async function isOnDisk(text: string): Promise<boolean> {
-  const files = await readdir(storageFolder(), { recursive: true, withFileTypes: true }).catch(() => []);
-  const reads = files.filter((file) => file.isFile()).map((file) => readFile(join(file.parentPath, file.name)));
-  // Some are locked, and others go while the storage tidies up.
-  return (await Promise.allSettled(reads)).some((read) => read.status === "fulfilled" && read.value.includes(text));
+const isOnDisk = (text: string) =>
+  storageFiles().some((file) => {
+    try {
+      return readFileSync(file).includes(text);
+    } catch {
+      // Some are locked, and others go while the storage tidies up.
+      return false;
+    }
+  });
+
+/** A folder of tables, or one database with its journal: that changes with the browser's version. */
+function storageFiles(dataFolder = app.getPath("userData")): string[] {
+  const place = session.defaultSession.storagePath ?? dataFolder;
+  const databases = filesIn(place).filter((file) => basename(file).startsWith("LocalStorage"));
+  return [...filesIn(join(place, "Local Storage", "leveldb")), ...databases];
 }
 
-const storageFolder = (dataFolder = app.getPath("userData")) =>
-  join(session.defaultSession.storagePath ?? dataFolder, "Local Storage");
+function filesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder).map((name) => join(folder, name));
+  } catch {
+    return [];
+  }
+}
 
-/** The system gives its programs little time to end, and some systems none. */
+/**
+ * The system gives its programs little time to end, and some systems none. Windows asks first, and ends this process
+ * as soon as it has heard of the end; page and storage are processes of their own, and write until then.
+ */
 export function storeAtShutdown(window: BrowserWindow): void {
   window.on("query-session-end", () => void storePage(window));
-  window.on("session-end", () => session.defaultSession.flushStorageData());
+  window.on("session-end", () => {
+    const limit = performance.now() + HOLD_AT_SESSION_END_MS;
+    do session.defaultSession.flushStorageData();
+    while (!(lastMark && isOnDisk(lastMark)) && performance.now() < limit);
+  });
   powerMonitor.removeListener("shutdown", quitInOrder);
   powerMonitor.on("shutdown", quitInOrder);
 }
@@ -83,7 +112,7 @@ function quitInOrder(event?: Electron.Event): void {
 export async function carryOldStorage(window: BrowserWindow, dataFolder = app.getPath("userData")): Promise<void> {
   const done = join(dataFolder, "page-storage-carried");
   if (existsSync(done)) return;
-  const hasStorage = existsSync(storageFolder(dataFolder));
+  const hasStorage = storageFiles(dataFolder).length > 0;
   if (!hasStorage || (await carry(window, dataFolder))) writeFileSync(done, "");
 }
 
