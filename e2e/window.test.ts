@@ -64,8 +64,8 @@ test("the About box leads to the licences of what the program is built from", as
   expect(readFileSync((await shell.opened())[0] ?? "", "utf8")).toContain("\nreact ");
 });
 
-test("what gets into the page can neither run nor reach out", async () => {
-  const { page } = await launch();
+test("what gets into the page can neither run nor reach out, and the exchanges' answers are open to read", async () => {
+  const { page, world } = await launch();
   const ran = await page.evaluate(async () => {
     const attempts: Record<string, () => unknown> = {
       inline: () => {
@@ -78,6 +78,8 @@ test("what gets into the page can neither run nor reach out", async () => {
       "the server past the host": () => fetch("https://kestrova.test/api/health", { mode: "no-cors" }),
       "a file": () => fetch("file:///etc/passwd"),
       "an exchange": () => fetch("https://binance.test/api/v3/ping"),
+      "an exchange by cookies": () => fetch("https://binance.test/api/v3/ping", { credentials: "include" }),
+      "an exchange with more than a question": () => fetch("https://binance.test/api/v3/ping", { method: "DELETE" }),
       // Last, as the test's own first step may do what the page may not.
       eval: () => Reflect.construct(Function, ["return 1"])(),
     };
@@ -93,6 +95,13 @@ test("what gets into the page can neither run nor reach out", async () => {
     return done;
   });
   expect(ran).toEqual(["an exchange"]);
+
+  world.exchanges.binance.fail("/api/v3/ping", { status: 429, headers: { "Retry-After": "7" } });
+  const refused = await page.evaluate(async () => {
+    const { status, headers } = await fetch("https://binance.test/api/v3/ping");
+    return [status, headers.get("Retry-After")];
+  });
+  expect(refused).toEqual([429, "7"]);
 });
 
 test("a page whose process dies comes back, and one that stays dead keeps nobody from quitting", async () => {

@@ -51,7 +51,6 @@ export async function answer(
   response: ServerResponse,
   faults: Faults,
   route: () => Answer | undefined | Promise<Answer | undefined>,
-  headers: Record<string, string> = {},
 ): Promise<void> {
   const fault = faults.take(request.method ?? "GET", pathOf(request));
   if (fault?.delayMs) await wait(fault.delayMs);
@@ -61,7 +60,7 @@ export async function answer(
   if (answersItself && fault.afterwards) await route();
   const made = answersItself ? fault : await route();
   if (fault?.loseAnswer) return void response.destroy();
-  if (made) send(response, { ...made, headers: { ...headers, ...made.headers } });
+  if (made) send(response, made);
 }
 
 export function send(response: ServerResponse, { status = 200, headers, body }: Answer): void {

@@ -2,6 +2,7 @@ import { mkdirSync } from "node:fs";
 import { resolve } from "node:path";
 import { app, nativeTheme } from "electron";
 import { launchedFromAutostart } from "./desktop/autostart";
+import { letPageReadExchanges } from "./desktop/exchange-answers";
 import { announcePageProtocol, servePage } from "./desktop/page-protocol";
 import { writePageStorageSoon } from "./desktop/page-storage";
 import { applySessionHardening } from "./desktop/security";
@@ -40,6 +41,7 @@ function ready(): void {
     `whenReady — v${app.getVersion()} platform=${process.platform} packaged=${app.isPackaged} resourcesPath=${process.resourcesPath}`,
   );
   applySessionHardening();
+  letPageReadExchanges();
   servePage();
   // Title bar and menus of the system, which would stay light where the user's other programs are.
   nativeTheme.themeSource = "dark";

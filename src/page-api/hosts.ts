@@ -45,6 +45,12 @@ export const SERVER_HOSTS: readonly string[] = [...webHostsOf(HOSTS.productDomai
 export const SERVER_ORIGINS: readonly string[] = SERVER_HOSTS.map((host) => `https://${host}`);
 export const DEFAULT_SERVER_ORIGIN = `https://${HOSTS.productDomain}`;
 
+/** Their public market data, which the page asks for itself. */
+export const EXCHANGE_HOSTS = {
+  rest: [HOSTS.binanceRest, HOSTS.bitgetRest, HOSTS.okxRest],
+  streams: [HOSTS.binanceStream, HOSTS.bitgetStream, HOSTS.okxStream],
+};
+
 /** The server issues bridge keys only to requests that carry this value as X-Requested-With. */
 export const KEY_REQUEST_MARKER = "BrantelTerminal";
 

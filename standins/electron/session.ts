@@ -2,6 +2,7 @@ import type { Session as RealSession } from "electron";
 import type { Session } from "./cdp";
 import { chromium } from "./chromium";
 import { cookies } from "./cookies";
+import { webRequest } from "./web-request";
 
 type RequestHandler = Parameters<RealSession["setPermissionRequestHandler"]>[0];
 
@@ -32,6 +33,7 @@ chromium.on("start", (session: Session) => void grant(session).catch(() => {}));
 
 export const defaultSession = {
   cookies,
+  webRequest,
   get storagePath(): string {
     return chromium.storagePath;
   },

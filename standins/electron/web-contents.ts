@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import type { WebContents as RealWebContents, Rectangle, WebPreferences } from "electron";
 import { BLANK, type BrowserPage, chromium } from "./chromium";
 import { shiftClock } from "./clock-shift";
-import { guardNavigation } from "./guards";
+import { guardPage } from "./guards";
 import { receiveFromPage } from "./ipc";
 import { accelerators } from "./menu";
 import { NativeImage } from "./native-image";
@@ -152,7 +152,7 @@ export class WebContents
       session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       session.send("Runtime.addBinding", { name: "__shellPost" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source: this.pageSource(token) }),
-      guardNavigation(this, page, () => this.address),
+      guardPage(this, page, () => this.address),
     ]);
     this.page = page;
     return page;

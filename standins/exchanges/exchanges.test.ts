@@ -53,14 +53,7 @@ it.each([
   ["mix", "1Mutc", "&productType=USDT-FUTURES&kLineType=MARKET"],
 ])("Bitget %s candles of %s are all sound, up to the running one", async (area, granularity, more) => {
   const path = `https://bitget.test/api/v2/${area}/market`;
-  const { json, headers } = await ask(
-    world,
-    `${path}/candles?symbol=BTCUSDT&granularity=${granularity}&limit=1000${more}`,
-  );
-  expect(headers).toMatchObject({
-    "access-control-allow-origin": "*",
-    "access-control-expose-headers": "Retry-After",
-  });
+  const { json } = await ask(world, `${path}/candles?symbol=BTCUSDT&granularity=${granularity}&limit=1000${more}`);
   const rows: number[][] = json.data.map((row: string[]) => row.map(Number));
   expect(rows.length).toBeGreaterThan(50);
   let before = 0;
@@ -208,7 +201,7 @@ it("venues fail on command", async () => {
   bitget.fail("/api/v2/spot/market/candles", { status: 429, headers: { "Retry-After": "120" }, times: 1 });
   const refused = await ask(world, candles);
   expect(refused.status).toBe(429);
-  expect(refused.headers).toMatchObject({ "retry-after": "120", "access-control-expose-headers": "Retry-After" });
+  expect(refused.headers).toMatchObject({ "retry-after": "120" });
 
   bitget.data.badCandle = true;
   const rows: string[][] = (await ask(world, candles)).json.data;

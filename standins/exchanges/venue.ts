@@ -49,9 +49,6 @@ export interface Venue extends HostHandler {
   connect(address: string, line: Line): (message: string | undefined) => void;
 }
 
-/** The page runs from a file, so its origin is "null", and it reads the waiting time of refusals too. */
-const CORS = { "Access-Control-Allow-Origin": "*", "Access-Control-Expose-Headers": "Retry-After" };
-
 export function createVenue({ host, rest, open }: VenueParts): Venue {
   const faults = new Faults();
   const sockets: SocketFaults = { refuse: false, closeAtOnce: false, silent: false, noPong: false };
@@ -109,7 +106,7 @@ export function createVenue({ host, rest, open }: VenueParts): Venue {
     request(request: IncomingMessage, response: ServerResponse) {
       if (sockets.refuse) return void response.destroy();
       const { pathname, searchParams } = addressOf(request);
-      return answer(request, response, faults, () => rest(pathname, searchParams), CORS);
+      return answer(request, response, faults, () => rest(pathname, searchParams));
     },
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
       if (sockets.refuse) return void socket.destroy();

@@ -1,9 +1,4 @@
-import { HOSTS } from "../../page-api/hosts";
-
-const EXCHANGES = {
-  rest: [HOSTS.binanceRest, HOSTS.bitgetRest, HOSTS.okxRest],
-  streams: [HOSTS.binanceStream, HOSTS.bitgetStream, HOSTS.okxStream],
-};
+import { EXCHANGE_HOSTS } from "../../page-api/hosts";
 
 /**
  * What the page may load and reach, should foreign script ever get into it. The server is reached through the host alone.
@@ -17,8 +12,8 @@ export const PAGE_POLICY = [
   "font-src 'self'",
   `connect-src ${[
     "'self'",
-    ...EXCHANGES.rest.map((host) => `https://${host}`),
-    ...EXCHANGES.streams.map((host) => `wss://${host}`),
+    ...EXCHANGE_HOSTS.rest.map((host) => `https://${host}`),
+    ...EXCHANGE_HOSTS.streams.map((host) => `wss://${host}`),
   ].join(" ")}`,
   "base-uri 'none'",
   "form-action 'none'",
