@@ -110,6 +110,17 @@ test("the page reaches the host by every channel, and a foreign page by none", a
   ]);
 });
 
+test("a request reaches the server however many others it keeps waiting", async () => {
+  const { page, world } = await launch();
+  world.server.fail("/api/ai/coach", { hang: true });
+  const status = await page.evaluate(async () => {
+    const ask = (path: string) => window.terminal?.api.fetch({ url: `https://kestrova.test${path}` });
+    for (let held = 0; held < 10; held++) void ask("/api/ai/coach");
+    return (await ask("/api/health"))?.status;
+  });
+  expect(status).toBe(200);
+});
+
 type Members = Record<string, Record<string, (...args: unknown[]) => unknown>>;
 
 /** A bridge that has just started reaches its server a moment later: it alone is asked more than once. */

@@ -9,12 +9,14 @@ import { applySessionHardening } from "./desktop/security";
 import { create, letClose, showOrFocus } from "./desktop/window";
 import { error, init, log } from "./log/logger";
 import { messageOf } from "./log/message-of";
+import { liftConnectionLimit } from "./server/http-exchange";
 import { quit, startServices, stopServices, stopStreams } from "./wiring";
 
 installCrashNet();
 useOwnDataFolder(process.env.BRANTEL_USERDATA);
 announcePageProtocol();
 writePageStorageSoon();
+liftConnectionLimit();
 if (app.requestSingleInstanceLock()) bootstrap();
 else app.quit();
 

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { request as httpRequest, type IncomingMessage, type ClientRequest as NodeRequest } from "node:http";
 import { Agent, request as httpsRequest, type RequestOptions } from "node:https";
 import type { ClientRequestConstructorOptions, ClientRequest as RealRequest } from "electron";
+import { chromium } from "./chromium";
 import { cookieHeader, keepCookies } from "./cookies";
 import { WORLD } from "./settings";
 
@@ -14,7 +15,17 @@ const FAILURES: Record<string, string> = {
   ETIMEDOUT: "net::ERR_CONNECTION_TIMED_OUT",
 };
 
-const agent = new Agent({ keepAlive: true });
+/** As the browser does: what is more than six at a host waits, unless the program lifted the limit for its domain. */
+const limited = new Agent({ keepAlive: true, maxSockets: 6 });
+const unlimited = new Agent({ keepAlive: true });
+const LIFT = "--ignore-connections-limit=";
+
+function agentFor({ hostname }: URL): Agent {
+  const domains = chromium.switches.flatMap((text) =>
+    text.startsWith(LIFT) ? text.slice(LIFT.length).split(",") : [],
+  );
+  return domains.some((domain) => `.${hostname}`.endsWith(`.${domain}`)) ? unlimited : limited;
+}
 
 /** The host's HTTP client: the cookies and the name resolution of the windows. */
 class ClientRequest
@@ -135,6 +146,7 @@ class ClientRequest
 function start(url: URL, options: RequestOptions): NodeRequest {
   if (url.protocol === "http:") return httpRequest(url, options);
   if (url.protocol !== "https:") throw new Error("net::ERR_UNKNOWN_URL_SCHEME");
+  const agent = agentFor(url);
   if (!WORLD || !url.hostname.endsWith(".test")) return httpsRequest(url, { ...options, agent });
   return httpsRequest({
     ...options,

@@ -1,4 +1,5 @@
-import { type ClientRequestConstructorOptions, net } from "electron";
+import { app, type ClientRequestConstructorOptions, net } from "electron";
+import { HOSTS } from "../../page-api/hosts";
 
 /** The shell's HTTP client: it shares name resolution, proxy and cookies with the windows. */
 export type SendRequest = typeof net.request;
@@ -33,6 +34,14 @@ export interface ExchangeFailure {
   status: number;
   /** The transport's own words; empty when it gave none. */
   message: string;
+}
+
+/**
+ * Must happen before the shell is ready. The browser keeps six connections to a host that speaks HTTP/1.1. Streams and
+ * the AI's long answers would hold them all, and an order would wait.
+ */
+export function liftConnectionLimit(): void {
+  app.commandLine.appendSwitch("ignore-connections-limit", `${HOSTS.productDomain},${HOSTS.makerDomain}`);
 }
 
 /** One request with a bounded answer, held in memory. Never throws; whatever happens first settles it. */
