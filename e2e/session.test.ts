@@ -68,6 +68,25 @@ test("started before the network is there, a terminal that knows no last user op
   await terminal.page.getByRole("tab").first().waitFor();
 });
 
+test("the way to Google, which refuses programs' windows, ends at a password; a captcha may lead where it likes", async () => {
+  const { page, shell, world } = await launch({ signedIn: false });
+  const opened = page.context().waitForEvent("page");
+  await page.getByRole("main").getByRole("button", { name: "Anmelden" }).click();
+  const signInPage = await opened;
+
+  world.server.fail("/captcha", { status: 302, headers: { Location: "https://okx.test/captcha" } });
+  await signInPage.getByLabel("E-Mail").waitFor();
+  await signInPage.evaluate(() => {
+    document.body.append(Object.assign(document.createElement("iframe"), { src: "/captcha" }));
+  });
+  await expect.poll(() => signInPage.frames().map((frame) => frame.url())).toContain("https://okx.test/captcha");
+
+  await shell.answerBox(1);
+  await signInPage.getByRole("link", { name: "Google" }).click();
+  await signInPage.getByRole("heading", { name: "Neues Passwort" }).waitFor();
+  expect(await shell.boxes()).toMatchObject([{ message: "Mit Google geht es in diesem Fenster nicht" }]);
+});
+
 interface Listening {
   heard: Set<string>;
 }

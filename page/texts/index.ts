@@ -86,7 +86,8 @@ export function detectBrowserLanguage(reported: string | undefined = globalThis.
   return SUPPORTED_LANGUAGES.find((known) => known === code) ?? "en";
 }
 
-/** The labels of the native menu: "menu.<key>" -> text in the current language. */
+/** The labels of the native menu: "menu.<key>" -> text in the current language. For its own boxes the host gets its code. */
 export function menuTexts(): Record<string, string> {
-  return Object.fromEntries(Object.keys(de.menu).map((key) => [`menu.${key}`, t(`menu.${key}`)]));
+  const labels = Object.keys(de.menu).map((key) => [`menu.${key}`, t(`menu.${key}`)]);
+  return { ...Object.fromEntries(labels), language: currentLanguage() };
 }

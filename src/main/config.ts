@@ -13,6 +13,7 @@ export const UPDATES_URLS: readonly string[] = updateFeeds(UPDATES_URL);
 
 export const BRIDGE_STATUS_PATH = "/api/bridge/status";
 export const LOGIN_PATH = "/login";
+export const NEW_PASSWORD_PATH = "/forgot-password";
 
 export const ALLOWED_API_HOSTS = SERVER_HOSTS;
 export const ALLOWED_NAVIGATION_HOSTS: readonly string[] = [
@@ -25,6 +26,8 @@ export const AUTH_PROVIDER_HOSTS: readonly string[] = [
   "appleid.apple.com",
   "github.com",
 ];
+/** Google lets nobody sign in inside a program's window. */
+export const BROWSER_ONLY_PROVIDER = "accounts.google.com";
 
 export const SUPPORT_ADDRESS = `support@${HOSTS.productDomain}`;
 /** The chart kit's licence asks for its notice and a link, as its logo is hidden in the charts. */

@@ -10,6 +10,7 @@ import type { Translate } from "./desktop/menu";
 import { openOutside } from "./desktop/open-outside";
 import { capture } from "./desktop/screenshot";
 import { showOrFocus, toggleMaximize } from "./desktop/window";
+import { setLanguage } from "./host-texts";
 import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
 import { tail } from "./log/logger";
 import { messageOf } from "./log/message-of";
@@ -94,6 +95,7 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
   safeHandle("terminal:screenshot:capture", (rect) => capture(window.get(), rect));
   safeHandle("terminal:menu:rebuild", (labels) => {
     if (typeof labels === "object" && labels !== null) {
+      setLanguage((labels as { language?: unknown }).language);
       applyMenu?.((key) => (labels as Record<string, string | undefined>)[key] || key);
     }
     return true;

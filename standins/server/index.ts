@@ -15,7 +15,7 @@ import { createEventStreams, type EventStreams } from "./events";
 import { createJournals, type Journal } from "./journal";
 import { marketHistoryRoutes } from "./market-history";
 import { marketRoutes } from "./market-routes";
-import { type Language, signedInPage, signInPage } from "./pages";
+import { GOOGLE_PATH, type Language, newPasswordPage, signedInPage, signInPage } from "./pages";
 import { type Routes, refuse } from "./routes";
 import { selfTest } from "./self-test";
 import { userRoutes } from "./user-routes";
@@ -111,6 +111,7 @@ export function createServer(options: ServerOptions): Server {
     if (key === "GET /api/health") return { body: { ok: true, time: new Date(clock.now()).toISOString() } };
     if (key === "GET /api/auth/session")
       return { body: user ? { user: { id: user.id, name: user.name, email: user.email } } : null };
+    if (pathname === GOOGLE_PATH) return { status: 302, headers: { Location: "https://accounts.google.com/signin" } };
     if (key === "GET /api/auth/csrf") return issueCsrfToken();
     if (key === "POST /api/auth/signout") {
       const form = new URLSearchParams(await readBody(request));
@@ -137,6 +138,7 @@ export function createServer(options: ServerOptions): Server {
     const language: Language = prefix === "en" ? "en" : "de";
     const html = (body: string): Answer => ({ headers: { "Content-Type": "text/html; charset=utf-8" }, body });
     const home = prefix ? `/${prefix}` : "/";
+    if (name === "forgot-password") return html(newPasswordPage(language));
     if (name !== "login") return html(signedInPage(language));
     if (request.method !== "POST")
       return user ? { status: 303, headers: { Location: home } } : html(signInPage(language, false));

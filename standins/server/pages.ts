@@ -20,6 +20,7 @@ const STYLE = `
     border-radius: 8px; background: #2f6fed; cursor: pointer; }
   button:hover { background: #3d7cf5; }
   [role="alert"] { margin-bottom: 1rem; padding: .6rem .75rem; border-radius: 8px; color: #ffb4b4; background: #3a1820; }
+  a { display: block; margin-top: 1rem; color: #a7b0c2; text-align: center; }
   small { display: block; margin-top: 1.25rem; color: #6d778c; text-align: center; }`;
 
 const MARK = `<svg width="40" height="40" viewBox="0 0 40 40" aria-hidden="true"><rect width="40" height="40" rx="10"
@@ -34,6 +35,9 @@ const TEXTS = {
     password: "Passwort",
     wrong: "E-Mail oder Passwort stimmt nicht.",
     hint: `Demo: Passwort „${DEMO_PASSWORD}“`,
+    google: "Mit Google fortfahren",
+    newPassword: "Neues Passwort",
+    mailed: "Hier käme es per E-Mail.",
     done: "Angemeldet",
     doneMore: "Das Terminal ist gleich bereit.",
   },
@@ -44,10 +48,16 @@ const TEXTS = {
     password: "Password",
     wrong: "Wrong e-mail or password.",
     hint: `Demo: the password is “${DEMO_PASSWORD}”`,
+    google: "Continue with Google",
+    newPassword: "New password",
+    mailed: "It would come by e-mail.",
     done: "Signed in",
     doneMore: "The terminal will be ready in a moment.",
   },
 };
+
+/** Leads on to the provider. */
+export const GOOGLE_PATH = "/api/auth/signin/google";
 
 export type Language = keyof typeof TEXTS;
 
@@ -63,8 +73,14 @@ export function signInPage(language: Language, failed: boolean): string {
       <label>${texts.password}<input name="password" type="password" autocomplete="current-password" required autofocus></label>
       <button>${texts.title}</button>
     </form>
+    <a href="${GOOGLE_PATH}">${texts.google}</a>
     <small>${texts.hint}</small>`,
   );
+}
+
+export function newPasswordPage(language: Language): string {
+  const { newPassword, mailed, hint } = TEXTS[language];
+  return page(language, newPassword, `<h1>${newPassword}</h1><p>${mailed}</p><small>${hint}</small>`);
 }
 
 export function signedInPage(language: Language): string {

@@ -6,19 +6,24 @@ import { openOutside } from "./open-outside";
 
 const PERMISSIONS = new Set(["clipboard-sanitized-write", "notifications"]);
 
-/** Guards every way by which a window's content could leave what the program shows. */
-export function applyContentsHardening(contents: WebContents): void {
+/**
+ * Guards every way by which a window's content could leave what the program shows. `takesOver` may answer true for an
+ * address and do something else about it.
+ */
+export function applyContentsHardening(contents: WebContents, takesOver = (_address: string) => false): void {
   contents.on("will-navigate", (event) => {
-    const verdict = judgeNavigation(event.url);
+    const verdict = takesOver(event.url) ? "refuse" : judgeNavigation(event.url);
     if (verdict === "allow") return;
     event.preventDefault();
     if (verdict === "outside") openOutside(event.url);
   });
   contents.on("will-redirect", (event) => {
-    if (judgeNavigation(event.url) !== "allow") event.preventDefault();
+    // A frame inside leads the window nowhere, and the sign-in pages' captchas are such frames.
+    if (!event.isMainFrame) return;
+    if (takesOver(event.url) || judgeNavigation(event.url) !== "allow") event.preventDefault();
   });
   contents.setWindowOpenHandler(({ url }) => {
-    if (opensOutside(url)) openOutside(url);
+    if (!takesOver(url) && opensOutside(url)) openOutside(url);
     return { action: "deny" };
   });
   contents.on("will-attach-webview", (event) => event.preventDefault());

@@ -1,6 +1,7 @@
-import { BrowserWindow, type Cookies, session } from "electron";
-import { APP_URL, LOGIN_PATH, WINDOW_ICON } from "../config";
+import { BrowserWindow, type Cookies, dialog, session } from "electron";
+import { APP_URL, BROWSER_ONLY_PROVIDER, LOGIN_PATH, NEW_PASSWORD_PATH, WINDOW_ICON } from "../config";
 import { applyContentsHardening } from "../desktop/security";
+import { hostTexts } from "../host-texts";
 import { within } from "../within";
 import { checkAuthStatus, internalApiFetch } from "./api-bridge";
 import { deleteServerCookies, isSessionCookie, serverCookies } from "./server-cookies";
@@ -148,6 +149,24 @@ function createLoginWindow(parent: BrowserWindow | null): BrowserWindow {
     webPreferences: { contextIsolation: true, sandbox: true, webSecurity: true, nodeIntegration: false },
   });
   window.setMenu(null);
-  applyContentsHardening(window.webContents);
+  applyContentsHardening(window.webContents, (address) => {
+    const isWall = URL.parse(address)?.hostname === BROWSER_ONLY_PROVIDER;
+    if (isWall) void offerPassword(window);
+    return isWall;
+  });
   return window;
+}
+
+/** For whoever came by a provider that refuses this window. An account made there may have no password yet. */
+async function offerPassword(window: BrowserWindow): Promise<void> {
+  const { title, message, detail, byEmail, newPassword } = hostTexts().noGoogle;
+  const buttons = [byEmail, newPassword];
+  const box = { type: "info" as const, title, message, detail, buttons, defaultId: 0, cancelId: 0, noLink: true };
+  try {
+    const { response } = await dialog.showMessageBox(window, box);
+    // Anew in both cases: the page behind the box still waits for the provider.
+    await window.loadURL(APP_URL + (response === 1 ? NEW_PASSWORD_PATH : LOGIN_PATH));
+  } catch {
+    // The window was closed under the box, or the page doesn't load and the user closes it.
+  }
 }
