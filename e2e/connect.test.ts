@@ -24,6 +24,20 @@ test("accounts are linked from nothing, each refusal says what to do, and one ke
   await press("Zurück");
 
   await press(/^Binance/);
+  const keyField = dialog.getByLabel("API-Key");
+  await keyField.fill("pasted");
+  await keyField.selectText();
+  await keyField.click({ button: "right" });
+  const popup = async () => (await shell.popup()).map(({ label }) => label);
+  await expect.poll(popup).toEqual(["Ausschneiden", "Kopieren", "Einfügen", "Alles auswählen"]);
+  for (const [item, left] of [
+    ["Ausschneiden", ""],
+    ["Einfügen", "pasted"],
+  ] as const) {
+    await shell.clickPopup(item);
+    await expect.poll(() => keyField.inputValue()).toBe(left);
+  }
+
   const submit = async (key: string) => {
     await dialog.getByLabel("API-Key").fill(key);
     await dialog.getByLabel("API-Secret").fill(SECRET);

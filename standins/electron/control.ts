@@ -60,6 +60,9 @@ export const control = {
   },
   menu: () => view(Menu.getApplicationMenu()?.items ?? []),
   clickMenu: (name: string) => click(Menu.getApplicationMenu(), name),
+  /** The menu beside the pointer after a right click. */
+  popup: () => view(Menu.popped?.items ?? []),
+  clickPopup: (name: string) => click(Menu.popped, name),
   tray: () => {
     const shown = tray();
     return shown && { tooltip: shown.tooltip, icon: shown.image.path, menu: view(shown.menu?.items ?? []) };

@@ -26,6 +26,10 @@ export function receiveFromPage(sender: WebContents, message: PageMessage, reply
     pressAccelerator(message.keys);
     return;
   }
+  if (message.kind === "context-menu") {
+    sender.emit("context-menu", {}, { frame: sender.mainFrame, ...message.params });
+    return;
+  }
   const event = { sender, senderFrame: sender.mainFrame } as unknown as Parameters<Handler>[0];
   if (message.kind === "send") ipcMain.emit(message.channel, event, ...message.args);
   else void answerInvoke(event, message).then(reply);

@@ -40,6 +40,8 @@ export class MenuItem
 /** Drawn nowhere: tests read and click it, and its accelerators work in the window. */
 export class Menu {
   private static application: Menu | null = null;
+  /** The one that came up last beside the pointer. */
+  static popped: Menu | undefined;
   readonly items: MenuItem[] = [];
 
   static buildFromTemplate(template: (MenuItemConstructorOptions | RealMenuItem)[]): Menu {
@@ -55,6 +57,10 @@ export class Menu {
 
   static getApplicationMenu(): Menu | null {
     return Menu.application;
+  }
+
+  popup(): void {
+    Menu.popped = this;
   }
 
   /** Every item, those of submenus after their own. */

@@ -1,3 +1,5 @@
+import type { ContextMenuParams, EditFlags } from "electron";
+
 /** What the page's side is told when a document begins. */
 export interface PageSetUp {
   /** Proves that a message comes from here and not from a frame inside the page. */
@@ -13,7 +15,11 @@ export interface PageSetUp {
 export type PageMessage =
   | { kind: "invoke"; id: number; channel: string; args: unknown[] }
   | { kind: "send"; channel: string; args: unknown[] }
-  | { kind: "accelerator"; keys: string };
+  | { kind: "accelerator"; keys: string }
+  | { kind: "context-menu"; params: TextParams };
+
+/** What lies under a right click, as far as a menu for texts asks. */
+type TextParams = Pick<ContextMenuParams, "isEditable" | "selectionText"> & { editFlags: Partial<EditFlags> };
 
 /** Host to page. */
 export type HostMessage =
@@ -108,6 +114,19 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
     if (event.defaultPrevented || !accelerators.has(keys)) return;
     event.preventDefault();
     send({ kind: "accelerator", keys });
+  });
+
+  // One that the page serves itself does not reach the host either.
+  addEventListener("contextmenu", ({ defaultPrevented, target }) => {
+    if (defaultPrevented) return;
+    const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined;
+    const selectionText = field
+      ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      : String(getSelection());
+    const canCopy = selectionText !== "" && field?.type !== "password";
+    const isEditable = field !== undefined && !field.readOnly && !field.disabled;
+    const editFlags = { canCut: canCopy && isEditable, canCopy, canPaste: isEditable, canSelectAll: true };
+    send({ kind: "context-menu", params: { isEditable, selectionText, editFlags } });
   });
 
   const contextBridge = {

@@ -6,7 +6,7 @@ import { BLANK, type BrowserPage, chromium } from "./chromium";
 import { shiftClock } from "./clock-shift";
 import { guardPage } from "./guards";
 import { receiveFromPage } from "./ipc";
-import { accelerators } from "./menu";
+import { accelerators, menuEvents } from "./menu";
 import { NativeImage } from "./native-image";
 import { Outbox } from "./outbox";
 import { pageShell } from "./page-shell";
@@ -14,6 +14,10 @@ import { inBrowser, inProgram } from "./protocol";
 import { SETTINGS } from "./settings";
 
 type WindowOpenHandler = Parameters<RealWebContents["setWindowOpenHandler"]>[0];
+
+const EDITS = new Set<string | undefined>(["cut", "copy", "paste", "selectAll"]);
+let clicked: WebContents | undefined;
+menuEvents.on("role", (role) => EDITS.has(role) && clicked?.edit(role));
 
 /** The content of one window: a page of the browser, opened anew when the user closed it and the window lives on. */
 export class WebContents
@@ -32,6 +36,9 @@ export class WebContents
 
   constructor(private readonly preferences: WebPreferences) {
     super();
+    this.on("context-menu", () => {
+      clicked = this;
+    });
   }
 
   /** The page, once it can be given something to show. */
@@ -104,6 +111,11 @@ export class WebContents
 
   /** There are none to close: the browser's own tools belong to whoever develops here. */
   closeDevTools(): void {}
+
+  /** As the menu's own items do: the browser's command of this name, where the cursor is. */
+  edit(command: string): void {
+    this.page?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(() => {});
+  }
 
   updateAccelerators(): void {
     this.outbox.post({ kind: "accelerators", keys: accelerators() });

@@ -72,6 +72,8 @@ function useOpenMenu({ containerRef, chartRef, seriesRef, symbol, digits }: Char
     const area = container?.parentElement;
     if (!container || !area) return;
     const onContextMenu = (event: MouseEvent) => {
+      // A field on the chart has the system's own menu, to paste and so on.
+      if ((event.target as Element).closest("input")) return;
       event.preventDefault();
       // What lies on the chart has no price of its own.
       if (!container.contains(event.target as Node)) return;

@@ -4,6 +4,7 @@ import type { PushChannel } from "../../page-api/channels";
 import type { MenuCommand } from "../../page-api/types";
 import { ABOUT, APP_URL, PAGE_FOLDER, SUPPORT_ADDRESS } from "../config";
 import { openLogDir } from "../log/logger";
+import { plainLabel } from "./menu-label";
 import { type MenuActions, menuTemplate } from "./menu-template";
 import { openOutside } from "./open-outside";
 
@@ -19,6 +20,9 @@ export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
   const template = menuTemplate(t, actionsFor(getWindow, t), adminVisible);
   Menu.setApplicationMenu(Menu.buildFromTemplate(template));
 }
+
+/** A text of the menu bar, for menus elsewhere. */
+export const menuLabel = (name: string) => plainLabel(applied ? applied.t(`menu.${name}`) : name);
 
 /** Only hides the way to the admin page: the server checks the role itself. */
 export function setAdmin(value: unknown): void {

@@ -3,6 +3,7 @@ import { HOSTS } from "../../page-api/hosts";
 import { isOwnPage } from "../../page-api/own-page";
 import { ALLOWED_NAVIGATION_HOSTS, AUTH_PROVIDER_HOSTS, IS_PRODUCTION, PAGE_URL } from "../config";
 import { openOutside } from "./open-outside";
+import { offerTextMenu } from "./text-menu";
 
 const PERMISSIONS = new Set(["clipboard-sanitized-write", "notifications"]);
 
@@ -26,6 +27,7 @@ export function applyContentsHardening(contents: WebContents, takesOver = (_addr
     if (!takesOver(url) && opensOutside(url)) openOutside(url);
     return { action: "deny" };
   });
+  offerTextMenu(contents);
   contents.on("will-attach-webview", (event) => event.preventDefault());
   if (IS_PRODUCTION) contents.on("devtools-opened", () => contents.closeDevTools());
 }
