@@ -26,11 +26,12 @@ test("an order that a hanging bridge has not read dies with it", async () => {
   await expect.poll(() => accountState(terminal)).toBe("connected");
   const before = world.accounts.positions(ACCOUNT).length;
   const [hanging] = world.bridges.programs;
-  hanging?.kill("SIGSTOP");
+  const wakeUp = await hanging?.hang();
   const order = { connection_id: ACCOUNT, action: "buy", symbol: "EURUSD", volume: 0.1 };
   const answer = await page.evaluate((params) => window.terminal?.bridge.trade(params as never), order);
-  expect(answer).toEqual({ ok: false, error: "bridge exited (code=null, signal=SIGKILL)" });
+  expect(answer).toEqual({ ok: false, error: expect.stringMatching(/^bridge exited/) });
   expect(await accountState(terminal)).toBe("reconnecting");
+  wakeUp?.();
 
   await expect.poll(() => accountState(terminal)).toBe("connected");
   expect(world.bridges.programs).toHaveLength(1);

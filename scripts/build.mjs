@@ -13,7 +13,7 @@ const HOST_ENTRIES = {
 const STANDIN_ENTRIES = {
   "standins/world": "standins/world.ts",
   "standins/electron": "standins/electron/index.ts",
-  "standins/bridge": "standins/bridge/program.ts",
+  "standins/bridge": "standins/bridge/packed.ts",
 };
 
 /** A bundle is rebuilt when one of its source files changed in time or size. */

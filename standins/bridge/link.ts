@@ -1,4 +1,8 @@
+import { randomUUID } from "node:crypto";
+import { rmSync, writeFileSync } from "node:fs";
 import { createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { BridgeStatusSnapshot } from "../../src/page-api/types";
 import { listenOnLoopback } from "../loopback";
@@ -40,7 +44,9 @@ export interface BridgeProgramProcess {
   /** Handed over by `set_bridge_key`; null before. */
   key: string | null;
   serverUrl: string | null;
-  kill(signal?: NodeJS.Signals): void;
+  kill(): void;
+  /** Completes once it neither reads nor writes; the answer wakes it up. */
+  hang(): Promise<() => void>;
 }
 
 export interface BridgeLink {
@@ -63,6 +69,8 @@ export interface ProgramMessage {
   /** The first message. */
   pid?: number;
   request?: { id: unknown; method: string; params: Record<string, unknown> };
+  /** The answer to `hangWhile`, and the last word until then. */
+  hangs?: true;
   /** Replaces the symbols whose ticks the program wants, by connection. */
   watch?: Record<string, string[]>;
 }
@@ -73,6 +81,8 @@ export interface WorldMessage {
   message?: { id?: unknown; method?: string; [more: string]: unknown };
   /** For standard error. */
   log?: string;
+  /** The program hangs until this file is gone. */
+  hangWhile?: string;
   /** The program may end. */
   end?: boolean;
 }
@@ -130,11 +140,22 @@ interface ProgramContext extends BridgeLinkOptions {
 /** One bridge process, from its greeting to its end. */
 function serveProgram(socket: Socket, context: ProgramContext): void {
   const { accounts, programs, faults } = context;
+  let onHang = () => {};
   const program: BridgeProgramProcess = {
     pid: 0,
     key: null,
     serverUrl: null,
-    kill: (signal = "SIGKILL") => process.kill(program.pid, signal),
+    kill: () => process.kill(program.pid, "SIGKILL"),
+    async hang() {
+      const file = join(tmpdir(), `bridge-hangs-${randomUUID()}`);
+      writeFileSync(file, "");
+      const hangs = new Promise<void>((resolve) => {
+        onHang = resolve;
+      });
+      send({ hangWhile: file });
+      await hangs;
+      return () => rmSync(file, { force: true });
+    },
   };
   const send = (message: WorldMessage) => socket.write(`${JSON.stringify(message)}\n`);
   const notify = (method: string, params: unknown) => send({ message: { method, params } });
@@ -211,6 +232,7 @@ function serveProgram(socket: Socket, context: ProgramContext): void {
       context.onStart();
       send({ faults });
     }
+    if (message.hangs) onHang();
     if (message.watch) watch(message.watch);
     if (message.request) onRequest(message.request);
   });

@@ -7,7 +7,7 @@ import { BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess
 import type { BridgeLifecycleState, Tick } from "../../src/page-api/types";
 import { createClock } from "../clock";
 import { createMarket } from "../market";
-import { createMtAccounts } from "./accounts";
+import { createMtAccounts, type MtAccounts } from "./accounts";
 import { type BridgeLink, serveBridges } from "./link";
 
 // Real processes, on a machine that may be busy with all the other tests.
@@ -15,6 +15,7 @@ vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
 
 let folder: string;
 let program: string;
+let accounts: MtAccounts;
 let link: BridgeLink;
 let manager: BridgeSubprocessManager;
 let lines: string[];
@@ -22,8 +23,8 @@ let lines: string[];
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "bridge-program-"));
   program = join(folder, "bridge.cjs");
-  const bundle = await rolldown({ input: join(import.meta.dirname, "program.ts"), platform: "node" });
-  await bundle.write({ file: program, format: "cjs" });
+  const bundle = await rolldown({ input: join(import.meta.dirname, "packed.ts"), platform: "node" });
+  await bundle.write({ file: program, format: "cjs", codeSplitting: false });
   await bundle.close();
   chmodSync(program, 0o755);
 });
@@ -32,7 +33,8 @@ afterAll(() => rmSync(folder, { recursive: true }));
 beforeEach(async () => {
   const clock = createClock();
   const market = createMarket({ seed: 1, clock, alwaysOpen: true });
-  link = await serveBridges({ accounts: createMtAccounts({ market, clock, connected: 2 }) });
+  accounts = createMtAccounts({ market, clock, connected: 2 });
+  link = await serveBridges({ accounts });
   lines = [];
   const write = (...parts: unknown[]) => lines.push(parts.map((part) => JSON.stringify(part)).join(" "));
   manager = new BridgeSubprocessManager({
@@ -96,6 +98,23 @@ test("a killed bridge comes back alone, and knows no subscription", async () => 
   manager.on("tick", (tick) => ticks.push(tick));
   await new Promise((resolve) => manager.once("account", resolve));
   expect(ticks).toEqual([]);
+});
+
+test.each(["stop", "kill"] as const)("a hung bridge is ended whole by a %s, and carries nothing out", async (end) => {
+  await manager.start();
+  const [program] = link.programs;
+  const wakeUp = await program?.hang();
+  const order = { connection_id: "mt5-1", action: "buy", symbol: "BTCUSD", volume: 0.01, command_id: "late" };
+  const answer = manager.call("trade", order).catch((error: Error) => error.message);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const ended = manager[end]();
+  await vi.advanceTimersByTimeAsync(end === "stop" ? 7_000 : 0);
+  vi.useRealTimers();
+  await ended;
+  expect(await answer).toMatch(/^bridge (stopping|exited)/);
+  wakeUp?.();
+  await vi.waitFor(() => expect(isAlive(program?.pid ?? 0)).toBe(false), 10_000);
+  expect(accounts.positions("mt5-1")).toEqual([]);
 });
 
 test("a stop leaves no process, and the log never held the key", async () => {

@@ -1,4 +1,4 @@
-#!/usr/bin/env node
+import { existsSync } from "node:fs";
 import { connect } from "node:net";
 import { createInterface } from "node:readline";
 import type { TickSubscription } from "../../src/page-api/types";
@@ -31,10 +31,11 @@ const messages = createInterface({ input: world });
 // It passes the socket's error on.
 messages.on("error", () => {});
 messages.on("line", (line) => {
-  const { faults, message, log: text, end }: WorldMessage = JSON.parse(line);
+  const { faults, message, log: text, end, hangWhile }: WorldMessage = JSON.parse(line);
   if (text) log(text);
   if (faults && !startFaults) begin({ ...faults, neverReady: faults.neverReady || NEVER_READY });
   else if (message && !startFaults?.neverReady) write(message, faults);
+  if (hangWhile) hang(hangWhile);
   if (end) void output.then(() => process.exit(0));
 });
 
@@ -49,6 +50,15 @@ function begin(faults: BridgeFaults): void {
   const input = createInterface({ input: process.stdin });
   input.on("line", onLine);
   input.on("close", () => request("eof", "shutdown", {}));
+}
+
+/** As in a call that doesn't return: what comes meanwhile waits in the pipes, and is read by whoever wakes up. */
+function hang(file: string): void {
+  const nothing = new Int32Array(new SharedArrayBuffer(4));
+  const wait = () => {
+    while (existsSync(file)) Atomics.wait(nothing, 0, 0, 20);
+  };
+  world.write(`${JSON.stringify({ hangs: true } satisfies ProgramMessage)}\n`, wait);
 }
 
 function onLine(line: string): void {

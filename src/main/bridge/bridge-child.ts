@@ -1,5 +1,4 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
-import { endWithChildren } from "./bridge-program";
 import { LineSplitter, MAX_LINE_BYTES, SHUTDOWN_REQUEST } from "./bridge-protocol";
 
 /** The answer to the shutdown request, and the time to end after it. */
@@ -107,7 +106,7 @@ export class BridgeChild {
     if (this._neverLived()) return;
     this._ending = "terminated";
     clearTimeout(this._endTimer);
-    endWithChildren(this._process);
+    this._process.kill("SIGKILL");
     this._process.stdin.destroy();
     this._endTimer = setTimeout(() => this._exit(null, "SIGKILL"), EXIT_REPORT_MS);
   }

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { BridgeLog } from "../log/bridge-log";
@@ -125,12 +125,6 @@ export function killStaleBridgeProcesses(options: Partial<CleanUpOptions> = {}):
   for (const id of new Set(ids.filter((id) => id > 0)))
     if (kill("/PID", String(id)))
       log.log("bridge", `stale-reap: verwaiste Terminal-Bridge PID=${id} beendet (vor Spawn)`);
-}
-
-/** On Windows the program may have a second process, which reads the same input. */
-export function endWithChildren(program: Pick<ChildProcess, "pid" | "kill">): void {
-  if (process.platform === "win32") attempt(() => runHidden("taskkill", ["/F", "/T", "/PID", String(program.pid)]));
-  program.kill("SIGKILL");
 }
 
 function runHidden(command: string, args: string[]): string {

@@ -1,4 +1,4 @@
-import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type {
@@ -16,6 +16,7 @@ import { redactText } from "../log/redact";
 import { bridgeVersions } from "../updates/bridge-versions";
 import { BridgeCalls } from "./bridge-calls";
 import { BridgeChild } from "./bridge-child";
+import { startBridge } from "./bridge-process";
 import { killStaleBridgeProcesses, logSpawnChoice, resolveSpawn } from "./bridge-program";
 import type { BridgeNotification } from "./bridge-protocol";
 import { BridgeReader } from "./bridge-reader";
@@ -87,7 +88,14 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   constructor(options: Partial<BridgeManagerOptions> = {}) {
     super();
     const noteFailedStart = (version: string) => bridgeVersions.noteFailedStart(version);
-    this._options = { resolveSpawn, killStaleBridgeProcesses, spawn, noteFailedStart, log: logger, ...options };
+    this._options = {
+      resolveSpawn,
+      killStaleBridgeProcesses,
+      spawn: startBridge,
+      noteFailedStart,
+      log: logger,
+      ...options,
+    };
     this._calls = new BridgeCalls(this._log);
     this._reader = new BridgeReader({
       log: this._log,
@@ -233,7 +241,6 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       (value: T) => {
         if (this._child === child) handle(value);
       };
-    // No `windowsHide`: for MetaTrader 5 the bridge needs a console, whose window it hides itself.
     const process_ = this._options.spawn(command, args, {
       env: { ...process.env, ...env, PYTHONUNBUFFERED: "1", PYTHONIOENCODING: "utf-8" },
     });
