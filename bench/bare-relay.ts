@@ -11,7 +11,7 @@ app.setPath("userData", process.env.BRANTEL_USERDATA);
 app.requestSingleInstanceLock();
 app.on("ready", () => {
   const window = new BrowserWindow({ width: 1480, height: 900, webPreferences: { preload: __dirname + "/page.cjs" } });
-  const bridge = spawn(process.env.BRANTEL_BRIDGE_PATH, { stdio: ["pipe", "pipe", "ignore"] });
+  const bridge = spawn(process.env.KESTROVA_LOCAL_NODE, [process.env.BRANTEL_BRIDGE_PATH], { stdio: ["pipe", "pipe", "ignore"] });
   const waiting = new Map();
   createInterface({ input: bridge.stdout }).on("line", (line) => {
     const { id, result, method, params } = JSON.parse(line);

@@ -1,6 +1,6 @@
 // Builds what changed since the last build: the page with Vite, the host, the page script and the stand-ins with Rolldown.
 import { createHash } from "node:crypto";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -58,8 +58,6 @@ async function buildNode(entries) {
       logLevel: "warn",
     });
     await bundle.write({ file: join(ROOT, "out", `${name}.cjs`), format: "cjs", codeSplitting: false });
-    // The host starts the bridge program by its path alone, as it does the real one.
-    if (name === "standins/bridge") chmodSync(join(ROOT, "out", `${name}.cjs`), 0o755);
     await bundle.close();
   }
 }

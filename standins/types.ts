@@ -72,8 +72,9 @@ export interface WorldEnv {
   KESTROVA_WORLD_SPKI: string;
   /** The demo user's session cookie ("name=value") for the shell's cookie store; absent when nobody is signed in. */
   KESTROVA_WORLD_SESSION?: string;
-  /** The bridge program that the host starts, and the port on which it finds the world's accounts. */
+  /** The bridge program, the Node.js that runs it, and the port on which it finds the world's accounts. */
   BRANTEL_BRIDGE_PATH: string;
+  KESTROVA_LOCAL_NODE: string;
   KESTROVA_BRIDGE_WORLD_PORT: string;
   [more: string]: string | undefined;
 }

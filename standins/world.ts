@@ -98,6 +98,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
       ...(options.signedIn === false ? {} : { KESTROVA_WORLD_SESSION: server.signIn() }),
       KESTROVA_LOCAL_UPDATE_KEY: feed.publicKey,
       BRANTEL_BRIDGE_PATH: program,
+      KESTROVA_LOCAL_NODE: process.execPath,
       KESTROVA_BRIDGE_WORLD_PORT: String(bridges.port),
       KESTROVA_LOCAL_WHALE_PORT: String(whale.port),
     },

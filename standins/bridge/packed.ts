@@ -1,4 +1,3 @@
-#!/usr/bin/env node
 import { spawn } from "node:child_process";
 
 /**
@@ -14,6 +13,8 @@ function startSecond(): void {
   const second = spawn(process.execPath, process.argv.slice(1), {
     env: { ...process.env, [SECOND]: "1" },
     stdio: "inherit",
+    // Else Node's own children end with it on Windows.
+    detached: process.platform === "win32",
   });
   const passOn = (signal: NodeJS.Signals) => void second.kill(signal);
   if (process.platform !== "win32") process.on("SIGTERM", passOn);

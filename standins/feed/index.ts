@@ -39,7 +39,7 @@ export interface Feed extends HostHandler {
   placeBridge(userDataFolder: string, release: BridgeRelease): void;
 }
 
-const BRIDGE_FILE = "Brantel-Bridge";
+const BRIDGE_FILE = process.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
 const INSTALLERS = { "latest.yml": "exe", "latest-linux.yml": "AppImage", "latest-mac.yml": "zip" };
 
 /** The maker's update feed on its two hosts. It starts with the terminal's own version and without a bridge. */
@@ -69,7 +69,7 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
     const sha256 = createHash("sha256").update(file).digest("hex");
     const { version, protocol = 1, minTerminalVersion } = release;
     const artifact = (key: string) => ({ url: `/bridge/${version}/${key}/${BRIDGE_FILE}`, sha256, size: file.length });
-    const keys = ["linux-x64", "mac-arm64", "mac-x64"];
+    const keys = ["linux-x64", "mac-arm64", "mac-x64", "win-x64"];
     const artifacts = Object.fromEntries(keys.map((key) => [key, artifact(key)]));
     const payload = { version, protocol, minTerminalVersion, artifacts };
     return flippedInPayload(faults.flipped === "bridge-manifest", signer.envelope(payload));

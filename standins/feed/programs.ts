@@ -9,11 +9,11 @@ export interface BridgeRelease {
   neverReady?: boolean;
 }
 
-/** A bridge program in one file: a script that starts the bridge of this world. */
+/** A bridge program in one file: a script of Node's, which every system has here, that runs the bridge of this world. */
 export function bridgePackage({ version, neverReady }: BridgeRelease, program: string): Buffer {
-  const settings = [`KESTROVA_BRIDGE_VERSION=${version}`, ...(neverReady ? ["KESTROVA_BRIDGE_NEVER_READY=1"] : [])];
-  const start = `exec "${process.execPath}" "${program}" "$@"`;
-  return padded(["#!/bin/sh", `export ${settings.join(" ")}`, start], PACKAGE_BYTES);
+  const settings = { KESTROVA_BRIDGE_VERSION: version, ...(neverReady && { KESTROVA_BRIDGE_NEVER_READY: "1" }) };
+  const lines = [`Object.assign(process.env, ${JSON.stringify(settings)});`, `require(${JSON.stringify(program)});`];
+  return padded(lines, PACKAGE_BYTES, "/");
 }
 
 /** An installer that does nothing; on Linux it is also the terminal's new program file. */
@@ -21,7 +21,7 @@ export function terminalInstaller(version: string): Buffer {
   return padded(["#!/bin/sh", `echo "Kestrova Terminal ${version}"`, "exit 0"], 64 * 1024);
 }
 
-function padded(lines: string[], bytes: number): Buffer {
+function padded(lines: string[], bytes: number, comment = "#"): Buffer {
   const script = Buffer.from(`${lines.join("\n")}\n`);
-  return Buffer.concat([script, Buffer.alloc(bytes - script.length, "#")]);
+  return Buffer.concat([script, Buffer.alloc(bytes - script.length, comment)]);
 }

@@ -42,7 +42,10 @@ test("the program comes from the first source that has one", () => {
   expect(resolveSpawn(windows)).toMatchObject({ command: "py", env: { PYTHONPATH: `${client};C:\\lib` } });
 
   const seed = place("resources", "bridge", "brantel-bridge");
-  expect(resolveSpawn(places())).toEqual({ command: seed, args: ["--terminal-mode"], env: {}, version: "0.3.75" });
+  const shipped = resolveSpawn(places());
+  expect(shipped).toMatchObject({ args: ["--terminal-mode"], env: {}, version: "0.3.75" });
+  // Some disks find it by the other spelling first.
+  expect(shipped.command?.toLowerCase()).toBe(seed.toLowerCase());
   const unversioned = { resolveManagedBinary: () => null, seedVersion: () => "0.0.0" };
   expect(resolveSpawn(places({ versions: unversioned })).version).toBeNull();
 

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { IS_PACKAGED } from "../config";
 import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
 import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions";
@@ -23,6 +24,10 @@ export interface ProgramPlaces {
   versions: Pick<BridgeVersions, "resolveManagedBinary" | "seedVersion">;
 }
 
+/** Set by the build; false for everything that is packaged. */
+declare const __LOCAL_WORLD__: boolean;
+
+const IS_LOCAL = __LOCAL_WORLD__ && !IS_PACKAGED;
 const TERMINAL_MODE = "--terminal-mode";
 
 /** An override for development comes first, then the newest verified download, the shipped program, and its source. */
@@ -36,8 +41,11 @@ export function resolveSpawn(places: Partial<ProgramPlaces> = {}): SpawnChoice {
     versions = bridgeVersions,
   } = places;
   const windows = platform === "win32";
-  const program = (command: string, version: string | null = null): SpawnChoice => {
-    return { command, args: [TERMINAL_MODE], env: {}, version };
+  const node = IS_LOCAL ? env.KESTROVA_LOCAL_NODE : undefined;
+  const program = (path: string, version: string | null = null): SpawnChoice => {
+    // The local world's bridges are scripts, and Windows starts none by its path.
+    const [command, ...args] = node ? [node, path] : [path];
+    return { command, args: [...args, TERMINAL_MODE], env: {}, version };
   };
 
   const override = env.BRANTEL_BRIDGE_PATH;

@@ -26,7 +26,7 @@ test("an update that never gets ready gives way to the version before", async ()
 
   const keys = createKeyFixture();
   const manager = new BridgeSubprocessManager({
-    resolveSpawn: () => resolveSpawn({ versions, env: {} }),
+    resolveSpawn: () => resolveSpawn({ versions, env: { KESTROVA_LOCAL_NODE: process.execPath } }),
     noteFailedStart: (version) => versions.noteFailedStart(version),
     log: keys.silent,
   });

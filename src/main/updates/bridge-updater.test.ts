@@ -19,7 +19,7 @@ test("installs a signed bridge that can be started", async () => {
   const { update, versions } = await bridgeWorld((options) => createFeed({ ...options, bridgeProgram: program }));
   expect(await update("1.2.0")).toEqual({ phase: "staged", version: "1.2.0", activeVersion: "1.2.0" });
   const binary = versions.resolveManagedBinary();
-  const child = spawn(binary?.path ?? "", ["--terminal-mode"]);
+  const child = spawn(process.execPath, [binary?.path ?? "", "--terminal-mode"]);
   expect((await child.stdout.toArray()).join("")).toBe("--terminal-mode 1.2.0\n");
 });
 
