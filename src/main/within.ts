@@ -1,12 +1,14 @@
+import { startLimit } from "./limit";
+
 /** What the promise gives, or nothing once the time is up. */
 export async function within<T>(limitMs: number, answer: Promise<T>): Promise<T | undefined> {
-  let timer: NodeJS.Timeout | undefined;
+  let endLimit = () => {};
   const limit = new Promise<undefined>((resolve) => {
-    timer = setTimeout(() => resolve(undefined), limitMs);
+    endLimit = startLimit(limitMs, () => resolve(undefined));
   });
   try {
     return await Promise.race([answer, limit]);
   } finally {
-    clearTimeout(timer);
+    endLimit();
   }
 }

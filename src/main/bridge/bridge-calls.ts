@@ -1,3 +1,4 @@
+import { startLimit } from "../limit";
 import type { BridgeLog } from "../log/bridge-log";
 import { ergebnisKurz } from "../log/log-quiet";
 import { redactText } from "../log/redact";
@@ -9,7 +10,7 @@ const MAX_LOGGED_TEXT = 2_000;
 interface Call {
   method: string;
   since: number;
-  timer: NodeJS.Timeout;
+  endLimit: () => void;
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
 }
@@ -25,8 +26,8 @@ export class BridgeCalls {
     const id = String(this._nextId++);
     return new Promise((resolve, reject) => {
       const fail = (error: Error) => this._take(id)?.reject(error);
-      const timer = setTimeout(() => fail(new Error(`RPC timeout: method=${method}`)), RPC_CALL_TIMEOUT_MS);
-      this._open.set(id, { method, since: Date.now(), timer, resolve, reject });
+      const endLimit = startLimit(RPC_CALL_TIMEOUT_MS, () => fail(new Error(`RPC timeout: method=${method}`)));
+      this._open.set(id, { method, since: Date.now(), endLimit, resolve, reject });
       this._log.log("bridge.rpc", `→ call id=${id} method=${method}`, params);
       try {
         write(encodeRequest(id, method, params));
@@ -63,7 +64,7 @@ export class BridgeCalls {
 
   private _take(id: string): Call | undefined {
     const call = this._open.get(id);
-    clearTimeout(call?.timer);
+    call?.endLimit();
     this._open.delete(id);
     return call;
   }

@@ -1,4 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { startLimit } from "../limit";
 import { LineSplitter, MAX_LINE_BYTES, SHUTDOWN_REQUEST } from "./bridge-protocol";
 
 /** The answer to the shutdown request, and the time to end after it. */
@@ -29,7 +30,7 @@ export class BridgeChild {
   private readonly _stdout = new LineSplitter(4 * MAX_LINE_BYTES, MAX_LINE_BYTES);
   private readonly _stderr = new LineSplitter(STDERR_LIMIT, STDERR_LIMIT / 2);
   private readonly _exit: (code: number | null, signal: string | null) => void;
-  private _endTimer: NodeJS.Timeout | undefined;
+  private _endLimit = () => {};
   private _ending: "no" | "asked" | "terminated" = "no";
   private _hasSpoken = false;
 
@@ -46,7 +47,7 @@ export class BridgeChild {
     this._exit = (code, signal) => {
       if (ended) return;
       ended = true;
-      clearTimeout(this._endTimer);
+      this._endLimit();
       handlers.exit(code, signal);
       left();
     };
@@ -90,25 +91,25 @@ export class BridgeChild {
     } catch {
       // It reads nothing any more; the signals below end it.
     }
-    this._endTimer = setTimeout(() => this.terminate(), SHUTDOWN_WAIT_MS);
+    this._endLimit = startLimit(SHUTDOWN_WAIT_MS, () => this.terminate());
   }
 
   terminate(): void {
     if (this._ending === "terminated" || this._neverLived()) return;
     this._ending = "terminated";
-    clearTimeout(this._endTimer);
+    this._endLimit();
     this._process.kill("SIGTERM");
-    this._endTimer = setTimeout(() => this.kill(), KILL_DELAY_MS);
+    this._endLimit = startLimit(KILL_DELAY_MS, () => this.kill());
   }
 
   /** Ends the program where it stands: what waits in its input is never read. */
   kill(): void {
     if (this._neverLived()) return;
     this._ending = "terminated";
-    clearTimeout(this._endTimer);
+    this._endLimit();
     this._process.kill("SIGKILL");
     this._process.stdin.destroy();
-    this._endTimer = setTimeout(() => this._exit(null, "SIGKILL"), EXIT_REPORT_MS);
+    this._endLimit = startLimit(EXIT_REPORT_MS, () => this._exit(null, "SIGKILL"));
   }
 
   /** The unfinished lines, long enough that a secret's name still stands before its value. */

@@ -330,6 +330,29 @@ test("no request hangs: without an answer it ends by its time-out, with a closed
   expect(await outcome(manager.call("tick"))).toBe("bridge not running (state=crashed)");
 });
 
+test("a sleep costs neither an order its answer nor a start its time", async () => {
+  const runningFor = performance.now.bind(performance);
+  let slept = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => runningFor() + slept);
+  const start = outcome(manager.start());
+  slept += 3_600_000;
+  await vi.advanceTimersByTimeAsync(10_000);
+  current().stderr.write("JSON-RPC Server bereit\n");
+  expect(await start).toBe("ok");
+  expect(failedStarts).toEqual([]);
+
+  const bridge = current();
+  bridge.requests();
+  const order = outcome(manager.call("trade"));
+  slept += 3_600_000;
+  for (let second = 0; second < 16; second++) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    await bridge.say({ method: "event.account", params: {} });
+  }
+  await bridge.say({ id: bridge.requests()[0]?.id, result: "filled" });
+  expect(await order).toBe("filled");
+});
+
 test("high-rate events pass without a line of the log, and a listener's failure costs none of them", async () => {
   const bridge = await startReady();
   const before = lines.length;

@@ -9,6 +9,7 @@ import type {
   BridgeStatusSnapshot,
   Tick,
 } from "../../page-api/types";
+import { startLimit } from "../limit";
 import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
@@ -75,7 +76,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   /** Children that were told to end and still live. */
   private readonly _dying = new Set<BridgeChild>();
   private _start: Start | null = null;
-  private _readyTimer: NodeJS.Timeout | undefined;
+  private _endReadyLimit = () => {};
   /** Ends what looks after the child: the questions for its readiness, then the watch for a hang. */
   private _endWatch = () => {};
   private _restartTimer: NodeJS.Timeout | undefined;
@@ -232,7 +233,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     this._run = randomUUID();
     this._log.log("bridge", `spawned PID=${this._child.pid}`);
     this._endWatch = askUntilReady(this._child, this._log);
-    this._readyTimer = setTimeout(() => this._onReadyDeadline(), READY_TIMEOUT_MS);
+    this._endReadyLimit = startLimit(READY_TIMEOUT_MS, () => this._onReadyDeadline());
   }
 
   private _spawn(command: string, args: string[], env: Record<string, string>): BridgeChild {
@@ -302,7 +303,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
 
   /** Ends the open start, if there is one, and with it the deadline. */
   private _endStart(error?: Error): void {
-    clearTimeout(this._readyTimer);
+    this._endReadyLimit();
     const start = this._start;
     this._start = null;
     if (error) start?.reject(error);

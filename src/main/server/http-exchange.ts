@@ -1,5 +1,6 @@
 import { app, type ClientRequestConstructorOptions, net } from "electron";
 import { HOSTS } from "../../page-api/hosts";
+import { startLimit } from "../limit";
 
 /** The shell's HTTP client: it shares name resolution, proxy and cookies with the windows. */
 export type SendRequest = typeof net.request;
@@ -61,7 +62,7 @@ export function exchange(
     const settle = (result: ExchangeAnswer | ExchangeFailure, abort = true) => {
       if (settled) return;
       settled = true;
-      clearTimeout(timer);
+      endLimit();
       chunks = [];
       if (abort) request?.abort();
       resolve(result);
@@ -72,7 +73,7 @@ export function exchange(
         status: failure === "timeout" ? 0 : status,
         message: error instanceof Error ? error.message : "",
       });
-    const timer = setTimeout(() => fail("timeout"), timeoutMs);
+    const endLimit = startLimit(timeoutMs, () => fail("timeout"));
 
     try {
       const redirect = redirects === "follow" ? "follow" : "manual";

@@ -1,6 +1,7 @@
 import { createWriteStream, rmSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { app, net } from "electron";
+import { startLimit } from "../limit";
 import { exchange, headerOf, type SendRequest } from "../server/http-exchange";
 import { NO_VERSION } from "./version-text";
 
@@ -92,13 +93,13 @@ export function httpDownloadToFile(
 }
 
 function restartable(ms: number, callback: () => void) {
-  let timer = setTimeout(callback, ms);
+  let end = startLimit(ms, callback);
   return {
     restart() {
-      clearTimeout(timer);
-      timer = setTimeout(callback, ms);
+      end();
+      end = startLimit(ms, callback);
     },
-    end: () => clearTimeout(timer),
+    end: () => end(),
   };
 }
 

@@ -2,6 +2,7 @@ import { WHALE_SERVICE_ORIGIN } from "../../page-api/hosts";
 import { isRecord } from "../../page-api/is-record";
 import type { WhaleHttpResponse } from "../../page-api/types";
 import { IS_PACKAGED } from "../config";
+import { startLimit } from "../limit";
 import { decodeBase64 } from "./base64";
 
 /** Set by the build; false for everything that is packaged. */
@@ -30,21 +31,21 @@ const TIMEOUT_MS = 5_000;
 export async function whaleFetch(request: unknown, send: typeof fetch = fetch): Promise<WhaleHttpResponse> {
   const { url, method, headers, body } = checkRequest(request);
   if (LOCAL_PORT) url.port = LOCAL_PORT;
-  const response = await send(url, {
-    method,
-    headers,
-    body,
-    redirect: "error",
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-  });
-  const bytes = await readBounded(response);
-  const contentType = response.headers.get("content-type");
-  return {
-    status: response.status,
-    statusText: response.statusText,
-    headers: contentType === null ? [] : [["content-type", contentType]],
-    bodyB64: bytes.toString("base64"),
-  };
+  const limit = new AbortController();
+  const endLimit = startLimit(TIMEOUT_MS, () => limit.abort(new DOMException("timeout", "TimeoutError")));
+  try {
+    const response = await send(url, { method, headers, body, redirect: "error", signal: limit.signal });
+    const bytes = await readBounded(response);
+    const contentType = response.headers.get("content-type");
+    return {
+      status: response.status,
+      statusText: response.statusText,
+      headers: contentType === null ? [] : [["content-type", contentType]],
+      bodyB64: bytes.toString("base64"),
+    };
+  } finally {
+    endLimit();
+  }
 }
 
 /** The order of the tests decides which message the caller gets. */
