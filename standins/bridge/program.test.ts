@@ -4,11 +4,12 @@ import { join } from "node:path";
 import { rolldown } from "rolldown";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess";
-import type { BridgeLifecycleState, Tick } from "../../src/page-api/types";
+import type { BridgeLifecycleState, BridgeStatusSnapshot, Tick } from "../../src/page-api/types";
 import { createClock } from "../clock";
 import { createMarket } from "../market";
 import { createMtAccounts, type MtAccounts } from "./accounts";
 import { type BridgeLink, serveBridges } from "./link";
+import { TERMINALS } from "./terminals";
 
 // Real processes, on a machine that may be busy with all the other tests.
 vi.setConfig({ testTimeout: 20_000, hookTimeout: 20_000 });
@@ -81,6 +82,14 @@ test("long, halved and oddly numbered answers arrive whole", async () => {
   ]);
   expect((symbols as { symbols: unknown[] }).symbols).toHaveLength(5_000);
   expect((history as { bars: unknown[] }).bars).toHaveLength(5_000);
+});
+
+test("umlauts reach the bridge and come back", async () => {
+  await manager.start();
+  const terminal_path = TERMINALS.find(({ platform }) => platform === "mt4")?.path;
+  await manager.call("connect", { platform: "mt4", terminal_path, label: "Jürgens Depot 🦊" });
+  const { connections } = (await manager.call("status")) as BridgeStatusSnapshot;
+  expect(connections?.at(-1)?.label).toBe("Jürgens Depot 🦊");
 });
 
 test("a killed bridge comes back alone, and knows no subscription", async () => {

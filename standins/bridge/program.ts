@@ -13,10 +13,13 @@ const VERSION = process.env.KESTROVA_BRIDGE_VERSION ?? "0.3.80";
 const NEVER_READY = process.env.KESTROVA_BRIDGE_NEVER_READY !== undefined;
 const TICKS_PER_SECOND = Number(process.env.KESTROVA_BRIDGE_TICKS_PER_SECOND ?? 0);
 const TOO_LONG = 2 * 1024 * 1024;
+/** As a packed program on Windows: it writes in the system's code page unless told so, and reads in it all the same. */
+const CODE_PAGE = "latin1";
+const OUTPUT_ENCODING = process.env.PYTHONUTF8 === "1" ? "utf8" : CODE_PAGE;
 
 const world = connect(PORT, "127.0.0.1");
 const tell = (message: ProgramMessage) => world.write(`${JSON.stringify(message)}\n`);
-const log = (text: string) => process.stderr.write(`${text}\n`);
+const log = (text: string) => process.stderr.write(`${text}\n`, OUTPUT_ENCODING);
 
 /** Unknown until the world greets. */
 let startFaults: BridgeFaults | null = null;
@@ -47,7 +50,7 @@ function begin(faults: BridgeFaults): void {
 
   if (TICKS_PER_SECOND > 0) tickBySelf(TICKS_PER_SECOND);
 
-  const input = createInterface({ input: process.stdin });
+  const input = createInterface({ input: process.stdin.setEncoding(CODE_PAGE) });
   input.on("line", onLine);
   input.on("close", () => request("eof", "shutdown", {}));
 }
@@ -93,7 +96,7 @@ function write(message: object, faults?: BridgeFaults): void {
   const whole: Record<string, unknown> = { jsonrpc: "2.0", ...message };
   if (faults?.numericIds) whole.id = Number(whole.id);
   if (faults?.oversizedAnswer) whole.result = "x".repeat(TOO_LONG);
-  const line = Buffer.from(`${JSON.stringify(whole)}\n`);
+  const line = Buffer.from(`${JSON.stringify(whole)}\n`, OUTPUT_ENCODING);
   const middle = faults?.splitLines ? line.length >> 1 : line.length;
   output = output.then(async () => {
     process.stdout.write(line.subarray(0, middle));

@@ -9,8 +9,10 @@ export const READY_TEXT = "JSON-RPC Server bereit";
 export const PROBE = `{"jsonrpc":"2.0","id":"__ready_probe__","method":"version"}\n`;
 export const SHUTDOWN_REQUEST = `{"jsonrpc":"2.0","id":"sh","method":"shutdown"}\n`;
 
+/** In ASCII alone: on Windows a packed program may read its input in the system's own code page. */
 export function encodeRequest(id: string, method: string, params: Record<string, unknown>): string {
-  return `${JSON.stringify({ jsonrpc: "2.0", id, method, params })}\n`;
+  const text = JSON.stringify({ jsonrpc: "2.0", id, method, params });
+  return `${text.replace(/[\u0080-\uffff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`)}\n`;
 }
 
 export interface BridgeNotification {

@@ -243,7 +243,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
         if (this._child === child) handle(value);
       };
     const process_ = this._options.spawn(command, args, {
-      env: { ...process.env, ...env, PYTHONUNBUFFERED: "1", PYTHONIOENCODING: "utf-8" },
+      // A packed program heeds only the last one.
+      env: { ...process.env, ...env, PYTHONUNBUFFERED: "1", PYTHONIOENCODING: "utf-8", PYTHONUTF8: "1" },
     });
     const child: BridgeChild = new BridgeChild(process_, {
       stdout: whileOwn((line) => this._reader.stdout(line)),
