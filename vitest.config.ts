@@ -1,9 +1,10 @@
 import { availableParallelism } from "node:os";
+import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 
 // Each project takes a copy: vitest empties the one it is given.
 const define = { __LOCAL_WORLD__: "true" };
-const electron = new URL("./standins/electron/unit.ts", import.meta.url).pathname;
+const electron = fileURLToPath(new URL("./standins/electron/unit.ts", import.meta.url));
 
 /** Some tests start real programs, and a machine may be busy with other things. */
 const UNIT_TIMEOUT_MS = 30_000;

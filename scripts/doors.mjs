@@ -1,6 +1,6 @@
 // Holds the doors of the house shut: which room may import from which. Prints every import that breaks a rule.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { join, posix, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
@@ -31,6 +31,7 @@ const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => 
 
 const sources = ["page", "src", "standins"]
   .flatMap((top) => readdirSync(join(ROOT, top), { recursive: true, encoding: "utf8" }).map((path) => `${top}/${path}`))
+  .map((path) => path.replaceAll(sep, "/"))
   .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path));
 
 const faults = [];
@@ -40,7 +41,7 @@ for (const file of sources) {
   for (const [, target = ""] of readFileSync(join(ROOT, file), "utf8").matchAll(
     /(?:from|import)\s*\(?\s*"(\.[^"]+)"/g,
   )) {
-    const path = relative(ROOT, join(ROOT, dirname(file), target));
+    const path = posix.join(posix.dirname(file), target);
     const other = roomOf(`${path}/`);
     if (!room || !other || other === room) continue;
     if (!OPEN[room]?.includes(other)) faults.push(`${file}: ${room} may not import from ${other} (${target})`);
