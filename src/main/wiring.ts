@@ -111,7 +111,7 @@ export const quit = createQuit({
   storePage: async () => {
     // What he did from now on would be lost.
     mainWindow.get()?.hide();
-    if (await finishLogout()) keys.forgetKey();
+    if (await finishLogout()) await keys.forgetKey();
     await storePage(mainWindow.get());
   },
   shutDownBridge: () => lifecycle.beginTerminalShutdown("quit"),

@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BridgeLog } from "../log/bridge-log";
 import { messageOf } from "../log/message-of";
+import { discard, patiently } from "../patient-files";
 import { isProtected, type SecureStorage } from "../secure-storage";
 
 const PERSISTED_KEY_FILE = "bridge-key.enc";
@@ -16,8 +17,9 @@ export interface BridgeKey {
 
 export interface BridgeKeyFile {
   load(): BridgeKey | null;
-  save(key: BridgeKey): boolean;
-  delete(): void;
+  save(key: BridgeKey): Promise<void>;
+  /** The key is not loaded again from now on. Completes once it is gone from the disk, or can't be deleted. */
+  delete(): Promise<void>;
 }
 
 export function isValidBridgeKey(key: unknown): key is string {
@@ -32,12 +34,19 @@ export function createBridgeKeyFile(
 ): BridgeKeyFile {
   const path = () => join(folder(), PERSISTED_KEY_FILE);
   const temporaryPath = () => `${path()}.tmp`;
+  /** Another program may hold the files up for seconds, in which only the newest wish for them counts. */
+  let newest = 0;
+  let isDeleted = false;
+  function newWish() {
+    const own = ++newest;
+    return (act: () => void) => patiently(() => own === newest && act());
+  }
 
   return {
     load() {
       try {
-        if (!isProtected(encryption)) return null;
-        rmSync(temporaryPath(), { force: true });
+        if (isDeleted || !isProtected(encryption)) return null;
+        void discard(temporaryPath());
         if (!existsSync(path())) return null;
         const { key, serverUrl, userId } = JSON.parse(encryption.decryptString(readFileSync(path())));
         return isValidBridgeKey(key) ? { key, serverUrl: textOrNull(serverUrl), userId: textOrNull(userId) } : null;
@@ -46,28 +55,36 @@ export function createBridgeKeyFile(
         return null;
       }
     },
-    save({ key, serverUrl, userId }) {
+    async save({ key, serverUrl, userId }) {
       try {
-        if (!isProtected(encryption)) return false;
+        if (!isProtected(encryption)) return;
+        const whenFree = newWish();
+        isDeleted = false;
         const record = JSON.stringify({ key, serverUrl, savedAt: Date.now(), userId });
         writeFileSync(temporaryPath(), encryption.encryptString(record), { mode: 0o600 });
-        renameSync(temporaryPath(), path());
-        return true;
+        await whenFree(() => renameSync(temporaryPath(), path()));
       } catch (error) {
         log.warn("lifecycle", `persisted bridge-key nicht speicherbar: ${messageOf(error)}`);
-        return false;
       }
     },
-    delete() {
-      for (const file of [path, temporaryPath]) {
-        try {
-          rmSync(file(), { force: true });
-        } catch {
-          // The next save replaces it.
-        }
-      }
+    async delete() {
+      isDeleted = true;
+      const whenFree = newWish();
+      const warn = (error: unknown) =>
+        log.warn("lifecycle", `persisted bridge-key nicht loeschbar: ${messageOf(error)}`);
+      await Promise.all([path(), temporaryPath()].map((file) => whenFree(() => remove(file)).catch(warn)));
     },
   };
+}
+
+/** What can't be deleted yet is emptied: its user has signed out, and the next one must not trade with his key. */
+function remove(file: string): void {
+  try {
+    rmSync(file, { force: true });
+  } catch (failure) {
+    truncateSync(file);
+    throw failure;
+  }
 }
 
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);

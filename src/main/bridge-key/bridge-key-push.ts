@@ -41,7 +41,8 @@ export interface KeyPush {
   giveUp(): void;
   /** Completes when no push is in flight. */
   settled(): Promise<void>;
-  forgetKey(): void;
+  /** Completes once the key is gone from the disk as well. */
+  forgetKey(): Promise<void>;
 }
 
 /** Finds the key (in memory, in the file, at last at the server) and hands it to the bridge. */
@@ -111,7 +112,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     // Kept before the push: should that fail, the next attempt must not have another key issued.
     const fresh = { key: issued.key, serverUrl: issued.serverUrl, userId: owner };
     cached = fresh;
-    file.save(fresh);
+    void file.save(fresh);
     return pushKeyToBridge(fresh);
   }
 
@@ -121,12 +122,12 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     if (!known) return null;
     if (isForeign(known.userId)) {
       info("pushBridgeKey: anderer Benutzer angemeldet, Key verworfen");
-      forgetKey();
+      void forgetKey();
       return null;
     }
     if (known.userId !== null || userId === null) return known;
     const owned = { ...known, userId };
-    file.save(owned);
+    void file.save(owned);
     return owned;
   }
 
@@ -164,10 +165,10 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     return url;
   }
 
-  function forgetKey(): void {
+  function forgetKey(): Promise<void> {
     cached = null;
     lastKeyFetch = Number.NEGATIVE_INFINITY;
-    file.delete();
+    return file.delete();
   }
 
   return {

@@ -57,7 +57,8 @@ export interface BridgeKeys {
   giveUp(): void;
   /** Completes when no push is in flight. */
   settled(): Promise<void>;
-  forgetKey(): void;
+  /** Completes once the key is gone from the disk as well. */
+  forgetKey(): Promise<void>;
   /** The terminal shuts down: until `resume` nothing here starts a push by itself. */
   shutDown(): void;
   resume(): void;
@@ -160,7 +161,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     },
     forgetKey() {
       owedSince = null;
-      keys.forgetKey();
+      return keys.forgetKey();
     },
     shutDown() {
       closed = true;

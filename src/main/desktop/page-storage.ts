@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -7,6 +8,7 @@ import { app, type BrowserWindow, powerMonitor, session } from "electron";
 import { PAGE_ORIGIN } from "../config";
 import { warn } from "../log/logger";
 import { messageOf } from "../log/message-of";
+import { discard } from "../patient-files";
 import { within } from "../within";
 
 const CARRIED = "storage-carried";
@@ -135,6 +137,6 @@ async function carry(window: BrowserWindow, dataFolder: string): Promise<boolean
       return false;
     })()`);
   } finally {
-    rmSync(oldPlace, { force: true });
+    void discard(oldPlace);
   }
 }

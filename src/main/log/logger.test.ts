@@ -1,8 +1,11 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { held } from "../testing/held-files";
 import { createLogger } from "./logger";
+
+vi.mock("node:fs", async (original) => (await import("../testing/held-files")).refuseHeld(await original()));
 
 let folder: string;
 const read = (name = "main.log") => readFileSync(join(folder, "logs", name), "utf8");
@@ -35,6 +38,20 @@ test("moves a full file aside, counting bytes and not characters", () => {
   expect(read()).toContain("üüü");
   expect(statSync(join(folder, "logs", "main.1.log")).size).toBe(5 * 1024 * 1024 - 100);
   expect(read("main.2.log")).toBe("older");
+});
+
+test("a file that another program reads costs no older one", () => {
+  const logger = makeLogger();
+  logger.log("app", "first");
+  for (const number of [1, 2, 3]) writeFileSync(join(folder, "logs", `main.${number}.log`), `copy ${number}`);
+  writeFileSync(join(folder, "logs", "main.log"), "x".repeat(5 * 1024 * 1024));
+  const restarted = makeLogger();
+  held.set(join(folder, "logs", "main.log"), 3);
+  for (let line = 0; line < 3; line++) restarted.log("app", "while it is read");
+  expect([1, 2, 3].map((number) => read(`main.${number}.log`))).toEqual(["copy 1", "copy 2", "copy 3"]);
+  restarted.log("app", "afterwards");
+  expect(read()).toMatch(/^.* afterwards\n$/);
+  expect([2, 3].map((number) => read(`main.${number}.log`))).toEqual(["copy 1", "copy 2"]);
 });
 
 test("gives the last lines, and none before the first was written", () => {

@@ -100,17 +100,20 @@ function baseFolder(dataFolder: () => string): string {
 
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
 
+/** While another program reads a file, Windows won't have it moved: then no older one may give way for nothing. */
 function rotate(folder: string): void {
-  const copy = (number: number) => join(folder, number === 0 ? "main.log" : `main.${number}.log`);
-  for (let number = MAX_BACKUPS; number >= 1; number--) {
-    try {
+  const copy = (number: number) => join(folder, `main.${number}.log`);
+  try {
+    // One that an earlier rotation moved aside goes first.
+    if (!existsSync(copy(0))) renameSync(join(folder, "main.log"), copy(0));
+    for (let number = MAX_BACKUPS; number >= 1; number--) {
       if (!existsSync(copy(number - 1))) continue;
       // Windows refuses to rename onto an existing file.
       rmSync(copy(number), { force: true });
       renameSync(copy(number - 1), copy(number));
-    } catch {
-      // What could not be moved is tried again with the next line.
     }
+  } catch {
+    // What could not be moved is tried again with the next line.
   }
 }
 

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, copyFileSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, copyFileSync, mkdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { discard, patiently } from "../patient-files";
 import type { BridgeArtifact } from "./bridge-manifest";
 import type { BridgeVersions } from "./bridge-versions";
 import { type SignedEnvelope, sha256File } from "./manifest-verify";
@@ -23,15 +24,15 @@ export interface CheckedPackage {
  * Makes a checked file a version of its own. It is put together in the staging folder and appears with one rename, so a
  * half-done install never looks like a version.
  */
-export function install(
+export async function install(
   { version, partFile, artifact, protocol, outer }: CheckedPackage,
   versions: Pick<BridgeVersions, "managedRoot" | "stagingDir" | "binaryName">,
-): void {
+): Promise<void> {
   const root = versions.managedRoot();
   const staging = versions.stagingDir();
   if (!root || !staging) throw new Error("no_managed_root");
   const folder = join(staging, `${version}.partdir`);
-  rmSync(folder, { recursive: true, force: true });
+  await discard(folder);
   mkdirSync(folder, { recursive: true });
 
   if (typeof outer?.payload !== "string" || typeof outer.signature !== "string") {
@@ -40,24 +41,23 @@ export function install(
   const { payload, signature } = outer;
   writeFileSync(join(folder, "manifest.sig.json"), JSON.stringify({ payload, signature, algorithm: "ed25519" }));
   const binary = join(folder, versions.binaryName());
-  move(partFile, binary);
+  await patiently(() => move(partFile, binary));
   makeRunnable(binary);
   const sha256 = artifact.sha256;
   const record = { version, protocol: typeof protocol === "number" ? protocol : null, sha256, installedAt: Date.now() };
   writeFileSync(join(folder, "version.json"), JSON.stringify(record, null, 2));
 
-  rmSync(join(root, version), { recursive: true, force: true });
-  renameSync(folder, join(root, version));
+  await discard(join(root, version));
+  await patiently(() => renameSync(folder, join(root, version)));
   attempt(() => writeFileSync(join(root, "active.json"), JSON.stringify({ version, updatedAt: Date.now() }, null, 2)));
 }
 
-/** A rename does not reach another volume. */
+/** A rename does not reach another volume. Whoever downloaded the file deletes what is left of it. */
 function move(from: string, to: string): void {
   try {
     renameSync(from, to);
   } catch {
     copyFileSync(from, to);
-    attempt(() => rmSync(from, { force: true }));
   }
 }
 

@@ -1,7 +1,8 @@
-import { createWriteStream, rmSync } from "node:fs";
+import { createWriteStream } from "node:fs";
 import type { Readable } from "node:stream";
 import { app, net } from "electron";
 import { startLimit } from "../limit";
+import { discard } from "../patient-files";
 import { exchange, headerOf, type SendRequest } from "../server/http-exchange";
 import { NO_VERSION } from "./version-text";
 
@@ -44,10 +45,7 @@ export function httpDownloadToFile(
       stall.end();
       request.abort();
       // The file is deleted once it is closed: Windows keeps an open one.
-      const cleanUp = () => {
-        rmSync(path, { force: true });
-        reject(failure);
-      };
+      const cleanUp = () => void discard(path).then(() => reject(failure));
       if (!file || file.closed) cleanUp();
       else file.once("close", cleanUp).destroy();
     };

@@ -5,7 +5,10 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createFeed } from "../../../standins/feed";
 import type { BridgeUpdateStatus } from "../../page-api/types";
 import { bridgeWorld, tempFolder } from "../testing/bridge-world";
+import { held } from "../testing/held-files";
 import { BridgeUpdater } from "./bridge-updater";
+
+vi.mock("node:fs", async (original) => (await import("../testing/held-files")).refuseHeld(await original()));
 
 beforeEach(() => {
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -42,6 +45,12 @@ test("a lost download leaves nothing behind, and the next cycle succeeds", async
   expect(readdirSync(join(root, ".staging"))).toEqual([]);
   feed.faults.dropAfterBytes = null;
   expect(await update("1.0.0")).toMatchObject({ phase: "staged" });
+});
+
+test("a virus scanner that looks at the new program costs no download", async () => {
+  const { update, versions, root } = await bridgeWorld(createFeed);
+  held.set(join(root, ".staging", "1.0.0.partdir", versions.binaryName()), 3);
+  expect(await update("1.0.0")).toMatchObject({ phase: "staged", activeVersion: "1.0.0" });
 });
 
 test("the feed is asked again after the computer's clock was set back", async () => {

@@ -1,9 +1,10 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { steadyNow } from "../../page-api/steady-clock";
 import type { BridgeUpdateStatus, LifecycleResult } from "../../page-api/types";
 import { log } from "../log/logger";
 import { messageOf } from "../log/message-of";
+import { discard } from "../patient-files";
 import type { SendRequest } from "../server/http-exchange";
 import { aktiveBasis, artifactUrl, decideUpdate, fetchManifest } from "./bridge-manifest";
 import { checkPackage, install } from "./bridge-package";
@@ -106,7 +107,7 @@ export class BridgeUpdater {
     if (!staging) throw new Error("no_staging_dir");
     mkdirSync(staging, { recursive: true });
     const partFile = join(staging, `${version}.part`);
-    rmSync(partFile, { force: true });
+    await discard(partFile);
     try {
       const url = artifactUrl(artifact.url, feed);
       if (!url) throw new Error("artifact_url_invalid");
@@ -114,9 +115,9 @@ export class BridgeUpdater {
       this._setStatus({ phase: "verifying", version });
       await checkPackage(partFile, artifact);
       this._setStatus({ phase: "installing", version });
-      install({ version, partFile, artifact, protocol, outer: manifest.outer }, versions);
+      await install({ version, partFile, artifact, protocol, outer: manifest.outer }, versions);
     } finally {
-      rmSync(partFile, { force: true });
+      await discard(partFile);
     }
     if (!(await this._activate(version))) return;
     // Only now: until it is known to run, the version before must stay to go back to.

@@ -32,17 +32,18 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-test("a device key is made once, signs, and keeps its ids through the registration", () => {
-  const made = keyErzeugen(encryption, folder);
+test("a device key is made once, signs, and keeps its ids through the registration", async () => {
+  const made = await keyErzeugen(encryption, folder);
   expect(made.keyId).toMatch(/^key-[0-9a-f]{16}$/);
   expect(made.geraetId).toMatch(/^terminal-[0-9a-f]{16}$/);
-  expect(statSync(file("whale-key.bin")).mode & 0o777).toBe(0o600);
+  // Windows keeps one user from another's files by the folder they lie in.
+  if (process.platform !== "win32") expect(statSync(file("whale-key.bin")).mode & 0o777).toBe(0o600);
 
   const bytes = Buffer.from("challenge");
   const signature = Buffer.from(signiere(encryption, folder, bytes.toString("base64")), "base64");
   expect(verifiziere(Buffer.from(made.publicKeyB64, "base64"), bytes, signature)).toBe(true);
 
-  const identity = bootstrapAbschliessen(folder, "u1", "user");
+  const identity = await bootstrapAbschliessen(folder, "u1", "user");
   expect(identity).toEqual({ userId: "u1", geraetId: made.geraetId, keyId: made.keyId, rolle: "user" });
   expect(status(encryption, folder)).toEqual({
     verschluesselungVerfuegbar: true,
@@ -52,7 +53,7 @@ test("a device key is made once, signs, and keeps its ids through the registrati
   });
 
   const before = readFileSync(file("whale-key.bin"));
-  expect(() => keyErzeugen(encryption, folder)).toThrow("Geraeteschluessel existiert bereits");
+  await expect(keyErzeugen(encryption, folder)).rejects.toThrow("Geraeteschluessel existiert bereits");
   expect(readFileSync(file("whale-key.bin"))).toEqual(before);
 });
 
@@ -60,28 +61,28 @@ test.each([
   { isEncryptionAvailable: () => false },
   // The shell's own built-in password protects nothing.
   { getSelectedStorageBackend: () => "basic_text" as const },
-])("without the system's encryption nothing is made or used: %o", (lack) => {
+])("without the system's encryption nothing is made or used: %o", async (lack) => {
   const noEncryption = { ...encryption, ...lack };
-  expect(() => keyErzeugen(noEncryption, folder)).toThrow("kein Schluessel angelegt (fail-closed)");
+  await expect(keyErzeugen(noEncryption, folder)).rejects.toThrow("kein Schluessel angelegt (fail-closed)");
   expect(() => signiere(noEncryption, folder, "YQ==")).toThrow("(fail-closed)");
   expect(status(noEncryption, folder)).toMatchObject({ verschluesselungVerfuegbar: false, schluesselVorhanden: false });
 });
 
-test("a damaged key reads as none but is never replaced", () => {
+test("a damaged key reads as none but is never replaced", async () => {
   writeFileSync(file("whale-key.bin"), "damaged");
   expect(status(encryption, folder).schluesselVorhanden).toBe(false);
-  expect(() => keyErzeugen(encryption, folder)).toThrow("existiert bereits");
+  await expect(keyErzeugen(encryption, folder)).rejects.toThrow("existiert bereits");
 });
 
 // The device that is always full plays the disk.
 test.skipIf(!existsSync("/dev/full")).each(["whale-key.bin", "whale-identitaet.json"])(
   "a disk that is full when %s is written leaves nothing that blocks the next try",
-  (name) => {
+  async (name) => {
     symlinkSync("/dev/full", file(`${name}.tmp`));
-    expect(() => keyErzeugen(encryption, folder)).toThrow("ENOSPC");
+    await expect(keyErzeugen(encryption, folder)).rejects.toThrow("ENOSPC");
     rmSync(file(`${name}.tmp`), { force: true });
     expect(readdirSync(folder)).toEqual([]);
-    expect(keyErzeugen(encryption, folder).keyId).toMatch(/^key-/);
+    expect((await keyErzeugen(encryption, folder)).keyId).toMatch(/^key-/);
   },
 );
 
@@ -97,8 +98,8 @@ test.each([
 
 test.each(["", "YQ", "YR==", "YQ==\n", "_-==", Buffer.alloc(65_537).toString("base64"), 5])(
   "refuses to sign %j",
-  (input) => {
-    keyErzeugen(encryption, folder);
+  async (input) => {
+    await keyErzeugen(encryption, folder);
     expect(() => signiere(encryption, folder, input)).toThrow("ungueltige Signier-Eingabe");
     expect(signiere(encryption, folder, Buffer.alloc(65_536).toString("base64"))).toHaveLength(88);
   },

@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, linkSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { WhaleIdentity, WhaleKeyStatus, WhaleNewKey } from "../../page-api/types";
+import { discard, patiently } from "../patient-files";
 import { isProtected, type SecureStorage } from "../secure-storage";
 import { decodeBase64 } from "./base64";
 import * as keys from "./whale-keys";
@@ -29,7 +30,7 @@ export function status(encryption: SecureStorage, folder: string): WhaleKeyStatu
   return { verschluesselungVerfuegbar, schluesselVorhanden: publicKeyB64 !== null, publicKeyB64, identitaet };
 }
 
-export function keyErzeugen(encryption: SecureStorage, folder: string): WhaleNewKey {
+export async function keyErzeugen(encryption: SecureStorage, folder: string): Promise<WhaleNewKey> {
   if (!isProtected(encryption)) {
     throw new Error("OS-Verschluesselung nicht verfuegbar — kein Schluessel angelegt (fail-closed)");
   }
@@ -39,22 +40,22 @@ export function keyErzeugen(encryption: SecureStorage, folder: string): WhaleNew
   const keyId = `key-${randomBytes(8).toString("hex")}`;
   const geraetId = `terminal-${randomBytes(8).toString("hex")}`;
   try {
-    identitaetSchreiben(folder, { userId: null, geraetId, keyId, rolle: null });
+    await identitaetSchreiben(folder, { userId: null, geraetId, keyId, rolle: null });
   } catch (failure) {
     // Nobody has seen this key yet, and without its ids nobody ever could use it.
-    rmSync(keyFile(folder), { force: true });
+    await discard(keyFile(folder));
     throw failure;
   }
   return { keyId, geraetId, publicKeyB64: publicRaw.toString("base64") };
 }
 
 /** Keeps who the whale service registered the device for. */
-export function bootstrapAbschliessen(folder: string, userId: unknown, rolle: unknown): WhaleIdentity {
+export async function bootstrapAbschliessen(folder: string, userId: unknown, rolle: unknown): Promise<WhaleIdentity> {
   const prepared = identitaetLesen(folder);
   if (!prepared) throw new Error("kein vorbereiteter Geraeteschluessel");
   if (!isShortText(userId) || !isShortText(rolle)) throw new Error("ungueltige Bootstrap-Identitaet");
   const identity = { userId, geraetId: prepared.geraetId, keyId: prepared.keyId, rolle };
-  identitaetSchreiben(folder, identity);
+  await identitaetSchreiben(folder, identity);
   return identity;
 }
 
@@ -90,15 +91,15 @@ function schluesselAblegen(folder: string, blob: Buffer): void {
   } catch (failure) {
     throw (failure as NodeJS.ErrnoException).code === "EEXIST" ? new Error(KEY_EXISTS) : failure;
   } finally {
-    rmSync(temporary, { force: true });
+    void discard(temporary);
   }
 }
 
 /** Moved into place whole: a half-written identity would make the key useless for ever. */
-function identitaetSchreiben(folder: string, { userId, geraetId, keyId, rolle }: WhaleIdentity): void {
+async function identitaetSchreiben(folder: string, identity: WhaleIdentity): Promise<void> {
   const temporary = `${identityFile(folder)}.tmp`;
-  writeFileSync(temporary, JSON.stringify({ userId, geraetId, keyId, rolle }, null, 1), { mode: OWNER_ONLY });
-  renameSync(temporary, identityFile(folder));
+  writeFileSync(temporary, JSON.stringify(identity, null, 1), { mode: OWNER_ONLY });
+  await patiently(() => renameSync(temporary, identityFile(folder)));
 }
 
 /** Null without a key file; a foreign or damaged one fails. */

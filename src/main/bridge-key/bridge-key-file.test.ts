@@ -1,0 +1,47 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createKeyFixture } from "../testing/bridge-keys";
+import { held } from "../testing/held-files";
+import { createBridgeKeyFile } from "./bridge-key-file";
+
+vi.mock("node:fs", async (original) => (await import("../testing/held-files")).refuseHeld(await original()));
+
+const KEY = { key: "k".repeat(20), serverUrl: null, userId: "anna" };
+
+/** The key file of one run, and how a later run would open it. */
+function start() {
+  const { encryption, silent, folder, files, dispose } = createKeyFixture();
+  onTestFinished(dispose);
+  const open = () => createBridgeKeyFile(encryption, () => folder, silent);
+  return { file: open(), open, path: join(folder, "bridge-key.enc"), files };
+}
+
+test("a key that is signed out while a backup reads it is of no use from then on, and goes when it can", async () => {
+  const { file, open, path, files } = start();
+  await file.save(KEY);
+  held.set(path, 2);
+  const deleted = file.delete();
+  expect(readFileSync(path, "utf8")).toBe("");
+  expect([file.load(), open().load()]).toEqual([null, null]);
+  await deleted;
+  expect(files()).toEqual([]);
+});
+
+test("a key that could not be stored yet is not stored after its user has signed out", async () => {
+  const { file, path, files } = start();
+  held.set(path, 1);
+  const saved = file.save(KEY);
+  await file.delete();
+  await saved;
+  expect(files()).toEqual([]);
+});
+
+test("the key of the next user is stored as soon as the file is free", async () => {
+  const { file, open, path } = start();
+  await file.save(KEY);
+  held.set(path, 3);
+  const next = { ...KEY, userId: "ben" };
+  await Promise.all([file.delete(), file.save(next)]);
+  expect([file.load(), open().load()]).toEqual([next, next]);
+});
