@@ -64,6 +64,6 @@ test.runIf(process.platform === "linux")("installs a terminal that the maker sig
   // The program may have ended before the browser can tell that the button was pressed.
   const press = details.getByRole("button", { name: "Jetzt neu starten" }).click({ noWaitAfter: true });
   await Promise.all([press.catch(() => {}), terminal.ended()]);
-  expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0"));
+  expect(readFileSync(program)).toEqual(terminalInstaller("2.0.0", "AppImage"));
   await expect.poll(() => world.bridges.programs.length).toBe(0);
 });

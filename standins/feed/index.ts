@@ -40,7 +40,9 @@ export interface Feed extends HostHandler {
 }
 
 const BRIDGE_FILE = process.platform === "win32" ? "Brantel-Bridge.exe" : "Brantel-Bridge";
-const INSTALLERS = { "latest.yml": "exe", "latest-linux.yml": "AppImage", "latest-mac.yml": "zip" };
+/** What a system's files carry in their names, and its installer's ending. */
+const INSTALLERS = { "": "exe", "-mac": "zip", "-linux": "AppImage", "-linux-arm64": "AppImage" } as const;
+type Ending = (typeof INSTALLERS)[keyof typeof INSTALLERS];
 
 /** The maker's update feed on its two hosts. It starts with the terminal's own version and without a bridge. */
 export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "bridge.cjs") }: FeedOptions): Feed {
@@ -51,13 +53,14 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
   let bridge: BridgeRelease | null = null;
 
   /** Who forges an installer forges the unsigned files beside it, too. */
-  const installer = () => flippedIf(faults.flipped === "installer", terminalInstaller(terminal.version), -1);
+  const installer = (ending: Ending) =>
+    flippedIf(faults.flipped === "installer", terminalInstaller(terminal.version, ending), -1);
 
-  function terminalManifest(): Buffer {
-    const file = terminalInstaller(terminal.version);
+  function terminalManifest(ending: Ending): Buffer {
+    const file = terminalInstaller(terminal.version, ending);
     const payload = {
       version: terminal.version,
-      filename: installerName(terminal.version, "exe"),
+      filename: installerName(terminal.version, ending),
       size: file.length,
       sha512: createHash("sha512").update(file).digest("base64"),
     };
@@ -77,10 +80,11 @@ export function createFeed({ dataDir, bridgeProgram = join("out", "standins", "b
 
   function fileAt(path: string): Buffer | null {
     const name = path.slice(1);
-    if (name in INSTALLERS) return channelFile(terminal, INSTALLERS[name as keyof typeof INSTALLERS], installer());
-    if (Object.values(INSTALLERS).some((ending) => name === installerName(terminal.version, ending)))
-      return installer();
-    if (name === "terminal-manifest.json") return terminalManifest();
+    for (const [suffix, ending] of Object.entries(INSTALLERS)) {
+      if (name === `latest${suffix}.yml`) return channelFile(terminal, ending, installer(ending));
+      if (name === `terminal-manifest${suffix}.json`) return terminalManifest(ending);
+      if (name === installerName(terminal.version, ending)) return installer(ending);
+    }
     if (!bridge) return null;
     if (name === "bridge/latest.json") return bridgeManifest(bridge);
     if (!name.startsWith(`bridge/${bridge.version}/`)) return null;

@@ -16,9 +16,9 @@ export function bridgePackage({ version, neverReady }: BridgeRelease, program: s
   return padded(lines, PACKAGE_BYTES, "/");
 }
 
-/** An installer that does nothing; on Linux it is also the terminal's new program file. */
-export function terminalInstaller(version: string): Buffer {
-  return padded(["#!/bin/sh", `echo "Kestrova Terminal ${version}"`, "exit 0"], 64 * 1024);
+/** A system's installer, which does nothing; on Linux it is also the terminal's new program file. */
+export function terminalInstaller(version: string, ending: "exe" | "zip" | "AppImage"): Buffer {
+  return padded(["#!/bin/sh", `echo "Kestrova Terminal ${version} (${ending})"`, "exit 0"], 64 * 1024);
 }
 
 function padded(lines: string[], bytes: number, comment = "#"): Buffer {

@@ -75,7 +75,7 @@ test.runIf(process.platform === "linux")("installs a verified update on demand",
   expect(await state("ready")).toEqual({ state: "ready", version: "2.0.0", releaseNotes: "Neu" });
   updater.install();
   await vi.waitFor(() => expect(app.quit).toHaveBeenCalled(), PATIENCE_MS);
-  expect(program()).toEqual(terminalInstaller("2.0.0"));
+  expect(program()).toEqual(terminalInstaller("2.0.0", "AppImage"));
   updater.dispose();
 });
 
@@ -84,7 +84,7 @@ test.runIf(process.platform === "linux")("installs a verified update at the next
   updater.checkNow();
   await state("ready");
   app.emit("quit", {}, 0);
-  expect(program()).toEqual(terminalInstaller("2.0.0"));
+  expect(program()).toEqual(terminalInstaller("2.0.0", "AppImage"));
   updater.dispose();
 });
 

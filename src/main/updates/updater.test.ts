@@ -43,7 +43,7 @@ async function start(version = "2.0.0", options: Partial<UpdaterOptions> = {}) {
   await updater.init();
 
   /** The framework announces a finished download; waits for the verdict. */
-  const download = async (content = terminalInstaller(version), downloaded = version) => {
+  const download = async (content = terminalInstaller(version, "exe"), downloaded = version) => {
     const downloadedFile = join(folder, "installer");
     writeFileSync(downloadedFile, content);
     on.downloaded({ version: downloaded, releaseNotes: "neu", downloadedFile });
@@ -79,7 +79,7 @@ test.each<[string, (world: Awaited<ReturnType<typeof start>>) => Promise<unknown
   [
     "one flipped byte in the installer",
     ({ download }) => {
-      const content = terminalInstaller("2.0.0");
+      const content = terminalInstaller("2.0.0", "exe");
       content.writeUInt8(content.readUInt8(99) ^ 1, 99);
       return download(content);
     },
@@ -105,6 +105,29 @@ test.each<[string, (world: Awaited<ReturnType<typeof start>>) => Promise<unknown
   expect(world.updater.install()).toEqual({ ok: false, error: "not_ready (state=error)" });
 });
 
+test.each([
+  ["win32", "exe"],
+  ["darwin", "zip"],
+  ["linux", "AppImage"],
+] as const)("on %s the installer that the maker signed for it passes, and no other system's", async (platform, own) => {
+  vi.stubEnv("APPIMAGE", "/terminal.AppImage");
+  const { download } = await start("2.0.0", { platform });
+  const failure = { state: "error", message: expect.stringContaining("sha512_mismatch") };
+  for (const ending of ["exe", "zip", "AppImage"] as const)
+    expect(await download(terminalInstaller("2.0.0", ending))).toMatchObject(
+      ending === own ? { state: "ready" } : failure,
+    );
+});
+
+test("where the maker signs one manifest for all systems, that one decides", async () => {
+  const { feed, download } = await start("2.0.0", { platform: "darwin" });
+  const { request } = feed;
+  feed.request = (asked, response) =>
+    asked.url?.includes("-mac") ? void response.writeHead(404).end() : request(asked, response);
+  expect(await download(terminalInstaller("2.0.0", "exe"))).toMatchObject({ state: "ready" });
+  expect(await download(terminalInstaller("2.0.0", "zip"))).toMatchObject({ state: "error" });
+});
+
 test("a late pass of an earlier download does not clear the newer one", async () => {
   const { updater, framework, feed, on, download } = await start();
   const { request } = feed;
@@ -117,7 +140,7 @@ test("a late pass of an earlier download does not clear the newer one", async ()
     };
   };
   const checked = join(tempFolder(), "checked");
-  writeFileSync(checked, terminalInstaller("2.0.0"));
+  writeFileSync(checked, terminalInstaller("2.0.0", "exe"));
   on().downloaded({ version: "2.0.0", downloadedFile: checked });
   await vi.waitFor(() => expect(feed.request).toBe(request));
   expect(await download(Buffer.from("forged"))).toMatchObject({ state: "error" });

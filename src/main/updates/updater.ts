@@ -225,7 +225,8 @@ export class TerminalUpdater {
     this._remember({ version: update.version ?? knownVersion, releaseNotes: update.releaseNotes ?? knownNotes });
     const { version, releaseNotes } = this._pending;
     this._setStatus({ state: "verifying", version });
-    const failure = await confirmDownload(update, this.aktiverFeed(), this._options.send).then(() => null, messageOf);
+    const { platform, send } = this._options;
+    const failure = await confirmDownload(update, this.aktiverFeed(), platform, send).then(() => null, messageOf);
     if (gate !== this._gate || this._disposed) return;
     if (failure === null) {
       this._passedGate = gate;
