@@ -119,8 +119,14 @@ export const quit = createQuit({
   isQuittingForUpdate: () => terminalUpdater.isQuittingForUpdate(),
   spawnStandalone: () => spawnStandaloneDetached({ installerFollows: terminalUpdater.installsAtQuit() }),
   quit: () => app.quit(),
-  // The program file of an AppImage is not the process's own, which lies in a folder that goes with it.
-  relaunch: () => app.relaunch({ execPath: process.env.APPIMAGE ?? process.execPath, args: argumentsOfUser() }),
+  relaunch: () => {
+    if (terminalUpdater.restartByInstaller()) return;
+    // The program file of an AppImage is not the process's own, which lies in a folder that goes with it; and an update
+    // at the very end may give it another name.
+    app.once("quit", () => {
+      app.relaunch({ execPath: process.env.APPIMAGE ?? process.execPath, args: argumentsOfUser() });
+    });
+  },
 });
 
 /** Already at the first, held quit: nobody needs them any more. */

@@ -58,11 +58,24 @@ test("a quit for an update waits for nothing, and its installer finds no bridge 
   expect(steps.spawnStandalone).not.toHaveBeenCalled();
 });
 
-test("a start during the quit is made up for once the program has ended, and only one", () => {
-  const { steps, event, quit } = setUp({ shutDownBridge: () => new Promise(() => {}) });
+test("a start during the quit is made up for when all else has ended, and only one", async () => {
+  let stopped = () => {};
+  const { steps, event, quit } = setUp({ shutDownBridge: () => new Promise((done) => (stopped = done)) });
   expect(quit.takeSecondStart()).toBe(false);
-  void quit.hold(event);
+  const held = quit.hold(event);
   expect([quit.takeSecondStart(), quit.takeSecondStart()]).toEqual([true, true]);
+  // What follows may be an installer, which ends every program in the terminal's folder.
+  expect(steps.relaunch).not.toHaveBeenCalled();
+  stopped();
+  await held;
+  expect(quit.takeSecondStart()).toBe(true);
+  expect(steps.relaunch).toHaveBeenCalledOnce();
+});
+
+test("a start in the last moment of a quit counts too", async () => {
+  const { steps, event, quit } = setUp();
+  await quit.hold(event);
+  expect(quit.takeSecondStart()).toBe(true);
   expect(steps.relaunch).toHaveBeenCalledOnce();
 });
 

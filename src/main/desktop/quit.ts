@@ -9,7 +9,7 @@ export interface QuitSteps {
   isQuittingForUpdate: () => boolean;
   spawnStandalone: () => void;
   quit: () => void;
-  /** Starts the program again once this run has ended. */
+  /** Has the program started again once this run has ended. Called when nothing but that end is left. */
   relaunch: () => void;
 }
 
@@ -25,7 +25,7 @@ export function createQuit(steps: QuitSteps): Quit {
   let mayEnd = false;
   let stored: Promise<void> | undefined;
   let respawned = false;
-  let relaunches = false;
+  let startsAgain = false;
 
   function respawnStandalone(): void {
     // An installer may have to replace the bridge program.
@@ -60,13 +60,12 @@ export function createQuit(steps: QuitSteps): Quit {
       if (mayEnd) return;
       mayEnd = true;
       if (isFirst) respawnStandalone();
+      if (startsAgain) steps.relaunch();
       steps.quit();
     },
     takeSecondStart() {
-      if (inProgress && !relaunches) {
-        relaunches = true;
-        steps.relaunch();
-      }
+      if (mayEnd && !startsAgain) steps.relaunch();
+      startsAgain ||= inProgress;
       return inProgress;
     },
   };

@@ -151,6 +151,18 @@ test("a late pass of an earlier download does not clear the newer one", async ()
   expect(framework.setInstallAtQuit).not.toHaveBeenCalledWith(true);
 });
 
+test.each([
+  ["win32", 1],
+  ["linux", 0],
+] as const)("started again while it quits, %s's installer starts the new version %d times", async (platform, times) => {
+  vi.stubEnv("APPIMAGE", "/terminal.AppImage");
+  const { updater, framework, download } = await start("2.0.0", { platform });
+  expect(updater.restartByInstaller()).toBe(false);
+  await download(terminalInstaller("2.0.0", platform === "win32" ? "exe" : "AppImage"));
+  expect(updater.restartByInstaller()).toBe(times === 1);
+  expect(framework.quitAndInstall).toHaveBeenCalledTimes(times);
+});
+
 test("stops the bridge first, but waits for it at most 12 s", async () => {
   const { updater, framework, download } = await start();
   updater.setBeforeInstall(() => new Promise(() => {}));

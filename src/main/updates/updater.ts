@@ -151,6 +151,22 @@ export class TerminalUpdater {
     return this._isArmedForQuit;
   }
 
+  /**
+   * For a program that was started again while it quits. An installer that follows the quit ends whatever runs in the
+   * terminal's folder on Windows, so it must itself start the new version. False when none does.
+   */
+  restartByInstaller(): boolean {
+    if (this._options.platform !== "win32" || !this._framework || !this._isArmedForQuit) return false;
+    try {
+      this._isInstallerCalled = true;
+      this._framework.quitAndInstall();
+      return true;
+    } catch (failure) {
+      this._options.log.error("updater", "quit and install failed:", messageOf(failure));
+      return false;
+    }
+  }
+
   isQuittingForUpdate(): boolean {
     return this._quittingSince !== null && steadyNow() - this._quittingSince < QUITTING_WINDOW_MS;
   }
