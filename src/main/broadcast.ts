@@ -7,7 +7,7 @@ import { messageOf } from "./log/message-of";
 
 export type Broadcast = (channel: PushChannel, payload: unknown) => void;
 
-/** They come many times a second, also while macOS has closed the window and the program lives on. */
+/** They come many times a second, also while there is no window. */
 const HIGH_RATE: ReadonlySet<string> = new Set<PushChannel>([
   "terminal:bridge:tick-event",
   "terminal:bridge:positions-event",

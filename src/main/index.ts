@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { resolve } from "node:path";
-import { app, nativeTheme } from "electron";
+import { app, autoUpdater, nativeTheme } from "electron";
 import { launchedFromAutostart } from "./desktop/autostart";
 import { letPageReadExchanges } from "./desktop/exchange-answers";
 import { announcePageProtocol, servePage } from "./desktop/page-protocol";
@@ -50,6 +50,8 @@ function ready(): void {
   if (process.platform === "win32") app.setAppUserModelId("com.brantel.terminal");
   create({ startHidden: launchedFromAutostart() });
   startServices();
+  // On macOS an update closes the windows before it lets the program quit, and waits for them.
+  autoUpdater.on("before-quit-for-update", letClose);
   // Also at a quit that is held: once asked to end, the window closes for good.
   app.on("before-quit", () => {
     letClose();

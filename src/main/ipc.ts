@@ -9,7 +9,7 @@ import { isExternalLink } from "./desktop/external-link";
 import type { Translate } from "./desktop/menu";
 import { openOutside } from "./desktop/open-outside";
 import { capture } from "./desktop/screenshot";
-import { showOrFocus, toggleMaximize } from "./desktop/window";
+import { hide, showOrFocus, toggleMaximize } from "./desktop/window";
 import { setLanguage } from "./host-texts";
 import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
 import { tail } from "./log/logger";
@@ -69,8 +69,8 @@ function isMainPage(mainWindow: IpcServices["window"]) {
 }
 
 function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServices): void {
-  const hide = () => {
-    window.get()?.hide();
+  const toTray = () => {
+    hide();
     return true;
   };
   safeHandle("terminal:window:minimize", () => {
@@ -78,8 +78,8 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
     return true;
   });
   safeHandle("terminal:window:toggle-maximize", toggleMaximize);
-  safeHandle("terminal:window:close", hide);
-  safeHandle("terminal:window:hide-to-tray", hide);
+  safeHandle("terminal:window:close", toTray);
+  safeHandle("terminal:window:hide-to-tray", toTray);
   safeHandle("terminal:window:show", () => {
     showOrFocus();
     return true;

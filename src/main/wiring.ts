@@ -110,7 +110,7 @@ export const quit = createQuit({
   hasBridge: () => bridge !== null,
   storePage: async () => {
     // What he did from now on would be lost.
-    mainWindow.get()?.hide();
+    mainWindow.hide();
     if (await finishLogout()) await keys.forgetKey();
     await storePage(mainWindow.get());
   },

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { initialBounds } from "./window-bounds";
+import { initialBounds, needsMaximum } from "./window-bounds";
 
 test.each([
   [
@@ -19,7 +19,16 @@ test.each([
     { x: -1480, y: 5, width: 1480, height: 900, minWidth: 1024, minHeight: 600 },
   ],
 ])("a window in the work area %o", (area, bounds) => {
-  expect(initialBounds(area)).toEqual({ ...bounds, maxWidth: area.width, maxHeight: area.height });
+  expect(initialBounds(area, true)).toEqual({ ...bounds, maxWidth: area.width, maxHeight: area.height });
+  expect(initialBounds(area, false)).toEqual(bounds);
+});
+
+test("a maximized window fills the screen of Windows and macOS", () => {
+  expect((["win32", "darwin", "linux"] as const).map((platform) => needsMaximum(platform))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test("without a work area there is no maximum", () => {

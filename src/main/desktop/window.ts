@@ -6,11 +6,11 @@ import { messageOf } from "../log/message-of";
 import { keepPageAlive } from "./page-revival";
 import { carryOldStorage, storeAtShutdown } from "./page-storage";
 import { applyContentsHardening } from "./security";
-import { initialBounds } from "./window-bounds";
+import { initialBounds, needsMaximum } from "./window-bounds";
 import { tellWindowState } from "./window-state";
 
 let mainWindow: BrowserWindow | null = null;
-let mayClose = process.platform === "darwin";
+let mayClose = false;
 
 /** The main window, with all its guards and listeners; an existing one is brought to the front. */
 export function create({ startHidden = false } = {}): BrowserWindow {
@@ -51,13 +51,13 @@ export function create({ startHidden = false } = {}): BrowserWindow {
   window.on("close", (event) => {
     if (mayClose) return;
     event.preventDefault();
-    window.hide();
+    hide();
   });
   window.on("closed", () => {
     if (mainWindow === window) mainWindow = null;
   });
   tellWindowState(window);
-  window.on("move", updateMaxToWorkArea);
+  if (needsMaximum()) window.on("move", updateMaxToWorkArea);
   storeAtShutdown(window);
   keepPageAlive(window, () => loadPage(window));
   void open(window, startHidden);
@@ -96,6 +96,16 @@ export function showOrFocus(): void {
   if (window.isMinimized()) window.restore();
   if (!window.isVisible()) window.show();
   window.focus();
+}
+
+/** To the tray. Its page goes on there: the price alarms live in it. */
+export function hide(): void {
+  const window = live();
+  if (process.platform === "darwin" && window?.isFullScreen()) {
+    // The full screen would stay behind, black.
+    window.once("leave-full-screen", () => window.hide());
+    window.setFullScreen(false);
+  } else window?.hide();
 }
 
 /** True when the window is now maximized. */
