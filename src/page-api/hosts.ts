@@ -17,11 +17,11 @@ const REAL: Hosts = {
   productDomain: "kestrova.example",
   makerDomain: "brantel.example",
   binanceRest: "api.binance.com",
-  binanceStream: "stream.binance.com:9443",
+  binanceStream: "stream.binance.com",
   bitgetRest: "api.bitget.com",
   bitgetStream: "ws.bitget.com",
   okxRest: "www.okx.com",
-  okxStream: "ws.okx.com:8443",
+  okxStream: "ws.okx.com",
 };
 
 /** Names that exist nowhere: the shell leads them to the stand-ins' port on this machine. */

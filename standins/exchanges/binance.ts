@@ -134,7 +134,9 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     return clock.every(DEPTH_MS, push);
   }
 
-  return createVenue({ host: HOSTS.binanceRest, rest, open });
+  const farewell = () => ({ e: "serverShutdown", E: clock.now() });
+
+  return createVenue({ host: HOSTS.binanceRest, rest, open, farewell });
 }
 
 /** One book for all who follow it, numbered so that they can join a snapshot with the updates after it. */

@@ -130,7 +130,14 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
     });
   }
 
-  return createVenue({ host: HOSTS.okxRest, rest, open });
+  const farewell = () => ({
+    event: "notice",
+    code: "64008",
+    msg: "The connection will soon be closed for a service upgrade. Please reconnect.",
+    connId: "a4d3ae55",
+  });
+
+  return createVenue({ host: HOSTS.okxRest, rest, open, farewell });
 }
 
 const familyOf = (listing: Listing) => `${listing.assets[0]}-USDT`;

@@ -26,6 +26,8 @@ export interface VenueParts {
   rest(path: string, query: URLSearchParams): Answer;
   /** A socket was opened at this path; answers what takes its messages. */
   open(path: string, socket: Feeds): ((message: string) => void) | undefined;
+  /** What it says on a socket that it is about to close; absent where it closes without a word. */
+  farewell?(): unknown;
 }
 
 /** The client's end of a socket. */
@@ -41,6 +43,8 @@ export interface Venue extends HostHandler {
   mend: Faults["mend"];
   /** Breaks every open socket; new ones are accepted. */
   dropSockets(): void;
+  /** Says farewell on every open socket, as before an upgrade. Answers what then closes them, but none that came since. */
+  announceUpgrade(): () => void;
   /** The next data of every open socket never arrive. */
   loseMessage(): void;
   /** What a REST route answers, without a network: for tests that let hours pass in a moment. */
@@ -49,7 +53,7 @@ export interface Venue extends HostHandler {
   connect(address: string, line: Line): (message: string | undefined) => void;
 }
 
-export function createVenue({ host, rest, open }: VenueParts): Venue {
+export function createVenue({ host, rest, open, farewell }: VenueParts): Venue {
   const faults = new Faults();
   const sockets: SocketFaults = { refuse: false, closeAtOnce: false, silent: false, noPong: false };
   const server = new WebSocketServer({ noServer: true });
@@ -94,6 +98,13 @@ export function createVenue({ host, rest, open }: VenueParts): Venue {
     mend: (route) => faults.mend(route),
     dropSockets() {
       for (const line of lines) line.close();
+    },
+    announceUpgrade() {
+      const leaving = [...lines];
+      if (farewell) for (const line of leaving) line.send(JSON.stringify(farewell()));
+      return () => {
+        for (const line of leaving) line.close();
+      };
     },
     loseMessage() {
       for (const line of lines) losing.add(line);

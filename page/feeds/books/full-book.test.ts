@@ -2,7 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createClock, type WorldClock } from "../../../standins/clock";
 import { createExchanges } from "../../../standins/exchanges";
-import type { Line, Venue } from "../../../standins/exchanges/venue";
+import { InstantNetwork } from "../../../standins/exchanges/instant-network";
+import type { Venue } from "../../../standins/exchanges/venue";
 import { createMarket, type PriceProcess } from "../../../standins/market";
 import { type DepthSnapshot, parseDepthSnapshot } from "./depth-records";
 import { hasFullBook, subscribeFullBook } from "./full-book";
@@ -10,6 +11,7 @@ import type { FullBookSnapshot } from "./full-book-stream";
 
 const MINUTE = 60_000;
 const DEPTH_URL = "https://binance.test/api/v3/depth?symbol=BTCUSDT&limit=5000";
+const refused = () => new Response("", { status: 503 });
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 let clock: WorldClock;
@@ -17,7 +19,7 @@ let market: PriceProcess;
 let binance: Venue;
 /** Ends the test's subscription, also when it fails: else it would go on in the next one. */
 let stop: (() => void) | undefined;
-let network: { isDown: boolean; snapshots: number; opened: number; answer: "sound" | "refused" | "never" };
+let network: InstantNetwork;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 7, 12) });
@@ -25,35 +27,10 @@ beforeEach(() => {
   // A diff every two seconds is enough to go wrong.
   clock.speed(0.05);
   market = createMarket({ seed: 3, clock });
-  binance = createExchanges({ clock, market }).binance;
-  network = { isDown: false, snapshots: 0, opened: 0, answer: "sound" };
-  vi.stubGlobal("fetch", async (url: string, { signal }: { signal: AbortSignal }) => {
-    network.snapshots++;
-    if (network.answer === "never")
-      return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
-    if (network.isDown) throw new Error("offline");
-    return network.answer === "refused" ? new Response("", { status: 429 }) : Response.json(binance.read(url).body);
-  });
-  vi.stubGlobal(
-    "WebSocket",
-    class {
-      onopen?: () => void;
-      onmessage?: (event: { data: string }) => void;
-      onclose?: () => void;
-      private readonly _end: () => void;
-      constructor(address: string) {
-        network.opened++;
-        const line: Line = { send: (data) => this.onmessage?.({ data }), close: () => this.close() };
-        const take = network.isDown ? undefined : binance.connect(address, line);
-        this._end = () => take?.(undefined);
-        setTimeout(() => (take ? this.onopen?.() : this.onclose?.()));
-      }
-      close() {
-        this._end();
-        setTimeout(() => this.onclose?.());
-      }
-    },
-  );
+  const exchanges = createExchanges({ clock, market });
+  binance = exchanges.binance;
+  network = new InstantNetwork(exchanges);
+  for (const [name, value] of Object.entries(network.globals)) vi.stubGlobal(name, value);
 });
 afterEach(() => {
   stop?.();
@@ -82,10 +59,10 @@ test("after an hour of lost diffs, outages and leaps the book is the exchange's 
     () => binance.loseMessage(),
     () => binance.dropSockets(),
     async () => {
-      network.answer = "refused";
+      network.refusal = refused;
       binance.dropSockets();
       await pass(7000);
-      network.answer = "sound";
+      network.refusal = undefined;
     },
     async () => {
       binance.sockets.silent = true;
@@ -137,16 +114,16 @@ test("without a line there is no book, however old the last one is", async () =>
 });
 
 test("a snapshot that never comes is asked for again, and never two within five seconds", async () => {
-  network.answer = "never";
+  network.refusal = null;
   const listener = vi.fn();
   stop = subscribeFullBook("BTCUSD", listener);
   await pass(9000);
-  expect(network.snapshots).toBe(1);
-  network.answer = "refused";
+  expect(network.requests.length).toBe(1);
+  network.refusal = refused;
   await pass(13_000);
-  expect(network.snapshots).toBeGreaterThan(2);
-  expect(network.snapshots).toBeLessThan(5);
-  network.answer = "sound";
+  expect(network.requests.length).toBeGreaterThan(2);
+  expect(network.requests.length).toBeLessThan(5);
+  network.refusal = undefined;
   await pass(5000);
   expect(listener).toHaveBeenCalled();
 });

@@ -6,6 +6,8 @@ export const STREAM_RECONNECT_ATTEMPTS = 3;
 export const STREAM_RECONNECT_DELAYS_MS = [1000, 2000, 5000] as const;
 export const STREAM_WATCHDOG_MS = 2500;
 export const STREAM_SILENCE_MS = 45_000;
+/** How long an old line is read beside the new one where every single message counts. */
+export const LINE_OVERLAP_MS = 10_000;
 const BITGET_PING_MS = 30_000;
 const OKX_PING_MS = 25_000;
 
@@ -50,14 +52,20 @@ export abstract class SocketStream<T> {
   protected callback: ((data: T) => void) | undefined;
   protected closedByUser = false;
   protected readonly watchdogMs: number = STREAM_WATCHDOG_MS;
+  /** How long the line before is read on when the next one has opened. Then the same may come twice. */
+  protected readonly overlapMs: number = 0;
   private _closeCallback: (() => void) | undefined;
   private _openCallback: (() => void) | undefined;
   private _line: Line | undefined;
+  private _isOpen = false;
+  /** The exchange is about to close it; it serves until the next one has opened. */
+  private _leavingLine: Line | undefined;
   /** A moment of `steadyNow`. */
   private _heardAt = 0;
   private _pingTimer: ReturnType<typeof setInterval> | undefined;
   private _watchdogTimer: ReturnType<typeof setInterval> | undefined;
   private _reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  private _overlapTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     /** The terminal's name, which every record carries. */
@@ -77,7 +85,7 @@ export abstract class SocketStream<T> {
     return this;
   }
 
-  /** Called each time that the line opens: what the venue sent before is missing. */
+  /** Called each time that the line opens after a break: what the venue sent before is missing. */
   onOpen(callback: () => void): this {
     this._openCallback = callback;
     return this;
@@ -89,13 +97,12 @@ export abstract class SocketStream<T> {
       this.heard();
       this._watchdogTimer = setInterval(() => this.watchdog(), this.watchdogMs);
     }
-    const isMine = () => this._line === line;
     let line: Line;
     try {
       line = this.open(this._wire.address, {
-        opened: () => isMine() && this._opened(line),
-        received: (data) => isMine() && this._received(data),
-        closed: () => isMine() && this.renewLine(),
+        opened: () => line === this._line && this._opened(line),
+        received: (data) => (line === this._line || line === this._leavingLine) && this._received(line, data),
+        closed: () => this._ended(line),
       });
     } catch {
       this._scheduleReconnect();
@@ -149,17 +156,13 @@ export abstract class SocketStream<T> {
       return;
     }
     clearTimeout(this._reconnectTimer);
-    this._line?.close();
-    this._line = undefined;
+    this._closeLines();
   }
 
   /** Leaves the line for a new one, without waiting for its end: a dead one takes a minute to notice that it is closed. */
   protected renewLine(): void {
-    const line = this._line;
-    if (!line) return;
-    this._line = undefined;
-    clearInterval(this._pingTimer);
-    line.close();
+    if (!this._line && !this._leavingLine) return;
+    this._closeLines();
     this.closed();
     this._scheduleReconnect();
   }
@@ -189,14 +192,58 @@ export abstract class SocketStream<T> {
 
   private _opened(line: Line): void {
     const { subscription, pingMs } = this._wire as StreamWire;
+    this._isOpen = true;
     this.opened();
     if (subscription) send(line, JSON.stringify({ op: "subscribe", args: [subscription] }));
     clearInterval(this._pingTimer);
     if (pingMs) this._pingTimer = setInterval(() => send(line, "ping"), pingMs);
-    this._openCallback?.();
+    if (!this._leavingLine) this._openCallback?.();
+    else if (this.overlapMs > 0) this._overlapTimer = setTimeout(() => this._leave(), this.overlapMs);
+    else this._leave();
   }
 
-  private _received(data: unknown): void {
+  private _ended(line: Line): void {
+    if (line === this._leavingLine) this._leave();
+    else if (line !== this._line) return;
+    else if (!this._leavingLine) this.renewLine();
+    else {
+      this._line = undefined;
+      this._isOpen = false;
+      this._scheduleReconnect();
+    }
+  }
+
+  /** The exchange has said that it will close the line: the next one opens before. */
+  private _replace(line: Line): void {
+    if (line !== this._line) return;
+    this._leave();
+    this._leavingLine = line;
+    this._line = undefined;
+    this._isOpen = false;
+    // Not at once: the next one may be told the same.
+    this._scheduleReconnect();
+  }
+
+  private _leave(): void {
+    const line = this._leavingLine;
+    if (!line) return;
+    clearTimeout(this._overlapTimer);
+    this._leavingLine = undefined;
+    line.close();
+    if (!this._isOpen) this.closed();
+  }
+
+  private _closeLines(): void {
+    clearInterval(this._pingTimer);
+    clearTimeout(this._overlapTimer);
+    const lines = [this._line, this._leavingLine];
+    this._line = undefined;
+    this._leavingLine = undefined;
+    this._isOpen = false;
+    for (const line of lines) line?.close();
+  }
+
+  private _received(line: Line, data: unknown): void {
     if (this.closedByUser) return;
     if (data === "pong") {
       this.ponged();
@@ -208,7 +255,8 @@ export abstract class SocketStream<T> {
     } catch {
       return;
     }
-    this.handleMessage(message);
+    if (isFarewell(message)) this._replace(line);
+    else this.handleMessage(message);
   }
 
   private _scheduleReconnect(): void {
@@ -225,6 +273,10 @@ export abstract class SocketStream<T> {
     this._reconnectTimer = setTimeout(() => this.connect(), delay);
   }
 }
+
+/** What OKX and Binance say some time before they close a line. */
+const isFarewell = (message: unknown): boolean =>
+  isRecord(message) && ((message.event === "notice" && message.code === "64008") || message.e === "serverShutdown");
 
 function send(line: Line, text: string): void {
   try {

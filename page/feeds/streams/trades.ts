@@ -9,8 +9,9 @@ import {
 } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
 import { numberOf } from "../numbers";
+import { RecentKeys } from "../recent-keys";
 import { contractSizeOf } from "./okx-contracts";
-import { bitgetWire, channelData, okxWire, SocketStream } from "./socket-stream";
+import { bitgetWire, channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "./socket-stream";
 
 export interface MarketTrade {
   symbol: string;
@@ -27,7 +28,13 @@ export interface MarketTrade {
 
 type Fields = Record<string, unknown>;
 
+/** More than are made while two lines are read. */
+const REMEMBERED_TRADES = 20_000;
+
 export abstract class TradeStream extends SocketStream<MarketTrade> {
+  protected override readonly overlapMs = LINE_OVERLAP_MS;
+  private readonly _told = new RecentKeys(REMEMBERED_TRADES);
+
   onTrade(callback: (trade: MarketTrade) => void): this {
     this.callback = callback;
     return this;
@@ -36,10 +43,13 @@ export abstract class TradeStream extends SocketStream<MarketTrade> {
   protected emit(price: number, size: number, side: unknown, ts: unknown, tradeId: unknown): void {
     // A push brings many trades, and any of them may end the subscription.
     if (this.closedByUser || (side !== "buy" && side !== "sell") || !isPositive(price)) return;
+    const id = String(tradeId ?? "");
+    if (this._told.has(id)) return;
+    if (id) this._told.add(id);
     const time = numberOf(ts);
     this.callback?.({
       symbol: this.symbol,
-      tradeId: String(tradeId ?? ""),
+      tradeId: id,
       price,
       size,
       side,

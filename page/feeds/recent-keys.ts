@@ -1,0 +1,25 @@
+/** An hour of a lively market, told twice, and what is traded meanwhile. */
+const MOST_KEYS = 80_000;
+
+/** Remembers the keys that were heard of last, up to a bound. */
+export class RecentKeys {
+  private readonly _keys = new Set<string>();
+
+  constructor(private readonly _most = MOST_KEYS) {}
+
+  has(key: string): boolean {
+    if (!this._keys.delete(key)) return false;
+    this._keys.add(key);
+    return true;
+  }
+
+  add(key: string): void {
+    this._keys.add(key);
+    if (this._keys.size <= this._most) return;
+    let left = this._most / 16;
+    for (const old of this._keys) {
+      if (left-- <= 0) break;
+      this._keys.delete(old);
+    }
+  }
+}

@@ -1,0 +1,59 @@
+import type { Exchanges } from "./index";
+import type { Line, Venue } from "./venue";
+
+/**
+ * Leads a page's requests and sockets straight to the exchanges, for tests that let hours pass in a moment: put `globals`
+ * in the global scope.
+ */
+export class InstantNetwork {
+  isDown = false;
+  /** What a REST request meets instead of the exchange; `null` for no answer at all. */
+  refusal: (() => Response) | null | undefined;
+  readonly requests: string[] = [];
+  opened = 0;
+  private readonly _venues: readonly Venue[];
+
+  constructor({ binance, bitget, okx }: Exchanges) {
+    this._venues = [binance, bitget, okx];
+  }
+
+  get globals() {
+    const network = this;
+    return {
+      fetch: async (url: string, { signal }: { signal: AbortSignal }) => {
+        network.requests.push(url);
+        if (network.refusal === null)
+          return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+        if (network.isDown) throw new Error("offline");
+        const { status = 200, body } = network._venueOf(url).read(url);
+        return network.refusal?.() ?? Response.json(body, { status });
+      },
+      WebSocket: class {
+        onopen?: () => void;
+        onmessage?: (event: { data: string }) => void;
+        onclose?: () => void;
+        readonly send: (text: string) => void;
+        private readonly _end: () => void;
+        constructor(address: string) {
+          network.opened++;
+          const line: Line = { send: (data) => this.onmessage?.({ data }), close: () => this.close() };
+          const take = network.isDown ? undefined : network._venueOf(address).connect(address, line);
+          this.send = (text) => take?.(text);
+          this._end = () => take?.(undefined);
+          setTimeout(() => (take ? this.onopen?.() : this.onclose?.()));
+        }
+        close() {
+          this._end();
+          setTimeout(() => this.onclose?.());
+        }
+      },
+    };
+  }
+
+  private _venueOf(address: string): Venue {
+    const { hostname } = new URL(address);
+    const venue = this._venues.find(({ hosts }) => hosts.includes(hostname));
+    if (!venue) throw new Error(`Nobody answers at ${hostname}`);
+    return venue;
+  }
+}
