@@ -7,4 +7,6 @@ export const BINANCE_DEPTH_URL = `${BINANCE_REST_BASE}/api/v3/depth`;
 export const BITGET_PUBLIC_WS = `wss://${HOSTS.bitgetStream}/v2/ws/public`;
 export const BITGET_REST_BASE = `https://${HOSTS.bitgetRest}`;
 export const OKX_PUBLIC_WS = `wss://${HOSTS.okxStream}/ws/v5/public`;
-export const OKX_INSTRUMENTS_URL = `https://${HOSTS.okxRest}/api/v5/public/instruments?instType=SWAP`;
+const OKX_REST_BASE = `https://${HOSTS.okxRest}`;
+export const OKX_INSTRUMENTS_URL = `${OKX_REST_BASE}/api/v5/public/instruments?instType=SWAP`;
+export const OKX_BOOK_URL = `${OKX_REST_BASE}/api/v5/market/books`;

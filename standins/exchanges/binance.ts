@@ -2,11 +2,12 @@ import { HOSTS } from "../../src/page-api/hosts";
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
 import { bucketEnd, type Timeframe } from "../market/bars";
-import { type Book, bookAt } from "../market/book";
+import { bookAt } from "../market/book";
 import type { Listing } from "../market/listings";
 import { tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
-import { changesOf, levelTexts } from "./levels";
+import { levelTexts } from "./levels";
+import { NumberedBook } from "./numbered-book";
 import { barsIn, pairOf, priceText, sizeText } from "./pairs";
 import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
 
@@ -24,9 +25,9 @@ const TIMEFRAMES: Record<string, Timeframe> = {
 const DEPTH_MS = 100;
 
 export function createBinance(market: PriceProcess, clock: Clock): Venue {
-  const books = new Map<string, DepthBook>();
+  const books = new Map<string, NumberedBook>();
   const bookOf = (listing: Listing) => {
-    const known = books.get(listing.name) ?? new DepthBook(market, clock, listing);
+    const known = books.get(listing.name) ?? new NumberedBook(market, clock, listing);
     books.set(listing.name, known);
     return known;
   };
@@ -49,9 +50,15 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
         },
       };
     }
-    if (path === "/api/v3/depth") return { body: bookOf(listing).snapshot(Number(query.get("limit") ?? 100)) };
+    if (path === "/api/v3/depth") return depth(listing, Number(query.get("limit") ?? 100));
     if (path === "/api/v3/klines") return klines(listing, query);
     return { status: 404 };
+  }
+
+  function depth(listing: Listing, limit: number): Answer {
+    const { last: lastUpdateId, bids, asks } = bookOf(listing).read();
+    const sideOf = (levels: Map<number, number>) => levelTexts(listing, levels).slice(0, limit);
+    return { body: { lastUpdateId, bids: sideOf(bids), asks: sideOf(asks) } };
   }
 
   function klines(listing: Listing, query: URLSearchParams): Answer {
@@ -80,7 +87,7 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     const timeframe = stream.startsWith("kline_") && TIMEFRAMES[stream.slice(6)];
     if (timeframe) socket.onEnd(followKlines(listing, timeframe, socket));
     else if (stream === "trade") socket.onEnd(followTrades(listing, socket));
-    else if (stream === "depth@100ms") socket.onEnd(bookOf(listing).follow(socket));
+    else if (stream === "depth@100ms") socket.onEnd(followDepth(listing, socket));
     else if (stream === "depth20@100ms") socket.onEnd(followTop(listing, socket));
     return undefined;
   }
@@ -125,6 +132,14 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
     });
   }
 
+  function followDepth(listing: Listing, socket: Feeds): () => void {
+    return bookOf(listing).follow(({ before, last, bids, asks }) => {
+      if (last === before) return;
+      const [b, a] = [levelTexts(listing, bids), levelTexts(listing, asks)];
+      socket.send({ e: "depthUpdate", E: clock.now(), s: symbolOf(listing), U: before + 1, u: last, b, a });
+    });
+  }
+
   function followTop(listing: Listing, socket: Feeds): () => void {
     const push = () => {
       const { bids, asks } = bookAt(market, listing.name, market.nowOf(listing.name), 20);
@@ -137,69 +152,6 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
   const farewell = () => ({ e: "serverShutdown", E: clock.now() });
 
   return createVenue({ host: HOSTS.binanceRest, rest, open, farewell });
-}
-
-/** One book for all who follow it, numbered so that they can join a snapshot with the updates after it. */
-class DepthBook {
-  private readonly followers = new Set<Feeds>();
-  private book: Book = { bids: new Map(), asks: new Map() };
-  private lastUpdateId: number;
-  private endTimer: (() => void) | undefined;
-
-  constructor(
-    private readonly market: PriceProcess,
-    private readonly clock: Clock,
-    private readonly listing: Listing,
-  ) {
-    this.lastUpdateId = clock.now();
-  }
-
-  follow(socket: Feeds): () => void {
-    if (this.followers.size === 0) this.advance();
-    this.followers.add(socket);
-    this.endTimer ??= this.clock.every(DEPTH_MS, () => this.push());
-    return () => {
-      this.followers.delete(socket);
-      if (this.followers.size > 0) return;
-      this.endTimer?.();
-      this.endTimer = undefined;
-    };
-  }
-
-  snapshot(limit: number) {
-    if (this.followers.size === 0) this.advance();
-    const { bids, asks } = this.book;
-    return {
-      lastUpdateId: this.lastUpdateId,
-      bids: levelTexts(this.listing, bids).slice(0, limit),
-      asks: levelTexts(this.listing, asks).slice(0, limit),
-    };
-  }
-
-  private push(): void {
-    const first = this.lastUpdateId + 1;
-    const { bids, asks } = this.advance();
-    if (bids.size + asks.size === 0) return;
-    const [b, a] = [levelTexts(this.listing, bids), levelTexts(this.listing, asks)];
-    const update = {
-      e: "depthUpdate",
-      E: this.clock.now(),
-      s: symbolOf(this.listing),
-      U: first,
-      u: this.lastUpdateId,
-      b,
-      a,
-    };
-    for (const follower of this.followers) follower.send(update);
-  }
-
-  private advance(): Book {
-    const next = bookAt(this.market, this.listing.name, this.market.nowOf(this.listing.name));
-    const changes = { bids: changesOf(this.book.bids, next.bids), asks: changesOf(this.book.asks, next.asks) };
-    this.book = next;
-    this.lastUpdateId += changes.bids.size + changes.asks.size;
-    return changes;
-  }
 }
 
 const symbolOf = (listing: Listing) => `${listing.name}T`;

@@ -148,19 +148,13 @@ it("past trades are paged without a gap and make up the candle's volume", async 
 });
 
 it("OKX counts swaps in contracts", async () => {
-  interface Book {
-    action?: string;
-    data?: { bids: string[][] }[];
-  }
   const instruments = (await ask(world, "https://okx.test/api/v5/public/instruments?instType=SWAP")).json.data;
   expect(instruments).toContainEqual(expect.objectContaining({ instId: "BTC-USDT-SWAP", ctVal: "0.01" }));
   expect(instruments).toContainEqual(expect.objectContaining({ instId: "ETH-USDT-SWAP", ctVal: "0.1" }));
   world.market.halt("BTCUSD", true);
   const book = async (instId: string) => {
-    const subscription = { op: "subscribe", args: [{ channel: "books", instId }] };
-    const received = await listen<Book>("wss://okx.test/ws/v5/public", subscription).until((all) => all.length > 1);
-    expect(received[1]?.action).toBe("snapshot");
-    return Number(received[1]?.data?.[0]?.bids[0]?.[1]);
+    const { json } = await ask(world, `https://okx.test/api/v5/market/books?instId=${instId}&sz=400&source=0`);
+    return Number(json.data[0].bids[0][1]);
   };
   expect((await book("BTC-USDT-SWAP")) * 0.01).toBeCloseTo(await book("BTC-USDT"), 4);
   world.market.halt("BTCUSD", false);

@@ -2,14 +2,14 @@ import type { PriceProcess } from "../market";
 import type { Clock } from "../types";
 import { createBinance } from "./binance";
 import { type Bitget, createBitget } from "./bitget";
-import { createOkx } from "./okx";
+import { createOkx, type Okx } from "./okx";
 import type { Venue } from "./venue";
 
 /** The public market data of three exchanges, out of the one price process. */
 export interface Exchanges {
   readonly binance: Venue;
   readonly bitget: Bitget;
-  readonly okx: Venue;
+  readonly okx: Okx;
 }
 
 export function createExchanges({ clock, market }: { clock: Clock; market: PriceProcess }): Exchanges {

@@ -1,25 +1,26 @@
-import type { Exchanges } from "./index";
+import { createClock } from "../clock";
+import { createMarket } from "../market";
+import { createExchanges } from "./index";
 import type { Line, Venue } from "./venue";
 
 /**
- * Leads a page's requests and sockets straight to the exchanges, for tests that let hours pass in a moment: put `globals`
- * in the global scope.
+ * Exchanges of its own, and a page's requests and sockets led straight to them, for tests that let hours pass in a moment:
+ * put `globals` in the global scope.
  */
 export class InstantNetwork {
+  readonly clock = createClock();
+  readonly market = createMarket({ seed: 3, clock: this.clock });
+  readonly exchanges = createExchanges({ clock: this.clock, market: this.market });
   isDown = false;
   /** What a REST request meets instead of the exchange; `null` for no answer at all. */
   refusal: (() => Response) | null | undefined;
   readonly requests: string[] = [];
   opened = 0;
-  private readonly _venues: readonly Venue[];
-
-  constructor({ binance, bitget, okx }: Exchanges) {
-    this._venues = [binance, bitget, okx];
-  }
 
   get globals() {
     const network = this;
     return {
+      window: new EventTarget(),
       fetch: async (url: string, { signal }: { signal: AbortSignal }) => {
         network.requests.push(url);
         if (network.refusal === null)
@@ -52,7 +53,7 @@ export class InstantNetwork {
 
   private _venueOf(address: string): Venue {
     const { hostname } = new URL(address);
-    const venue = this._venues.find(({ hosts }) => hosts.includes(hostname));
+    const venue = Object.values<Venue>({ ...this.exchanges }).find(({ hosts }) => hosts.includes(hostname));
     if (!venue) throw new Error(`Nobody answers at ${hostname}`);
     return venue;
   }

@@ -1,11 +1,11 @@
 import { HOSTS } from "../../src/page-api/hosts";
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
-import { type Book, bookAt } from "../market/book";
+import type { Book } from "../market/book";
 import type { Listing } from "../market/listings";
 import { liquidationsBetween, tradesBetween } from "../market/tape";
 import type { Clock } from "../types";
-import { changesOf } from "./levels";
+import { NumberedBook } from "./numbered-book";
 import { contractValue, pairOf, pairs, priceText } from "./pairs";
 import { createVenue, type Feeds, type Venue } from "./venue";
 
@@ -13,14 +13,42 @@ const SHARE = 0.5;
 const BOOK_SIZE = 400;
 const SWAP = "-SWAP";
 
+/** Only then a book that hasn't changed is told of. */
+const QUIET_MS = 60_000;
+
+export interface OkxBooks {
+  /** Whether the book's channel begins with the whole book. Else it must be asked for. */
+  beginWhole: boolean;
+  /** Their numbers begin anew, as after maintenance. */
+  renumber(): void;
+}
+
+export interface Okx extends Venue {
+  readonly books: OkxBooks;
+}
+
 interface Channel {
   channel: string;
   instId?: string;
   instType?: string;
 }
 
-export function createOkx(market: PriceProcess, clock: Clock): Venue {
+export function createOkx(market: PriceProcess, clock: Clock): Okx {
+  const known = new Map<string, NumberedBook>();
+  const books: OkxBooks = {
+    beginWhole: false,
+    renumber: () => {
+      for (const book of known.values()) book.renumber();
+    },
+  };
+  const bookOf = (instId: string, listing: Listing) => {
+    const book = known.get(instId) ?? new NumberedBook(market, clock, listing, BOOK_SIZE, SHARE);
+    known.set(instId, book);
+    return book;
+  };
+
   function rest(path: string, query: URLSearchParams): Answer {
+    if (path === "/api/v5/market/books") return wholeBook(query.get("instId") ?? "", Number(query.get("sz") ?? 1));
     if (path !== "/api/v5/public/instruments")
       return { status: 404, body: { code: "404", msg: "Not Found", data: [] } };
     if (query.get("instType") !== "SWAP") return { body: { code: "0", msg: "", data: [] } };
@@ -34,6 +62,20 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
       state: "live",
     }));
     return { body: { code: "0", msg: "", data } };
+  }
+
+  function wholeBook(instId: string, size: number): Answer {
+    const listing = listingOf(instId);
+    if (!listing) return { body: { code: "51001", msg: "Instrument ID doesn't exist", data: [] } };
+    const { bids, asks, last } = bookOf(instId, listing).readNow();
+    const sideOf = (levels: Map<number, number>) => levelsOf(instId, listing, levels).slice(0, size);
+    const book = { asks: sideOf(asks), bids: sideOf(bids), ts: String(clock.now()), seqId: last };
+    return { body: { code: "0", msg: "", data: [book] } };
+  }
+
+  function listingOf(instId: string): Listing | undefined {
+    const listing = pairOf(market, instId.replace(SWAP, "").replace("-", ""));
+    return listing?.kind === "crypto" ? listing : undefined;
   }
 
   function open(path: string, socket: Feeds) {
@@ -50,20 +92,22 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
   }
 
   function follow(arg: Channel, socket: Feeds): (() => void) | undefined {
-    const listing = pairOf(market, arg.instId?.replace(SWAP, "").replace("-", "") ?? null);
+    const { instId = "" } = arg;
+    const listing = listingOf(instId);
     const acknowledge = () => socket.send({ event: "subscribe", arg });
     if (arg.channel === "liquidation-orders" && arg.instType === "SWAP") {
       acknowledge();
       return followLiquidations(arg, socket);
     }
-    if (listing?.kind !== "crypto" || (arg.channel !== "trades" && arg.channel !== "books")) return undefined;
+    if (!listing || (arg.channel !== "trades" && arg.channel !== "books")) return undefined;
     acknowledge();
-    // A swap is traded in contracts, a coin in itself.
-    const unit = arg.instId?.endsWith(SWAP) ? contractValue(listing) : 1;
-    return arg.channel === "trades" ? followTrades(listing, unit, arg, socket) : followBook(listing, unit, arg, socket);
+    return arg.channel === "trades"
+      ? followTrades(listing, instId, arg, socket)
+      : followBook(listing, instId, arg, socket);
   }
 
-  function followTrades(listing: Listing, unit: number, arg: Channel, socket: Feeds): () => void {
+  function followTrades(listing: Listing, instId: string, arg: Channel, socket: Feeds): () => void {
+    const unit = unitOf(instId, listing);
     let seen = market.nowOf(listing.name);
     return clock.every(100, () => {
       const now = market.nowOf(listing.name);
@@ -71,7 +115,7 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
       seen = now;
       if (trades.length === 0) return;
       const data = trades.map(({ id, price, size, side, time }) => ({
-        instId: arg.instId,
+        instId,
         tradeId: String(id),
         px: priceText(listing, price),
         sz: amountText(size / unit),
@@ -82,30 +126,24 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
     });
   }
 
-  function followBook(listing: Listing, unit: number, arg: Channel, socket: Feeds): () => void {
-    let book: Book | undefined;
+  function followBook(listing: Listing, instId: string, arg: Channel, socket: Feeds): () => void {
+    const book = bookOf(instId, listing);
     let seqId = -1;
-    const texts = (levels: Map<number, number>) =>
-      Array.from(levels, ([price, size]) => [
-        priceText(listing, price),
-        size === 0 ? "0" : amountText(size / unit),
-        "0",
-        size === 0 ? "0" : "1",
-      ]);
-    const push = () => {
-      const next = bookAt(market, listing.name, market.nowOf(listing.name), BOOK_SIZE, SHARE);
-      const bids = book ? changesOf(book.bids, next.bids) : next.bids;
-      const asks = book ? changesOf(book.asks, next.asks) : next.asks;
-      const action = book ? "update" : "snapshot";
-      book = next;
-      if (bids.size + asks.size === 0) return;
+    let toldAt = clock.now();
+    const push = (action: string, { bids, asks, last }: Book & { last: number }) => {
       const [prevSeqId, ts] = [seqId, String(clock.now())];
-      // The numbers rise, though not one by one.
-      seqId += 3;
-      socket.send({ arg, action, data: [{ bids: texts(bids), asks: texts(asks), ts, seqId, prevSeqId }] });
+      seqId = last;
+      toldAt = clock.now();
+      const sides = { asks: levelsOf(instId, listing, asks), bids: levelsOf(instId, listing, bids) };
+      socket.send({ arg, action, data: [{ ...sides, ts, seqId, prevSeqId }] });
     };
-    push();
-    return clock.every(100, push);
+    const end = book.follow((change) => {
+      if (change.last !== change.before || clock.now() - toldAt >= QUIET_MS) push("update", change);
+    });
+    const whole = book.read();
+    if (books.beginWhole) push("snapshot", whole);
+    else seqId = whole.last;
+    return end;
   }
 
   function followLiquidations(arg: Channel, socket: Feeds): () => void {
@@ -137,11 +175,24 @@ export function createOkx(market: PriceProcess, clock: Clock): Venue {
     connId: "a4d3ae55",
   });
 
-  return createVenue({ host: HOSTS.okxRest, rest, open, farewell });
+  return { ...createVenue({ host: HOSTS.okxRest, rest, open, farewell }), books };
 }
 
 const familyOf = (listing: Listing) => `${listing.assets[0]}-USDT`;
 const swapOf = (listing: Listing) => familyOf(listing) + SWAP;
+
+/** A swap is traded in contracts, a coin in itself. */
+const unitOf = (instId: string, listing: Listing) => (instId.endsWith(SWAP) ? contractValue(listing) : 1);
+
+function levelsOf(instId: string, listing: Listing, levels: ReadonlyMap<number, number>): string[][] {
+  const unit = unitOf(instId, listing);
+  return Array.from(levels, ([price, size]) => [
+    priceText(listing, price),
+    size === 0 ? "0" : amountText(size / unit),
+    "0",
+    size === 0 ? "0" : "1",
+  ]);
+}
 
 /** Never so little that it reads as nothing. */
 const amountText = (amount: number) => String(Math.max(Number(amount.toPrecision(6)), 0.000001));

@@ -33,6 +33,17 @@ export function parseDepthSnapshot(value: unknown): DepthSnapshot | null {
   return { lastUpdateId, bids: parseDepthLevels(value.bids), asks: parseDepthLevels(value.asks) };
 }
 
+/**
+ * What a channel of OKX or Bitget says of a book, whole or changed. Bitget doesn't number it: then any follows the one
+ * before, as no comparison holds for a number that is none.
+ */
+export const parseChannelDiff = ({ seqId, prevSeqId, bids, asks }: Record<string, unknown>): DepthDiff => ({
+  U: numberOf(prevSeqId) + 1,
+  u: numberOf(seqId),
+  b: parseDepthLevels(bids),
+  a: parseDepthLevels(asks),
+});
+
 export function parseDepthLevels(levels: unknown): DepthLevel[] {
   const parsed: DepthLevel[] = [];
   if (!Array.isArray(levels)) return parsed;

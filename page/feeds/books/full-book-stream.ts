@@ -1,17 +1,14 @@
-import { steadyNow } from "../../state/steady-clock";
 import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL, BINANCE_STREAM_BASE } from "../endpoints";
-import { fetchWithTimeout } from "../rest/fetch-with-timeout";
 import { SocketStream } from "../streams/socket-stream";
 import { parseDepthDiff, parseDepthSnapshot } from "./depth-records";
 import { OrderBookState } from "./order-book-state";
+import { WholeBookRequest } from "./whole-book-request";
 
 const FULL_BOOK_EMIT_MS = 1000;
-const FULL_BOOK_SNAPSHOT_SPACING_MS = 5000;
 const FULL_BOOK_RECONNECT_DELAYS_MS = [1000, 2000, 5000, 10_000] as const;
 const SLOWEST_RECONNECT_MS = 15_000;
 const FULL_BOOK_WATCHDOG_MS = 5000;
-const SNAPSHOT_TIMEOUT_MS = 10_000;
 const SNAPSHOT_LEVELS = 5000;
 
 export interface FullBookSnapshot {
@@ -28,22 +25,19 @@ export interface FullBookSnapshot {
 
 type Listener = (book: FullBookSnapshot) => void;
 
-/** Keeps the whole book of one symbol: diffs wait for a snapshot, and a missing one asks for the next. No end to tries. */
+/** Keeps the whole book of one symbol: diffs wait for a snapshot, and after a missing one for the next. No end to tries. */
 export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   protected override readonly watchdogMs = FULL_BOOK_WATCHDOG_MS;
-  private readonly _snapshotUrl: string;
+  private readonly _snapshot: WholeBookRequest;
   private readonly _state = new OrderBookState();
   private readonly _listeners = new Set<Listener>();
-  private readonly _ending = new AbortController();
   private _emitTimer: ReturnType<typeof setInterval> | undefined;
-  private _snapshotTimer: ReturnType<typeof setTimeout> | undefined;
-  private _lastSnapshotAt = Number.NEGATIVE_INFINITY;
-  private _isFetching = false;
 
   constructor(symbol: string) {
     const id = binanceDepthSymbolOf(symbol);
     super(symbol, id ? { address: `${BINANCE_STREAM_BASE}/${id}@depth@100ms` } : null);
-    this._snapshotUrl = `${BINANCE_DEPTH_URL}?symbol=${id?.toUpperCase()}&limit=${SNAPSHOT_LEVELS}`;
+    const url = `${BINANCE_DEPTH_URL}?symbol=${id?.toUpperCase()}&limit=${SNAPSHOT_LEVELS}`;
+    this._snapshot = new WholeBookRequest(url, (answer) => this._join(answer));
   }
 
   addListener(listener: Listener): () => void {
@@ -62,7 +56,6 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
     super.opened();
     this.heard();
     this._state.markUnsynced();
-    this._scheduleSnapshot();
   }
 
   /** Listeners would take the last state for the present one. */
@@ -73,7 +66,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
   protected override handleMessage(message: unknown): void {
     this.heard();
     const diff = parseDepthDiff(message);
-    if (diff && this._state.handleDiff(diff) === "gap") this._scheduleSnapshot();
+    if (diff && this._state.handleDiff(diff) === "buffered") this._snapshot.ask();
   }
 
   protected override watchdog(): void {
@@ -88,33 +81,18 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
 
   protected override teardown(isEnd: boolean): void {
     if (isEnd) {
-      this._ending.abort();
+      this._snapshot.end();
       clearInterval(this._emitTimer);
-      clearTimeout(this._snapshotTimer);
       this._listeners.clear();
     }
     super.teardown(isEnd);
   }
 
-  /** The exchange counts snapshots dearly, so there is only one at a time and some time between two. */
-  private _scheduleSnapshot(): void {
-    if (this.closedByUser || this._isFetching || this._snapshotTimer !== undefined) return;
-    const wait = Math.max(0, this._lastSnapshotAt + FULL_BOOK_SNAPSHOT_SPACING_MS - steadyNow());
-    this._snapshotTimer = setTimeout(() => void this._fetchSnapshot(), wait);
-  }
-
-  private async _fetchSnapshot(): Promise<void> {
-    this._snapshotTimer = undefined;
-    this._isFetching = true;
-    this._lastSnapshotAt = steadyNow();
-    const answer = await fetchWithTimeout(this._snapshotUrl, SNAPSHOT_TIMEOUT_MS, this._ending.signal, (response) =>
-      response.ok ? response.json() : null,
-    ).catch(() => null);
-    this._isFetching = false;
-    if (this.closedByUser) return;
+  private _join(answer: unknown): boolean {
     const snapshot = parseDepthSnapshot(answer);
-    if (snapshot && this._state.applySnapshot(snapshot)) this._emit();
-    else this._scheduleSnapshot();
+    const isJoined = this.isOpen && snapshot !== null && this._state.applySnapshot(snapshot);
+    if (isJoined) this._emit();
+    return isJoined;
   }
 
   private _emit(): void {
@@ -123,7 +101,6 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
     // The price has come to a wall that was taken away while nobody listened.
     if (state.isCrossed()) {
       state.markUnsynced();
-      this._scheduleSnapshot();
       return;
     }
     const book: FullBookSnapshot = {

@@ -1,10 +1,9 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createClock, type WorldClock } from "../../../standins/clock";
-import { createExchanges } from "../../../standins/exchanges";
+import type { WorldClock } from "../../../standins/clock";
 import { InstantNetwork } from "../../../standins/exchanges/instant-network";
 import type { Venue } from "../../../standins/exchanges/venue";
-import { createMarket, type PriceProcess } from "../../../standins/market";
+import type { PriceProcess } from "../../../standins/market";
 import { type DepthSnapshot, parseDepthSnapshot } from "./depth-records";
 import { hasFullBook, subscribeFullBook } from "./full-book";
 import type { FullBookSnapshot } from "./full-book-stream";
@@ -23,13 +22,11 @@ let network: InstantNetwork;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 7, 12) });
-  clock = createClock();
+  network = new InstantNetwork();
+  ({ clock, market } = network);
+  ({ binance } = network.exchanges);
   // A diff every two seconds is enough to go wrong.
   clock.speed(0.05);
-  market = createMarket({ seed: 3, clock });
-  const exchanges = createExchanges({ clock, market });
-  binance = exchanges.binance;
-  network = new InstantNetwork(exchanges);
   for (const [name, value] of Object.entries(network.globals)) vi.stubGlobal(name, value);
 });
 afterEach(() => {
@@ -113,18 +110,18 @@ test("without a line there is no book, however old the last one is", async () =>
   expect(listener).toHaveBeenCalled();
 });
 
-test("a snapshot that never comes is asked for again, and never two within five seconds", async () => {
+test("a snapshot that never comes is asked for again, ever more rarely", async () => {
   network.refusal = null;
   const listener = vi.fn();
   stop = subscribeFullBook("BTCUSD", listener);
   await pass(9000);
   expect(network.requests.length).toBe(1);
   network.refusal = refused;
-  await pass(13_000);
+  await pass(MINUTE);
   expect(network.requests.length).toBeGreaterThan(2);
-  expect(network.requests.length).toBeLessThan(5);
+  expect(network.requests.length).toBeLessThan(6);
   network.refusal = undefined;
-  await pass(5000);
+  await pass(MINUTE / 2);
   expect(listener).toHaveBeenCalled();
 });
 

@@ -51,19 +51,23 @@ export class OrderBookState {
     this._pending = [];
   }
 
+  /** For an exchange that tells of no more levels than its whole book has: what that one lacks is gone. */
+  clear(): void {
+    this._bids.clear();
+    this._asks.clear();
+  }
+
   handleDiff(diff: DepthDiff): "buffered" | "dropped" | "gap" | "applied" {
     if (!this._isSynced) {
       this._wait(diff);
       return "buffered";
     }
-    if (diff.u <= this._lastUpdateId) return "dropped";
-    if (diff.U > this._lastUpdateId + 1) {
+    const outcome = this._follow(diff);
+    if (outcome === "gap") {
       this._isSynced = false;
       this._pending = [diff];
-      return "gap";
     }
-    this._apply(diff);
-    return "applied";
+    return outcome;
   }
 
   /** Answers whether the waiting diffs join on to it, so that the book is whole. */
@@ -75,13 +79,8 @@ export class OrderBookState {
     const waiting = this._pending.sort((first, second) => first.U - second.U);
     this._pending = [];
     this._isSynced = false;
-    for (const diff of waiting) {
-      if (diff.u <= this._lastUpdateId) continue;
-      if (diff.U > this._lastUpdateId + 1) return false;
-      this._apply(diff);
-    }
-    this._isSynced = true;
-    return true;
+    this._isSynced = waiting.every((diff) => this._follow(diff) !== "gap");
+    return this._isSynced;
   }
 
   /**
@@ -108,10 +107,16 @@ export class OrderBookState {
     if (this._pending.length > FULL_BOOK_PENDING_CAP) this._pending.shift();
   }
 
-  private _apply({ u, b, a }: DepthDiff): void {
+  private _follow({ U, u, b, a }: DepthDiff): "dropped" | "gap" | "applied" {
+    // The next one is taken whatever its last number: after maintenance an exchange may count from a lower one.
+    if (U !== this._lastUpdateId + 1) {
+      if (u <= this._lastUpdateId) return "dropped";
+      if (U > this._lastUpdateId + 1) return "gap";
+    }
     applyLevels(this._bids, b);
     applyLevels(this._asks, a);
     this._lastUpdateId = u;
+    return "applied";
   }
 }
 

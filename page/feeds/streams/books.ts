@@ -1,5 +1,9 @@
+import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
+import { parseChannelDiff } from "../books/depth-records";
+import { OrderBookState } from "../books/order-book-state";
+import { WholeBookRequest } from "../books/whole-book-request";
 import {
   BITGET_FUTURES_STREAM_SYMBOLS,
   BITGET_SPOT_STREAM_SYMBOLS,
@@ -7,7 +11,7 @@ import {
   entryIn,
   okxInstId,
 } from "../catalogue";
-import { BINANCE_STREAM_BASE } from "../endpoints";
+import { BINANCE_STREAM_BASE, OKX_BOOK_URL } from "../endpoints";
 import { numberOf } from "../numbers";
 import { contractSizeOf } from "./okx-contracts";
 import { bitgetWire, channelData, okxWire, SocketStream, type StreamWire } from "./socket-stream";
@@ -29,9 +33,9 @@ export interface BookSnapshot {
   seq?: number;
 }
 
-type PriceMap = Map<number, number>;
-
 const BITGET_BOOK_CHANNELS: Readonly<Record<string, string>> = { "5": "books5", "15": "books15", "50": "books" };
+/** As many as the channel tells of. */
+const OKX_BOOK_LEVELS = 400;
 export const DEPTH20_EMIT_MS = 1000;
 
 export abstract class BookStream extends SocketStream<BookSnapshot> {
@@ -41,12 +45,9 @@ export abstract class BookStream extends SocketStream<BookSnapshot> {
   }
 }
 
-/** A book that a first push gives whole and later ones change. */
+/** A book whose channel tells of changes, after one that is whole. */
 abstract class IncrementalBookStream extends BookStream {
-  private readonly _bids: PriceMap = new Map();
-  private readonly _asks: PriceMap = new Map();
-  /** Every push since the line opened is in it. Else it would be a book of a few changed levels, or keep orders that left. */
-  private _isWhole = false;
+  protected readonly book = new OrderBookState();
 
   constructor(
     symbol: string,
@@ -65,38 +66,41 @@ abstract class IncrementalBookStream extends BookStream {
     return {};
   }
 
-  /** False when the exchange says that another push came between this one and the last. */
-  protected isNext(_entry: Record<string, unknown>): boolean {
-    return true;
+  /** The whole book is missing, or a change to it. A new line begins with a whole one. */
+  protected renewBook(): void {
+    this.renewLine();
   }
 
   protected override handleMessage(message: unknown): void {
     const push = channelData(message, this._channel);
-    if (!push?.data[0]) return;
+    const entry = push?.data[0];
+    if (!push || !isRecord(entry)) return;
+    if (push.action !== "update") this.takeWhole(entry);
+    // Not counted as heard: a book that gets only old changes is silent, and begins anew.
+    else if (this.book.handleDiff(parseChannelDiff(entry)) === "dropped") return;
+    if (this.book.isSynced()) this.show(entry);
+    else this.renewBook();
+  }
+
+  /** Answers whether the changes that came meanwhile join on to it. */
+  protected takeWhole(entry: Record<string, unknown>): boolean {
+    const { u: lastUpdateId, b: bids, a: asks } = parseChannelDiff(entry);
+    this.book.clear();
+    return this.book.applySnapshot({ lastUpdateId, bids, asks });
+  }
+
+  protected show(entry: Record<string, unknown>): void {
     const unit = this.unit();
-    if (unit === null) {
-      this._isWhole = false;
-      return;
-    }
-    const entry = push.data[0] as Record<string, unknown>;
-    const isUpdate = push.action === "update";
-    const isNext = this.isNext(entry);
-    if (isUpdate && !(this._isWhole && isNext)) {
-      this.renewLine();
-      return;
-    }
-    this._isWhole = true;
-    this.heard();
-    if (!isUpdate) this._clear();
-    applyBookLevels(this._bids, entry.bids, unit);
-    applyBookLevels(this._asks, entry.asks, unit);
-    const bids = levelsOf(this._bids).sort(dearestFirst);
-    const asks = levelsOf(this._asks).sort(cheapestFirst);
+    if (unit === null) return;
+    const bids = levelsOf(this.book.getBids(), unit).sort(dearestFirst);
+    const asks = levelsOf(this.book.getAsks(), unit).sort(cheapestFirst);
     if (bids[0] && asks[0] && bids[0].price >= asks[0].price) {
-      // No market trades like that: a change was lost, and only a new socket brings the whole book again.
-      this.renewLine();
+      // No market trades like that: a change was lost.
+      this.book.markUnsynced();
+      this.renewBook();
       return;
     }
+    this.heard();
     const ts = numberOf(entry.ts);
     this.callback?.({
       symbol: this.symbol,
@@ -109,17 +113,7 @@ abstract class IncrementalBookStream extends BookStream {
 
   protected override opened(): void {
     super.opened();
-    this._isWhole = false;
-  }
-
-  protected override teardown(isEnd: boolean): void {
-    this._clear();
-    super.teardown(isEnd);
-  }
-
-  private _clear(): void {
-    this._bids.clear();
-    this._asks.clear();
+    this.book.markUnsynced();
   }
 }
 
@@ -147,24 +141,39 @@ export class BitgetFuturesBookStream extends BitgetBookStream {
   }
 }
 
+/** Its channel may begin with the whole book, or leave it to be asked for. */
 export class OkxBookStream extends IncrementalBookStream {
   private readonly _instId: string;
-  private _lastId: unknown;
+  private readonly _whole: WholeBookRequest;
 
   constructor(symbol: string, market: CryptoMarket) {
     const instId = okxInstId(symbol, market);
     super(symbol, instId ? okxWire({ channel: "books", instId }) : null, "books");
     this._instId = instId ?? "";
+    const url = `${OKX_BOOK_URL}?instId=${instId}&sz=${OKX_BOOK_LEVELS}&source=0`;
+    this._whole = new WholeBookRequest(url, (answer) => this._join(answer));
   }
 
   protected override unit(): number | null {
     return contractSizeOf(this._instId);
   }
 
-  protected override isNext({ seqId, prevSeqId }: Record<string, unknown>): boolean {
-    const isNext = prevSeqId === undefined || prevSeqId === this._lastId;
-    this._lastId = seqId;
-    return isNext;
+  protected override renewBook(): void {
+    this._whole.ask();
+  }
+
+  protected override teardown(isEnd: boolean): void {
+    if (isEnd) this._whole.end();
+    super.teardown(isEnd);
+  }
+
+  private _join(answer: unknown): boolean {
+    if (this.book.isSynced()) return true;
+    const entry = isRecord(answer) && Array.isArray(answer.data) ? answer.data[0] : null;
+    if (!this.isOpen || !isRecord(entry) || !Number.isFinite(numberOf(entry.seqId))) return false;
+    if (!this.takeWhole(entry)) return false;
+    this.show(entry);
+    return true;
   }
 }
 
@@ -216,19 +225,6 @@ export class BinancePartialBookStream extends BookStream {
   }
 }
 
-/** Lays levels of [price, size] over a book; a size of 0 takes its price out. */
-export function applyBookLevels(book: PriceMap, levels: unknown, factor = 1): void {
-  if (!Array.isArray(levels)) return;
-  for (const level of levels) {
-    if (!Array.isArray(level)) continue;
-    const price = numberOf(level[0]);
-    const size = numberOf(level[1]);
-    if (!Number.isFinite(price) || !Number.isFinite(size)) continue;
-    if (size > 0) book.set(price, size * factor);
-    else book.delete(price);
-  }
-}
-
 function parseLevels(levels: readonly unknown[]): BookLevel[] {
   return levels.flatMap((level) => {
     const [price, volume] = Array.isArray(level) ? [numberOf(level[0]), numberOf(level[1])] : [0, 0];
@@ -236,6 +232,7 @@ function parseLevels(levels: readonly unknown[]): BookLevel[] {
   });
 }
 
-const levelsOf = (book: PriceMap): BookLevel[] => Array.from(book, ([price, volume]) => ({ price, volume }));
+const levelsOf = (side: ReadonlyMap<number, number>, unit: number): BookLevel[] =>
+  Array.from(side, ([price, size]) => ({ price, volume: size * unit }));
 const dearestFirst = (a: BookLevel, b: BookLevel) => b.price - a.price;
 const cheapestFirst = (a: BookLevel, b: BookLevel) => a.price - b.price;

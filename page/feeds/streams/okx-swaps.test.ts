@@ -48,25 +48,19 @@ test("values that could not be loaded are asked for again while somebody needs t
   const stopTrades = await subscribeTrades("BTCUSD", trades, undefined, "okx", "futures");
   const stopBooks = await subscribeOrderBook("BTCUSD", "50", books, undefined, "okx", "futures");
   const [tradeSocket, bookSocket] = FakeSocket.all as [FakeSocket, FakeSocket];
-  const pushBook = (action: string, bids: string[][]) =>
-    FakeSocket.last.push({ arg: { channel: "books" }, action, data: [{ bids, asks: [], ts: "5" }] });
+  const pushBook = (action: string, seqId: number, prevSeqId: number, bids: string[][]) =>
+    bookSocket.push({ arg: { channel: "books" }, action, data: [{ bids, asks: [], ts: "5", seqId, prevSeqId }] });
   tradeSocket.open();
   bookSocket.open();
   pushTrade(tradeSocket);
-  pushBook("snapshot", [["60000", "5"]]);
+  pushBook("snapshot", 7, -1, [["60000", "5"]]);
+  expect(books).not.toHaveBeenCalled();
   instruments = async () => Response.json(INSTRUMENTS);
   await pass(30_000);
   pushTrade(tradeSocket);
   expect(trades).toHaveBeenCalledTimes(1);
 
-  // The whole book went by unread, so a change to it says too little.
-  pushBook("update", [["59999", "1"]]);
-  await pass(1000);
-  expect(FakeSocket.all).toHaveLength(3);
-  FakeSocket.last.open();
-  expect(books).not.toHaveBeenCalled();
-  pushBook("snapshot", [["60000", "5"]]);
-  pushBook("update", [["59999", "1"]]);
+  pushBook("update", 9, 7, [["59999", "1"]]);
   expect(books.mock.lastCall?.[0].bids).toEqual([
     { price: 60_000, volume: 0.05 },
     { price: 59_999, volume: 0.01 },

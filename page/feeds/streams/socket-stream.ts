@@ -51,13 +51,13 @@ export abstract class SocketStream<T> {
   readonly reconnect = { attempts: 0, giveUp: false };
   protected callback: ((data: T) => void) | undefined;
   protected closedByUser = false;
+  protected isOpen = false;
   protected readonly watchdogMs: number = STREAM_WATCHDOG_MS;
   /** How long the line before is read on when the next one has opened. Then the same may come twice. */
   protected readonly overlapMs: number = 0;
   private _closeCallback: (() => void) | undefined;
   private _openCallback: (() => void) | undefined;
   private _line: Line | undefined;
-  private _isOpen = false;
   /** The exchange is about to close it; it serves until the next one has opened. */
   private _leavingLine: Line | undefined;
   /** A moment of `steadyNow`. */
@@ -192,7 +192,7 @@ export abstract class SocketStream<T> {
 
   private _opened(line: Line): void {
     const { subscription, pingMs } = this._wire as StreamWire;
-    this._isOpen = true;
+    this.isOpen = true;
     this.opened();
     if (subscription) send(line, JSON.stringify({ op: "subscribe", args: [subscription] }));
     clearInterval(this._pingTimer);
@@ -208,7 +208,7 @@ export abstract class SocketStream<T> {
     else if (!this._leavingLine) this.renewLine();
     else {
       this._line = undefined;
-      this._isOpen = false;
+      this.isOpen = false;
       this._scheduleReconnect();
     }
   }
@@ -219,7 +219,7 @@ export abstract class SocketStream<T> {
     this._leave();
     this._leavingLine = line;
     this._line = undefined;
-    this._isOpen = false;
+    this.isOpen = false;
     // Not at once: the next one may be told the same.
     this._scheduleReconnect();
   }
@@ -230,7 +230,7 @@ export abstract class SocketStream<T> {
     clearTimeout(this._overlapTimer);
     this._leavingLine = undefined;
     line.close();
-    if (!this._isOpen) this.closed();
+    if (!this.isOpen) this.closed();
   }
 
   private _closeLines(): void {
@@ -239,7 +239,7 @@ export abstract class SocketStream<T> {
     const lines = [this._line, this._leavingLine];
     this._line = undefined;
     this._leavingLine = undefined;
-    this._isOpen = false;
+    this.isOpen = false;
     for (const line of lines) line?.close();
   }
 

@@ -114,33 +114,6 @@ describe("trade and book streams", () => {
     stop();
   });
 
-  test("a book that lacks a change by the exchange's own count is fetched anew, though it looks sound", async () => {
-    const books = vi.fn();
-    const stop = await subscribeOrderBook("BTCUSD", "50", books, undefined, "okx", "spot");
-    const push = (action: string, prevSeqId: number, seqId: number) => {
-      const data = [{ bids: [["9", String(seqId)]], asks: [["10", "1"]], prevSeqId, seqId }];
-      FakeSocket.last.push({ arg: { channel: "books" }, action, data });
-    };
-    FakeSocket.last.open();
-    push("snapshot", -1, 5);
-    push("update", 5, 9);
-    push("update", 11, 12);
-    await pass(1000);
-    expect(books.mock.calls.map(([book]) => book.bids[0].volume)).toEqual([5, 9]);
-    expect(FakeSocket.all).toHaveLength(2);
-    // The old line's count doesn't hold for the new one.
-    FakeSocket.last.open();
-    push("update", 12, 13);
-    push("snapshot", -1, 20);
-    expect(books).toHaveBeenCalledTimes(2);
-    await pass(1000);
-    FakeSocket.last.open();
-    push("snapshot", -1, 20);
-    push("update", 20, 21);
-    expect(books).toHaveBeenCalledTimes(4);
-    stop();
-  });
-
   test("a subscription that ends at one trade gets no other of the same push", async () => {
     const trades = vi.fn(() => stop());
     const stop = await subscribeTrades("BTCUSD", trades);

@@ -1,0 +1,51 @@
+import { steadyNow } from "../../state/steady-clock";
+import { fetchWithTimeout } from "../rest/fetch-with-timeout";
+
+const SPACING_MS = 5000;
+const SLOWEST_MS = 30_000;
+const TIMEOUT_MS = 10_000;
+
+/**
+ * Asks an exchange for the whole book that a channel's changes follow. Exchanges count these requests dearly: there is one
+ * at a time, some time between two, and ever more after failures.
+ */
+export class WholeBookRequest {
+  private readonly _ending = new AbortController();
+  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _isAsking = false;
+  private _failures = 0;
+  /** A moment of `steadyNow`. */
+  private _nextAt = Number.NEGATIVE_INFINITY;
+
+  constructor(
+    private readonly _url: string,
+    /** Answers whether the changes join on. */
+    private readonly _take: (answer: unknown) => boolean,
+  ) {}
+
+  /** To be called with every change that waits for the book. */
+  ask(): void {
+    if (this._ending.signal.aborted || this._isAsking || this._timer !== undefined) return;
+    this._timer = setTimeout(() => void this._fetch(), Math.max(0, this._nextAt - steadyNow()));
+  }
+
+  end(): void {
+    this._ending.abort();
+    clearTimeout(this._timer);
+  }
+
+  private async _fetch(): Promise<void> {
+    const { signal } = this._ending;
+    const askedAt = steadyNow();
+    this._timer = undefined;
+    this._isAsking = true;
+    const answer = await fetchWithTimeout(this._url, TIMEOUT_MS, signal, (response) =>
+      response.ok ? response.json() : null,
+    ).catch(() => null);
+    this._isAsking = false;
+    if (signal.aborted) return;
+    const isJoined = this._take(answer);
+    this._failures = isJoined ? 0 : this._failures + 1;
+    this._nextAt = askedAt + Math.min(SLOWEST_MS, SPACING_MS * 2 ** Math.max(0, this._failures - 1));
+  }
+}
