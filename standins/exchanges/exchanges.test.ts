@@ -175,7 +175,7 @@ it("walls stand in the books of all venues until they are pulled, and bursts of 
   expect(await largestBid()).toBeLessThan(size);
 
   interface Push {
-    data?: { instId: string; details: { posSide: string; sz: string }[] }[];
+    data?: { instId: string; details: { side: string; sz: string }[] }[];
   }
   const arg = { channel: "liquidation-orders", instType: "SWAP" };
   const { until } = listen<Push>("wss://okx.test/ws/v5/public", { op: "subscribe", args: [arg] });
@@ -185,7 +185,7 @@ it("walls stand in the books of all venues until they are pulled, and bursts of 
     all
       .flatMap(({ data }) => data ?? [])
       .flatMap(({ instId, details }) => (instId === "ETH-USDT-SWAP" ? details : []))
-      .filter(({ posSide, sz }) => posSide === "long" && sz === "770");
+      .filter(({ side, sz }) => side === "sell" && sz === "770");
   expect(burst(await until((all) => burst(all).length >= 30))).toHaveLength(30);
 });
 

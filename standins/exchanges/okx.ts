@@ -13,6 +13,7 @@ const SHARE = 0.5;
 const BOOK_SIZE = 400;
 const SWAP = "-SWAP";
 
+const REPEATED_MS = 30_000;
 /** Only then a book that hasn't changed is told of. */
 const QUIET_MS = 60_000;
 
@@ -147,12 +148,14 @@ export function createOkx(market: PriceProcess, clock: Clock): Okx {
   }
 
   function followLiquidations(arg: Channel, socket: Feeds): () => void {
-    let seen = clock.now();
+    // The first push repeats old ones.
+    let seen = clock.now() - REPEATED_MS;
     return clock.every(1000, () => {
       const now = clock.now();
       for (const { listing } of pairs(market)) {
         const details = liquidationsBetween(market, listing.name, seen + 1, now).map(({ side, price, size, time }) => ({
-          posSide: side,
+          // Some accounts have but one position for both sides.
+          posSide: time % 3 === 0 ? "net" : side,
           side: side === "long" ? "sell" : "buy",
           bkPx: priceText(listing, price),
           sz: amountText(size / contractValue(listing)),

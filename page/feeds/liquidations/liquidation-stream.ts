@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 import { numberOf } from "../numbers";
 import { okxContractValue } from "../streams/okx-contracts";
-import { channelData, okxWire, SocketStream } from "../streams/socket-stream";
+import { channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../streams/socket-stream";
 
 /** A position that was closed by force, or a part of it. */
 export interface LiquidationEvent {
@@ -26,6 +26,8 @@ const CHANNEL = "liquidation-orders";
 
 /** The liquidations of all USDT swaps. They can be rare: whether the line lives is told by the exchange's pongs. */
 export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
+  protected override readonly overlapMs = LINE_OVERLAP_MS;
+
   constructor() {
     super("", okxWire({ channel: CHANNEL, instType: "SWAP" }));
   }
@@ -60,9 +62,9 @@ export class OkxLiquidationStream extends SocketStream<LiquidationEvent> {
 }
 
 function eventOf(instId: string, instFamily: string, detail: Record<string, unknown>): LiquidationEvent | null {
-  const { posSide: side } = detail;
+  const side = positionSideOf(detail);
   const [price, contracts, ts] = [numberOf(detail.bkPx), numberOf(detail.sz), numberOf(detail.ts)];
-  if ((side !== "long" && side !== "short") || !isPositive(price) || !isPositive(contracts)) return null;
+  if (!side || !isPositive(price) || !isPositive(contracts)) return null;
   const unit = okxContractValue(instId);
   const qty = unit === null ? null : contracts * unit;
   return {
@@ -75,4 +77,11 @@ function eventOf(instId: string, instFamily: string, detail: Record<string, unkn
     notionalUsdt: qty === null ? null : qty * price,
     ts: isPositive(ts) ? ts : Date.now(),
   };
+}
+
+/** An account in net mode names no side of the position, only that of the order that closed it. */
+function positionSideOf({ posSide, side }: Record<string, unknown>): LiquidationEvent["side"] | null {
+  if (posSide === "long" || posSide === "short") return posSide;
+  if (posSide !== "net") return null;
+  return side === "sell" ? "long" : side === "buy" ? "short" : null;
 }

@@ -38,6 +38,32 @@ test("liquidations of USDT swaps come with their worth, as soon as a contract's 
   stop();
 });
 
+const real = { bkLoss: "0", bkPx: "0.007831", ccy: "", sz: "13", ts: "1692266434010" };
+test.each([
+  [{ ...real, posSide: "short", side: "buy" }, "short"],
+  [{ ...real, posSide: "long", side: "sell" }, "long"],
+  // Of an account that has one position for both sides.
+  [{ ...real, posSide: "net", side: "buy" }, "short"],
+  [{ ...real, posSide: "net", side: "sell" }, "long"],
+])("%o closed a %s, and counts once though it is repeated on the next line", async (closed, side) => {
+  const events = vi.fn();
+  const stop = await subscribeLiquidations(events);
+  for (let line = 0; line < 2; line++) {
+    FakeSocket.last.open();
+    FakeSocket.last.push({
+      arg: { channel: "liquidation-orders", instType: "SWAP" },
+      data: [
+        { details: [closed], instFamily: "IOST-USDT", instId: "IOST-USDT-SWAP", instType: "SWAP", uly: "IOST-USDT" },
+      ],
+    });
+    FakeSocket.last.close();
+    await pass(1000);
+  }
+  expect(FakeSocket.all).toHaveLength(3);
+  expect(events.mock.calls).toEqual([[expect.objectContaining({ instId: "IOST-USDT-SWAP", side, contracts: 13 })]]);
+  stop();
+});
+
 test("a quiet market is no silence, a dead line is, and it comes back", async () => {
   const line = vi.fn();
   const stop = await subscribeLiquidations(() => {}, undefined, line);

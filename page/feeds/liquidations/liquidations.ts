@@ -2,6 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 import { entryIn, OKX_SWAP_INST_IDS } from "../catalogue";
 import { numberOf } from "../numbers";
+import { RecentKeys } from "../recent-keys";
 import { type FeedUnsubscribe, keepStreaming } from "../streams/keep-streaming";
 import { ensureOkxContractValues } from "../streams/okx-contracts";
 import { type LiquidationEvent, OkxLiquidationStream } from "./liquidation-stream";
@@ -15,14 +16,23 @@ export interface LiquidationPoint {
   notionalUsdt: number | null;
 }
 
-/** Every liquidation of the market, live. `onLine` hears whenever the line opens or breaks; it comes back by itself. */
+const REMEMBERED = 10_000;
+
+/** Every liquidation of the market, live and once. `onLine` hears whenever the line opens or breaks; it comes back by itself. */
 export async function subscribeLiquidations(
   onLiquidation: (event: LiquidationEvent) => void,
   signal?: AbortSignal,
   onLine?: (isOpen: boolean) => void,
 ): Promise<FeedUnsubscribe> {
   await ensureOkxContractValues(signal);
-  const stream = new OkxLiquidationStream().onLiquidation(onLiquidation);
+  const told = new RecentKeys(REMEMBERED);
+  const stream = new OkxLiquidationStream().onLiquidation((event) => {
+    const key = `${event.instId}:${liquidationKey(event)}`;
+    // After subscribing the exchange may repeat old ones.
+    if (told.has(key)) return;
+    told.add(key);
+    onLiquidation(event);
+  });
   if (onLine) stream.onOpen(() => onLine(true)).onClose(() => onLine(false));
   return keepStreaming(stream, { signal, upkeep: ensureOkxContractValues });
 }
