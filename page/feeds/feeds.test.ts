@@ -105,19 +105,11 @@ test("candles of all roads are the same, and pages join", async () => {
   expect(binance).toEqual(paged.slice(-300));
 });
 
-test("one unsound candle refuses the answer, and a rate limit is kept to", async () => {
-  const { bitget } = world.exchanges;
-  bitget.data.badCandle = true;
+test("one unsound candle refuses the answer", async () => {
+  const { data } = world.exchanges.bitget;
+  data.badCandle = true;
   expect(await fetchBitgetCandlesStrict("BTCUSD", "M1", "spot", 20, signal)).toMatchObject({ status: "error" });
-  bitget.data.badCandle = false;
-  const route = "/api/v2/spot/market/candles";
-  for (const [headers, retryAfterMs] of [
-    [{ "Retry-After": "120" }, 120_000],
-    [{}, 60_000],
-  ] as const) {
-    bitget.fail(route, { status: 429, headers, times: 1 });
-    expect(await fetchBitgetCandlesStrict("BTCUSD", "M1", "spot", 20, signal)).toMatchObject({ retryAfterMs });
-  }
+  data.badCandle = false;
 });
 
 test("a hole in a chart is mended by the next run", async () => {
@@ -176,4 +168,17 @@ test("a batch of quotes has one answer per symbol, each from its own venue", asy
   expect((await ask(false)).map(({ source }) => source)).toEqual(["sample", "binance", "none", "sample"]);
   world.exchanges.bitget.mend();
   expect((await ask(false)).map(({ source }) => source)).toEqual(["bitget", "binance", "none", "bitget"]);
+});
+
+test("how long to wait after a refusal is the exchange's word, and at least a minute", async () => {
+  const { bitget } = world.exchanges;
+  for (const [market, area, headers, retryAfterMs] of [
+    ["spot", "spot", { "Retry-After": "120" }, 120_000],
+    ["usdt-futures", "mix", {}, 60_000],
+  ] as const) {
+    bitget.fail(`/api/v2/${area}/market/candles`, { status: 429, headers, times: 1 });
+    const answer = await fetchBitgetCandlesStrict("BTCUSD", "M1", market, 20, signal);
+    expect(answer.retryAfterMs).toBeGreaterThan(retryAfterMs - 10_000);
+    expect(answer.retryAfterMs).toBeLessThanOrEqual(retryAfterMs);
+  }
 });

@@ -6,6 +6,7 @@ import { bookAt } from "../market/book";
 import type { Listing } from "../market/listings";
 import { tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
+import { Allowance, weightOf } from "./allowance";
 import { levelTexts } from "./levels";
 import { NumberedBook } from "./numbered-book";
 import { barsIn, pairOf, priceText, sizeText } from "./pairs";
@@ -25,6 +26,7 @@ const TIMEFRAMES: Record<string, Timeframe> = {
 const DEPTH_MS = 100;
 
 export function createBinance(market: PriceProcess, clock: Clock): Venue {
+  const allowance = new Allowance();
   const books = new Map<string, NumberedBook>();
   const bookOf = (listing: Listing) => {
     const known = books.get(listing.name) ?? new NumberedBook(market, clock, listing);
@@ -33,6 +35,8 @@ export function createBinance(market: PriceProcess, clock: Clock): Venue {
   };
 
   function rest(path: string, query: URLSearchParams): Answer {
+    const tooMuch = allowance.refuse(weightOf(path, query));
+    if (tooMuch) return tooMuch;
     const symbol = query.get("symbol");
     const listing = pairOf(market, symbol);
     if (!listing) return refusal(-1121, "Invalid symbol.");

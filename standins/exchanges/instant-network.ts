@@ -26,8 +26,9 @@ export class InstantNetwork {
         if (network.refusal === null)
           return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
         if (network.isDown) throw new Error("offline");
-        const { status = 200, body } = network._venueOf(url).read(url);
-        return network.refusal?.() ?? Response.json(body, { status });
+        if (network.refusal) return network.refusal();
+        const { status = 200, headers, body } = network._venueOf(url).read(url);
+        return Response.json(body, { status, headers: headers as Record<string, string> });
       },
       WebSocket: class {
         onopen?: () => void;

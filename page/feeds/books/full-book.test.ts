@@ -148,3 +148,22 @@ test("subscribers share one line, and the last one closes it", async () => {
   expect(hasFullBook("SOLUSD")).toBe(false);
   expect(network.opened).toBe(1);
 });
+
+// The last one, as the page remembers for its whole run how long it has to wait.
+test("while the exchange's allowance is used up nothing is asked, and no ban is risked", async () => {
+  while (binance.read(DEPTH_URL).status !== 429);
+  const listeners = ["BTCUSD", "ETHUSD"].map((symbol) => {
+    const listener = vi.fn();
+    const end = subscribeFullBook(symbol, listener);
+    const endBefore = stop;
+    stop = () => {
+      end();
+      endBefore?.();
+    };
+    return listener;
+  });
+  await pass(59_000);
+  expect(network.requests.length).toBeLessThan(3);
+  await pass(10_000);
+  for (const listener of listeners) expect(listener).toHaveBeenCalled();
+});

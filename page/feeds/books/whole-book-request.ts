@@ -1,5 +1,6 @@
 import { steadyNow } from "../../state/steady-clock";
-import { fetchWithTimeout } from "../rest/fetch-with-timeout";
+import { fetchFeedJson } from "../rest/fetch-with-timeout";
+import { restMs } from "../rest/rate-limits";
 
 const SPACING_MS = 5000;
 const SLOWEST_MS = 30_000;
@@ -26,7 +27,8 @@ export class WholeBookRequest {
   /** To be called with every change that waits for the book. */
   ask(): void {
     if (this._ending.signal.aborted || this._isAsking || this._timer !== undefined) return;
-    this._timer = setTimeout(() => void this._fetch(), Math.max(0, this._nextAt - steadyNow()));
+    const wait = Math.max(0, this._nextAt - steadyNow(), restMs(this._url));
+    this._timer = setTimeout(() => void this._fetch(), wait);
   }
 
   end(): void {
@@ -39,9 +41,7 @@ export class WholeBookRequest {
     const askedAt = steadyNow();
     this._timer = undefined;
     this._isAsking = true;
-    const answer = await fetchWithTimeout(this._url, TIMEOUT_MS, signal, (response) =>
-      response.ok ? response.json() : null,
-    ).catch(() => null);
+    const answer = await fetchFeedJson(this._url, signal, TIMEOUT_MS);
     this._isAsking = false;
     if (signal.aborted) return;
     const isJoined = this._take(answer);

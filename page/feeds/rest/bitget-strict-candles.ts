@@ -5,7 +5,8 @@ import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
 import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
-import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "./fetch-with-timeout";
+import { FEED_REST_TIMEOUT_MS, fetchWithTimeout, readJson } from "./fetch-with-timeout";
+import { restMs } from "./rate-limits";
 
 export interface CandleFetchResult {
   status: "ok" | "error" | "aborted";
@@ -18,7 +19,6 @@ export interface CandleFetchResult {
 }
 
 export const CANDLE_RETRY_MS = 5000;
-const RATE_LIMIT_RETRY_MS = 60_000;
 const MAX_COUNT = 1000;
 const MAX_HISTORY_COUNT = 200;
 const MAX_AHEAD_MS = 5000;
@@ -46,10 +46,9 @@ export async function fetchBitgetCandlesStrict(
   const url = bitgetCandlesUrl({ ...series, limit, endTime, history });
   try {
     const result = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, async (response) => {
-      if (!response.ok) return failed(waitAfter(response));
-      const answer = await response.json();
-      const rows = bitgetData(answer);
-      if (!rows) return failed(answer?.code === "429" ? RATE_LIMIT_RETRY_MS : CANDLE_RETRY_MS);
+      if (!response.ok) return failed(Math.max(CANDLE_RETRY_MS, restMs(url)));
+      const rows = bitgetData(await readJson(url, response));
+      if (!rows) return failed(Math.max(CANDLE_RETRY_MS, restMs(url)));
       const candles = soundCandles(rows, timeframe, endTime);
       return candles ? succeeded(candles, history) : failed();
     });
@@ -74,14 +73,6 @@ const succeeded = (candles: Candle[], history: boolean): CandleFetchResult => ({
   exhausted: history && candles.length === 0,
   retryAfterMs: 0,
 });
-
-/** At least our own pause, longer when the exchange asks for it in seconds or until a date. */
-function waitAfter(response: Response): number {
-  const text = response.headers.get("Retry-After") ?? "";
-  const seconds = numberOf(text);
-  const asked = Number.isFinite(seconds) ? seconds * 1000 : Date.parse(text) - Date.now();
-  return Math.max(response.status === 429 ? RATE_LIMIT_RETRY_MS : CANDLE_RETRY_MS, asked || 0);
-}
 
 /** Null when any row is unsound or two have the same time. */
 function soundCandles(rows: readonly unknown[], timeframe: string, before: number | undefined): Candle[] | null {

@@ -1,9 +1,13 @@
+import { isRecord } from "../../../src/page-api/is-record";
+import { heedRefusal, RATE_LIMIT_MS, rest, restMs } from "./rate-limits";
+
 /** What one request to an exchange may take. */
 export const FEED_REST_TIMEOUT_MS = 5000;
 
 /**
  * A plain GET that ends with the time limit or with the caller's signal, and rejects as `fetch` does. The limit also
- * holds while `read` takes the body: a venue that stalls there would keep the caller waiting for ever.
+ * holds while `read` takes the body: a venue that stalls there would keep the caller waiting for ever. One that has refused
+ * for too many requests isn't asked before its time: it would ban the user's address.
  */
 export async function fetchWithTimeout<T>(
   url: string,
@@ -11,13 +15,16 @@ export async function fetchWithTimeout<T>(
   signal: AbortSignal | undefined,
   read: (response: Response) => T | Promise<T>,
 ): Promise<T> {
+  if (restMs(url) > 0) return read(new Response(null, { status: 429 }));
   const controller = new AbortController();
   const abort = () => controller.abort();
   const timer = setTimeout(abort, timeoutMs);
   if (signal?.aborted) abort();
   else signal?.addEventListener("abort", abort, { once: true });
   try {
-    return await read(await fetch(url, { signal: controller.signal }));
+    const response = await fetch(url, { signal: controller.signal });
+    if (!response.ok) heedRefusal(url, response);
+    return await read(response);
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener("abort", abort);
@@ -25,12 +32,24 @@ export async function fetchWithTimeout<T>(
 }
 
 /** The JSON of an exchange's answer; null for whatever went wrong with it. */
-export async function fetchFeedJson(url: string, signal?: AbortSignal): Promise<unknown> {
+export async function fetchFeedJson(
+  url: string,
+  signal?: AbortSignal,
+  timeoutMs = FEED_REST_TIMEOUT_MS,
+): Promise<unknown> {
   try {
-    return await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, (response) =>
-      response.ok ? response.json() : null,
-    );
+    return await fetchWithTimeout(url, timeoutMs, signal, (response) => (response.ok ? readJson(url, response) : null));
   } catch {
     return null;
   }
 }
+
+/** An exchange may also refuse with a code in an answer that counts as a success. */
+export async function readJson(url: string, response: Response): Promise<unknown> {
+  const answer: unknown = await response.json();
+  if (isRecord(answer) && REFUSALS.has(answer.code)) rest(url, RATE_LIMIT_MS);
+  return answer;
+}
+
+/** Of Bitget and OKX. */
+const REFUSALS = new Set<unknown>(["429", "50011"]);

@@ -2,7 +2,7 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 import { OKX_INSTRUMENTS_URL } from "../endpoints";
 import { numberOf } from "../numbers";
-import { fetchWithTimeout } from "../rest/fetch-with-timeout";
+import { fetchFeedJson } from "../rest/fetch-with-timeout";
 
 const LOAD_TIMEOUT_MS = 10_000;
 
@@ -16,16 +16,10 @@ let loading: Promise<void> | null = null;
  */
 export function ensureOkxContractValues(signal?: AbortSignal): Promise<void> {
   if (contractValues.size > 0 || signal?.aborted) return Promise.resolve();
-  loading ??= fetchWithTimeout(OKX_INSTRUMENTS_URL, LOAD_TIMEOUT_MS, undefined, (answer) =>
-    answer.ok ? answer.json() : null,
-  )
-    .then((answer) => {
-      contractValues = parseOkxInstruments(answer);
-    })
-    .catch(() => {})
-    .finally(() => {
-      loading = null;
-    });
+  loading ??= fetchFeedJson(OKX_INSTRUMENTS_URL, undefined, LOAD_TIMEOUT_MS).then((answer) => {
+    contractValues = parseOkxInstruments(answer);
+    loading = null;
+  });
   const aborted = new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve(), { once: true }));
   return Promise.race([loading, aborted]);
 }

@@ -6,7 +6,7 @@ import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL } from "../endpoints";
 import type { LiquidationPoint } from "../liquidations/liquidations";
 import { loadRecentLiquidations } from "../liquidations/recent-liquidations";
-import { fetchWithTimeout } from "../rest/fetch-with-timeout";
+import { fetchFeedJson } from "../rest/fetch-with-timeout";
 import { detectBookZones, detectLiquidationZones, type LiquidityZone } from "./liquidity-zones";
 
 /** One of the strongest zones of a symbol, for whoever can't look at a chart. */
@@ -65,10 +65,7 @@ async function loadBook(symbol: string, signal?: AbortSignal): Promise<BookMaps 
   const id = binanceDepthSymbolOf(symbol);
   if (!id) return null;
   const url = `${BINANCE_DEPTH_URL}?symbol=${id.toUpperCase()}&limit=${DEPTH_LEVELS}`;
-  const answer = await fetchWithTimeout(url, DEPTH_TIMEOUT_MS, signal, (response) =>
-    response.ok ? response.json() : null,
-  ).catch(() => null);
-  const snapshot = parseDepthSnapshot(answer);
+  const snapshot = parseDepthSnapshot(await fetchFeedJson(url, signal, DEPTH_TIMEOUT_MS));
   return snapshot && { bids: standing(snapshot.bids), asks: standing(snapshot.asks) };
 }
 

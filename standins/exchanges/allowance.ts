@@ -1,0 +1,40 @@
+import type { Answer } from "../http";
+
+const MINUTE = 60_000;
+const PER_MINUTE = 6000;
+/** Who asks on so often after a refusal is banned. */
+const PATIENCE = 10;
+const BAN_MS = 2 * MINUTE;
+
+/** What one address may ask of Binance in a minute, each request by its weight. It counts by the real clock. */
+export class Allowance {
+  private minute = 0;
+  private used = 0;
+  private refused = 0;
+  private bannedUntil = 0;
+
+  /** Undefined while there is some left. */
+  refuse(weight: number): Answer | undefined {
+    const now = Date.now();
+    const minute = Math.floor(now / MINUTE);
+    if (minute !== this.minute) Object.assign(this, { minute, used: 0, refused: 0 });
+    if (now < this.bannedUntil) return refusal(418, "Way too much request weight used; IP banned.", this.bannedUntil);
+    this.used += weight;
+    if (this.used <= PER_MINUTE) return undefined;
+    this.refused += 1;
+    if (this.refused > PATIENCE) this.bannedUntil = now + BAN_MS;
+    return refusal(429, "Too much request weight used.", (minute + 1) * MINUTE);
+  }
+}
+
+const refusal = (status: number, msg: string, until: number): Answer => ({
+  status,
+  headers: { "Retry-After": String(Math.ceil((until - Date.now()) / 1000)) },
+  body: { code: -1003, msg },
+});
+
+export function weightOf(path: string, query: URLSearchParams): number {
+  if (path !== "/api/v3/depth") return 2;
+  const limit = Number(query.get("limit") ?? 100);
+  return limit > 1000 ? 250 : limit > 500 ? 50 : limit > 100 ? 25 : 5;
+}
