@@ -105,6 +105,23 @@ test("candles of all roads are the same, and pages join", async () => {
   expect(binance).toEqual(paged.slice(-300));
 });
 
+test("history goes on to its beginning, and no candle is missing between two pages", async () => {
+  const spot = await fetchOlderCandles("BTCUSD", "W1", "bitget", Date.now(), 1000, signal);
+  const futures = await fetchOlderCandles("BTCUSD", "W1", "bitget", Date.now(), 1000, signal, "usdt-futures");
+  expect(spot?.length).toBeGreaterThan(200);
+  // The running one has moved meanwhile.
+  expect(futures?.slice(0, -1)).toEqual(spot?.slice(0, -1));
+  expect(spot?.at(-1)?.time).toBeGreaterThan(Date.now() / 1000 - 8 * 86_400);
+
+  const quarters = (await fetchBitgetCandlesStrict("BTCUSD", "M15", "spot", 200, signal)).candles;
+  const midnight = quarters.findIndex(({ time }) => time % 86_400 === 0);
+  for (const source of ["bitget", "binance"]) {
+    const before = (quarters[midnight + 96] as Candle).time * 1000;
+    const older = await fetchOlderCandles("BTCUSD", "M15", source, before, 96, signal);
+    expect(older?.slice(-96)).toEqual(quarters.slice(midnight, midnight + 96));
+  }
+});
+
 test("one unsound candle refuses the answer", async () => {
   const { data } = world.exchanges.bitget;
   data.badCandle = true;

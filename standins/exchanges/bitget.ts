@@ -1,6 +1,7 @@
 import { HOSTS } from "../../src/page-api/hosts";
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
+import { bucketStart, type Timeframe } from "../market/bars";
 import { type Book, bookAt } from "../market/book";
 import type { Listing } from "../market/listings";
 import { tradesBefore, tradesBetween } from "../market/tape";
@@ -15,6 +16,8 @@ const FUTURES = { "1m": "M1", "5m": "M5", "15m": "M15", "30m": "M30", "1H": "H1"
 const LONG = { "1Dutc": "D1", "1Wutc": "W1", "1Mutc": "MN" };
 const BOOK_SIZES: Record<string, number> = { books5: 5, books15: 15, books: 400 };
 const SHARE = 0.4;
+/** What the archive of the futures gives at most in one answer. */
+const FUTURES_HISTORY_MS = 90 * 86_400_000;
 
 export interface BitgetFaults {
   /** How far the time of every price lies behind. */
@@ -71,18 +74,20 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
 
   function candles(listing: Listing, futures: boolean, route: string, query: URLSearchParams): Answer {
     const granularities: Record<string, string> = { ...(futures ? FUTURES : SPOT), ...LONG };
-    const timeframe = granularities[query.get("granularity") ?? ""];
+    const timeframe = granularities[query.get("granularity") ?? ""] as Timeframe | undefined;
     const limit = Number(query.get("limit") ?? 100);
     const [from, to] = [query.get("startTime"), query.get("endTime")];
     if (!timeframe) return refusal("400171", "Parameter verification failed");
     if (!(limit >= 1 && limit <= (route === "candles" ? 1000 : 200))) return refusal("40020", "Parameter limit error");
     if ([from, to].some((time) => time !== null && !isWholeNumber(time)))
       return refusal("40020", "Parameter time error");
+    // Only candles that open before the end, which is rounded down to the opening of one.
+    const end = to === null ? undefined : bucketStart(timeframe, Number(to));
+    const isShort = futures && route === "history-candles";
     const bars = barsIn(market, listing.name, timeframe, {
       limit,
-      from: from === null ? undefined : Number(from),
-      // Only candles that open before the end.
-      to: to === null ? undefined : Number(to) - 1,
+      from: Math.max(Number(from), isShort ? (end ?? clock.now()) - FUTURES_HISTORY_MS : 0),
+      to: end && end - 1,
     });
     const middle = bars.length >> 1;
     if (data.missingCandle) bars.splice(middle, 1);

@@ -66,12 +66,13 @@ it.each([
   }
   expect(before).toBeLessThanOrEqual(Date.now());
 
-  const end = rows.at(-20)?.[0];
+  const end = rows.at(-20)?.[0] ?? 0;
   const older = await ask(
     world,
     `${path}/history-candles?symbol=BTCUSDT&granularity=${granularity}&limit=20&endTime=${end}${more}`,
   );
-  expect(older.json.data).toEqual(json.data.slice(-40, -20));
+  const reached = area === "mix" ? end - 90 * 1440 * MINUTE : 0;
+  expect(older.json.data).toEqual(json.data.slice(-40, -20).filter(([time]: string[]) => Number(time) >= reached));
 });
 
 it("Binance's book can be followed from a snapshot through its updates, and a missing one shows", async () => {

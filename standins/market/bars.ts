@@ -70,7 +70,7 @@ export function walkBars(
 }
 
 /** Weeks begin on Monday, months on the first. */
-function bucketStart(timeframe: Timeframe, at: number): number {
+export function bucketStart(timeframe: Timeframe, at: number): number {
   if (timeframe === "MN") {
     const date = new Date(at);
     return Date.UTC(date.getUTCFullYear(), date.getUTCMonth(), 1);

@@ -40,7 +40,7 @@ export function bitgetSeries(symbol: string, timeframe: string, market: BitgetMa
 
 export interface BitgetCandlesQuery extends BitgetSeries {
   limit: number;
-  /** ms; only candles that open before it. */
+  /** ms; only candles that open before it, which is rounded down to a candle's opening. */
   endTime?: number | undefined;
   /** Asks the archive, which reaches further back. */
   history?: boolean;

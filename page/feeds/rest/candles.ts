@@ -1,5 +1,6 @@
 import { isPositive } from "../../state/numbers";
 import { sortUniqueBars } from "../../state/prices/candles";
+import { barBucket } from "../../state/prices/timeframes";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
@@ -37,9 +38,10 @@ const OANDA_GRANULARITIES: Readonly<Record<string, string>> = {
 const EXCHANGE_MAX_COUNT = 1000;
 const SERVER_MAX_COUNT = 5000;
 export const BITGET_HISTORY_PAGE_SIZE = 200;
-export const BITGET_HISTORY_MAX_PAGES = 25;
+/** Of a futures market a page holds 90 days at most, which is but a dozen weeks. */
+export const BITGET_HISTORY_MAX_PAGES = 100;
 
-/** The newest candles, or those up to the end time (ms). */
+/** The newest candles, or those up to the end time (ms). Of Bitget they come from before the candle that holds it. */
 type CandleRequest = [symbol: string, timeframe: string, count: number, signal?: AbortSignal, endTimeMs?: number];
 type BitgetCandleRequest = [...CandleRequest, market?: BitgetMarket];
 
@@ -83,7 +85,9 @@ export async function fetchOlderCandles(
 ): Promise<Candle[] | null> {
   if (!isPositive(beforeMs)) return null;
   const end = Math.floor(beforeMs) - 1;
-  if (source === "bitget") return askBitgetHistory(symbol, timeframe, count, signal, end, market);
+  // The others send the candle that holds the end, Bitget only those before it.
+  const next = (barBucket(timeframe, end)?.nextTime ?? 0) * 1000;
+  if (source === "bitget") return askBitgetHistory(symbol, timeframe, count, signal, next, market);
   if (source === "binance") return askBinance(symbol, timeframe, count, signal, end);
   return source === "oanda" ? askOanda(symbol, timeframe, count, signal, end) : null;
 }
@@ -119,7 +123,7 @@ export const parseBitgetCandles = (answer: unknown): Candle[] => candlesOf(bitge
 export const fetchBitgetHistoryCandles = async (...request: BitgetCandleRequest): Promise<Candle[]> =>
   (await askBitgetHistory(...request)) ?? [];
 
-/** A page that fails ends the list early; only without any page there is no answer. */
+/** A page that fails ends the list early; only without any page there is no answer. The history begins before an empty one. */
 async function askBitgetHistory(...request: BitgetCandleRequest): Promise<Candle[] | null> {
   const [symbol, timeframe, count, signal, endTimeMs, market = "spot"] = request;
   const series = bitgetSeries(symbol, timeframe, market);
@@ -135,7 +139,6 @@ async function askBitgetHistory(...request: BitgetCandleRequest): Promise<Candle
     if (!older[0]) break;
     held = [...older, ...held];
     endTime = older[0].time * 1000;
-    if (rows.length < BITGET_HISTORY_PAGE_SIZE) break;
   }
   return held;
 }

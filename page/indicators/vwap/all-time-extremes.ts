@@ -15,16 +15,13 @@ const known = new BackgroundValues<AllTimeExtremes>();
 export const allTimeExtremes = (market: Market): AllTimeExtremes | null =>
   known.get(marketKey(market), () => findAllTimeExtremes(market));
 
-const MOST_WEEKLY_PAGES = 4;
-
 async function findAllTimeExtremes(market: Market): Promise<AllTimeExtremes> {
-  // The running week counts.
-  let weeks = await candlesBefore(market, "W1", Date.now() + TIMEFRAME_SECONDS.W1 * 1000);
-  for (let page = 1; page < MOST_WEEKLY_PAGES && weeks[0]; page++) {
-    const first = weeks[0].time;
-    const older = await candlesBefore(market, "W1", first * 1000);
-    if (older.length === 0) break;
-    weeks = [...older.filter(({ time }) => time < first), ...weeks];
+  let older = await candlesBefore(market, "W1", Date.now());
+  const weeks: Candle[] = [];
+  while (older[0]) {
+    const { time: first } = older[0];
+    weeks.unshift(...older);
+    older = (await candlesBefore(market, "W1", first * 1000)).filter(({ time }) => time < first);
   }
   return { high: await timeOf(market, weeks, highestOf), low: await timeOf(market, weeks, lowestOf) };
 }

@@ -36,6 +36,7 @@ export function historySums(market: Market, from: number, bars: readonly Candle[
 }
 
 const MOST_PAGES = 12;
+const MOST_A_PAGE = 1000;
 
 async function loadHistorySums(market: Market, from: number, to: number): Promise<VwapSums> {
   const { sums, reached } = await walkBack(market, market.timeframe, from, to, NO_SUMS);
@@ -55,7 +56,8 @@ async function walkBack(market: Market, timeframe: string, from: number, to: num
   let sums = start;
   let reached = to;
   for (let page = 0; page < MOST_PAGES && reached > from; page++) {
-    const candles = await candlesBefore(market, timeframe, reached * 1000);
+    const count = Math.min(MOST_A_PAGE, Math.ceil((reached - from) / length) + 1);
+    const candles = await candlesBefore(market, timeframe, reached * 1000, count);
     const [first] = candles;
     if (!first) return { sums, reached: from };
     sums = candles.filter(({ time }) => time + length > from && time < reached).reduce(plusBar, sums);

@@ -3,6 +3,7 @@ import { BITGET_REST_BASE } from "../../../feeds/endpoints";
 import { numberOf } from "../../../feeds/numbers";
 import { bitgetData, bitgetGranularity } from "../../../feeds/rest/bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "../../../feeds/rest/fetch-with-timeout";
+import { barBucket } from "../../../state/prices/timeframes";
 import type { Candle } from "../../../state/types";
 
 const DAY_MS = 86_400_000;
@@ -19,11 +20,12 @@ export async function fetchFuturesCandlesPaged(
   signal?: AbortSignal,
 ): Promise<Candle[]> {
   const granularity = bitgetGranularity(timeframe, "usdt-futures");
-  if (!granularity) return [];
-  const now = Date.now();
-  const start = now - days * DAY_MS;
+  const running = barBucket(timeframe, Date.now());
+  if (!granularity || !running) return [];
   const candles = new Map<number, Candle>();
-  let end = now;
+  // The exchange leaves out the candle that opens at the end, so the running one needs that of the next.
+  let end = running.nextTime * 1000;
+  const start = end - days * DAY_MS;
   for (let page = 0; page < MAX_PAGES; page++) {
     const query = new URLSearchParams({
       symbol: `${coin}USDT`,
@@ -39,8 +41,8 @@ export async function fetchFuturesCandlesPaged(
     const found = rows.flatMap(candleOf);
     for (const candle of found) candles.set(candle.time, candle);
     const oldest = Math.min(...found.map(({ time }) => time * 1000));
-    if (rows.length < PAGE || found.length === 0 || oldest <= start) break;
-    end = oldest - 1;
+    if (found.length === 0 || oldest <= start) break;
+    end = oldest;
   }
   return [...candles.values()].sort((a, b) => a.time - b.time);
 }

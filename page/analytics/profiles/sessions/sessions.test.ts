@@ -17,6 +17,7 @@ afterAll(() => world.stop());
 test("a coin's candles come page by page, and the profiles hold all their volume", async () => {
   const candles = await fetchFuturesCandlesPaged("BTC", "M5", 5);
   expect(candles.length).toBe(5 * 288);
+  expect(candles.at(-1)?.time).toBeGreaterThan(Date.now() / 1000 - 300 - 60);
   expect(candles.every(({ time }, at) => at === 0 || time - (candles[at - 1]?.time ?? 0) === 300)).toBe(true);
   const volume = candles.reduce((sum, { volume = 0 }) => sum + volume, 0);
   const { profile } = computeSessionProfiles(candles, "tag");
