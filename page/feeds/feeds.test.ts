@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { liquidate } from "../../standins/market/tape";
 import { startWorld, type World } from "../../standins/world";
 import { pageGlobals } from "../../standins/world-client";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
 import type { Candle } from "../state/types";
 import { subscribeFullBook } from "./books/full-book";
 import type { FullBookSnapshot } from "./books/full-book-stream";
@@ -175,6 +176,18 @@ test("the server lends the finished bars of an account elsewhere", async () => {
   expect(bars.at(-1)?.close).toBeCloseTo(coinPrice(), -4);
   expect(await fetchServerHistory("BTCUSD", "W1")).toEqual([]);
   expect(await fetchServerHistory("BTCUSD.m", "M15")).toEqual([]);
+});
+
+test("coins have a price at whatever exchanges they are traded, without Bitget's own list", async () => {
+  setCryptoCatalogue(["PEPEUSDT"], [], "kraken");
+  setCryptoCatalogue([], ["DOGEUSDT"], "binance");
+  ends.push(clearCryptoCatalogue);
+  const coins = ["PEPEUSD", "DOGEUSD", "BTCUSD"];
+  const quotes = await fetchQuotesBatch(coins, new Set(coins), { allowBitgetFallback: false });
+  for (const { symbol, bid, source } of quotes) {
+    expect(source).toBe("bitget");
+    expect(bid / (world.market.quote(symbol)?.bid ?? 0)).toBeCloseTo(1, 2);
+  }
 });
 
 test("a batch of quotes has one answer per symbol, each from its own venue", async () => {

@@ -1,8 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import type { Connection } from "../../state/types";
 import { onEvent } from "../../state/window-events";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { t } from "../../texts";
@@ -96,6 +98,19 @@ test.each([
   render(<SourceNotice chart={chart} />);
   fireEvent.click(screen.getByRole("button", { name: t("chartSource.auto") }));
   expect(TradeSourceStore.getState().viewSourceOverride).toEqual({});
+});
+
+test.each([
+  ["BTCUSD", ["Bitget"]],
+  ["DOGEUSD", []],
+])("from an exchange without a chart of %s it leads only to one that has it", (symbol, sources) => {
+  setCryptoCatalogue([`${symbol}T`], [], "bitget");
+  const account = { id: "crypto-bitget", label: "Bitget", broker: "Bitget", platform: "crypto", state: "connected" };
+  BrokerStore.getState().setConnections([{ ...account, enabled: true, local: true } as Connection]);
+  const onOkx = { ...crypto, market: { supported: false }, overlay: { ...crypto.overlay, symbol } };
+  render(<SourceNotice chart={chartOf(onOkx as Partial<ChartPanelModel>)} />);
+  const names = screen.queryAllByRole("button").map(({ textContent }) => textContent);
+  expect(names).toEqual(sources.map((name) => t("chart.showPricesOf", { account: name })));
 });
 
 test("a panel with a timeframe of its own leads back to that of its group", () => {

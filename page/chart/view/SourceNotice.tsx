@@ -9,8 +9,8 @@ import { useT } from "../../texts";
 import { Button, EmptyState, Spinner } from "../../ui";
 import type { ChartPanelModel } from "../contract";
 import styles from "./SourceNotice.module.css";
-import { isUncharted } from "./uncharted";
-import { hasCandles, useViewSources } from "./view-sources";
+import { hasCandles, isUncharted } from "./uncharted";
+import { useViewSources } from "./view-sources";
 
 /** Says over the chart why it shows no prices. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
@@ -46,7 +46,7 @@ function Uncharted({ chart: { overlay, source, isElsewhere } }: { chart: ChartPa
   const missing = isElsewhere
     ? { src: account, symbol: `${symbol} · ${timeframe}` }
     : { src: crypto.exchangeName, symbol };
-  const other = useViewSources(symbol).find((one) => hasCandles(one, timeframe));
+  const other = useViewSources(symbol).find((one) => hasCandles(one, symbol, timeframe));
   const show = (id: string | null) => TradeSourceStore.getState().setViewSourceOverride(overlay.panelId, id);
   return (
     <Cover

@@ -1,12 +1,17 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { type CryptoMarket, toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
+import {
+  type CryptoMarket,
+  exchangesWithCatalogue,
+  isCryptoCatalogueComplete,
+  toExchangeSymbol,
+} from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
-import { fetchFeedJson } from "./fetch-with-timeout";
+import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout } from "./fetch-with-timeout";
 
 export interface Quote {
   symbol: string;
@@ -31,12 +36,6 @@ const SAMPLE_PRICES: Readonly<Record<string, number>> = {
   US30: 44_120,
   SPX500: 5970,
 };
-
-/** Always answers; look at `source` before using the price. A crypto-bound quote comes from Bitget or not at all. */
-export async function fetchQuote(symbol: string, options: { cryptoBound?: boolean } = {}): Promise<Quote> {
-  if (options.cryptoBound) return (await fetchBitgetQuote(symbol)) ?? emptyQuote(symbol);
-  return (await fetchBinanceQuote(symbol)) ?? (await fetchOandaQuotes([symbol]))[0] ?? sampleQuote(symbol);
-}
 
 /** One quote per symbol, in their order. Those in `bitgetSet` are asked at Bitget first. */
 export async function fetchQuotesBatch(
@@ -68,12 +67,17 @@ export async function fetchBinanceQuote(symbol: string): Promise<Quote | null> {
 
 export async function fetchBitgetQuote(symbol: string): Promise<Quote | null> {
   const pair = bitgetQuoteHandle(symbol);
-  return pair && parseBitgetTickerQuote(await fetchFeedJson(bitgetTickerUrl(pair.handle, pair.markt)), symbol);
+  const quote = pair && (await fetchPairQuote(pair.handle, pair.markt));
+  return quote && { ...quote, symbol };
 }
 
-/** The pair that stands for a symbol at Bitget, spot before futures. */
+/**
+ * The pair that stands for a symbol at Bitget, spot before futures. Where its own list isn't known, whatever another
+ * linked exchange trades is asked for there.
+ */
 export function bitgetQuoteHandle(symbol: string): { handle: string; markt: CryptoMarket } | null {
-  for (const exchange of ["bitget", undefined]) {
+  const others = isCryptoCatalogueComplete(BITGET) ? [] : exchangesWithCatalogue();
+  for (const exchange of [BITGET, ...others]) {
     for (const markt of ["spot", "futures"] as const) {
       const handle = toExchangeSymbol(symbol, exchange, markt);
       if (handle) return { handle, markt };
@@ -83,7 +87,25 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
   return handle ? { handle, markt: "spot" } : null;
 }
 
-export function parseBitgetTickerQuote(answer: unknown, symbol: string): Quote | null {
+/**
+ * The public price of a pair, at whatever exchange it is traded: Bitget's is the nearest that can be had of all of them. It
+ * is that of the other market where Bitget doesn't have the pair on this one.
+ */
+export async function fetchPairQuote(pair: string, market: CryptoMarket): Promise<Quote | null> {
+  const own = await askTicker(pair, market);
+  const answer = own === NOT_LISTED ? await askTicker(pair, market === "spot" ? "futures" : "spot") : own;
+  return parseBitgetTickerQuote(answer, pair);
+}
+
+const BITGET = "bitget";
+const NOT_LISTED = Symbol("not listed");
+
+async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
+  const read = (response: Response) => (response.status === 400 ? NOT_LISTED : response.ok ? response.json() : null);
+  return fetchWithTimeout(bitgetTickerUrl(pair, market), FEED_REST_TIMEOUT_MS, undefined, read).catch(() => null);
+}
+
+function parseBitgetTickerQuote(answer: unknown, symbol: string): Quote | null {
   const ticker = bitgetData(answer)?.[0];
   if (!isRecord(ticker)) return null;
   const ts = numberOf(ticker.ts);
@@ -115,14 +137,14 @@ export async function fetchOandaQuotes(symbols: readonly string[]): Promise<Quot
 
 type ServerQuote = Omit<Quote, "source">;
 
-export function sampleQuote(symbol: string): Quote {
+function sampleQuote(symbol: string): Quote {
   const price = Object.hasOwn(SAMPLE_PRICES, symbol) ? SAMPLE_PRICES[symbol] : undefined;
   if (price === undefined) return emptyQuote(symbol);
   const spread = price * 0.0001;
   return { symbol, bid: price - spread / 2, ask: price + spread / 2, spread, ts: isoNow(), source: "sample" };
 }
 
-export const emptyQuote = (symbol: string): Quote => ({
+const emptyQuote = (symbol: string): Quote => ({
   symbol,
   bid: 0,
   ask: 0,

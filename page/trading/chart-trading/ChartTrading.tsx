@@ -41,7 +41,7 @@ function PairTrading({ chart, exchange, pair }: Props) {
   const positions = useMemo(() => all?.filter((one) => one.symbol === pair && one.size > 0) ?? null, [all, pair]);
 
   const isShown = usePlaceInSight(panelId) && connected;
-  const prices = usePairPrices({ exchange, pair: isShown ? pair : null, symbol, market: "futures" });
+  const prices = usePairPrices({ exchange, pair: isShown ? pair : null, market: "futures" });
 
   const view: DeskView = {
     gates,
@@ -51,7 +51,7 @@ function PairTrading({ chart, exchange, pair }: Props) {
   };
   const latest = useRef(view);
   latest.current = view;
-  const [desk] = useState(() => new ChartDesk({ exchange, pair, symbol, panelId }, () => latest.current));
+  const [desk] = useState(() => new ChartDesk({ exchange, pair, panelId }, () => latest.current));
   useDeskLife(desk, chart, isShown);
   const { unit } = amount;
   const lastUnit = useRef(unit);

@@ -43,8 +43,6 @@ export interface DeskState {
 export interface DeskPlace {
   exchange: string;
   pair: string;
-  /** The pair as the page names it. */
-  symbol: string;
   /** Where messages are shown. */
   panelId: string;
 }

@@ -24,8 +24,6 @@ export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "
   rule: CryptoSymbolRule | null;
   /** What requests say of a community exchange. */
   flag: { unverified_acknowledged?: true };
-  /** The pair as the page names it. */
-  symbol: string;
 }
 
 type Sent = Promise<ExchangeOutcome | null>;
@@ -210,8 +208,8 @@ function startRun(
   text: string,
   cTime?: CryptoPosition["cTime"],
 ): boolean {
-  const { symbol, panelId } = road;
-  if (!startOrderRun({ request, symbol, pricePrecision: rule.pricePrecision, cTime })) return false;
+  const { panelId } = road;
+  if (!startOrderRun({ request, pricePrecision: rule.pricePrecision, cTime })) return false;
   const told = { id: "", name: nameOfCommand({ kind: "order", request }), panelId };
   tellOutcome(told, { result: "done", message: "" }, { text });
   return true;

@@ -178,7 +178,7 @@ test.each([
   expect(Object.keys(page.LeftRunsStore.getState().runs)).toHaveLength(1);
   const order = { market: "futures", symbol: "BTCUSDT", side: "long", orderType: "market", size: "1" } as const;
   const request = { ...order, action: "open", leverage_acknowledged: true, exchange: "bitget" } as const;
-  expect(page.startOrderRun({ request, symbol: "BTCUSD", pricePrecision: 1 })).toBeNull();
+  expect(page.startOrderRun({ request, pricePrecision: 1 })).toBeNull();
   server.stop = 200;
   await pass(20_000);
   expect(server.runs).toMatchObject([{ laeuft: false }]);

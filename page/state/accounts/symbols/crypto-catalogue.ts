@@ -47,6 +47,8 @@ export function isCryptoCatalogueComplete(exchange?: string | null): boolean {
   return cryptoSymbolCatalogue.get(keyOf(exchange))?.vollstaendig === true;
 }
 
+export const exchangesWithCatalogue = (): string[] => [...cryptoSymbolCatalogue.keys()];
+
 /** Without an exchange: the one stored without a name, else the only one there is. */
 export function cryptoCatalogueEntry(exchange?: string | null): CryptoCatalogueEntry | null {
   const entry = cryptoSymbolCatalogue.get(keyOf(exchange));

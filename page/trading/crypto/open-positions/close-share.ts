@@ -51,8 +51,7 @@ export function closeShare(asked: AskedClose, now: () => SectionNow, isWanted = 
       istMarkt: true,
       laeuft: MakerRunStore.getState().laeuft(makerRunKey(exchange, pair, side)),
     }),
-    startRun: () =>
-      startOrderRun({ request, symbol: pair.replace(/T$/, ""), pricePrecision: rule.pricePrecision, cTime }) !== null,
+    startRun: () => startOrderRun({ request, pricePrecision: rule.pricePrecision, cTime }) !== null,
     panelId,
     isWanted,
     onWanted: () => closeShare(asked, now, true),

@@ -57,7 +57,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   const unit = useUnit(connection.id);
   const form = formOfPair(useCryptoForm(panelId), pair, unit);
   const [market, setMarket] = useMarket(panelId);
-  const prices = usePairPrices({ exchange, pair, symbol, market });
+  const prices = usePairPrices({ exchange, pair, market });
   const { reply: positions, state: positionsState } = useExchangePositions(exchange);
   const { meta, errorKey, reload } = usePairMeta(exchange, pair, market, ({ futures, rule }) =>
     changeCryptoForm(panelId, {
@@ -76,7 +76,6 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
           panelId,
           exchange,
           exchangeName,
-          symbol,
           pair,
           market,
           unit,

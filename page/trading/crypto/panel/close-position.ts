@@ -29,7 +29,7 @@ export const closePosition = (desk: DeskNow, asked: PressedClose, onDropped?: ()
 function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   const { source, futuresRule: rule, gates, runs } = desk();
   if (!source) return;
-  const { panelId, exchange, symbol: name } = source;
+  const { panelId, exchange } = source;
   const position =
     exchange === asked.exchange ? positionToClose(source.positions?.futures?.positions, asked.position) : undefined;
   // Whoever asked from elsewhere has taken its notice away: this one stays until it was read.
@@ -50,7 +50,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
     request,
     cTime,
     mode: modeOf(asked, runs),
-    startRun: () => runs.start({ request, symbol: name, pricePrecision: rule.pricePrecision, cTime }),
+    startRun: () => runs.start({ request, pricePrecision: rule.pricePrecision, cTime }),
     panelId,
     isWanted,
     onWanted: () => send(desk, asked, true),

@@ -23,7 +23,7 @@ export function openOrder(desk: DeskNow): void {
 }
 
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
-  const { panelId, exchange, symbol, rule } = asked;
+  const { panelId, exchange, rule } = asked;
   const { source, gates, runs } = desk();
   if (!source || !isStill(asked, ticketOf(source))) return void tellFault(panelId, t("trade.ticketChanged"));
   const order = orderOf(asked);
@@ -48,7 +48,7 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   if (mode === "blockieren") return void refuse();
   const { pricePrecision } = rule;
   void pressExchangeAction(command, press, async () =>
-    runs.start({ request, symbol, pricePrecision }) ? { result: "done", message: "" } : refuse(),
+    runs.start({ request, pricePrecision }) ? { result: "done", message: "" } : refuse(),
   );
 }
 

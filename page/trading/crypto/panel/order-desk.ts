@@ -13,8 +13,6 @@ export interface CryptoSource extends Omit<CryptoTicket, "mid"> {
   exchange: string;
   /** For the user. */
   exchangeName: string;
-  /** The pair as the page names it. */
-  symbol: string;
   prices: PairPricesStore;
   /** Null while they aren't known. */
   positions: CryptoPositionsReply | null;

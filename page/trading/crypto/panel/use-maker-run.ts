@@ -15,7 +15,7 @@ export interface MakerRunOfPanel {
   run: PanelRun | null;
   isRunning(): boolean;
   /** False when a run of the same side holds its place: nothing was sent. */
-  start(order: Pick<OrderRun, "request" | "symbol" | "pricePrecision" | "cTime">): boolean;
+  start(order: Pick<OrderRun, "request" | "pricePrecision" | "cTime">): boolean;
   dismiss(): void;
 }
 

@@ -16,8 +16,9 @@ let price: ReturnType<typeof followRunPrice>;
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
   vi.stubGlobal("WebSocket", FakeSocket);
-  vi.stubGlobal("fetch", async () => {
+  vi.stubGlobal("fetch", async (url: string) => {
     if (isBitgetAway) throw new Error("away");
+    if (url.includes("PEPEUSDT") && url.includes("/mix/")) return Response.json({ code: "40034" }, { status: 400 });
     return Response.json({
       code: "00000",
       data: [{ symbol: "BTCUSDT", bidPr: "89", askPr: "91", ts: `${Date.now()}` }],
@@ -44,8 +45,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function follow(exchange: string) {
-  price = followRunPrice({ exchange, pair: "BTCUSDT", symbol: "BTCUSD", market: "futures" });
+function follow(exchange: string, pair = "BTCUSDT") {
+  price = followRunPrice({ exchange, pair, market: "futures" });
   return pass(100);
 }
 
@@ -71,6 +72,14 @@ test("another exchange's quote serves only where nothing else is known", async (
   price.end();
   markPrice = undefined;
   await follow("kraken");
+  expect(price.now()).toBe(90);
+});
+
+test.each(["DOGEUSDT", "PEPEUSDT"])("%s has a price, though no list of Bitget's names it", async (pair) => {
+  markPrice = undefined;
+  clearCryptoCatalogue();
+  for (const exchange of ["kraken", "binance"]) setCryptoCatalogue([], [pair], exchange);
+  await follow("kraken", pair);
   expect(price.now()).toBe(90);
 });
 

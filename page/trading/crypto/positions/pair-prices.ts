@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from "react";
-import { fetchQuote, type Quote } from "../../../feeds/rest/quotes";
+import { fetchPairQuote, type Quote } from "../../../feeds/rest/quotes";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { BeatView } from "../../../state/beat";
 import { positiveOrNull } from "../../../state/numbers";
@@ -25,8 +25,6 @@ export type PairPricesStore = Store<PairPrices>;
 export interface PricedPair {
   exchange: string;
   pair: string;
-  /** The pair as the page names it. */
-  symbol: string;
   market: CryptoMarket;
 }
 
@@ -37,7 +35,7 @@ const POSITION_EVERY_MS = 3000;
 const QUOTE_OLD_MS = 12_000;
 
 const feeds = new SharedSources(
-  ({ exchange, pair, symbol, market }: PricedPair) => JSON.stringify([exchange, pair, symbol, market]),
+  ({ exchange, pair, market }: PricedPair) => JSON.stringify([exchange, pair, market]),
   openFeed,
 );
 
@@ -58,15 +56,14 @@ export function dropOldPrices(shown: PairPricesStore): boolean {
 export function usePairPrices({
   exchange,
   pair,
-  symbol,
   market,
 }: Omit<PricedPair, "pair"> & { pair: string | null }): PairPricesStore {
-  const prices = useMemo(() => createStore<PairPrices>(() => UNKNOWN), [exchange, pair, symbol, market]);
+  const prices = useMemo(() => createStore<PairPrices>(() => UNKNOWN), [exchange, pair, market]);
   useEffect(() => {
     if (!pair) return;
     let newest = UNKNOWN;
     const view = new BeatView(() => prices.setState(newest));
-    const leave = feeds.subscribe({ exchange, pair, symbol, market }, (now) => {
+    const leave = feeds.subscribe({ exchange, pair, market }, (now) => {
       newest = now;
       // A price that nobody can trust any more is gone at once.
       if (now.mark === null || now.mid === null) view.show();
@@ -76,7 +73,7 @@ export function usePairPrices({
       leave();
       view.end();
     };
-  }, [prices, exchange, pair, symbol, market]);
+  }, [prices, exchange, pair, market]);
   return prices;
 }
 
@@ -121,7 +118,7 @@ function followPositionPrice({ exchange, pair }: PricedPair): { now(): number | 
   return { now, end };
 }
 
-function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices: PairPrices) => void) {
+function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPrices) => void) {
   let prices = UNKNOWN;
   let quotedAt = steadyNow();
   const change = (patch: Partial<PairPrices>) => {
@@ -132,7 +129,7 @@ function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices:
     everyMs: QUOTE_EVERY_MS,
     // Without a network the last quote grows old, and only a failure says so.
     worksOffline: true,
-    ask: () => fetchQuote(symbol, { cryptoBound: true }),
+    ask: () => fetchPairQuote(pair, market),
     take: (quote) => {
       quotedAt = steadyNow();
       change({ mid: midOf(quote) });
@@ -156,4 +153,4 @@ function openFeed({ exchange, pair, symbol, market }: PricedPair, tell: (prices:
   };
 }
 
-const midOf = ({ source, bid, ask }: Quote) => (source === "sample" || source === "none" ? null : (bid + ask) / 2);
+const midOf = (quote: Quote | null) => quote && (quote.bid + quote.ask) / 2;

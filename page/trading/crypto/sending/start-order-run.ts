@@ -12,8 +12,6 @@ import { followRunPrice } from "../positions/pair-prices";
 export interface OrderRun {
   /** A checked market order: the run fills its size. */
   request: CryptoFuturesOrderRequest & { exchange: string };
-  /** The pair as the page names it. */
-  symbol: string;
   pricePrecision: number | undefined;
   /** Of the position that it closes. */
   cTime?: CryptoPosition["cTime"];
@@ -25,20 +23,13 @@ export interface OrderRun {
  * Has an order follow the price of its own pair as a maker, whatever is shown meanwhile. Answers how to stop it; null when
  * another run holds that side.
  */
-export function startOrderRun({
-  request,
-  symbol,
-  pricePrecision = 2,
-  cTime,
-  melde,
-  meldeOrt,
-}: OrderRun): (() => void) | null {
+export function startOrderRun({ request, pricePrecision = 2, cTime, melde, meldeOrt }: OrderRun): (() => void) | null {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;
   const key = makerRunKey(exchange, pair, side);
   // Who wants out never waits for a run that can't be stopped.
   if (action === "open" && hasLeftRun(key)) return null;
   if (!MakerRunStore.getState().reservieren(key)) return null;
-  const price = followRunPrice({ exchange, pair, symbol, market: "futures" });
+  const price = followRunPrice({ exchange, pair, market: "futures" });
   return startMakerRun(
     {
       exchangeId: exchange,

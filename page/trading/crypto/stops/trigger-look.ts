@@ -1,6 +1,4 @@
-import { bitgetTickerUrl } from "../../../feeds/rest/bitget-rest";
-import { fetchFeedJson } from "../../../feeds/rest/fetch-with-timeout";
-import { parseBitgetTickerQuote } from "../../../feeds/rest/quotes";
+import { fetchPairQuote } from "../../../feeds/rest/quotes";
 import { isPositive } from "../../../state/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
@@ -53,6 +51,6 @@ const LIMIT_MS = 2000;
 async function priceNow(account: CryptoPositionsReply | null, pair: string): Promise<number | null> {
   const mark = account?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice;
   if (isPositive(mark)) return mark;
-  const quote = parseBitgetTickerQuote(await fetchFeedJson(bitgetTickerUrl(pair, "futures")), pair);
+  const quote = await fetchPairQuote(pair, "futures");
   return quote && (quote.bid + quote.ask) / 2;
 }
