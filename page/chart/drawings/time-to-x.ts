@@ -1,5 +1,6 @@
 import type { Logical } from "lightweight-charts";
 import { kitTime, type TimeScale, xOfPosition } from "../kit";
+import { restsOn } from "../price-chart/future-slots";
 
 /** Enough bars for their mean distance to hold the nights and weekends too. */
 const MEAN_OVER = 500;
@@ -22,7 +23,7 @@ export function positionOfTime(scale: TimeScale, time: number): number | null {
   const at = near === null ? null : timeAt(scale, near);
   if (near === null || at === null) return null;
   if (time === at) return near;
-  if (time > at) return near + (time - at) / lastDistance(scale, near);
+  if (time > at) return near + placesBehind(scale, near, at, time);
   const before = near > 0 ? timeAt(scale, near - 1) : null;
   return near - (at - time) / (before === null ? meanDistance(scale) : at - before);
 }
@@ -34,6 +35,8 @@ export function timeOfPosition(scale: TimeScale, position: number): number | nul
   const at = timeAt(scale, edge);
   if (at === null) return null;
   if (position === edge) return at;
+  const rests = restsOn(scale);
+  if (rests && position > last) return rests.week.timeAfter(at, (position - last) * rests.seconds);
   const next = position > edge && edge < last ? timeAt(scale, edge + 1) : null;
   const distance = next !== null ? next - at : position < 0 ? meanDistance(scale) : lastDistance(scale, last);
   return Number.isFinite(distance) ? Math.round(at + (position - edge) * distance) : at;
@@ -44,6 +47,12 @@ const lastPosition = (scale: TimeScale): number => scale.timeToIndex(kitTime(Num
 function timeAt(scale: TimeScale, position: number): number | null {
   const x = scale.logicalToCoordinate(position as Logical);
   return x === null ? null : (scale.coordinateToTime(x) as number | null);
+}
+
+/** How many places it is from the last one, at a time, to a later time. */
+function placesBehind(scale: TimeScale, last: number, at: number, time: number): number {
+  const rests = restsOn(scale);
+  return rests ? rests.week.tradedBetween(at, time) / rests.seconds : (time - at) / lastDistance(scale, last);
 }
 
 const lastDistance = (scale: TimeScale, last: number) => distanceOver(scale, last - 1, last);

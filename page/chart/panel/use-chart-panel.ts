@@ -21,6 +21,7 @@ import { usePriceChart } from "./use-price-chart";
 import { usePriceDigits } from "./use-price-digits";
 import { useRecoveryHint } from "./use-recovery-hint";
 import { useSwingLevels } from "./use-swing-levels";
+import { useTradingWeek } from "./use-trading-week";
 
 export interface ChartPanelOptions {
   panelId: string;
@@ -97,6 +98,14 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   const live = { ...data, panelId, symbol, timeframe, chartVersion, hasRealCandles, marginBars, autoScroll };
   const streamStatus = useLivePrices(refs, { ...live, requestRecovery: candles.recover, barsChanged });
 
+  useTradingWeek(refs, {
+    chartVersion,
+    timeframe,
+    // The candles come first.
+    connectionId: hasRealCandles ? brokerConnId : null,
+    symbol: source.viewSymbol,
+    isElsewhere: data.isElsewhere,
+  });
   useCrosshairMode(refs, chartVersion);
   useSwingLevels(refs, symbol, barsTick);
   usePanelLife(refs, panelId);

@@ -2,14 +2,22 @@ import { LineSeries } from "lightweight-charts";
 import { barBucket, futureTimePoints, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { INVISIBLE } from "../chart-look";
-import { type ChartApi, kitTime, type LineSeries as Whitespace } from "../kit";
+import { type ChartApi, kitTime, type TimeScale, type LineSeries as Whitespace } from "../kit";
+import type { TradingWeek } from "./trading-week";
 
 /** A longer pause is written anew. */
 const MAX_STEPS = 20;
 
+const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
+
+/** The market's week and the length of a bar, for who reckons on behind the last place; none where it never rests. */
+export const restsOn = (scale: TimeScale) => weeks.get(scale);
+
 /** Empty places behind the last bar, where drawings and alerts can lie. */
 export class FutureSlots {
   readonly series: Whitespace;
+  private readonly _scale: TimeScale;
+  private readonly _seconds: number;
   private _last = 0;
   private _end = 0;
   private _count = 0;
@@ -20,6 +28,8 @@ export class FutureSlots {
     private readonly _timeframe: string,
     private readonly _calendar: boolean,
   ) {
+    this._scale = chart.timeScale();
+    this._seconds = timeframeSeconds(_timeframe);
     this.series = chart.addSeries(LineSeries, {
       color: INVISIBLE,
       lineWidth: 1,
@@ -30,12 +40,20 @@ export class FutureSlots {
     });
   }
 
+  /** No candle will come while the market rests, so there is no place for one. */
+  setWeek(week: TradingWeek | null): void {
+    if (!week && !restsOn(this._scale)) return;
+    if (week) weeks.set(this._scale, { week, seconds: this._seconds });
+    else weeks.delete(this._scale);
+    const { _last: last, _count: count } = this;
+    this._end = 0;
+    if (last > 0) this.writeAll(last, count);
+  }
+
   writeAll(lastTime: number | undefined, count: number): void {
     // Older bars that come in front change nothing here.
     if (this._end > 0 && lastTime === this._last && count === this._count) return;
-    const code = this._calendar ? this._timeframe : undefined;
-    const points =
-      lastTime === undefined ? [] : futureTimePoints(lastTime, timeframeSeconds(this._timeframe), count, code);
+    const points = lastTime === undefined ? [] : this._pointsAfter(lastTime, count);
     this.series.setData(points.map(({ time }) => ({ time: kitTime(time) })));
     this._last = lastTime ?? 0;
     this._end = points.at(-1)?.time ?? 0;
@@ -61,8 +79,21 @@ export class FutureSlots {
     if (!fits) this.writeAll(bars.at(-1)?.time, this._count);
   }
 
+  private _pointsAfter(lastTime: number, count: number): { time: number }[] {
+    if (!restsOn(this._scale))
+      return futureTimePoints(lastTime, this._seconds, count, this._calendar ? this._timeframe : undefined);
+    let time = lastTime;
+    return Array.from({ length: count }, () => {
+      time = this._after(time);
+      return { time };
+    });
+  }
+
   private _after(time: number): number {
-    if (!this._calendar) return time + timeframeSeconds(this._timeframe);
-    return barBucket(this._timeframe, time * 1000)?.nextTime ?? Number.NaN;
+    if (this._calendar) return barBucket(this._timeframe, time * 1000)?.nextTime ?? Number.NaN;
+    const week = restsOn(this._scale)?.week;
+    let next = time + this._seconds;
+    while (week && !week.trades(next)) next += this._seconds;
+    return next;
   }
 }

@@ -9,6 +9,7 @@ import { ChartView, type Range } from "./chart-view";
 import { FutureSlots } from "./future-slots";
 import { PriceSeries } from "./price-series";
 import { QuickIndicators } from "./quick-indicators";
+import type { TradingWeek } from "./trading-week";
 
 /** What a chart is made for; another one needs a new chart. */
 export interface ChartShape {
@@ -187,6 +188,11 @@ export class PriceChart implements ChartCandleView {
     if (count === this._futureBars) return;
     this._futureBars = count;
     this.view.keepDuring(() => this._future.writeAll(bars.at(-1)?.time, count));
+  }
+
+  /** When the market of an account trades; null where that isn't known, or always. */
+  setTradingWeek(week: TradingWeek | null): void {
+    this.view.keepDuring(() => this._future.setWeek(week));
   }
 
   setRightOffset(bars: number): void {

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { aheadAt, type BarsAhead } from "../../state/accounts/account-clock";
+import { TIMEFRAME_SECONDS, type TimeframeCode, timeframeSeconds } from "../../state/prices/timeframes";
+import type { Candle } from "../../state/types";
+import { positionOfTime, timeOfPosition } from "../drawings/time-to-x";
+import { PriceChart } from "./price-chart";
+import { letChartsRun, TEST_STYLE } from "./test-kit";
+import { TradingWeek, tellingCount, tellingTimeframes, tellsWeek } from "./trading-week";
+
+const { H1: HOUR, D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
+const at = (iso: string) => Date.parse(`${iso}Z`) / 1000;
+
+interface Market {
+  ahead: BarsAhead;
+  /** Whether it trades in an hour of the week, counted from Monday's first by a clock whose day ends with New York's. */
+  isOpen: (hour: number, day: string) => boolean;
+}
+
+const forex: Market = { ahead: "newYorkClose", isOpen: (hour) => hour < 120 };
+const gold: Market = { ahead: "newYorkClose", isOpen: (hour) => hour < 120 && hour % 24 > 0 };
+const coins: Market = { ahead: "newYorkClose", isOpen: () => true };
+const HOLIDAYS = new Set(["2025-12-25", "2026-01-01"]);
+const withHolidays: Market = { ...forex, isOpen: (hour, day) => hour < 120 && !HOLIDAYS.has(day) };
+const byUtc: Market = { ...forex, ahead: 0 };
+const byFixedClock: Market = { ...gold, ahead: 3 * HOUR };
+
+/** The bars that begin from one instant of UTC until another, as the account stamps them. */
+function barsOf({ ahead, isOpen }: Market, timeframe: string, from: number, to: number): Candle[] {
+  const length = timeframeSeconds(timeframe);
+  const times = new Set<number>();
+  for (let utc = from; utc < to; utc += Math.min(length, HOUR)) {
+    const market = utc + aheadAt("newYorkClose", utc);
+    const hour = Math.floor(((market - 4 * DAY) % WEEK) / HOUR);
+    if (!isOpen(hour, new Date(market * 1000).toISOString().slice(0, 10))) continue;
+    times.add(Math.floor((utc + aheadAt(ahead, utc)) / length) * length);
+  }
+  return [...times].map((time) => ({ time, open: 1, high: 1, low: 1, close: 1, volume: 1 }));
+}
+
+function weekOf(market: Market, timeframe: string, now: number): TradingWeek | null {
+  const [telling = ""] = tellingTimeframes(timeframe);
+  const bars = barsOf(market, telling, now - 8 * WEEK, now).slice(-tellingCount(telling));
+  return tellsWeek(bars) ? TradingWeek.of(bars, telling, market.ahead) : null;
+}
+
+let chart: PriceChart;
+beforeEach(letChartsRun);
+afterEach(() => chart?.remove());
+
+/** Answers the bars that it shows. */
+function openChart(market: Market, timeframe: string, now: number): Candle[] {
+  const shape = { kind: "candles", overlay: "off", timeframe, calendar: false } as const;
+  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, 12, 80);
+  chart.kit.applyOptions({ autoSize: false });
+  chart.kit.resize(1000, 400, true);
+  const bars = barsOf(market, timeframe, now - 100 * timeframeSeconds(timeframe), now);
+  chart.setSeriesData(bars, 0);
+  chart.setTradingWeek(weekOf(market, timeframe, now));
+  return bars;
+}
+
+// 2026-10-30 is the Friday before New York's clocks go back.
+test.each<[string, Market, TimeframeCode, string]>([
+  ["a currency on minutes", forex, "M1", "2026-09-18T20:30"],
+  ["a currency on quarters", forex, "M15", "2026-09-18T20:00"],
+  ["a currency on hours", forex, "H1", "2026-09-18T12:00"],
+  ["a currency on four hours", forex, "H4", "2026-09-18T12:00"],
+  ["a currency on days", forex, "D1", "2026-09-17T12:00"],
+  ["gold, which pauses each night", gold, "M15", "2026-09-16T20:00"],
+  ["a coin", coins, "M15", "2026-09-18T20:00"],
+  ["a currency after two holidays on one weekday", withHolidays, "H1", "2026-01-07T12:00"],
+  ["a currency while the clocks change", forex, "M15", "2026-10-30T19:00"],
+  ["one on an account by UTC while they change", byUtc, "M15", "2026-10-30T19:00"],
+  ["gold on an account without summer time", byFixedClock, "H1", "2026-10-30T12:00"],
+  ["a currency on an account by UTC, on days", byUtc, "D1", "2026-09-17T12:00"],
+])("the places ahead of %s are those of the candles to come", (_, market, timeframe, now) => {
+  const length = timeframeSeconds(timeframe);
+  const known = openChart(market, timeframe, at(now));
+  const scale = chart.kit.timeScale();
+  const later = barsOf(market, timeframe, at(now), at(now) + Math.max(3 * WEEK, 400 * length));
+  const coming = later.filter(({ time }) => time > (known.at(-1)?.time ?? 0));
+
+  const last = chart.lastPosition();
+  // Further than the chart has places, too.
+  const steps = [1, 20, 79, 80, 81, 150].filter((step) => step <= coming.length);
+  const times = steps.map((step) => coming[step - 1]?.time ?? 0);
+  expect(steps.map((step) => timeOfPosition(scale, last + step))).toEqual(times);
+  expect(times.map((time) => positionOfTime(scale, time))).toEqual(steps.map((step) => last + step));
+
+  // What was drawn there stays there when they have come, one by one or all at once.
+  for (const [from, count] of [
+    [0, 1],
+    [1, 2],
+    [2, 60],
+    [60, 160],
+  ] as const) {
+    chart.setSeriesData([...known, ...coming.slice(0, count)], known.length + from);
+    expect(times.map((time) => positionOfTime(scale, time))).toEqual(steps.map((step) => last + step));
+  }
+});
+
+test("what was once drawn at a weekend lies between Friday and Monday, whether that has come or not", () => {
+  const [now, saturday] = [at("2026-09-18T20:00"), at("2026-09-19T12:00")];
+  const known = openChart(forex, "M15", now);
+  const place = () => positionOfTime(chart.kit.timeScale(), saturday) ?? 0;
+  const before = place();
+  const coming = barsOf(forex, "M15", now, now + WEEK);
+  const friday = chart.lastPosition() + coming.filter(({ time }) => time < saturday).length;
+  expect([Math.floor(before), Math.ceil(before)]).toEqual([friday, friday + 1]);
+  chart.setSeriesData([...known, ...coming], 0);
+  expect(place()).toBeCloseTo(before, 9);
+});
