@@ -1,4 +1,4 @@
-import { aheadOfUtc, type BrokerClock } from "./broker-clock";
+import { aheadOfUtc, type BrokerClock, utcOf } from "./broker-clock";
 import { DAY, HOUR } from "./calendar";
 import { type PricePath, SIZES as STORED_SIZES } from "./path";
 import type { Node } from "./split";
@@ -36,17 +36,18 @@ export function walkBars(
   visit: (start: number, bar: Node) => boolean,
 ): void {
   const size = SIZES[timeframe];
-  // The week ends at the same hour of UTC all year: days that went with the summer time would leave an hour on Saturday.
-  const isShort = size > 0 && size < DAY;
-  const timeOf = (at: number) => at + aheadOfUtc(clock, isShort ? at : 0);
-  if (STORED_SIZES.includes(size) && (!clock || size <= HOUR)) {
-    let last = Number.POSITIVE_INFINITY;
-    path.walkBack(size, to, now, (start, node) => {
-      // The hour that the clock shows twice in autumn stands there once.
-      if (timeOf(start) >= last) return true;
-      last = timeOf(start);
-      return visit(last, node);
+  const timeOf = (at: number) => at + aheadOfUtc(clock, at);
+  let last = Number.POSITIVE_INFINITY;
+  /** By the broker's clock. The hour that it shows twice in autumn stands there once, as it was the second time. */
+  const walk = (part: number, until: number, take: (time: number, bar: Node) => boolean) =>
+    path.walkBack(part, until, now, (start, node) => {
+      const time = timeOf(start);
+      if (time >= last) return true;
+      last = time;
+      return take(time, node);
     });
+  if (STORED_SIZES.includes(size) && (!clock || size <= HOUR)) {
+    walk(size, to, visit);
     return;
   }
 
@@ -55,8 +56,8 @@ export function walkBars(
   let bucket = bucketStart(timeframe, timeOf(to));
   let whole: Node | undefined;
   let goesOn = true;
-  path.walkBack(part, bucketEnd(timeframe, bucket) - 1 - aheadOfUtc(clock, isShort ? to : 0), now, (start, node) => {
-    const own = bucketStart(timeframe, timeOf(start));
+  walk(part, utcOf(clock, bucketEnd(timeframe, bucket)) - 1, (time, node) => {
+    const own = bucketStart(timeframe, time);
     if (whole && own === bucket) {
       whole = [node[0], Math.max(node[1], whole[1]), Math.min(node[2], whole[2]), whole[3], node[4] + whole[4], 0];
       return true;

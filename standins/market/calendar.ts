@@ -1,3 +1,5 @@
+import { aheadOfUtc } from "./broker-clock";
+
 export const HOUR = 3_600_000;
 export const DAY = 24 * HOUR;
 
@@ -8,8 +10,9 @@ const HOURS = {
   crypto: [10, 9, 8, 8, 7, 7, 8, 9, 9, 9, 9, 9, 11, 14, 15, 14, 12, 11, 10, 10, 9, 9, 8, 9],
 };
 
-/** The hour of the day in which indices pause. */
-const INDEX_BREAK = 21;
+/** Counted from New York's close: the hour of the day in which indices pause, and the first of the weekend. */
+const INDEX_BREAK = 0;
+const WEEKEND = 5 * 24;
 
 export interface Calendar {
   /** 0 while the market is closed. */
@@ -25,12 +28,15 @@ export function createCalendar(kind: string, alwaysOpen: boolean): Calendar {
   return {
     restsAtWeekends,
     activity(hour) {
-      const ofDay = hour % 24;
-      // From Friday 22:00 to Sunday 22:00, counted from a Monday.
-      const ofWeek = (hour + 3 * 24) % 168;
-      if (restsAtWeekends && ofWeek >= 4 * 24 + 22 && ofWeek < 6 * 24 + 22) return 0;
-      if (restsAtWeekends && kind === "index" && ofDay === INDEX_BREAK) return 0;
-      return hours[ofDay] ?? 1;
+      if (restsAtWeekends) {
+        // The clocks of New York change while it rests.
+        const noon = Math.floor(hour / 24) * DAY + DAY / 2;
+        const sinceClose = hour + aheadOfUtc("newYorkClose", noon) / HOUR;
+        // Counted from a Monday.
+        if ((sinceClose + 3 * 24) % 168 >= WEEKEND) return 0;
+        if (kind === "index" && sinceClose % 24 === INDEX_BREAK) return 0;
+      }
+      return hours[hour % 24] ?? 1;
     },
     session(day) {
       if (!restsAtWeekends) return day;

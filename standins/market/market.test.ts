@@ -66,12 +66,14 @@ describe("bars", () => {
 
   it("follow the clock of a broker ahead of UTC", () => {
     const { market } = marketAt();
-    const hours = market.bars("EURUSD", "H1", 5000, undefined, 2);
-    expect(hours.at(-1)?.[0]).toBe(Date.UTC(2026, 2, 11, 16) / 1000);
-    const days = group(hours, every(86_400)).slice(1);
-    expect(rounded(market.bars("EURUSD", "D1", days.length, undefined, 2))).toEqual(rounded(days));
-    // Sunday evening in UTC is Monday morning there: no stub of a bar.
-    expect(new Set(days.map(([time]) => new Date(time * 1000).getUTCDay()))).toEqual(new Set([1, 2, 3, 4, 5]));
+    expect(market.bars("EURUSD", "H1", 1, undefined, 2)[0]?.[0]).toBe(Date.UTC(2026, 2, 11, 16) / 1000);
+    for (const clock of [2, "newYorkClose"] as const) {
+      const days = group(market.bars("EURUSD", "H1", 5000, undefined, clock), every(86_400)).slice(1);
+      expect(rounded(market.bars("EURUSD", "D1", days.length, undefined, clock))).toEqual(rounded(days));
+    }
+    // Sunday evening in UTC is Monday morning there, in summer too: no stub of a bar.
+    const weekdays = market.bars("EURUSD", "D1", 300, undefined, "newYorkClose").map(([time]) => time / 86_400 + 4);
+    expect(new Set(weekdays.map((day) => day % 7))).toEqual(new Set([1, 2, 3, 4, 5]));
   });
 
   it("follow New York's summer time with a broker whose day ends there", () => {
@@ -79,8 +81,21 @@ describe("bars", () => {
     const hourAt = (iso: string) => market.bars("BTCUSD", "H1", 1, Date.parse(iso), "newYorkClose")[0]?.[0];
     expect(hourAt("2026-03-08T06:30Z")).toBe(Date.UTC(2026, 2, 8, 8) / 1000);
     expect(hourAt("2026-03-08T07:30Z")).toBe(Date.UTC(2026, 2, 8, 10) / 1000);
-    const times = market.bars("BTCUSD", "H1", 5000, undefined, "newYorkClose").map(([time]) => time);
-    expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
+  });
+
+  it.each([
+    ["M5", every(300)],
+    ["M30", every(1800)],
+    ["H1", every(3600)],
+    ["H4", every(14_400)],
+    ["D1", every(86_400)],
+  ])("of %s hold the hour that comes twice in autumn once, and it alone", (timeframe, startOf) => {
+    for (const now of ["2026-11-01T06:20Z", "2026-11-01T06:50Z", "2026-11-01T09:50Z"]) {
+      const { market } = marketAt(Date.parse(now));
+      const whole = group(market.bars("BTCUSD", "M1", 5000, undefined, "newYorkClose"), startOf).slice(1);
+      const bars = market.bars("BTCUSD", timeframe, whole.length, undefined, "newYorkClose");
+      expect(rounded(bars)).toEqual(rounded(whole));
+    }
   });
 
   it("are sound and stay what they were when time has passed", () => {
@@ -101,7 +116,7 @@ describe("bars", () => {
     const saturday = Date.UTC(2026, 2, 14, 12);
     const { market } = marketAt(saturday);
     expect(market.isOpen("EURUSD")).toBe(false);
-    expect(market.bars("EURUSD", "H1", 1)[0]?.[0]).toBe(Date.UTC(2026, 2, 13, 21) / 1000);
+    expect(market.bars("EURUSD", "H1", 1)[0]?.[0]).toBe(Date.UTC(2026, 2, 13, 20) / 1000);
     expect(market.quote("EURUSD")?.bid).toBe(market.bars("EURUSD", "M1", 1)[0]?.[4]);
     expect(market.isOpen("BTCUSD")).toBe(true);
     expect(marketAt(saturday, 7, true).market.isOpen("EURUSD")).toBe(true);

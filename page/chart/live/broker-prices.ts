@@ -21,6 +21,7 @@ const SILENCE_MS = 60_000;
 /** After a longer one, a single changed price may be the last one before it, told late. */
 const DOUBT_MS = 15 * 60_000;
 const MAX_MISSED = 5000;
+const HOUR = 3600;
 
 /** Of the accounts whose bridge runs on another machine, by connection, for as long as nobody needs to look again. */
 const lentOffsets = new Map<string, { offset: number; untilMs: number }>();
@@ -57,6 +58,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   const isNews = createNewsCheck();
 
   const isSilent = () => Date.now() - lastTickMs > SILENCE_MS;
+  const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
 
   const apply = (nowMs: number) => {
     const newest = live.newest();
@@ -86,9 +88,11 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
 
   /** What live prices made of a bar is only a guess at the account's own: means of bid and ask, without a volume. */
   const renewBars = async () => {
-    if (!live.newest()) return;
-    const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
-    const missed = Math.ceil((accountTime() - live.touchedSince()) / timeframeSeconds(timeframe));
+    const shown = live.newest();
+    if (!shown) return;
+    // In autumn the account's clock goes back by an hour, and with it go the bars of that hour.
+    const since = shown.time > accountTime() ? accountTime() - 2 * HOUR : live.touchedSince();
+    const missed = Math.ceil((accountTime() - since) / timeframeSeconds(timeframe));
     const bars = await readBars(timeframe, Math.min(MAX_MISSED, missed + 1));
     const [own, newest] = [bars.at(-1), live.newest()];
     // Often nobody lends the server any bars of today.
@@ -136,7 +140,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (!live.newest()) return;
     const now = live.lastPriceMs;
     price = (tick.bid + tick.ask) / 2;
-    if (waiting || isSilent()) waiting++;
+    if (waiting || isSilent() || mayClockHaveChanged(clockReadMs, now)) waiting++;
     lastTickMs = now;
     if (!waiting) apply(now);
     void readIfDue();
@@ -154,6 +158,10 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     void requestTickSubscription(connectionId, [], "active", panelId);
   };
 }
+
+/** Clocks are changed on Sundays, on the hour: too late for most markets, but not for coins. */
+const mayClockHaveChanged = (readMs: number, nowMs: number): boolean =>
+  new Date(nowMs).getUTCDay() === 0 && Math.floor(nowMs / 1000 / HOUR) > Math.floor(readMs / 1000 / HOUR);
 
 /** The server tells the last prices again and again, through the whole weekend, and without their time. */
 function createNewsCheck(): (tick: Tick) => boolean {

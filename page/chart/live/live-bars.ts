@@ -97,13 +97,13 @@ export class LiveBars {
   /**
    * Lays the account's own bars over those that live prices made, which miss what was traded while nobody listened, as
    * while the computer slept. What the account doesn't have never was. `now` is by the account's clock: no bar stays that
-   * lies ahead of it.
+   * lies ahead of it, as when that clock went back.
    */
   renew(own: readonly Candle[], now: number): void {
-    const since = this.touchedSince();
-    const [first, newest] = [own[0], own.at(-1)];
-    if (!first || !newest || newest.time < since) return;
     const bars = this._panel.bars();
+    const [first, newest] = [own[0], own.at(-1)];
+    const since = (bars.at(-1)?.time ?? 0) > now ? (first?.time ?? 0) : this.touchedSince();
+    if (!first || !newest || newest.time < since) return;
     const from = bars.findLastIndex(({ time }) => time < Math.max(since, first.time)) + 1;
     const replaced = bars.splice(from);
     const later = replaced.filter(({ time }) => time > newest.time && time <= now);

@@ -2,6 +2,7 @@ import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { createMarket, type PriceProcess } from "../../../standins/market";
+import type { BrokerClock } from "../../../standins/market/broker-clock";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, pushChannel } from "../../state/test-host";
@@ -29,7 +30,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function open(symbol: string, now: string): Promise<void> {
+async function open(symbol: string, now: string, timeframe = "M1", ahead: BrokerClock = HOURS_AHEAD): Promise<void> {
   vi.setSystemTime(now);
   const symbols = [placeholderSymbol(symbol)];
   installHost({
@@ -39,7 +40,7 @@ async function open(symbol: string, now: string): Promise<void> {
       symbols: async () => ({ ok: true, result: { symbols } }),
       history: async ({ timeframe, count, from_pos }) => {
         const wanted = Number(count) + Number(from_pos);
-        const bars = market.bars(symbol, String(timeframe), wanted, undefined, HOURS_AHEAD);
+        const bars = market.bars(symbol, String(timeframe), wanted, undefined, ahead);
         return { ok: true, result: { bars: bars.slice(0, bars.length - Number(from_pos)) } };
       },
     },
@@ -48,7 +49,7 @@ async function open(symbol: string, now: string): Promise<void> {
   BrokerStore.getState().setActiveBroker(account);
   BrokerStore.getState().setSymbols(symbols);
   function Panel() {
-    panel = useChartPanel({ panelId: "p", symbol, timeframe: "M1" });
+    panel = useChartPanel({ panelId: "p", symbol, timeframe });
     return <div ref={panel.overlay.containerRef} />;
   }
   render(<Panel />);
@@ -71,16 +72,19 @@ async function pass(symbol: string, ms: number, stepMs = 20_000): Promise<void> 
 
 const sleep = (ms: number) => vi.setSystemTime(Date.now() + ms);
 
-function expectTruth(symbol: string): void {
+function expectBars(symbol: string, timeframe = "M1", ahead: BrokerClock = HOURS_AHEAD): void {
   const bars = panel.overlay.barsRef.current;
-  const own = market.bars(symbol, "M1", bars.length, undefined, HOURS_AHEAD);
+  const own = market.bars(symbol, timeframe, bars.length, undefined, ahead);
   const plain = own.map(([time, o, high, low, close, volume]) => ({ time, open: o, high, low, close, volume }));
   expect(bars.at(-1)?.time).toBe(plain.at(-1)?.time);
   expect(bars.slice(0, -1)).toEqual(plain.slice(0, -1));
   const drawn = panel.overlay.seriesRef.current?.data() ?? [];
   expect(drawn.map(({ time }) => time)).toEqual(plain.map(({ time }) => time));
+}
+
+function expectPlace(): void {
   const range = panel.overlay.chartRef.current?.timeScale().getVisibleLogicalRange();
-  const room = (range?.to ?? 0) - (drawn.length - 1);
+  const room = (range?.to ?? 0) - (panel.overlay.barsRef.current.length - 1);
   expect(room).toBeGreaterThan(11);
   expect(room).toBeLessThan(80);
 }
@@ -95,5 +99,18 @@ test.each<[string, string, string, (symbol: string) => Promise<void>]>([
   await pass(symbol, 35 * MINUTE);
   await rest(symbol);
   await pass(symbol, 10 * MINUTE);
-  expectTruth(symbol);
+  expectBars(symbol);
+  expectPlace();
 });
+
+test.each(["M1", "M30"])(
+  "a chart of %s shows the hour that comes twice in autumn as the account does",
+  async (timeframe) => {
+    await open("BTCUSD", "2026-11-01T05:40:10Z", timeframe, "newYorkClose");
+    await pass("BTCUSD", 25 * MINUTE);
+    for (let half = 0; half < 2; half++) {
+      expectBars("BTCUSD", timeframe, "newYorkClose");
+      await pass("BTCUSD", 30 * MINUTE);
+    }
+  },
+);
