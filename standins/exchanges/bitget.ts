@@ -4,7 +4,7 @@ import type { PriceProcess } from "../market";
 import { bucketStart, type Timeframe } from "../market/bars";
 import { type Book, bookAt } from "../market/book";
 import type { Listing } from "../market/listings";
-import { tradesBefore, tradesBetween } from "../market/tape";
+import { newestTrades, type Trade, timeOfTrade, tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
 import { changesOf, levelTexts } from "./levels";
 import { barsIn, pairOf, priceText, sizeText } from "./pairs";
@@ -16,8 +16,13 @@ const FUTURES = { "1m": "M1", "5m": "M5", "15m": "M15", "30m": "M30", "1H": "H1"
 const LONG = { "1Dutc": "D1", "1Wutc": "W1", "1Mutc": "MN" };
 const BOOK_SIZES: Record<string, number> = { books5: 5, books15: 15, books: 400 };
 const SHARE = 0.4;
+const DAY_MS = 86_400_000;
 /** What the archive of the futures gives at most in one answer. */
-const FUTURES_HISTORY_MS = 90 * 86_400_000;
+const FUTURES_HISTORY_MS = 90 * DAY_MS;
+/** Past trades come to the REST route once a minute. */
+const FILLS_EVERY_MS = 60_000;
+/** How many of the past trades a new subscription begins with. */
+const FIRST_TRADES = 50;
 
 export interface BitgetFaults {
   /** How far the time of every price lies behind. */
@@ -99,8 +104,17 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   function fills(listing: Listing, query: URLSearchParams): Answer {
     const before = query.get("idLessThan");
     const limit = Math.min(1000, Number(query.get("limit") ?? 500));
-    const trades = tradesBefore(market, listing.name, limit, isWholeNumber(before) ? Number(before) : undefined);
-    return success(trades.map((trade) => ({ symbol: `${listing.name}T`, ...tradeRow(listing, trade) })));
+    const told = Math.floor(market.nowOf(listing.name) / FILLS_EVERY_MS) * FILLS_EVERY_MS;
+    const end = Math.min(told, isWholeNumber(before) ? timeOfTrade(Number(before)) : told) - 1;
+    return success(
+      newestTrades(market, listing.name, limit, end - DAY_MS, end).map((trade) => ({
+        symbol: `${listing.name}T`,
+        ...tradeRow(listing, trade),
+        side: trade.side === "buy" ? "Buy" : "Sell",
+        // In whole seconds, where the socket has milliseconds.
+        ts: String(Math.floor(trade.time / 1000) * 1000),
+      })),
+    );
   }
 
   function open(path: string, socket: Feeds) {
@@ -133,13 +147,15 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
 
   function followTrades(listing: Listing, arg: Channel, socket: Feeds): () => void {
     let seen = market.nowOf(listing.name);
+    const push = (action: string, trades: Trade[]) => {
+      const data = trades.map((trade) => tradeRow(listing, trade));
+      if (data.length > 0) socket.send({ action, arg, data, ts: clock.now() });
+    };
+    push("snapshot", newestTrades(market, listing.name, FIRST_TRADES, seen - DAY_MS, seen));
     return clock.every(100, () => {
       const now = market.nowOf(listing.name);
-      const trades = tradesBetween(market, listing.name, seen + 1, now).reverse();
+      push("update", tradesBetween(market, listing.name, seen + 1, now).reverse());
       seen = now;
-      if (trades.length === 0) return;
-      const rows = trades.map((trade) => tradeRow(listing, trade));
-      socket.send({ action: "update", arg, data: rows, ts: clock.now() });
     });
   }
 
@@ -171,7 +187,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
 
 const refusal = (code: string, msg: string): Answer => ({ status: 400, body: { code, msg, data: null } });
 
-function tradeRow(listing: Listing, trade: { id: number; price: number; size: number; side: string; time: number }) {
+function tradeRow(listing: Listing, trade: Trade) {
   return {
     tradeId: String(trade.id),
     price: priceText(listing, trade.price),

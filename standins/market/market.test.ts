@@ -4,7 +4,7 @@ import type { Bar } from "../types";
 import { createMarket } from ".";
 import { bookAt } from "./book";
 import { Noise } from "./noise";
-import { liquidationsBetween, tradesBefore, tradesBetween } from "./tape";
+import { liquidationsBetween, newestTrades, tradesBetween } from "./tape";
 
 const WEDNESDAY = Date.UTC(2026, 2, 11, 14, 37, 21, 300);
 
@@ -175,8 +175,8 @@ it("no trade is lost between two pages, wherever they meet", () => {
   const { market } = marketAt();
   const trades = tradesBetween(market, "ETHUSD", WEDNESDAY - 60_000, WEDNESDAY).reverse();
   const paged = [];
-  for (let id: number | undefined; paged.length < trades.length; id = paged.at(-1)?.id)
-    paged.push(...tradesBefore(market, "ETHUSD", 1, id));
+  for (let end = WEDNESDAY; paged.length < trades.length; end = (paged.at(-1)?.time ?? 0) - 1)
+    paged.push(...newestTrades(market, "ETHUSD", 1, 0, end));
   expect(paged).toEqual(trades);
 });
 

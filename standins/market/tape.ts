@@ -71,18 +71,20 @@ export function tradesBetween(market: PriceProcess, name: string, from: number, 
   return trades;
 }
 
-/** The newest trades older than this id (or than now), newest first. */
-export function tradesBefore(market: PriceProcess, name: string, limit: number, id?: number): Trade[] {
+/** The newest trades from one moment to another, newest first. */
+export function newestTrades(market: PriceProcess, name: string, limit: number, from: number, to: number): Trade[] {
   const trades: Trade[] = [];
-  let end = id === undefined ? market.nowOf(name) : Math.min(id * SLOT - 1, market.nowOf(name));
-  const oldest = end - 24 * 60 * MINUTE;
-  while (trades.length < limit && end > oldest) {
-    const start = Math.floor(end / 10_000) * 10_000;
+  let end = Math.min(to, market.nowOf(name));
+  while (trades.length < limit && end >= from) {
+    const start = Math.max(from, Math.floor(end / 10_000) * 10_000);
     trades.push(...tradesBetween(market, name, start, end).reverse());
     end = start - 1;
   }
   return trades.slice(0, limit);
 }
+
+/** When the trade with this id was made. */
+export const timeOfTrade = (id: number) => id * SLOT;
 
 /** Forced closings: the wilder the minute, the more of them, against its direction. */
 export function liquidationsBetween(market: PriceProcess, name: string, from: number, to: number): Liquidation[] {

@@ -1,7 +1,7 @@
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
 import type { Listing } from "../market/listings";
-import { tradesBetween } from "../market/tape";
+import { newestTrades } from "../market/tape";
 import type { EventStreams } from "./events";
 import { type Call, type Routes, refuse, text } from "./routes";
 
@@ -75,17 +75,9 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
     ];
     if (!["bitget", "binance"].includes(text(query.get("source"))) || !(to >= from))
       return refuse(400, "invalid_params");
-    const trades = tradesBetween(
-      market,
-      text(query.get("symbol")),
-      from,
-      Math.min(to, market.nowOf(text(query.get("symbol")))),
-    );
+    const trades = newestTrades(market, text(query.get("symbol")), limit, from, to).reverse();
     return {
-      body: {
-        ok: true,
-        trades: trades.slice(-limit).map(({ price, size, side, time }) => ({ p: price, v: size, ts: time, side })),
-      },
+      body: { ok: true, trades: trades.map(({ price, size, side, time }) => ({ p: price, v: size, ts: time, side })) },
     };
   }
 

@@ -11,6 +11,7 @@ import { followTrades } from "./follow-trades";
 import { createFootprintLayer, GOOD_SPACING, LEAST_SPACING, type ShownFootprints } from "./footprint-layer";
 import { useFootprintSettings } from "./footprint-store";
 import { Footprints } from "./footprints";
+import { missingText } from "./missing-text";
 import { footprintTradeSource, type TradeSource } from "./trade-source";
 
 const REFRESH_MS = 400;
@@ -20,7 +21,7 @@ const ROOM_BEHIND = 3;
 /** How much was bought and sold at which price of each candle. */
 export function FootprintOverlay(chart: ChartOverlayProps) {
   const t = useT();
-  const { panelId, symbol, dataSource, barsRef, visibleBars, look } = chart;
+  const { panelId, symbol, timeframe, dataSource, barsRef, visibleBars, look } = chart;
   const settings = useFootprintSettings(panelId);
   const unit = OrderflowStore((state) => state.unit);
   const source = dataSource && footprintTradeSource(dataSource, symbol);
@@ -38,8 +39,9 @@ export function FootprintOverlay(chart: ChartOverlayProps) {
         bars: barsRef,
         visibleBars,
         colours,
+        missingText: (begin, missing) => missingText(t, timeframe, begin, missing),
       },
-    [news, settings, unit, barsRef, visibleBars, colours],
+    [news, settings, unit, barsRef, visibleBars, colours, t, timeframe],
   );
   useSeriesLayer(chart, createFootprintLayer, shown);
 

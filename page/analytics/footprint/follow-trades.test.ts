@@ -1,43 +1,165 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { subscribeTrades } from "../../feeds/streams/subscribe";
 import type { MarketTrade } from "../../feeds/streams/trades";
-import { marketHistoryApi } from "../../state/server/market-history-routes";
+import { marketHistoryApi, type RecordedTrade } from "../../state/server/market-history-routes";
 import { followTrades } from "./follow-trades";
 import { Footprints } from "./footprints";
 
 vi.mock("../../feeds/streams/subscribe", () => ({ subscribeTrades: vi.fn(async () => () => {}) }));
 
-beforeEach(() => vi.useFakeTimers({ now: 1_800_000_000_000 }));
+const START = Date.UTC(2027, 0, 15, 8, 40, 30);
+const MINUTE = 60_000;
+
+/** All that was traded, up to now and in each quarter of a second; often two orders of the same size at once. */
+function tradesBetween(from: number, to: number): MarketTrade[] {
+  const trades: MarketTrade[] = [];
+  for (let ts = Math.ceil(from / 250) * 250; ts < to; ts += 250) {
+    const trade = { symbol: "BTCUSD", price: 100 + (ts % 7), size: 1, side: ts % 3 ? "buy" : "sell", ts } as const;
+    for (let at = 0; at <= (ts / 250) % 2; at++) trades.push({ ...trade, tradeId: `${ts}-${at}` });
+  }
+  return trades;
+}
+
+interface Records {
+  /** How often they get the newest trades. */
+  every?: number;
+  inSeconds?: boolean;
+  /** They begin then. */
+  since?: number;
+}
+
+let isAway = false;
+let records: Records = {};
+let questions = 0;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START });
+  [isAway, records, questions] = [false, {}, 0];
+  vi.spyOn(marketHistoryApi, "trades").mockImplementation(async (_symbol, _source, from, to, limit = 0) => {
+    questions++;
+    if (isAway) throw { status: 503, message: "away" };
+    const { every = 1, inSeconds = false, since = 0 } = records;
+    const told = Math.floor(Date.now() / every) * every;
+    const end = Math.min(to + 1, told);
+    const rows: RecordedTrade[] = tradesBetween(Math.max(since, from, end - limit * 250), end).map(
+      ({ price: p, size: v, side, ts }) => ({ p, v, side, ts: inSeconds ? Math.floor(ts / 1000) * 1000 : ts }),
+    );
+    return { ok: true, trades: rows.slice(-limit) };
+  });
+});
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
 
-test.each([1000, 40_000])(
-  "of %i trades that were heard while the records were away, none counts twice",
-  async (count) => {
-    const heard: MarketTrade[] = [];
-    let isAway = true;
-    vi.spyOn(marketHistoryApi, "trades").mockImplementation(async (_symbol, _source, from, to, limit = 0) => {
-      if (isAway) throw { status: 503, message: "away" };
-      const rows = heard.filter(({ ts }) => ts >= from && ts <= to).slice(-limit);
-      return { ok: true, trades: rows.reverse().map(({ price: p, size: v, ts, side }) => ({ p, v, ts, side })) };
-    });
-    const footprints = new Footprints("H1");
-    const stop = followTrades("BTCUSD", "binance", footprints);
-    const hear = vi.mocked(subscribeTrades).mock.lastCall?.[1];
-    const begin = Date.now();
-    for (let at = 0; at < count; at++) {
-      const trade = { symbol: "BTCUSD", tradeId: `${at}`, price: 100, size: 1, side: "buy", ts: begin + at } as const;
-      heard.push(trade);
-      hear?.(trade);
+/** Plays a line that brings all trades while it is up. */
+function follow(timeframe: string) {
+  const footprints = new Footprints(timeframe);
+  const end = followTrades("BTCUSD", "binance", footprints);
+  const [, hear, , , , onGap] = vi.mocked(subscribeTrades).mock.lastCall ?? [];
+  const listen = async (ms: number) => {
+    onGap?.();
+    for (const until = Date.now() + ms; Date.now() < until; ) {
+      const last = Date.now();
+      await vi.advanceTimersByTimeAsync(300);
+      for (const trade of tradesBetween(last, Date.now())) hear?.(trade);
     }
-    await vi.advanceTimersByTimeAsync(60_000);
-    isAway = false;
-    await vi.advanceTimersByTimeAsync(60_000);
-    stop();
-    const time = Math.floor(begin / 3_600_000) * 3600;
-    const bar = { time, open: 100, high: 101, low: 99, close: 100 };
-    expect(footprints.of(bar, 10, 3)?.totalDelta).toBe(count);
-  },
-);
+  };
+  /** What is shown of a bar, what is true, and what is said to be missing. */
+  const look = (time: number, length: number) => {
+    footprints.publish();
+    const bar = { time: time / 1000, open: 100, high: 110, low: 90, close: 100 };
+    const shown = footprints.of(bar, 10, 3);
+    return {
+      isWhole: footprints.wholeOf(bar, 10, 3) !== null,
+      shown: shown?.buckets.reduce((sum, { volume }) => sum + volume, 0) ?? 0,
+      traded: tradesBetween(time, Math.min(Date.now(), time + length)).length,
+      missing: footprints.missingIn(time / 1000),
+    };
+  };
+  return { end, listen, look };
+}
+
+const minuteOf = (ms: number) => Math.floor(ms / MINUTE) * MINUTE;
+
+test.each<[string, Records]>([
+  ["to the millisecond", {}],
+  ["in whole seconds", { inSeconds: true }],
+  ["once a minute, in whole seconds", { inSeconds: true, every: MINUTE }],
+])("with records %s each trade counts once, also over a loss of the line", async (_, kind) => {
+  records = kind;
+  const { end, listen, look } = follow("M1");
+  await listen(100_300);
+  await vi.advanceTimersByTimeAsync(20_400);
+  await listen(150_000);
+  end();
+  for (let time = minuteOf(START) - 59 * MINUTE; time < Date.now(); time += MINUTE) {
+    const { shown, traded, missing } = look(time, MINUTE);
+    expect([new Date(time).toISOString(), shown, missing]).toEqual([new Date(time).toISOString(), traded, null]);
+  }
+});
+
+test("the records are asked until they answer, ever more rarely, and nothing counts twice then", async () => {
+  isAway = true;
+  const { end, listen, look } = follow("H1");
+  await listen(10 * MINUTE);
+  expect(questions).toBeLessThan(25);
+  const begin = Math.floor(START / 3_600_000) * 3_600_000;
+  expect(look(begin, 60 * MINUTE).missing).toEqual({ from: begin / 1000, to: START / 1000 + 1 });
+  isAway = false;
+  await listen(2 * MINUTE);
+  end();
+  const { shown, traded, missing } = look(begin, 60 * MINUTE);
+  expect([shown, missing]).toEqual([traded, null]);
+});
+
+test("where no line opens the records go on alone", async () => {
+  const { end, look } = follow("M1");
+  await vi.advanceTimersByTimeAsync(3 * MINUTE);
+  end();
+  const running = minuteOf(Date.now());
+  const { shown, traded, missing } = look(running - MINUTE, MINUTE);
+  expect([shown, missing]).toEqual([traded, null]);
+  expect(look(running, MINUTE).missing?.to).toBe(Number.POSITIVE_INFINITY);
+});
+
+test("a long candle is whole where few pages reach its beginning, else it says since when", async () => {
+  const { end, listen, look } = follow("H4");
+  await listen(5000);
+  const four = Date.UTC(2027, 0, 15, 8);
+  expect(look(four, 240 * MINUTE)).toMatchObject({ missing: null });
+  end();
+
+  const long = follow("D1");
+  await long.listen(5000);
+  const midnight = Date.UTC(2027, 0, 15);
+  const { shown, missing } = long.look(midnight, 1440 * MINUTE);
+  expect(missing?.from).toBe(midnight / 1000);
+  expect(missing?.to).toBeGreaterThan(midnight / 1000);
+  expect(shown).toBe(tradesBetween((missing?.to ?? 0) * 1000, Date.now()).length);
+  long.end();
+});
+
+test("a candle of which the records hold only a part is no whole one after its end either", async () => {
+  records = { since: START - 10 * MINUTE };
+  const { end, listen, look } = follow("M15");
+  await listen(15 * MINUTE);
+  end();
+  const before = Date.UTC(2027, 0, 15, 8, 30);
+  expect(look(before, 15 * MINUTE)).toMatchObject({ isWhole: false, missing: { to: START / 1000 - 600 } });
+  expect(look(before + 15 * MINUTE, 15 * MINUTE)).toMatchObject({ isWhole: true, missing: null });
+});
+
+test("the candle in which the computer fell asleep is whole only if the records reach back to it", async () => {
+  const { end, listen, look } = follow("M1");
+  await listen(10_000);
+  const before = minuteOf(Date.now());
+  const woken = Date.now() + 300 * MINUTE;
+  vi.setSystemTime(woken);
+  records = { since: woken - 10 * MINUTE };
+  await listen(5000);
+  end();
+  expect(look(before, MINUTE).missing?.from).toBe(START / 1000 + 10);
+  const { shown, traded, missing } = look(minuteOf(woken) - 5 * MINUTE, MINUTE);
+  expect([shown, missing]).toEqual([traded, null]);
+});

@@ -1,6 +1,8 @@
 import { kitTime } from "../../chart/kit";
 import type { BarRange } from "../../chart/price-chart/visible-bars";
 import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import { textBox } from "../../chart/texts/paint-texts";
+import type { TextRoom } from "../../chart/texts/text-room";
 import type { Candle } from "../../state/types";
 import { KeptPicture } from "../canvas/kept-picture";
 import type { OrderflowUnit } from "../source/orderflow-store";
@@ -15,6 +17,7 @@ import {
 } from "./footprint-column";
 import type { FootprintSettings } from "./footprint-store";
 import type { Footprints } from "./footprints";
+import type { Seconds } from "./trade-gaps";
 
 export interface ShownFootprints {
   footprints: Footprints;
@@ -24,6 +27,8 @@ export interface ShownFootprints {
   bars: { readonly current: readonly Candle[] };
   visibleBars(): BarRange | null;
   colours: FootprintColours;
+  /** In words, for a bar that begins at a time. */
+  missingText(begin: number, missing: Seconds): string;
 }
 
 /** Columns grow with the bars, up to the widest. */
@@ -32,13 +37,20 @@ const WIDEST_COLUMN = 110;
 /** Narrower columns and lower rows carry no numbers. */
 const NUMBERS_FROM_WIDTH = 34;
 const LEAST_HEIGHT = 3;
+const MISSING_FONT = "10px monospace";
+const MISSING_HEIGHT = 13;
+/** The line with the candle's delta lies between. */
+const BELOW_DELTA = 20;
 /** Of all candles together, the newest first: they are what a trader looks at. */
 const MAX_BUCKETS = 600;
 
 /** Over the candles. */
 export function createFootprintLayer() {
   const settled = new KeptPicture();
-  return new SeriesLayer<ShownFootprints>({ paint: { normal: (pane, shown) => paint(pane, shown, settled) } });
+  return new SeriesLayer<ShownFootprints>({
+    paint: { normal: (pane, shown) => paint(pane, shown, settled) },
+    texts: { rank: "trades", write: writeMissing },
+  });
 }
 
 /** Bars narrower than the first are widened to the second, so that the numbers can be read. */
@@ -92,12 +104,33 @@ function placesOf({ chart, series }: Pane, shown: ShownFootprints, leastRow: num
     const bottom = series.priceToCoordinate(bar.low);
     if (x === null || top === null || bottom === null) continue;
     const buckets = fittingBuckets(settings.bucketsPerCandle, Math.abs(bottom - top) / leastRow);
-    const footprint = footprints.of(bar, buckets, settings.imbalanceRatio);
+    // The running candle says what it lacks.
+    const isRunning = at === bars.current.length - 1;
+    const footprint = footprints[isRunning ? "of" : "wholeOf"](bar, buckets, settings.imbalanceRatio);
     room -= footprint?.buckets.length ?? 0;
     if (room < 0) break;
     places.push({ x, bar, footprint });
   }
   return places.reverse();
+}
+
+/** Below the running candle where there is room, but always somewhere near it. */
+function writeMissing(room: TextRoom, { context, chart, series }: Pane, shown: ShownFootprints): void {
+  const { footprints, bars, colours } = shown;
+  const bar = bars.current.at(-1);
+  const missing = bar && footprints.missingIn(bar.time);
+  const x = missing && chart.timeScale().timeToCoordinate(kitTime(bar.time));
+  if (!missing || typeof x !== "number") return;
+  const text = shown.missingText(bar.time, missing);
+  const look = { font: MISSING_FONT, colour: colours.ink };
+  const [top, bottom] = [bar.high, bar.low].map((price) => Number(series.priceToCoordinate(price)));
+  const places = [Number(bottom) + BELOW_DELTA, Number(top) - MISSING_HEIGHT].map((y) =>
+    textBox(context, text, look, { x, align: "center", y, height: MISSING_HEIGHT }),
+  );
+  const [below] = places;
+  if (room.write(text, look, places) || !below) return;
+  const lowest = room.ground.height - MISSING_HEIGHT;
+  room.texts.push({ text, look, box: { ...below, top: lowest, bottom: lowest + MISSING_HEIGHT } });
 }
 
 /** As many as have room for their rows, and so that each wider band is several whole ones of those wanted. */

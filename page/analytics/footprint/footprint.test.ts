@@ -4,19 +4,20 @@ import { tradesBetween } from "../../../standins/market/tape";
 import { startWorld, type World } from "../../../standins/world";
 import { pageGlobals } from "../../../standins/world-client";
 import type { MarketTrade } from "../../feeds/streams/trades";
-import { marketHistoryApi } from "../../state/server/market-history-routes";
 import type { Candle } from "../../state/types";
+import { t } from "../../texts";
 import { followTrades } from "./follow-trades";
 import { analyzeFootprint, bucketTradesByPrice } from "./footprint-candle";
 import { fittingBuckets } from "./footprint-layer";
 import { FootprintStore } from "./footprint-store";
 import { Footprints } from "./footprints";
-import { loadTradesSince } from "./trade-records";
+import { missingText } from "./missing-text";
 
 let world: World;
 beforeAll(async () => {
   world = await startWorld({ seed: 5 });
-  for (const [name, value] of Object.entries(pageGlobals(world))) vi.stubGlobal(name, value);
+  const globals = { navigator: { onLine: true }, document: new EventTarget(), ...pageGlobals(world) };
+  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
 });
 afterAll(() => world.stop());
 
@@ -46,7 +47,7 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
   for (const bar of bars.slice(1)) expect(volumeOf(footprints, bar)).toBeCloseTo(bar.volume, 4);
 });
 
-test("trades that nobody could tell after an outage are asked for again", async () => {
+test("trades that nobody could tell are asked for again, and the exchange alone is enough", async () => {
   const { server, exchanges, market } = world;
   const [fills, records] = ["/api/v2/spot/market/fills-history", "/api/market/history/trades"];
   exchanges.bitget.fail(fills, { status: 429 });
@@ -54,18 +55,18 @@ test("trades that nobody could tell after an outage are asked for again", async 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const footprints = new Footprints("M1");
   const stop = followTrades("BTCUSD", "bitget", footprints);
-  const bars = market.bars("BTCUSD", "M1", 4).slice(0, 3);
+  const bars = market.bars("BTCUSD", "M1", 4).slice(0, 2);
   const volumes = () =>
     bars.map(([time, open, high, low, close]) => volumeOf(footprints, { time, open, high, low, close }));
   await vi.waitFor(() => expect(server.requests.get(`GET ${records}`)).toBeGreaterThan(0));
-  expect(volumes()).toEqual([0, 0, 0]);
+  expect(volumes()).toEqual([0, 0]);
   exchanges.bitget.mend(fills);
-  server.mend(records);
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(1000);
     for (const [at, volume] of volumes().entries()) expect(volume).toBeCloseTo(bars[at]?.[5] ?? 0, 4);
   }, 10_000);
   stop();
+  server.mend(records);
   vi.useRealTimers();
 });
 
@@ -80,55 +81,25 @@ const trade = (price: number, size: number, more: Partial<MarketTrade> = {}): Ma
   ...more,
 });
 
-test("each trade counts once, whoever tells of it, and is seen when it is published", () => {
+test("what is traded is seen when it is published", () => {
   const footprints = new Footprints("M1");
-  footprints.add(trade(101, 2, { tradeId: "7" }));
   footprints.add(trade(101, 2));
-  footprints.add(trade(101.5, 2, { tradeId: "7" }));
   footprints.add(trade(101, 9, { ts: 59_000 }));
   expect(volumeOf(footprints, bar)).toBe(2);
   footprints.add(trade(104, 3, { side: "sell" }));
   expect(volumeOf(footprints, bar)).toBe(2);
   footprints.publish();
   expect(volumeOf(footprints, bar)).toBe(5);
-  // Two orders of one size that were met at once.
-  footprints.add(trade(101, 2, { tradeId: "8" }));
-  footprints.publish();
-  expect(volumeOf(footprints, bar)).toBe(7);
 });
 
-test("trades that are told before their candle stay with it, and a record's first part is no whole candle", () => {
-  vi.spyOn(Date, "now").mockReturnValue(250_000);
-  const footprints = new Footprints("M1");
-  footprints.addRecords([61_000, 121_000, 181_000, 241_000].map((ts) => trade(101, ts / 1000, { ts })));
-  footprints.publish();
-  expect([60, 120, 180, 240].map((time) => volumeOf(footprints, { ...bar, time }))).toEqual([0, 121, 181, 241]);
-  vi.restoreAllMocks();
-});
-
-test("a lively hour that is told again, as after a page that failed, counts once", () => {
-  const footprints = new Footprints("H1");
-  const hour = Array.from({ length: 60_000 }, (_, at) => trade(101, 1, { ts: 7_199_000 - at * 60 }));
-  for (let time = 1; time <= 3; time++) footprints.addRecords(hour);
-  footprints.publish();
-  expect(volumeOf(footprints, { ...bar, time: 3600 })).toBe(59_984);
-});
-
-test("an hour of a lively market is read whole, page by page", async () => {
-  const hour = 3_600_000;
-  const spy = vi.spyOn(marketHistoryApi, "trades").mockImplementation(async (_symbol, _source, from, to, limit = 0) => {
-    const count = Math.min(limit, Math.floor((to - from) / 100) + 1);
-    return {
-      ok: true,
-      trades: Array.from({ length: count }, (_, at) => ({ p: 1, v: 1, ts: to - at * 100, side: "buy" })),
-    };
-  });
-  const since = Date.now() - hour;
-  const { trades } = await loadTradesSince("BTCUSD", "binance", since, new AbortController().signal);
-  expect(new Set(trades.map(({ ts }) => ts)).size).toBeGreaterThan(hour / 100 - 2);
-  expect(spy.mock.calls.length).toBeLessThan(6);
-  vi.restoreAllMocks();
-});
+test.each([
+  [{ from: 0, to: 130 }, "seit 00:03"],
+  [{ from: 125, to: 130 }, "ohne 00:02"],
+  [{ from: 125, to: 600 }, "ohne 00:02–00:09"],
+  [{ from: 125, to: Number.POSITIVE_INFINITY }, "bis 00:02"],
+])("of a candle that begins at 00:01, %o is missing: %s", (missing, text) =>
+  expect(missingText(t, "H1", 60, missing)).toBe(text),
+);
 
 test("a million trades of a day take little room, and none is lost", () => {
   const day = { ...bar, time: 0, low: 0, high: 100_000 };

@@ -3,9 +3,10 @@ import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { BarVolume } from "./bar-volume";
 import { analyzeFootprint, bucketTradesByPrice, type FootprintAnalysis } from "./footprint-candle";
-import { RecentKeys } from "./recent-keys";
+import { type Seconds, TradeGaps } from "./trade-gaps";
 
 const MAX_BARS = 500;
+const HOUR_MS = 3_600_000;
 
 /** What a bar's footprint was made of. */
 interface Made {
@@ -17,42 +18,32 @@ interface Made {
   trades: number;
 }
 
+interface Bar {
+  /** When it begins, and the next one. */
+  seconds: Seconds;
+  volume: BarVolume;
+  made: Made | null;
+  isStale: boolean;
+}
+
 /** The footprints of a chart's bars, from the trades that it is told. */
 export class Footprints {
-  private readonly _bars = new Map<number, { volume: BarVolume; made: Made | null; isStale: boolean }>();
-  private readonly _ids = new RecentKeys();
-  private readonly _keys = new RecentKeys();
-  private readonly _keysWithoutId = new RecentKeys();
+  readonly gaps: TradeGaps;
+  private readonly _bars = new Map<number, Bar>();
   private _hasNews = false;
   /** Published, and not painted yet. */
   isAwaited = false;
 
-  constructor(private readonly _timeframe: string) {}
-
-  /**
-   * Trades come live and from records that overlap: each counts once. One order often meets several of the same size at
-   * once, which only their ids tell apart. The bar that one belongs to may not be on the chart yet: after an outage the
-   * trades are back before the candles.
-   */
-  add({ tradeId, ts, price, size, side }: MarketTrade): void {
-    const key = `${ts}:${price}:${size}`;
-    if (tradeId ? this._ids.has(tradeId) || this._keysWithoutId.has(key) : this._keys.has(key)) return;
-    const time = barBucket(this._timeframe, ts)?.time;
-    if (time === undefined) return;
-    if (tradeId) this._ids.add(tradeId);
-    else this._keysWithoutId.add(key);
-    this._keys.add(key);
-    this._volumeOf(time).add(price, side, size);
-    this._hasNews = true;
+  constructor(private readonly _timeframe: string) {
+    this.gaps = new TradeGaps(firstSecond(_timeframe, Date.now()));
   }
 
-  /** Records begin somewhere within a bar, which would show a part as the whole: it is left out unless it still runs. */
-  addRecords(trades: readonly MarketTrade[]): void {
-    const oldest = trades.reduce((time, { ts }) => Math.min(time, ts), Number.POSITIVE_INFINITY);
-    const first = barBucket(this._timeframe, oldest);
-    const isPart = first && first.nextTime * 1000 <= Date.now() && !this._bars.has(first.time);
-    const from = isPart ? first.nextTime * 1000 : 0;
-    for (const trade of trades) if (trade.ts >= from) this.add(trade);
+  /** The trade's bar may not be on the chart yet: after an outage the trades are back before the candles. */
+  add({ ts, price, size, side }: MarketTrade): void {
+    const bucket = barBucket(this._timeframe, ts);
+    if (!bucket) return;
+    this._barOf(bucket.time, bucket.nextTime).volume.add(price, side, size);
+    this._hasNews = true;
   }
 
   /** Lets the trades since the last call be seen: numbers that change with each trade can't be read. */
@@ -86,13 +77,30 @@ export class Footprints {
     return analysis;
   }
 
-  private _volumeOf(time: number): BarVolume {
-    const known = this._bars.get(time);
-    if (known) return known.volume;
-    const volume = new BarVolume();
-    this._bars.set(time, { volume, made: null, isStale: true });
+  /** For a bar that has ended: nothing where trades are missing, since a part would pass for the whole. */
+  wholeOf(bar: Candle, buckets: number, ratio: number): FootprintAnalysis | null {
+    return this.missingIn(bar.time) ? null : this.of(bar, buckets, ratio);
+  }
+
+  /** What is missing in a bar's footprint; null when it is whole, or there is none. */
+  missingIn(time: number): Seconds | null {
+    const bar = this._bars.get(time);
+    return bar ? this.gaps.missingIn(bar.seconds) : null;
+  }
+
+  private _barOf(from: number, to: number): Bar {
+    const known = this._bars.get(from);
+    if (known) return known;
+    const bar = { seconds: { from, to }, volume: new BarVolume(), made: null, isStale: true };
+    this._bars.set(from, bar);
     // Records bring older bars after newer ones.
     if (this._bars.size > MAX_BARS) this._bars.delete(Math.min(...this._bars.keys()));
-    return volume;
+    return bar;
   }
+}
+
+/** The bars of the last hour are wanted, and the running one, however long it is. */
+function firstSecond(timeframe: string, now: number): number {
+  const first = barBucket(timeframe, now - HOUR_MS)?.nextTime ?? 0;
+  return Math.min(first, barBucket(timeframe, now)?.time ?? first);
 }

@@ -7,83 +7,73 @@ import { fetchFeedJson } from "../../feeds/rest/fetch-with-timeout";
 import type { MarketTrade } from "../../feeds/streams/trades";
 import { isPositive } from "../../state/numbers";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
+import type { TradeGap, TradeRecords } from "./trade-gaps";
 import type { TradeSource } from "./trade-source";
 
-const PAGE = 500;
-const MAX_PAGES = 4;
-const RECORD_PAGE = 10_000;
-const MAX_RECORD_PAGES = 6;
+const PAGE = 10_000;
+const FILLS_PAGE = 500;
+const MAX_FILLS_PAGES = 4;
+/** Seconds around a gap: only a trade before it and one behind it show that all between them are told. */
+const BEFORE = 60;
+const BEHIND = 3;
 
-interface TradeRecords {
-  trades: MarketTrade[];
-  /** False when an answer is missing, and some trades may be with it. */
-  isWhole: boolean;
-}
-
-/** What was traded since a time (ms), as far as the server and the exchange tell; one of them is enough. */
-export async function loadTradesSince(
+/**
+ * The newest trades of a gap, as the server tells of them or else the exchange; never both, since their ids and
+ * milliseconds differ. Throws when nobody could say.
+ */
+export async function loadTrades(
   symbol: string,
   source: TradeSource,
-  since: number,
+  gap: Pick<TradeGap, "from" | "to" | "pages">,
   signal: AbortSignal,
 ): Promise<TradeRecords> {
-  const pair = source === "bitget" ? bitgetSymbolOf(symbol) : null;
-  const [recorded, fills] = await Promise.all([
-    recordedTrades(symbol, source, since, signal),
-    pair ? bitgetFills(symbol, pair, since, signal) : { trades: [], isWhole: false },
-  ]);
-  // Those with ids first: equal ones can't be told apart without.
-  const trades = [...fills.trades, ...recorded.trades].filter(({ ts }) => ts >= since);
-  return { trades, isWhole: recorded.isWhole || fills.isWhole };
+  const recorded = await recordedTrades(symbol, source, gap, signal).catch(() => null);
+  if (recorded && recorded.trades.length > 0) return recorded;
+  // The exchange tells only of its newest trades, which the first question has brought.
+  const pair = source === "bitget" && gap.pages === 0 ? bitgetSymbolOf(symbol) : null;
+  const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : toldBy([], false);
+  if (recorded) return { ...fills, goesOn: false };
+  if (fills.from >= gap.to || fills.to <= gap.from) throw new Error(`Nobody tells of the trades of ${symbol}`);
+  return { ...fills, goesOn: true };
 }
 
-/** The newest first, page by page back to the time: a lively market fills one in minutes. */
 async function recordedTrades(
   symbol: string,
   source: TradeSource,
-  since: number,
+  { from, to }: Pick<TradeGap, "from" | "to">,
   signal: AbortSignal,
 ): Promise<TradeRecords> {
-  const trades: MarketTrade[] = [];
-  let to = Date.now();
-  for (let page = 0; page < MAX_RECORD_PAGES; page++) {
-    const rows = await recordedPage(symbol, source, since, to, signal);
-    // All are asked for again then: those of the first pages would be counted twice.
-    if (!rows) return { trades: [], isWhole: false };
-    // Of the same moment some may be on either page; whoever takes them counts each once.
-    trades.push(...rows);
-    const oldest = rows.reduce((time, { ts }) => Math.min(time, ts), to);
-    if (rows.length < RECORD_PAGE || oldest >= to) break;
-    to = oldest;
-  }
-  return { trades, isWhole: true };
+  const end = Number.isFinite(to) ? (to + BEHIND) * 1000 - 1 : Date.now();
+  const answer = await marketHistoryApi.trades(symbol, source, (from - BEFORE) * 1000, end, PAGE, signal);
+  if (answer?.ok !== true || !Array.isArray(answer.trades)) throw new Error("The server has no records");
+  const rows = answer.trades.filter(isRecord);
+  return toldBy(
+    rows.flatMap((row) => tradeOf(symbol, { ...row, price: row.p, size: row.v })),
+    rows.length >= PAGE,
+  );
 }
 
-async function recordedPage(symbol: string, source: TradeSource, since: number, to: number, signal: AbortSignal) {
-  try {
-    const answer = await marketHistoryApi.trades(symbol, source, since, to, RECORD_PAGE, signal);
-    if (answer?.ok !== true || !Array.isArray(answer.trades)) return null;
-    return answer.trades.flatMap((row) => tradeOf(symbol, isRecord(row) ? { ...row, price: row.p, size: row.v } : {}));
-  } catch {
-    return null;
-  }
-}
-
-/** Its newest trades, page by page back to the time. */
-async function bitgetFills(symbol: string, pair: string, since: number, signal: AbortSignal): Promise<TradeRecords> {
+/** The exchange's newest trades, page by page back to a second. */
+async function bitgetFills(symbol: string, pair: string, from: number, signal: AbortSignal): Promise<TradeRecords> {
   const trades: MarketTrade[] = [];
   let before = "";
-  for (let page = 0; page < MAX_PAGES; page++) {
-    const url = `${BITGET_REST_BASE}/api/v2/spot/market/fills-history?symbol=${pair}&limit=${PAGE}${before}`;
+  for (let page = 0; page < MAX_FILLS_PAGES; page++) {
+    const url = `${BITGET_REST_BASE}/api/v2/spot/market/fills-history?symbol=${pair}&limit=${FILLS_PAGE}${before}`;
     const rows = bitgetData(await fetchFeedJson(url, signal))?.filter(isRecord);
-    if (!rows) break;
+    const oldest = rows?.at(-1);
+    if (!rows || !oldest?.tradeId) break;
     trades.push(...rows.flatMap((row) => tradeOf(symbol, { ...row, side: sideOf(row.side) })));
-    const oldest = rows.at(-1);
-    if (rows.length < PAGE || numberOf(oldest?.ts) < since) return { trades, isWhole: true };
-    if (!oldest?.tradeId) break;
+    if (numberOf(oldest.ts) < from * 1000) break;
     before = `&idLessThan=${encodeURIComponent(String(oldest.tradeId))}`;
   }
-  return { trades, isWhole: false };
+  return toldBy(trades, true);
+}
+
+/** In the last second more may have been traded, and in the first one too where a page was cut there. */
+function toldBy(trades: readonly MarketTrade[], isCut: boolean): TradeRecords {
+  let [first, last] = [Number.POSITIVE_INFINITY, 0];
+  for (const { ts } of trades) [first, last] = [Math.min(first, ts), Math.max(last, ts)];
+  return { trades, from: Math.floor(first / 1000) + (isCut ? 1 : 0), to: Math.floor(last / 1000), goesOn: isCut };
 }
 
 const sideOf = (side: unknown) => (String(side).toLowerCase() === "buy" ? "buy" : "sell");

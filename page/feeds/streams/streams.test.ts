@@ -58,6 +58,21 @@ describe("trade and book streams", () => {
     stop();
   });
 
+  test("the past trades with which Bitget begins are no news", async () => {
+    const trades = vi.fn();
+    const stop = await subscribeTrades("BTCUSD", trades);
+    FakeSocket.last.open();
+    const arg = { instType: "SPOT", channel: "trade", instId: "BTCUSDT" };
+    const push = (action: string, ts: string, tradeId: string) => {
+      const data = [{ ts, price: "72389.99", size: "0.001373", side: "buy", tradeId }];
+      FakeSocket.last.push({ action, arg, data, ts: 1730332858805 });
+    };
+    push("snapshot", "1730332799292", "1235670809402884097");
+    push("update", "1730332858796", "1235671058980749319");
+    expect(trades.mock.calls).toEqual([[expect.objectContaining({ ts: 1730332858796, size: 0.001373 })]]);
+    stop();
+  });
+
   test("a subscription outlives a loss of the network, and ends with its signal", async () => {
     const ending = new AbortController();
     const books = vi.fn();

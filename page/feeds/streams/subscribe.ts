@@ -23,8 +23,8 @@ export type FeedExchange = "bitget" | "okx" | "binance";
 export type BookDepth = "5" | "15" | "50";
 
 /**
- * The public trades of an exchange. They go on by themselves after every failure; `onOpen` is called whenever the line
- * opens, since what was traded before must be asked for.
+ * The public trades of an exchange. They go on by themselves after every failure; `onGap` is called whenever the line opens
+ * or falls silent, since what was traded before must be asked for.
  */
 export function subscribeTrades(
   symbol: string,
@@ -32,11 +32,11 @@ export function subscribeTrades(
   signal?: AbortSignal,
   exchange: FeedExchange = "bitget",
   market: CryptoMarket = "spot",
-  onOpen?: () => void,
+  onGap?: () => void,
 ): Promise<FeedUnsubscribe> {
   const stream = TRADES[exchange][market]?.(symbol).onTrade(onTrade);
-  if (onOpen) stream?.onOpen(onOpen);
-  return subscribe(stream, exchange, market, { signal });
+  if (onGap) stream?.onOpen(onGap);
+  return subscribe(stream, exchange, market, { signal, onSilent: onGap });
 }
 
 /**

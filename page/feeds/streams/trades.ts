@@ -67,6 +67,8 @@ abstract class BitgetTradeStream extends TradeStream {
     const push = channelData(message, "trade");
     if (!push) return;
     this.heard();
+    // A new subscription begins with trades of the past, which the records tell of.
+    if (push.action === "snapshot") return;
     // Bitget sends the newest first.
     for (const entry of push.data.toReversed()) {
       const { price, size, side, ts, tradeId } = (entry ?? {}) as Fields;

@@ -1,0 +1,18 @@
+import { currentLanguage, type Lookup } from "../../texts";
+import type { Seconds } from "./trade-gaps";
+
+/** What a candle's numbers leave out: what was traded before a time, after one, or between two. */
+export function missingText(t: Lookup, timeframe: string, begin: number, { from, to }: Seconds): string {
+  const time = (second: number) => axisTime(timeframe, second);
+  if (from <= begin) return t("chart.footprint.since", { time: time(to + 59) });
+  if (to === Number.POSITIVE_INFINITY) return t("chart.footprint.until", { time: time(from) });
+  const [first, last] = [time(from), time(to - 1)];
+  return t("chart.footprint.without", { time: first === last ? first : `${first}–${last}` });
+}
+
+/** As the chart's time axis has it: in UTC, and by the day where a candle is longer than one. */
+function axisTime(timeframe: string, second: number): string {
+  const date = new Date(second * 1000);
+  if (timeframe !== "W1" && timeframe !== "MN") return date.toISOString().slice(11, 16);
+  return date.toLocaleDateString(currentLanguage(), { day: "2-digit", month: "2-digit", timeZone: "UTC" });
+}
