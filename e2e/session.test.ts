@@ -23,6 +23,7 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   await signInButton.click();
   const signInPage = await opened;
   await expect.poll(() => signInButton.isDisabled()).toBe(true);
+  expect((await shell.windows()).map(({ hasMenu }) => hasMenu)).toEqual([true, false]);
   await signInPage.close();
   await expect.poll(() => signInButton.isEnabled()).toBe(true);
 

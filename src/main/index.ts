@@ -3,34 +3,34 @@ import { resolve } from "node:path";
 import { app, autoUpdater, nativeTheme } from "electron";
 import { launchedFromAutostart } from "./desktop/autostart";
 import { letPageReadExchanges } from "./desktop/exchange-answers";
+import { endDefaultMenu } from "./desktop/menu";
 import { announcePageProtocol, servePage } from "./desktop/page-protocol";
 import { writePageStorageSoon } from "./desktop/page-storage";
 import { applySessionHardening } from "./desktop/security";
-import { create, letClose, showOrFocus } from "./desktop/window";
+import { create, letClose } from "./desktop/window";
 import { error, init, log } from "./log/logger";
 import { messageOf } from "./log/message-of";
 import { liftConnectionLimit } from "./server/http-exchange";
-import { quit, startServices, stopServices, stopStreams } from "./wiring";
+import { comeForward, quit, startServices, stopServices, stopStreams } from "./wiring";
 
 installCrashNet();
 useOwnDataFolder(process.env.BRANTEL_USERDATA);
 announcePageProtocol();
 writePageStorageSoon();
 liftConnectionLimit();
+endDefaultMenu();
 if (app.requestSingleInstanceLock()) bootstrap();
 else app.quit();
 
 function bootstrap(): void {
-  app.on("second-instance", () => {
-    if (!quit.takeSecondStart()) showOrFocus();
-  });
+  app.on("second-instance", comeForward);
   app.on("web-contents-created", (_event, contents) => {
     contents.on("will-attach-webview", (event) => event.preventDefault());
   });
   app.once("ready", ready);
   // Without this listener the shell would quit; the host lives on in the tray.
   app.on("window-all-closed", () => {});
-  app.on("activate", showOrFocus);
+  app.on("activate", comeForward);
   app.on("before-quit", quit.hold);
   app.on("will-quit", stopServices);
 }

@@ -9,7 +9,7 @@ import { isExternalLink } from "./desktop/external-link";
 import type { Translate } from "./desktop/menu";
 import { openOutside } from "./desktop/open-outside";
 import { capture } from "./desktop/screenshot";
-import { hide, showOrFocus, toggleMaximize } from "./desktop/window";
+import { hide, toggleMaximize } from "./desktop/window";
 import { setLanguage } from "./host-texts";
 import { type CallBridge, createRegistry, type Registry } from "./ipc-registry";
 import { tail } from "./log/logger";
@@ -28,6 +28,7 @@ import * as whaleStore from "./whale/whale-store";
 /** What the start-up hands over. A handler also answers when its service is missing. */
 export interface IpcServices {
   window: { get(): BrowserWindow | null };
+  showWindow?: () => void;
   applyMenu?: (t: Translate) => void;
   bridge?: Pick<BridgeSubprocessManager, "getState" | "getRun" | "getLastStatus" | "isRunning" | "call">;
   startBridge?: () => Promise<LifecycleResult>;
@@ -68,7 +69,7 @@ function isMainPage(mainWindow: IpcServices["window"]) {
   };
 }
 
-function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServices): void {
+function registerWindow({ safeHandle }: Registry, { window, showWindow, applyMenu }: IpcServices): void {
   const toTray = () => {
     hide();
     return true;
@@ -81,7 +82,7 @@ function registerWindow({ safeHandle }: Registry, { window, applyMenu }: IpcServ
   safeHandle("terminal:window:close", toTray);
   safeHandle("terminal:window:hide-to-tray", toTray);
   safeHandle("terminal:window:show", () => {
-    showOrFocus();
+    showWindow?.();
     return true;
   });
   safeHandle("terminal:app:version", () => app.getVersion());

@@ -51,7 +51,7 @@ export function startServices(): void {
   const applyMenu = (t?: menu.Translate) => menu.apply(mainWindow.get, t);
   applyMenu();
   tray.init({
-    onShow: mainWindow.showOrFocus,
+    onShow: comeForward,
     onQuit: () => {
       mainWindow.letClose();
       app.quit();
@@ -87,6 +87,7 @@ export function startServices(): void {
 
   register({
     window: mainWindow,
+    showWindow: comeForward,
     applyMenu,
     bridge,
     startBridge: lifecycle.startBridgeWithAuth,
@@ -128,6 +129,11 @@ export const quit = createQuit({
     });
   },
 });
+
+/** Whatever the user did for it. During a quit it means a new start: what he does in this one would be lost. */
+export function comeForward(): void {
+  if (!quit.takeSecondStart()) mainWindow.showOrFocus();
+}
 
 /** Already at the first, held quit: nobody needs them any more. */
 export function stopStreams(): void {

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, BrowserWindow as RealWindow, Rectangle } from "electron";
 import { app, emitCancellable } from "./app";
 import { type BrowserPage, chromium } from "./chromium";
-import { menuEvents } from "./menu";
+import { Menu, menuEvents } from "./menu";
 import { SETTINGS } from "./settings";
 import { WebContents } from "./web-contents";
 
@@ -119,7 +119,10 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   getBounds = (): Rectangle => ({ ...this.bounds });
   getTitle = (): string => this.options.title ?? "";
   setMaximumSize(): void {}
-  setMenu(): void {}
+  /** On macOS all windows share the program's. */
+  setMenu(menu: object | null): void {
+    if (process.platform !== "darwin") this.webContents.setMenu(menu as Menu | null);
+  }
 
   private become(state: typeof this.state, event: string): void {
     if (this.state === state) return;
@@ -156,7 +159,7 @@ chromium.on("gone", (targetId: string) => {
 });
 
 menuEvents.on("changed", () => {
-  for (const { webContents } of BrowserWindow.getAllWindows()) webContents.updateAccelerators();
+  for (const { webContents } of BrowserWindow.getAllWindows()) webContents.setMenu(Menu.getApplicationMenu());
 });
 menuEvents.on("role", (role) => {
   if (role === "quit") app.quit();

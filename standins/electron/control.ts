@@ -39,6 +39,8 @@ function click(menu: Menu | null | undefined, name: string): void {
 }
 
 const tray = () => [...Tray.all][0];
+/** The main window's. */
+const menu = () => BrowserWindow.getAllWindows()[0]?.webContents.menu;
 
 /** What a user or the system would do or see outside the page; whoever started the shell asks for it. */
 export const control = {
@@ -51,6 +53,7 @@ export const control = {
       isMaximized: window.isMaximized(),
       isMinimized: window.isMinimized(),
       bounds: window.getBounds(),
+      hasMenu: window.webContents.menu !== null,
     })),
   /** The close button of the window with this title; the first one's when absent. */
   closeWindow(title?: string) {
@@ -58,8 +61,8 @@ export const control = {
       .find((window) => title === undefined || window.getTitle() === title)
       ?.close();
   },
-  menu: () => view(Menu.getApplicationMenu()?.items ?? []),
-  clickMenu: (name: string) => click(Menu.getApplicationMenu(), name),
+  menu: () => view(menu()?.items ?? []),
+  clickMenu: (name: string) => click(menu(), name),
   /** The menu beside the pointer after a right click. */
   popup: () => view(Menu.popped?.items ?? []),
   clickPopup: (name: string) => click(Menu.popped, name),

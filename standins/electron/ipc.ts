@@ -23,7 +23,7 @@ export const ipcMain = new MainIpc();
 
 export function receiveFromPage(sender: WebContents, message: PageMessage, reply: (answer: HostMessage) => void): void {
   if (message.kind === "accelerator") {
-    pressAccelerator(message.keys);
+    pressAccelerator(sender.menu, message.keys);
     return;
   }
   if (message.kind === "context-menu") {

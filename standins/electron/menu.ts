@@ -39,7 +39,8 @@ export class MenuItem
 
 /** Drawn nowhere: tests read and click it, and its accelerators work in the window. */
 export class Menu {
-  private static application: Menu | null = null;
+  /** The shell's own, until the program sets one or none. */
+  private static application: Menu | null | undefined;
   /** The one that came up last beside the pointer. */
   static popped: Menu | undefined;
   readonly items: MenuItem[] = [];
@@ -56,6 +57,7 @@ export class Menu {
   }
 
   static getApplicationMenu(): Menu | null {
+    if (Menu.application === undefined) Menu.application = Menu.buildFromTemplate([{ label: "File", submenu: [] }]);
     return Menu.application;
   }
 
@@ -85,13 +87,13 @@ function keysOf(accelerator: string): string {
   return [...ORDER.filter((key) => held.includes(key)), parts.at(-1)].join("+");
 }
 
-function byKeys(): Map<string, MenuItem> {
-  const items = Menu.getApplicationMenu()?.flat() ?? [];
+function byKeys(menu: Menu | null): Map<string, MenuItem> {
+  const items = menu?.flat() ?? [];
   return new Map(items.flatMap((item) => (item.accelerator ? [[keysOf(item.accelerator), item]] : [])));
 }
 
-export const accelerators = (): string[] => [...byKeys().keys()];
+export const accelerators = (menu: Menu | null): string[] => [...byKeys(menu).keys()];
 
-export function pressAccelerator(keys: string): void {
-  byKeys().get(keys)?.click();
+export function pressAccelerator(menu: Menu | null, keys: string): void {
+  byKeys(menu).get(keys)?.click();
 }

@@ -6,7 +6,7 @@ import { BLANK, type BrowserPage, chromium } from "./chromium";
 import { shiftClock } from "./clock-shift";
 import { guardPage } from "./guards";
 import { receiveFromPage } from "./ipc";
-import { accelerators, menuEvents } from "./menu";
+import { accelerators, Menu, menuEvents } from "./menu";
 import { NativeImage } from "./native-image";
 import { Outbox } from "./outbox";
 import { pageShell } from "./page-shell";
@@ -28,6 +28,7 @@ export class WebContents
   readonly mainFrame = { parent: null, url: "" };
   /** Absent until the browser has one, and again when the user closed it. */
   page: BrowserPage | undefined;
+  menu = Menu.getApplicationMenu();
   private opening: Promise<BrowserPage> | undefined;
   private address = "";
   private crashed = false;
@@ -117,8 +118,10 @@ export class WebContents
     this.page?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(() => {});
   }
 
-  updateAccelerators(): void {
-    this.outbox.post({ kind: "accelerators", keys: accelerators() });
+  /** Its window's; the accelerators come from the page. */
+  setMenu(menu: Menu | null): void {
+    this.menu = menu;
+    this.outbox.post({ kind: "accelerators", keys: accelerators(menu) });
   }
 
   private async prepare(): Promise<BrowserPage> {
@@ -176,7 +179,7 @@ export class WebContents
       token,
       argv: additionalArguments.map(inBrowser),
       platform: process.platform,
-      accelerators: accelerators(),
+      accelerators: accelerators(this.menu),
       isAlwaysVisible: !backgroundThrottling,
     };
     const script = preload ? readFileSync(preload, "utf8") : "";

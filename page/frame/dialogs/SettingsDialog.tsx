@@ -210,6 +210,12 @@ function Chart() {
   );
 }
 
+/** Those that can start programs at the sign-in. */
+const SYSTEMS = new Map([
+  ["win32", "Windows"],
+  ["darwin", "macOS"],
+]);
+
 /** The login item belongs to the system: what it says counts, not what was clicked. */
 function Advanced({ open }: { open: boolean }) {
   const t = useT();
@@ -226,11 +232,11 @@ function Advanced({ open }: { open: boolean }) {
     const matches = await window.terminal?.autostart.set(on).catch(() => false);
     if (matches !== true) void read();
   };
-  const offered = window.terminal?.platform === "win32" || window.terminal?.platform === "darwin";
-  if (!offered || autostart === null) return null;
+  const system = SYSTEMS.get(window.terminal?.platform ?? "");
+  if (!system || autostart === null) return null;
   return (
     <Section title={t("settings.sectionAdvanced")}>
-      <Checkbox label={t("settings.autostart")} checked={autostart} onChange={(on) => void change(on)} />
+      <Checkbox label={t("settings.autostart", { system })} checked={autostart} onChange={(on) => void change(on)} />
     </Section>
   );
 }

@@ -33,17 +33,20 @@ test("its keys are the texts that the page has for it", () => {
   const t = (key: string) => keys[keys.push(key) - 1] ?? "";
   menuTemplate(t, actions, true, "darwin");
   const { menu } = JSON.parse(readFileSync("page/texts/de.json", "utf8"));
-  expect(keys.sort()).toEqual(
+  expect([...new Set(keys)].sort()).toEqual(
     Object.keys(menu)
       .map((name) => `menu.${name}`)
       .sort(),
   );
 });
 
-test("macOS alone needs a menu for the clipboard's keys", () => {
+test("macOS alone needs menus for the keys of program, windows and clipboard", () => {
+  expect(menuTemplate((key) => key, actions, false, "darwin")[0]?.role).toBe("appMenu");
   const roles = (platform: NodeJS.Platform) =>
     flatten(menuTemplate((key) => key, actions, false, platform)).flatMap(({ role }) => role ?? []);
-  expect(roles("darwin")).toEqual(expect.arrayContaining(["cut", "copy", "paste", "selectAll"]));
+  expect(roles("darwin")).toEqual(
+    expect.arrayContaining(["hide", "close", "minimize", "cut", "copy", "paste", "selectAll"]),
+  );
   expect(roles("win32")).not.toContain("paste");
 });
 

@@ -34,7 +34,33 @@ export function menuTemplate(
     ...(accelerator && { accelerator: `CmdOrCtrl+${accelerator}` }),
   });
   const line: Item = { type: "separator" };
-  // On macOS the clipboard's keys work only where a menu has them, in the sign-in window too.
+  // On macOS the first menu bears the program's name, and the keys of windows and clipboard work only where a menu has
+  // them, in the sign-in window too.
+  const program: Item = {
+    role: "appMenu",
+    submenu: [
+      host("helpAbout", actions.showAbout),
+      line,
+      { role: "services", label: label("appServices") },
+      line,
+      { role: "hide", label: label("appHide") },
+      { role: "hideOthers", label: label("appHideOthers") },
+      { role: "unhide", label: label("appShowAll") },
+      line,
+      { role: "quit", label: label("fileQuit") },
+    ],
+  };
+  const windows: Item = {
+    role: "windowMenu",
+    label: label("window"),
+    submenu: [
+      { role: "minimize", label: label("windowMinimize") },
+      { role: "zoom", label: label("windowZoom") },
+      { role: "close", label: label("windowClose") },
+      line,
+      { role: "front", label: label("windowFront") },
+    ],
+  };
   const edit = menu("edit", [
     { role: "undo", label: label("editUndo") },
     { role: "redo", label: label("editRedo") },
@@ -45,7 +71,9 @@ export function menuTemplate(
     { role: "selectAll", label: label("editSelectAll") },
   ]);
 
+  const isMac = platform === "darwin";
   return [
+    ...(isMac ? [program] : []),
     menu("file", [
       item("workspace.new", "fileWorkspaceNew"),
       item("workspace.save", "fileWorkspaceSave", "S"),
@@ -59,7 +87,7 @@ export function menuTemplate(
       item("auth.logout", "fileLogout"),
       { role: "quit", label: label("fileQuit") },
     ]),
-    ...(platform === "darwin" ? [edit] : []),
+    ...(isMac ? [edit] : []),
     menu("connect", [
       item("broker.connect", "connectAdd"),
       item("broker.manage", "connectManage"),
@@ -152,6 +180,7 @@ export function menuTemplate(
       item("tools.news", "toolsNews"),
       item("tools.calendar", "toolsCalendar"),
     ]),
+    ...(isMac ? [windows] : []),
     menu("help", [
       host("helpDocs", actions.openDocs),
       item("help.tour", "helpTour"),

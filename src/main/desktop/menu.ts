@@ -17,12 +17,16 @@ let applied: { getWindow: GetWindow; t: Translate } | null = null;
 /** Without a translator every label is its own key, until the page sends its texts. */
 export function apply(getWindow: GetWindow, t: Translate = (key) => key): void {
   applied = { getWindow, t };
-  const template = menuTemplate(t, actionsFor(getWindow, t), adminVisible);
-  Menu.setApplicationMenu(Menu.buildFromTemplate(template));
+  const menu = Menu.buildFromTemplate(menuTemplate(t, actionsFor(getWindow, t), adminVisible));
+  if (process.platform === "darwin") Menu.setApplicationMenu(menu);
+  else getWindow()?.setMenu(menu);
 }
 
 /** A text of the menu bar, for menus elsewhere. */
 export const menuLabel = (name: string) => plainLabel(applied ? applied.t(`menu.${name}`) : name);
+
+/** Every window would get the shell's own menu otherwise. To be called before the shell is ready. */
+export const endDefaultMenu = (): void => Menu.setApplicationMenu(null);
 
 /** Only hides the way to the admin page: the server checks the role itself. */
 export function setAdmin(value: unknown): void {

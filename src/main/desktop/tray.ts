@@ -21,6 +21,8 @@ export function init(given: TrayHandlers): void {
   handlers = { onShow: guarded(given.onShow), onQuit: guarded(given.onQuit) };
   last = null;
   build();
+  // On macOS a click opens the menu, and the window would come up with it.
+  if (process.platform === "darwin") return;
   tray?.on("click", handlers.onShow);
   tray?.on("double-click", handlers.onShow);
 }
@@ -59,7 +61,7 @@ function menuTemplate(): MenuItemConstructorOptions[] {
       ? [{ label: "Verbindungen", enabled: false }, ...connections, { type: "separator" as const }]
       : []),
     {
-      label: "Mit Windows starten",
+      label: `Mit ${process.platform === "darwin" ? "macOS" : "Windows"} starten`,
       type: "checkbox",
       checked: isEnabled(),
       visible: process.platform === "win32" || process.platform === "darwin",

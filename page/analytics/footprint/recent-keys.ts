@@ -1,1 +1,0 @@
-export { RecentKeys } from "../../feeds/recent-keys";
