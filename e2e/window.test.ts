@@ -124,6 +124,17 @@ test("a page whose process dies comes back, and one that stays dead keeps nobody
   expect(log()).not.toContain("may be lost");
 });
 
+test("a page that hangs comes back when its user says so", async () => {
+  const terminal = await launch();
+  await terminal.usable();
+  const { page, shell } = terminal;
+  page.evaluate("while (true);").catch(() => {});
+  await shell.answerBox(0);
+  await expect.poll(async () => shell.pressWindow().then(shell.boxes)).toHaveLength(1);
+  await vi.waitFor(() => terminal.attach(), { timeout: 10_000, interval: 200 });
+  await terminal.usable();
+});
+
 test("a change outlives the program being killed two seconds later", async () => {
   const terminal = await launch();
   await terminal.usable();

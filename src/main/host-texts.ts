@@ -8,6 +8,14 @@ const GERMAN = {
     byEmail: "Mit E-Mail anmelden",
     newPassword: "Passwort festlegen",
   },
+  hanging: {
+    title: "Kestrova Terminal",
+    message: "Das Fenster reagiert nicht mehr",
+    detail:
+      "Wenn du es neu lädst, bleiben deine Positionen und Orders bestehen. Solange es hängt, meldet sich kein Preisalarm.",
+    reload: "Neu laden",
+    wait: "Warten",
+  },
 };
 
 const TEXTS: Record<string, typeof GERMAN> = {
@@ -21,6 +29,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
       byEmail: "Sign in by e-mail",
       newPassword: "Set a password",
     },
+    hanging: {
+      title: "Kestrova Terminal",
+      message: "The window no longer responds",
+      detail:
+        "If you reload it, your positions and orders stay as they are. While it hangs, no price alert will reach you.",
+      reload: "Reload",
+      wait: "Wait",
+    },
   },
   fr: {
     noGoogle: {
@@ -30,6 +46,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
         "Google n’autorise la connexion que depuis un navigateur. Identifie-toi ici avec ton adresse e-mail et ton mot de passe. Si tu n’as pas encore de mot de passe, choisis-en un maintenant.",
       byEmail: "S’identifier par e-mail",
       newPassword: "Choisir un mot de passe",
+    },
+    hanging: {
+      title: "Kestrova Terminal",
+      message: "La fenêtre ne répond plus",
+      detail:
+        "Si tu la recharges, tes positions et tes ordres restent en place. Tant qu’elle est bloquée, aucune alerte de prix ne te parvient.",
+      reload: "Recharger",
+      wait: "Attendre",
     },
   },
   it: {
@@ -41,6 +65,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
       byEmail: "Accedi con l’e-mail",
       newPassword: "Imposta una password",
     },
+    hanging: {
+      title: "Kestrova Terminal",
+      message: "La finestra non risponde più",
+      detail:
+        "Se la ricarichi, le tue posizioni e i tuoi ordini restano invariati. Finché è bloccata, non ricevi nessun avviso di prezzo.",
+      reload: "Ricarica",
+      wait: "Attendi",
+    },
   },
   es: {
     noGoogle: {
@@ -50,6 +82,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
         "Google solo permite iniciar sesión desde un navegador. Inicia sesión aquí con tu correo electrónico y tu contraseña. Si aún no tienes contraseña, crea una ahora.",
       byEmail: "Entrar con el correo",
       newPassword: "Crear una contraseña",
+    },
+    hanging: {
+      title: "Kestrova Terminal",
+      message: "La ventana ya no responde",
+      detail:
+        "Si la recargas, tus posiciones y órdenes se mantienen. Mientras esté bloqueada, no te llegará ninguna alerta de precio.",
+      reload: "Recargar",
+      wait: "Esperar",
     },
   },
 };

@@ -61,6 +61,8 @@ export const control = {
       .find((window) => title === undefined || window.getTitle() === title)
       ?.close();
   },
+  /** A press somewhere in the first window. */
+  pressWindow: () => void BrowserWindow.getAllWindows()[0]?.webContents.press(),
   menu: () => view(menu()?.items ?? []),
   clickMenu: (name: string) => click(menu(), name),
   /** The menu beside the pointer after a right click. */

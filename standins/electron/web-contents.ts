@@ -1,4 +1,4 @@
-import { EventEmitter } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { readFileSync } from "node:fs";
 import { pathToFileURL } from "node:url";
 import type { WebContents as RealWebContents, Rectangle, WebPreferences } from "electron";
@@ -15,6 +15,7 @@ import { SETTINGS } from "./settings";
 
 type WindowOpenHandler = Parameters<RealWebContents["setWindowOpenHandler"]>[0];
 
+const HANGS_AFTER_MS = 1_000;
 const EDITS = new Set<string | undefined>(["cut", "copy", "paste", "selectAll"]);
 let clicked: WebContents | undefined;
 menuEvents.on("role", (role) => EDITS.has(role) && clicked?.edit(role));
@@ -32,6 +33,7 @@ export class WebContents
   private opening: Promise<BrowserPage> | undefined;
   private address = "";
   private crashed = false;
+  private isPressed = false;
   private openHandler: WindowOpenHandler = () => ({ action: "deny" });
   private readonly outbox = new Outbox(() => this.page?.session);
 
@@ -116,6 +118,21 @@ export class WebContents
   /** As the menu's own items do: the browser's command of this name, where the cursor is. */
   edit(command: string): void {
     this.page?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] }).catch(() => {});
+  }
+
+  forcefullyCrashRenderer(): void {
+    this.page?.session.send("Page.crash").catch(() => {});
+  }
+
+  /** A press that the page doesn't take in time makes the shell call it hanging. */
+  async press(): Promise<void> {
+    if (this.isPressed) return;
+    this.isPressed = true;
+    const limit = setTimeout(() => this.emit("unresponsive"), HANGS_AFTER_MS);
+    await Promise.race([this.executeJavaScript("0"), once(this, "render-process-gone")]).catch(() => {});
+    clearTimeout(limit);
+    this.isPressed = false;
+    this.emit("responsive");
   }
 
   /** Its window's; the accelerators come from the page. */

@@ -1,4 +1,5 @@
-import type { BrowserWindow } from "electron";
+import { type BrowserWindow, dialog } from "electron";
+import { hostTexts } from "../host-texts";
 import { warn } from "../log/logger";
 
 const PERIOD_MS = 60_000;
@@ -30,4 +31,40 @@ export function keepPageAlive(window: BrowserWindow, load: () => void): void {
   });
   window.on("show", revive);
   window.on("focus", revive);
+  offerEnd(window);
+}
+
+/** A page that hangs doesn't die by itself, and only its user knows whether it is worth waiting for. */
+function offerEnd(window: BrowserWindow): void {
+  const contents = window.webContents;
+  let box: AbortController | undefined;
+  const withdraw = () => box?.abort();
+  contents.on("responsive", withdraw);
+  contents.on("render-process-gone", withdraw);
+  contents.on("unresponsive", async () => {
+    // The shell tells it again with every further click.
+    if (box) return;
+    box = new AbortController();
+    const { signal } = box;
+    const { title, message, detail, reload, wait } = hostTexts().hanging;
+    const options = {
+      type: "warning" as const,
+      title,
+      message,
+      detail,
+      buttons: [reload, wait],
+      defaultId: 0,
+      cancelId: 1,
+    };
+    try {
+      const { response } = await dialog.showMessageBox(window, { ...options, noLink: true, signal });
+      if (response !== 0 || signal.aborted) return;
+      warn("window", "the page hangs and is loaded anew");
+      contents.forcefullyCrashRenderer();
+    } catch {
+      // The window was closed under the box.
+    } finally {
+      box = undefined;
+    }
+  });
 }
