@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { killStaleBridgeProcesses, logSpawnChoice, type ProgramPlaces, resolveSpawn } from "./bridge-program";
+import { logSpawnChoice, type ProgramPlaces, resolveSpawn } from "./bridge-program";
 
 let folder: string;
 beforeEach(() => {
@@ -79,44 +79,4 @@ test.each([
   const versions = { getActiveVersion: () => active, seedVersion: () => active, readHighwater: () => "0.3.80" };
   logSpawnChoice("bridge", log, versions);
   expect(errors).toHaveLength(count);
-});
-
-interface Run {
-  platform?: NodeJS.Platform;
-  env?: NodeJS.ProcessEnv;
-  list?: string;
-}
-function cleanUp({ platform = "win32", env = {}, list }: Run): { kills: string[]; lines: string[] } {
-  const kills: string[] = [];
-  const lines: string[] = [];
-  const write = (_scope: string, line: unknown) => lines.push(String(line));
-  killStaleBridgeProcesses({
-    platform,
-    env,
-    log: { log: write, warn: write },
-    run: (command, args) => {
-      if (command === "powershell.exe") {
-        if (list === undefined) throw new Error("no PowerShell");
-        return list;
-      }
-      if (args.includes("12")) throw new Error("already gone");
-      kills.push(args.join(" "));
-      return "";
-    },
-  });
-  return { kills, lines };
-}
-
-test("left-over bridges are ended once each, with what they started", () => {
-  expect(cleanUp({ list: "11\r\n11\r\n12\r\n\r\nxy\r\n" })).toEqual({
-    kills: ["/F /T /PID 11"],
-    lines: ["stale-reap: verwaiste Terminal-Bridge PID=11 beendet (vor Spawn)"],
-  });
-  expect(cleanUp({ list: "" }).lines).toEqual([]);
-  expect(cleanUp({}).kills).toEqual(["/F /T /IM Brantel-Bridge.exe", "/F /T /IM brantel-bridge.exe"]);
-});
-
-test("other systems and a second instance end nothing", () => {
-  expect(cleanUp({ platform: "darwin", list: "11" }).kills).toEqual([]);
-  expect(cleanUp({ env: { BRANTEL_USERDATA: "D:\\two" }, list: "11" }).kills).toEqual([]);
 });

@@ -1,9 +1,7 @@
-import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { IS_PACKAGED } from "../config";
 import type { BridgeLog } from "../log/bridge-log";
-import * as logger from "../log/logger";
 import { type BridgeVersions, bridgeVersions } from "../updates/bridge-versions";
 import { cmpVersion, NO_VERSION } from "../updates/version-text";
 
@@ -94,55 +92,6 @@ export function logSpawnChoice(
 }
 
 const IMAGE_NAMES = ["Brantel-Bridge.exe", "brantel-bridge.exe"];
-const RUN_LIMIT_MS = 5_000;
-const LIST_COMMAND =
-  `Get-CimInstance Win32_Process | Where-Object { ($_.Name -eq '${IMAGE_NAMES.join("' -or $_.Name -eq '")}')` +
-  ` -and $_.CommandLine -like '*${TERMINAL_MODE}*' } | ForEach-Object { $_.ProcessId }`;
-
-export interface CleanUpOptions {
-  platform: NodeJS.Platform;
-  env: NodeJS.ProcessEnv;
-  /** Answers the standard output; throws when the command fails or takes too long. */
-  run: (command: string, args: string[]) => string;
-  log: Pick<BridgeLog, "log" | "warn">;
-}
-
-/**
- * Ends bridges that an earlier run left behind on Windows. One of them would keep the local port on which MetaTrader 4
- * looks for the bridge. Call it only while the host has no bridge of its own.
- */
-export function killStaleBridgeProcesses(options: Partial<CleanUpOptions> = {}): void {
-  const { platform = process.platform, env = process.env, run = runHidden, log = logger } = options;
-  if (platform !== "win32") return;
-  if (env.BRANTEL_USERDATA) {
-    log.log("bridge", "stale-reap uebersprungen (Smoke-Test-Profil aktiv)");
-    return;
-  }
-  const kill = (...which: string[]) => attempt(() => run("taskkill", ["/F", "/T", ...which])) !== null;
-
-  const list = attempt(() =>
-    run("powershell.exe", ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", LIST_COMMAND]),
-  );
-  if (list === null) {
-    log.warn("bridge", "stale-reap: Prozessliste via PowerShell nicht lesbar — Image-Fallback");
-    for (const image of IMAGE_NAMES)
-      if (kill("/IM", image)) log.log("bridge", `stale-reap (Image-Fallback): ${image} beendet`);
-    return;
-  }
-  const ids = list.split("\n").map((line) => Number.parseInt(line.trim(), 10));
-  for (const id of new Set(ids.filter((id) => id > 0)))
-    if (kill("/PID", String(id)))
-      log.log("bridge", `stale-reap: verwaiste Terminal-Bridge PID=${id} beendet (vor Spawn)`);
-}
-
-function runHidden(command: string, args: string[]): string {
-  return execFileSync(command, args, {
-    timeout: RUN_LIMIT_MS,
-    windowsHide: true,
-    stdio: ["ignore", "pipe", "ignore"],
-    encoding: "utf8",
-  });
-}
 
 /** Null when it throws: whatever fails here only rules out one source. */
 function attempt<T>(run: () => T): T | null {

@@ -50,6 +50,7 @@ test.each<[string, Partial<StandaloneOptions>]>([
     { versions: { resolveManagedBinary: () => null, seedBinary: () => null, copySeed: () => null } },
   ],
   ["outside Windows", { platform: "linux" }],
+  ["for a second terminal", { env: { APPDATA: "C:\\data", BRANTEL_USERDATA: "D:\\second" } }],
 ])("starts nothing %s", (_case, options) => {
   const { started, spawn } = start(options);
   expect(started).toBe(false);

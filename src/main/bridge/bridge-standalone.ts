@@ -22,7 +22,8 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
   const { platform = process.platform, env = process.env, versions = bridgeVersions } = options;
   const { exists = existsSync, hasConnections = standaloneHatVerbindungen } = options;
   const { log = (line: string) => logger.log("bridge-updater", line) } = options;
-  if (platform !== "win32") return false;
+  // A second terminal beside the normal one leaves MetaTrader to that one.
+  if (platform !== "win32" || env.BRANTEL_USERDATA) return false;
   try {
     if (!hasConnections(win32.join(env.APPDATA ?? "", "Brantel-Bridge", "config.json"))) {
       log("standalone-start beim Quit uebersprungen: keine MetaTrader-Verbindung eingerichtet");

@@ -41,6 +41,7 @@ class FakeProcess extends EventEmitter {
 
 let processes: FakeProcess[];
 let endsOn: string[];
+let endsOthers: boolean;
 let nextPid: () => number | undefined;
 let lines: string[];
 let failedStarts: string[];
@@ -58,6 +59,7 @@ const outcome = (promise: Promise<unknown>) =>
 
 async function startReady(): Promise<FakeProcess> {
   const start = manager.start();
+  await settle();
   current().stderr.write("JSON-RPC Server bereit\n");
   await start;
   return current();
@@ -67,6 +69,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   processes = [];
   endsOn = ["SIGTERM", "SIGKILL"];
+  endsOthers = true;
   nextPid = () => processes.length + 1;
   lines = [];
   failedStarts = [];
@@ -75,7 +78,10 @@ beforeEach(() => {
   };
   manager = new BridgeSubprocessManager({
     resolveSpawn: () => ({ command: "bridge", args: ["--terminal-mode"], env: {}, version: "0.3.80" }),
-    killStaleBridgeProcesses: () => expect(living()).toEqual([]),
+    killStaleBridgeProcesses: async () => {
+      expect(living()).toEqual([]);
+      return endsOthers;
+    },
     spawn: () => {
       const process = new FakeProcess(nextPid(), endsOn);
       processes.push(process);
@@ -178,6 +184,7 @@ test("a stopped start ends when the next one begins, and its deadline is not the
 test("a program that cannot be started ends its start at the deadline and blocks no later one", async () => {
   nextPid = () => undefined;
   const first = outcome(manager.start());
+  await settle();
   current().alive = false;
   current().emit("error", new Error("spawn bridge ENOENT"));
   await vi.advanceTimersByTimeAsync(10_000);
@@ -234,6 +241,19 @@ test("a bridge that hangs on an order is killed with the order in its pipe, and 
   expect(await trade).toBe("bridge exited (code=null, signal=SIGKILL)");
   await vi.advanceTimersByTimeAsync(1_500);
   expect(living()).toEqual([current()]);
+});
+
+test("the run changes with the program, unless the one before may still be at work", async () => {
+  await startReady();
+  const first = manager.getRun();
+  endsOthers = false;
+  current().exit(1);
+  await startReady();
+  expect(manager.getRun()).toBe(first);
+  endsOthers = true;
+  current().exit(1);
+  await startReady();
+  expect(manager.getRun()).not.toBe(first);
 });
 
 test("the accounts of a bridge that ended are known, but not live", async () => {
@@ -335,6 +355,7 @@ test("a sleep costs neither an order its answer nor a start its time", async () 
   let slept = 0;
   vi.spyOn(performance, "now").mockImplementation(() => runningFor() + slept);
   const start = outcome(manager.start());
+  await settle();
   slept += 3_600_000;
   await vi.advanceTimersByTimeAsync(10_000);
   current().stderr.write("JSON-RPC Server bereit\n");

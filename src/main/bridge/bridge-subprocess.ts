@@ -18,12 +18,13 @@ import { bridgeVersions } from "../updates/bridge-versions";
 import { BridgeCalls } from "./bridge-calls";
 import { BridgeChild } from "./bridge-child";
 import { startBridge } from "./bridge-process";
-import { killStaleBridgeProcesses, logSpawnChoice, resolveSpawn } from "./bridge-program";
+import { logSpawnChoice, resolveSpawn } from "./bridge-program";
 import type { BridgeNotification } from "./bridge-protocol";
 import { BridgeReader } from "./bridge-reader";
 import { readSnapshot } from "./bridge-snapshot";
 import { BridgeStatus } from "./bridge-status";
 import { askUntilReady, watchForHang } from "./bridge-watch";
+import { killStaleBridgeProcesses } from "./stale-bridges";
 
 export { resolveSpawn };
 
@@ -49,7 +50,7 @@ export interface BridgeEvents {
 
 export interface BridgeManagerOptions {
   resolveSpawn: typeof resolveSpawn;
-  killStaleBridgeProcesses: () => void;
+  killStaleBridgeProcesses: typeof killStaleBridgeProcesses;
   spawn: (command: string, args: string[], options: { env: NodeJS.ProcessEnv }) => ChildProcessWithoutNullStreams;
   /** A program of this version ended or stayed silent before it was ready. */
   noteFailedStart: (version: string) => void;
@@ -117,7 +118,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state;
   }
 
-  /** Names the program that was started last: what an earlier one had not begun by then will never be done. */
+  /** What was on its way when this changed, and had not been begun by then, will never be done. */
   getRun(): string | undefined {
     return this._run;
   }
@@ -149,9 +150,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     this._start = start;
     this._child = null;
     this._setState("starting");
-    // Two bridges at once would fight for the accounts and the local port.
-    if (this._dying.size === 0) this._launch();
-    else void this._allGone().then(() => this._start === start && this._launch());
+    void this._launchAlone(start);
     return start.promise;
   }
 
@@ -207,7 +206,15 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     await Promise.all([...this._dying].map((child) => child.gone));
   }
 
-  private _launch(): void {
+  /** Two bridges at once would fight for the accounts and the local port. */
+  private async _launchAlone(start: Start): Promise<void> {
+    await this._allGone();
+    if (this._start !== start) return;
+    const isAlone = await this._options.killStaleBridgeProcesses();
+    if (this._start === start) this._launch(isAlone);
+  }
+
+  private _launch(isAlone: boolean): void {
     const { command, args, env, version } = this._options.resolveSpawn();
     this._spawnedVersion = version;
     if (command === null) {
@@ -220,7 +227,6 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     }
     this._log.log("bridge", "resolveSpawn →", { command, args, envKeys: Object.keys(env) });
     logSpawnChoice(command, this._log);
-    this._options.killStaleBridgeProcesses();
     try {
       this._child = this._spawn(command, args, env);
     } catch (error) {
@@ -230,7 +236,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._scheduleRestart();
       return;
     }
-    this._run = randomUUID();
+    if (isAlone || !this._run) this._run = randomUUID();
     this._log.log("bridge", `spawned PID=${this._child.pid}`);
     this._endWatch = askUntilReady(this._child, this._log);
     this._endReadyLimit = startLimit(READY_TIMEOUT_MS, () => this._onReadyDeadline());

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { killStaleBridgeProcesses } from "./stale-bridges";
+
+async function cleanUp(platform: NodeJS.Platform, list?: string) {
+  const kills: string[] = [];
+  const lines: string[] = [];
+  const write = (_scope: string, line: unknown) => lines.push(String(line));
+  const isAlone = await killStaleBridgeProcesses({
+    platform,
+    log: { log: write, warn: write },
+    run: async (command, args) => {
+      if (command === "powershell.exe") {
+        if (list === undefined) throw new Error("no PowerShell");
+        return list;
+      }
+      if (args.includes("12")) throw new Error("already gone");
+      kills.push(args.join(" "));
+      return "";
+    },
+  });
+  return { isAlone, kills, lines };
+}
+
+test("left-over bridges are ended once each, with what they started", async () => {
+  expect(await cleanUp("win32", "11\r\n11\r\n12\r\n\r\nxy\r\n")).toEqual({
+    isAlone: true,
+    kills: ["/F /T /PID 11"],
+    lines: ["stale-reap: verwaiste Terminal-Bridge PID=11 beendet (vor Spawn)"],
+  });
+  expect(await cleanUp("win32", "")).toEqual({ isAlone: true, kills: [], lines: [] });
+  expect(await cleanUp("darwin", "11")).toEqual({ isAlone: true, kills: [], lines: [] });
+});
+
+test("without the list none is ended, as it might be another terminal's, and one may be left", async () => {
+  expect(await cleanUp("win32")).toMatchObject({ isAlone: false, kills: [] });
+});
