@@ -14,7 +14,7 @@ function start(options: Partial<StandaloneOptions> = {}) {
     env: { APPDATA: "C:\\data", SystemRoot: "C:\\Windows" },
     versions: {
       resolveManagedBinary: () => null,
-      seedBinary: () => "C:\\My Files\\Brantel-Bridge.exe",
+      seedBinary: () => "C:\\50%PATH%\\Brantel-Bridge.exe",
       copySeed: () => "C:\\data\\copy.exe",
     },
     spawn: spawn as unknown as StandaloneOptions["spawn"],
@@ -31,16 +31,20 @@ test("starts the bridge in a console of its own and hears of a late failure", ()
   expect(started).toBe(true);
   expect(spawn.mock.calls[0]?.slice(0, 2)).toEqual([
     "cmd.exe",
-    ["/d", "/s", "/c", '"start "" "C:\\Windows\\System32\\conhost.exe" "C:\\My Files\\Brantel-Bridge.exe""'],
+    ["/d", "/s", "/c", '"start "" "C:\\Windows\\System32\\conhost.exe" "%BRANTEL_STANDALONE_BRIDGE%""'],
   ]);
-  expect(spawn.mock.calls[0]?.[2]).toMatchObject({ detached: true, windowsVerbatimArguments: true });
+  expect(spawn.mock.calls[0]?.[2]).toMatchObject({
+    detached: true,
+    windowsVerbatimArguments: true,
+    env: { SystemRoot: "C:\\Windows", BRANTEL_STANDALONE_BRIDGE: "C:\\50%PATH%\\Brantel-Bridge.exe" },
+  });
   child.emit("error", new Error("ENOENT"));
   expect(lines.at(-1)).toBe("standalone-start beim Quit FEHLGESCHLAGEN (async): ENOENT");
 });
 
 test("an installer that follows finds none of its files in use", () => {
   const { spawn } = start({ installerFollows: true });
-  expect(String(spawn.mock.calls[0]?.[1])).toContain('"C:\\data\\copy.exe"');
+  expect(spawn.mock.calls[0]?.[2]).toMatchObject({ env: { BRANTEL_STANDALONE_BRIDGE: "C:\\data\\copy.exe" } });
 });
 
 test.each<[string, Partial<StandaloneOptions>]>([

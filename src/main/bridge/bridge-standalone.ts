@@ -17,6 +17,8 @@ export interface StandaloneOptions {
   log: (line: string) => void;
 }
 
+const PROGRAM = "BRANTEL_STANDALONE_BRIDGE";
+
 /** Hands MetaTrader back to the bridge that runs on its own while the terminal is closed. It exists on Windows only. */
 export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}): boolean {
   const { platform = process.platform, env = process.env, versions = bridgeVersions } = options;
@@ -38,8 +40,10 @@ export function spawnStandaloneDetached(options: Partial<StandaloneOptions> = {}
     // Without a console of its own the bridge's MetaTrader 5 start blocks for ever; conhost gives one that it can hide.
     const conhost = win32.join(env.SystemRoot ?? "C:\\Windows", "System32", "conhost.exe");
     const viaConhost = exists(conhost);
-    const start = ["start", '""', ...(viaConhost ? [`"${conhost}"`] : []), `"${program}"`].join(" ");
+    // The shell would take a part of the path for a variable (C:\50%PATH%), but what a variable holds it leaves alone.
+    const start = ["start", '""', ...(viaConhost ? [`"${conhost}"`] : []), `"%${PROGRAM}%"`].join(" ");
     const child = (options.spawn ?? spawn)(env.ComSpec ?? "cmd.exe", ["/d", "/s", "/c", `"${start}"`], {
+      env: { ...env, [PROGRAM]: program },
       detached: true,
       windowsHide: true,
       stdio: "ignore",
