@@ -4,8 +4,14 @@ import type { BridgeConnection, BridgeLifecycleState, BridgeStatusSnapshot } fro
 /** One odd entry must not cost the others. */
 export function readSnapshot(params: unknown): BridgeStatusSnapshot {
   if (!isRecord(params)) return {};
-  return { ...params, connections: recordsOf(params.connections) } as object;
+  return { ...params, connections: recordsOf(params.connections).filter(isAccount).map(named) } as object;
 }
+
+const isAccount = ({ id, platform, state }: Record<string, unknown>) =>
+  [id, platform, state].every((value) => typeof value === "string");
+
+const named = (account: Record<string, unknown>) =>
+  typeof account.label === "string" ? account : { ...account, label: account.id };
 
 /**
  * What is left of a snapshot when the bridge that sent it has ended: its accounts are known, but none of them is live.

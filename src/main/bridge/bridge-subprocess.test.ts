@@ -260,7 +260,7 @@ test("the accounts of a bridge that ended are known, but not live", async () => 
   const account = { id: "a", label: "Demo", platform: "mt5", enabled: true };
   const off = { ...account, id: "b", state: "login_required" };
   const bridge = await startReady();
-  const connections = [null, { ...account, state: "connected" }, off];
+  const connections = [null, { id: "c", state: {} }, { ...account, state: "connected" }, off];
   await bridge.say({ method: "event.status_changed", params: { server: { state: "connected" }, connections } });
   expect(manager.getLastStatus()?.connections?.map(({ state }) => state)).toEqual(["connected", "login_required"]);
   bridge.exit(1);

@@ -108,6 +108,11 @@ const BTC = { symbol: "BTCUSDT", holdSide: "long", size: 0.015, available: 0.01,
 
 test.each<[string, unknown, unknown]>([
   ["numbers that are written as texts", [{ ...BTC, size: "0.015", available: "0.01" }], { positions: [BTC] }],
+  [
+    "records in place of numbers",
+    [{ ...BTC, liquidationPrice: { toString: 1 }, cTime: { toString: 1 } }],
+    { positions: [{ ...BTC, cTime: undefined }] },
+  ],
   ["odd entries", [null, { symbol: 5 }, BTC], { positions: [BTC], isIncomplete: true }],
   ["nothing but odd entries", [{ ...BTC, size: "many" }], undefined],
   ["no list", "busy", undefined],

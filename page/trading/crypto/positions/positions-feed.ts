@@ -149,10 +149,12 @@ function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
   if (!isRecord(answer)) throw new Error("the positions can't be read");
   const { futures, spot, konto, ...rest } = answer as CryptoPositionsReply;
   const told = futures?.positions;
-  const positions = listOf(told, POSITION_NUMBERS)?.filter(({ symbol, holdSide, size }) => {
-    const isSide = holdSide === "long" || holdSide === "short";
-    return typeof symbol === "string" && isSide && typeof size === "number";
-  });
+  const positions = listOf(told, POSITION_NUMBERS)
+    ?.filter(({ symbol, holdSide, size }) => {
+      const isSide = holdSide === "long" || holdSide === "short";
+      return typeof symbol === "string" && isSide && typeof size === "number";
+    })
+    .map((position) => (typeof position.cTime === "object" ? { ...position, cTime: undefined } : position));
   const isIncomplete = positions?.length !== told?.length;
   const assets = listOf(spot?.assets, ["available", "valueUsdt"])?.filter(({ coin }) => typeof coin === "string");
   return {
@@ -171,10 +173,13 @@ function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
 const listOf = <T extends object>(list: T[] | undefined, numbers: readonly (keyof T)[]): T[] | undefined =>
   Array.isArray(list) ? list.filter((entry) => isRecord(entry)).map((entry) => withNumbers(entry, numbers)) : undefined;
 
-/** Exchanges write numbers as texts, too. One that can't be read is missing. */
+/**
+ * Exchanges write numbers as texts, too. One that can't be read is missing: a record in its place may have a member named
+ * `toString`, and can't even be compared with a number.
+ */
 function withNumbers<T extends object>(entry: T, fields: readonly (keyof T)[]): T {
   const read = fields
-    .filter((field) => typeof entry[field] === "string")
+    .filter((field) => entry[field] != null && typeof entry[field] !== "number")
     .map((field) => [field, finiteOrNull(numberOf(entry[field])) ?? undefined]);
   return read.length > 0 ? { ...entry, ...Object.fromEntries(read) } : entry;
 }
