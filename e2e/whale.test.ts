@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { DEMO_CODE } from "../standins/whale";
 import { launch } from "./harness";
@@ -25,7 +27,11 @@ async function openAlarm() {
 test("a computer is set up, and the trade that was shown is signed and done once", async () => {
   const { terminal, world, panel, button, register, lookAgain } = await openAlarm();
   await panel.getByText("noch nicht eingerichtet").waitFor();
-  await register();
+  // The terminal was moved here from another computer, whose system alone could read this.
+  writeFileSync(join(terminal.dataFolder, "whale-key.bin"), "sealed elsewhere");
+  const registered = register();
+  await terminal.page.getByRole("alertdialog").getByRole("button", { name: "Neuen Schlüssel anlegen" }).click();
+  await registered;
   await panel.getByText("Keine offenen Wal-Meldungen.").waitFor();
 
   const intent = world.whale.propose({

@@ -186,7 +186,9 @@ function registerBridge(
 function registerWhale({ safeHandle }: Registry): void {
   const folder = () => app.getPath("userData");
   safeHandle("terminal:whale:status", () => whaleStore.status(safeStorage, folder()));
-  safeHandle("terminal:whale:key-erzeugen", () => whaleStore.keyErzeugen(safeStorage, folder()));
+  safeHandle("terminal:whale:key-erzeugen", (replaces) =>
+    whaleStore.keyErzeugen(safeStorage, folder(), replaces === true),
+  );
   safeHandle("terminal:whale:bootstrap-abschliessen", (userId, rolle) => {
     if (typeof userId !== "string" || !userId || typeof rolle !== "string") {
       throw new Error("ungueltige Bootstrap-Identitaet");

@@ -97,7 +97,7 @@ export function createTerminal(messaging: Messaging, argv: readonly string[], pl
     },
     whale: {
       status: ask("terminal:whale:status"),
-      keyErzeugen: ask("terminal:whale:key-erzeugen"),
+      keyErzeugen: ask1("terminal:whale:key-erzeugen"),
       bootstrapAbschliessen: (userId, rolle) =>
         safeInvoke(messaging, "terminal:whale:bootstrap-abschliessen", [userId, rolle]),
       sign: ask1("terminal:whale:sign"),

@@ -94,7 +94,8 @@ export interface TerminalApi {
   };
   readonly whale: {
     status(): Promise<T.WhaleKeyStatus>;
-    keyErzeugen(): Promise<T.WhaleNewKey>;
+    /** `replaces`: also in the place of a key that can't be used any more; ask the user first. */
+    keyErzeugen(replaces?: boolean): Promise<T.WhaleNewKey>;
     bootstrapAbschliessen(userId: string, rolle: string): Promise<T.WhaleIdentity>;
     sign(bytesB64: string): Promise<string>;
     fetch(request: T.WhaleHttpRequest): Promise<T.WhaleHttpResponse>;

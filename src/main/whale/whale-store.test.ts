@@ -68,10 +68,15 @@ test.each([
   expect(status(noEncryption, folder)).toMatchObject({ verschluesselungVerfuegbar: false, schluesselVorhanden: false });
 });
 
-test("a damaged key reads as none but is never replaced", async () => {
-  writeFileSync(file("whale-key.bin"), "damaged");
+test("a key that can't be read gives way when the user wants it, and no other one does", async () => {
+  writeFileSync(file("whale-key.bin"), "of another computer");
   expect(status(encryption, folder).schluesselVorhanden).toBe(false);
   await expect(keyErzeugen(encryption, folder)).rejects.toThrow("existiert bereits");
+  const { publicKeyB64 } = await keyErzeugen(encryption, folder, true);
+  const old = readdirSync(folder).find((name) => /^whale-key-\d+\.bin$/.test(name));
+  expect(readFileSync(file(old ?? ""), "utf8")).toBe("of another computer");
+  await expect(keyErzeugen(encryption, folder, true)).rejects.toThrow("existiert bereits");
+  expect(status(encryption, folder).publicKeyB64).toBe(publicKeyB64);
 });
 
 // The device that is always full plays the disk.

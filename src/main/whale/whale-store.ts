@@ -25,16 +25,24 @@ export function status(encryption: SecureStorage, folder: string): WhaleKeyStatu
     const pkcs8 = verschluesselungVerfuegbar ? pkcs8Laden(encryption, folder) : null;
     if (pkcs8) publicKeyB64 = keys.publicRawAusPkcs8(pkcs8).toString("base64");
   } catch {
-    // What can't be used is shown as missing; creating a new key stays refused while the file exists.
+    // What can't be used is shown as missing.
   }
   return { verschluesselungVerfuegbar, schluesselVorhanden: publicKeyB64 !== null, publicKeyB64, identitaet };
 }
 
-export async function keyErzeugen(encryption: SecureStorage, folder: string): Promise<WhaleNewKey> {
+/**
+ * `replaces`: a key that serves no more gives way, as after a move to another computer or when the system lost its own
+ * key. One that can still sign never does. The old file keeps lying beside the new one.
+ */
+export async function keyErzeugen(encryption: SecureStorage, folder: string, replaces = false): Promise<WhaleNewKey> {
   if (!isProtected(encryption)) {
     throw new Error("OS-Verschluesselung nicht verfuegbar — kein Schluessel angelegt (fail-closed)");
   }
-  if (existsSync(keyFile(folder))) throw new Error(KEY_EXISTS);
+  if (existsSync(keyFile(folder))) {
+    const { schluesselVorhanden, identitaet } = status(encryption, folder);
+    if (!replaces || (schluesselVorhanden && identitaet)) throw new Error(KEY_EXISTS);
+    await patiently(() => renameSync(keyFile(folder), join(folder, `whale-key-${Date.now()}.bin`)));
+  }
   const { pkcs8Der, publicRaw } = keys.neuesSchluesselpaar();
   schluesselAblegen(folder, encryption.encryptString(pkcs8Der.toString("base64")));
   const keyId = `key-${randomBytes(8).toString("hex")}`;

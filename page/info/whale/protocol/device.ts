@@ -8,7 +8,7 @@ const SIGNATURE_BYTES = 64;
 /** This computer's key, which the host keeps: the page sees its public half and its signatures. */
 export const device = {
   status: (): Promise<WhaleKeyStatus> => fromHost((whale) => whale.status()),
-  makeKey: (): Promise<WhaleNewKey> => fromHost((whale) => whale.keyErzeugen()),
+  makeKey: (replaces: boolean): Promise<WhaleNewKey> => fromHost((whale) => whale.keyErzeugen(replaces)),
   keepUser: (userId: string, role: string): Promise<WhaleIdentity> =>
     fromHost((whale) => whale.bootstrapAbschliessen(userId, role)),
   async sign(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
