@@ -15,7 +15,7 @@ import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 const HOME = join(ROOT, ".world");
 const HAS_DISPLAY = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** @typedef {{ host: import("node:child_process").ChildProcess, ended: Promise<unknown> }} Program */
+/** @typedef {{ host: import("node:child_process").ChildProcess, ended: Promise<unknown>, quit(): unknown }} Program */
 
 /** @param {string[]} args */
 async function main(args) {
@@ -80,7 +80,11 @@ function chooseShell(env, args) {
   if (electron) return () => startElectron(electron, env, args);
   const chromium = needChromium();
   if (!HAS_DISPLAY) console.log("There is no display: the terminal runs without a window. `--picture FILE` shows it.");
-  return () => startShell({ chromium, headless: !HAS_DISPLAY }, { env, args });
+  return () => {
+    const { host, ended, shell } = startShell({ chromium, headless: !HAS_DISPLAY }, { env, args });
+    // It may end before it can answer.
+    return { host, ended, quit: () => shell.quit().catch(() => {}) };
+  };
 }
 
 /**
@@ -94,13 +98,15 @@ function startElectron(program, env, args) {
     `--host-resolver-rules=MAP *.test 127.0.0.1:${env.KESTROVA_WORLD_PORT}`,
     `--ignore-certificate-errors-spki-list=${env.KESTROVA_WORLD_SPKI}`,
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    "--require",
+    join(ROOT, "scripts", "electron-line.cjs"),
   ];
   const host = spawn(program, [...switches, ROOT, ...args], {
     env,
-    stdio: ["ignore", "inherit", "inherit"],
+    stdio: ["ignore", "inherit", "inherit", "ipc"],
     detached: true,
   });
-  return { host, ended: once(host, "exit") };
+  return { host, ended: once(host, "exit"), quit: () => host.send("quit", () => {}) };
 }
 
 /** @param {Program | undefined} program */
@@ -109,7 +115,7 @@ async function untilEnded(program) {
   let askedAt = 0;
   const end = () => {
     // The bridge may take some seconds to close, and whoever asks again won't wait for it. npm passes one Ctrl+C on twice.
-    if (!askedAt) program.host.kill("SIGTERM");
+    if (!askedAt) program.quit();
     else if (Date.now() - askedAt > 500) program.host.kill("SIGKILL");
     askedAt ||= Date.now();
   };
