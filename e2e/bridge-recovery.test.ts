@@ -1,7 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { connect } from "node:net";
+import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import type { BridgeUpdateStatus } from "../src/page-api/types";
+import { lineOf } from "../standins/electron/instance-lock.mjs";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
 
@@ -96,7 +98,7 @@ test("a start during the quit is made up for after it", async () => {
   const terminal = await launch();
   const { bridges } = terminal.world;
   await expect.poll(() => accountState(terminal)).toBe("connected");
-  const lock = join(terminal.dataFolder, "instance.lock");
+  const line = lineOf(terminal.dataFolder);
   const first = terminal.pid;
   bridges.faults.ignoreShutdown = true;
   void terminal.shell.quit().catch(() => {});
@@ -104,11 +106,11 @@ test("a start during the quit is made up for after it", async () => {
   bridges.programs[0]?.kill();
   await terminal.ended();
   await expect.poll(() => bridges.programs.length).toBe(1);
-  const second = Number.parseInt(readFileSync(lock, "utf8"), 10);
+  const second = Number(await text(connect(line)));
   expect(second).not.toBe(first);
 
   // Nobody else would end it.
   bridges.faults.ignoreShutdown = false;
   process.kill(second, "SIGTERM");
-  await expect.poll(() => existsSync(lock)).toBe(false);
+  await expect.poll(() => existsSync(line)).toBe(false);
 });

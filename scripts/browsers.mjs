@@ -12,6 +12,8 @@ const CHROMIUM_NAMES = ["chromium", "chromium-browser", "google-chrome-stable", 
 const CHROMIUM_PLACES = [
   "/Applications/Chromium.app/Contents/MacOS/Chromium",
   "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+  join(process.env.LOCALAPPDATA ?? "", "Chromium/Application/chrome.exe"),
+  join(process.env.LOCALAPPDATA ?? "", "Google/Chrome/Application/chrome.exe"),
   join(process.env.PROGRAMFILES ?? "", "Google/Chrome/Application/chrome.exe"),
   join(process.env["PROGRAMFILES(X86)"] ?? "", "Microsoft/Edge/Application/msedge.exe"),
 ];
@@ -48,7 +50,7 @@ export function needChromium() {
 }
 
 /** @type {Partial<Record<NodeJS.Platform, string>>} */
-const INSTALL = { darwin: "brew install --cask chromium", win32: "winget install Hibbiki.Chromium" };
+const INSTALL = { darwin: "brew install --cask google-chrome", win32: "winget install Hibbiki.Chromium" };
 
 function findChromium() {
   return (

@@ -1,74 +1,62 @@
 // One running program per folder. Plain JavaScript, as the starter uses it before anything is built.
-import { mkdirSync, openSync, readFileSync, rmSync, watch, writeFileSync, writeSync } from "node:fs";
-import { join } from "node:path";
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { mkdirSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { resolve } from "node:path";
 
-const LOCK = "instance.lock";
-const CALL = "instance.call";
+/** Ends with 1 when nobody is there. */
+const CALL = 'require("node:net").connect(process.argv[1]).on("error", () => process.exit(1)).resume()';
 
 /**
- * Takes the folder for this process, or calls the one that holds it.
+ * Takes the folder for this process, or calls the one that holds it. What holds it is an open line, which ends with its
+ * process however that ends.
  * @param {string} folder
  * @param {() => void} onCall another process wanted the folder
  * @returns {boolean} whether the folder is ours now
  */
 export function takeFolder(folder, onCall) {
   mkdirSync(folder, { recursive: true });
-  const lock = join(folder, LOCK);
-  const call = join(folder, CALL);
-  if (!create(lock)) {
-    if (holds(readText(lock))) {
-      writeFileSync(call, `${process.pid}`);
-      return false;
-    }
+  const line = lineOf(folder);
+  if (!listen(line, onCall)) {
+    if (spawnSync(process.execPath, ["-e", CALL, line]).status !== 1) return false;
     // Its holder was killed.
-    rmSync(lock, { force: true });
-    if (!create(lock)) return false;
+    clear(line);
+    if (!listen(line, onCall)) return false;
   }
-  writeFileSync(call, "");
-  watch(call, () => {
-    if (readText(call) === "") return;
-    writeFileSync(call, "");
-    onCall();
-  }).unref();
-  process.once("exit", () => rmSync(lock, { force: true }));
+  process.once("exit", () => clear(line));
   return true;
 }
 
-/** @param {string} lock */
-function create(lock) {
-  try {
-    writeSync(openSync(lock, "wx"), identity(process.pid));
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/** @param {string} text */
-function holds(text) {
-  const pid = Number.parseInt(text, 10);
-  try {
-    process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-  return identity(pid) === text;
+/**
+ * Where the folder's holder answers with its process id. Systems other than Windows need a short path.
+ * @param {string} folder
+ */
+export function lineOf(folder) {
+  const name = `kestrova-${createHash("sha256").update(resolve(folder)).digest("hex").slice(0, 16)}`;
+  return process.platform === "win32" ? `\\\\.\\pipe\\${name}` : `/tmp/${name}`;
 }
 
 /**
- * Process ids are used again, so the start time goes with it where the system tells it.
- * @param {number} pid
+ * On Windows nothing is left of a line, and to look for it would be a call.
+ * @param {string} line
  */
-function identity(pid) {
-  const started = readText(`/proc/${pid}/stat`).split(") ").at(-1)?.split(" ")[19] ?? "";
-  return `${pid} ${started}`;
+function clear(line) {
+  if (process.platform !== "win32") rmSync(line, { force: true });
 }
 
-/** @param {string} file */
-function readText(file) {
-  try {
-    return readFileSync(file, "utf8");
-  } catch {
-    return "";
-  }
+/**
+ * @param {string} line
+ * @param {() => void} onCall
+ */
+function listen(line, onCall) {
+  const server = createServer((caller) => {
+    caller.on("error", () => {}).end(`${process.pid}`);
+    onCall();
+  });
+  // That another process holds the line shows at once.
+  return server
+    .on("error", () => {})
+    .listen(line)
+    .unref().listening;
 }
