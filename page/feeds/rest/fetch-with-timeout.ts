@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { heedRefusal, RATE_LIMIT_MS, rest, restMs } from "./rate-limits";
+import { heedRefusal, restMs } from "./rate-limits";
 
 /** What one request to an exchange may take. */
 export const FEED_REST_TIMEOUT_MS = 5000;
@@ -23,7 +23,7 @@ export async function fetchWithTimeout<T>(
   else signal?.addEventListener("abort", abort, { once: true });
   try {
     const response = await fetch(url, { signal: controller.signal });
-    if (!response.ok) heedRefusal(url, response);
+    if (!response.ok) heedRefusal(url, response.status, response.headers);
     return await read(response);
   } finally {
     clearTimeout(timer);
@@ -47,7 +47,7 @@ export async function fetchFeedJson(
 /** An exchange may also refuse with a code in an answer that counts as a success. */
 export async function readJson(url: string, response: Response): Promise<unknown> {
   const answer: unknown = await response.json();
-  if (isRecord(answer) && REFUSALS.has(answer.code)) rest(url, RATE_LIMIT_MS);
+  if (isRecord(answer) && REFUSALS.has(answer.code)) heedRefusal(url, 429);
   return answer;
 }
 

@@ -24,6 +24,7 @@ test.each([
   ["until the ban is over", refused(418), `${BINANCE}/depth`, `${BINANCE}/depth`, 120],
   ["until a date", refused(418, "Mon, 05 Jan 2026 15:00:00 GMT"), `${BINANCE}/depth`, `${BINANCE}/depth`, 10_800],
   ["the route", refused(429), `${BITGET}/candles?symbol=A`, `${BITGET}/candles?symbol=B`, 60],
+  ["a price only for a moment", refused(429), `${BITGET}/tickers?symbol=A`, `${BITGET}/tickers?symbol=A`, 1],
   ["no other route", refused(429), `${BITGET}/candles`, `${BITGET}/tickers`, 0],
   ["by its code", said("429"), `${BITGET}/candles`, `${BITGET}/candles`, 60],
   ["by its code", said("50011"), `${OKX}/market/books`, `${OKX}/market/books`, 60],
