@@ -1,3 +1,4 @@
+import { crc32 } from "node:zlib";
 import { HOSTS } from "../../src/page-api/hosts";
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
@@ -173,6 +174,7 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
       const entry = {
         bids: levelTexts(listing, bids),
         asks: levelTexts(listing, asks),
+        checksum: whole ? 0 : checksumOf(levelTexts(listing, next.bids), levelTexts(listing, next.asks)),
         ts: String(clock.now()),
         seq: ++seq,
       };
@@ -183,6 +185,12 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
   }
 
   return { ...createVenue({ host: HOSTS.bitgetRest, rest, open }), data };
+}
+
+/** Of the best 25 levels of each side, a bid and an ask in turn. */
+function checksumOf(bids: readonly string[][], asks: readonly string[][]): number {
+  const levels = Array.from({ length: 25 }, (_, at) => [bids[at], asks[at]]).flat();
+  return crc32(levels.flatMap((level) => level ?? []).join(":")) | 0;
 }
 
 const refusal = (code: string, msg: string): Answer => ({ status: 400, body: { code, msg, data: null } });

@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
+import { BookChecksum } from "../books/book-checksum";
 import { parseChannelDiff } from "../books/depth-records";
 import { OrderBookState } from "../books/order-book-state";
 import { WholeBookRequest } from "../books/whole-book-request";
@@ -66,6 +67,15 @@ abstract class IncrementalBookStream extends BookStream {
     return {};
   }
 
+  /** Whether the exchange says that the book is another one after this push. */
+  protected disagrees(
+    _entry: Record<string, unknown>,
+    _bids: readonly BookLevel[],
+    _asks: readonly BookLevel[],
+  ): boolean {
+    return false;
+  }
+
   /** The whole book is missing, or a change to it. A new line begins with a whole one. */
   protected renewBook(): void {
     this.renewLine();
@@ -94,8 +104,10 @@ abstract class IncrementalBookStream extends BookStream {
     if (unit === null) return;
     const bids = levelsOf(this.book.getBids(), unit).sort(dearestFirst);
     const asks = levelsOf(this.book.getAsks(), unit).sort(cheapestFirst);
-    if (bids[0] && asks[0] && bids[0].price >= asks[0].price) {
-      // No market trades like that: a change was lost.
+    // No market trades with its sides crossed.
+    const isCrossed = bids[0] && asks[0] && bids[0].price >= asks[0].price;
+    if (this.disagrees(entry, bids, asks) || isCrossed) {
+      // A change was lost.
       this.book.markUnsynced();
       this.renewBook();
       return;
@@ -118,9 +130,20 @@ abstract class IncrementalBookStream extends BookStream {
 }
 
 abstract class BitgetBookStream extends IncrementalBookStream {
+  private readonly _checksum = new BookChecksum();
+
   constructor(symbol: string, instType: string, instId: string | null, depth: string) {
     const channel = entryIn(BITGET_BOOK_CHANNELS, depth) ?? "books15";
     super(symbol, instId ? bitgetWire({ instType, channel, instId }) : null, channel);
+  }
+
+  protected override takeWhole(entry: Record<string, unknown>): boolean {
+    this._checksum.begin();
+    return super.takeWhole(entry);
+  }
+
+  protected override disagrees(...push: Parameters<BookChecksum["disagrees"]>): boolean {
+    return this._checksum.disagrees(...push);
   }
 }
 

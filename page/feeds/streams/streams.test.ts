@@ -1,3 +1,4 @@
+import { crc32 } from "node:zlib";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { type BitgetPriceTick, BitgetTickerStream } from "./bitget-ticker";
 import { FakeSocket, playSockets } from "./fake-socket";
@@ -126,6 +127,37 @@ describe("trade and book streams", () => {
     FakeSocket.last.open();
     push("snapshot", [["11", "1"]], [["12", "1"]]);
     expect(books.mock.lastCall?.[0]).toMatchObject({ bids: [{ price: 11 }], asks: [{ price: 12 }] });
+    stop();
+  });
+
+  test("a change that was lost shows by the exchange's checksum, though the book looks sound", async () => {
+    const books = vi.fn();
+    const stop = await subscribeOrderBook("BTCUSD", "50", books);
+    const arg = { instType: "SPOT", channel: "books", instId: "BTCUSDT" };
+    const push = (action: string, bids: string[][], asks: string[][], book = "") =>
+      FakeSocket.last.push({ action, arg, data: [{ asks, bids, checksum: crc32(book) | 0, ts: "1730332859981" }] });
+    const begin = () => {
+      FakeSocket.last.open();
+      push("snapshot", [["9", "1.50"]], [["10.0", "2"]]);
+    };
+    begin();
+    push("update", [["8", "4"]], [], "9:1.50:10.0:2:8:4");
+    push("update", [["9", "0"]], [], "8:4:10.0:2");
+    expect(books).toHaveBeenCalledTimes(3);
+    // Before it an ask at 11 went missing.
+    push("update", [["7", "1"]], [], "8:4:10.0:2:7:1:11:3");
+    await pass(1000);
+    expect(books).toHaveBeenCalledTimes(3);
+    expect(FakeSocket.all).toHaveLength(2);
+
+    // An exchange that reckons otherwise one day doesn't take the book away.
+    for (let line = 0; line < 5; line++) {
+      begin();
+      push("update", [["7", "1"]], [], "otherwise");
+      await pass(1000);
+    }
+    expect(FakeSocket.all).toHaveLength(4);
+    expect(books.mock.lastCall?.[0].bids).toHaveLength(2);
     stop();
   });
 

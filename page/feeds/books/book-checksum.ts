@@ -1,0 +1,66 @@
+import { numberOf } from "../numbers";
+
+/** How many levels of each side are in it. */
+const LEVELS = 25;
+/** A book that disagrees on one line after the other speaks against the reckoning: better that book than none. */
+const MOST_DISAGREEMENTS = 3;
+
+type Levels = readonly { price: number }[];
+
+/** Tells by Bitget's checksum whether a book lacks a change. It is made of the very texts in which the levels came. */
+export class BookChecksum {
+  private readonly _bids = new Map<number, string>();
+  private readonly _asks = new Map<number, string>();
+  private _disagreements = 0;
+
+  /** A whole book follows. */
+  begin(): void {
+    this._bids.clear();
+    this._asks.clear();
+  }
+
+  /** To be asked once with every push, and with the best levels of the book that it leads to. */
+  disagrees(push: Record<string, unknown>, bids: Levels, asks: Levels): boolean {
+    keepTexts(this._bids, push.bids);
+    keepTexts(this._asks, push.asks);
+    const checksum = numberOf(push.checksum);
+    // Not every push has one.
+    if (!Number.isFinite(checksum) || checksum === 0) return false;
+    const texts: string[] = [];
+    for (let at = 0; at < LEVELS; at++) {
+      const [bid, ask] = [bids[at], asks[at]];
+      if (bid) texts.push(this._bids.get(bid.price) ?? "");
+      if (ask) texts.push(this._asks.get(ask.price) ?? "");
+    }
+    if (crc32(texts.join(":")) === checksum) {
+      this._disagreements = 0;
+      return false;
+    }
+    this._disagreements += 1;
+    return this._disagreements <= MOST_DISAGREEMENTS;
+  }
+}
+
+function keepTexts(texts: Map<number, string>, levels: unknown): void {
+  if (!Array.isArray(levels)) return;
+  for (const level of levels) {
+    if (!Array.isArray(level)) continue;
+    const [price, size] = level;
+    if (numberOf(size) > 0) texts.set(numberOf(price), `${price}:${size}`);
+    else texts.delete(numberOf(price));
+  }
+}
+
+const CRC_TABLE = Int32Array.from({ length: 256 }, (_, byte) => {
+  let crc = byte;
+  for (let bit = 0; bit < 8; bit++) crc = crc & 1 ? (crc >>> 1) ^ 0xedb88320 : crc >>> 1;
+  return crc;
+});
+
+/** Of a text of plain letters and digits, as a signed number. */
+function crc32(text: string): number {
+  let crc = -1;
+  for (let at = 0; at < text.length; at++)
+    crc = (crc >>> 8) ^ (CRC_TABLE[(crc ^ text.charCodeAt(at)) & 0xff] as number);
+  return ~crc;
+}
