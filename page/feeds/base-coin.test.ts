@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { baseCoinOf, requestCoinOf } from "./base-coin";
+import { baseCoinOf, coinsPerUnit, requestCoinOf } from "./base-coin";
 
 // Symbol, the name that panels are compared by, the coin that a request may name.
 test.each([
@@ -14,6 +14,10 @@ test.each([
   ["USDCUSDT", "USDC", "USDC"],
   ["USDJPY", "USDJPY", "USDJPY"],
   ["NAS100", "NAS100", "NAS100"],
+  ["1INCHUSD", "1INCH", "1INCH"],
+  ["1000BONKUSD", "1000BONK", "BONK"],
+  ["1000000MOG-USDT", "1000000MOG", "MOG"],
 ])("%s", (symbol, compared, requested) => {
   expect([baseCoinOf(symbol), requestCoinOf(symbol)]).toEqual([compared, requested]);
+  expect(`${coinsPerUnit(symbol)}${requested}`).toBe(compared.startsWith("1000") ? compared : `1${requested}`);
 });

@@ -4,7 +4,7 @@ import {
   hasLiquidationFeed,
   type LiquidationPoint,
   liquidationKey,
-  liquidationMatchesSymbol,
+  liquidationOn,
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
@@ -90,7 +90,7 @@ export function ownLiquidations(
   isLive: boolean,
   now: number,
 ): readonly LiquidationPoint[] | null {
-  const live = market.filter((event) => liquidationMatchesSymbol(event, symbol));
+  const live = market.flatMap((event) => liquidationOn(symbol, event) ?? []);
   const before = recorded?.symbol === symbol ? recorded : null;
   if (isLive ? !before && live.length === 0 : !before?.isCurrent) return null;
   const known = new Set(live.map(liquidationKey));

@@ -1,6 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { FakeSocket, playSockets } from "../streams/fake-socket";
-import { hasLiquidationFeed, okxSwapInstId, parseLiquidationHistory, subscribeLiquidations } from "./liquidations";
+import {
+  hasLiquidationFeed,
+  liquidationOn,
+  okxSwapInstId,
+  parseLiquidationHistory,
+  subscribeLiquidations,
+} from "./liquidations";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
@@ -89,6 +95,7 @@ test("a quiet market is no silence, a dead line is, and it comes back", async ()
 test.each([
   ["BTCUSD", "BTC-USDT-SWAP"],
   ["SOLUSDT", "SOL-USDT-SWAP"],
+  ["1000BONKUSD", "BONK-USDT-SWAP"],
   ["EURUSD", null],
   ["USDJPY", null],
   ["US30", null],
@@ -101,9 +108,24 @@ test.each([
 test("of the recorded ones those of the swap are read, the oldest first", () => {
   const event = { instId: "BTC-USDT-SWAP", ts: 20, price: 9, side: "short", notionalUsdt: 0 };
   const events = [event, { ...event, ts: 10, notionalUsdt: 7 }, { ...event, instId: "ETH-USDT-SWAP" }, null];
-  expect(parseLiquidationHistory({ events }, "BTC-USDT-SWAP")).toEqual([
+  expect(parseLiquidationHistory({ events }, "BTCUSD")).toEqual([
     { ts: 10, price: 9, side: "short", notionalUsdt: 7 },
     { ts: 20, price: 9, side: "short", notionalUsdt: null },
   ]);
-  expect(parseLiquidationHistory({ events: "none" }, "BTC-USDT-SWAP")).toEqual([]);
+  expect(parseLiquidationHistory({ events: "none" }, "BTCUSD")).toEqual([]);
+});
+
+test("on the chart of a coin that is traded by the thousand they stand at its prices, live and recorded", () => {
+  const { bkPx, ts } = real;
+  const event = {
+    instId: "BONK-USDT-SWAP",
+    ts: Number(ts),
+    price: Number(bkPx),
+    side: "long",
+    notionalUsdt: 9,
+  } as const;
+  const live = liquidationOn("1000BONKUSD", { ...event, instFamily: "BONK-USDT", contracts: 1, qty: 1 });
+  expect(live?.price).toBeCloseTo(7.831);
+  expect(parseLiquidationHistory({ events: [event] }, "1000BONKUSD")).toEqual([live]);
+  expect(liquidationOn("BTCUSD", { ...event, instFamily: "BONK-USDT", contracts: 1, qty: 1 })).toBeNull();
 });

@@ -1,5 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
+import { coinsPerUnit, requestCoinOf } from "../base-coin";
 import { entryIn, OKX_SWAP_INST_IDS } from "../catalogue";
 import { numberOf } from "../numbers";
 import { RecentKeys } from "../recent-keys";
@@ -39,30 +40,37 @@ export async function subscribeLiquidations(
 
 const WITHOUT_SWAP = new Set(["EUR", "GBP", "JPY", "CHF", "XAU", "XAG"]);
 
-/** The swap whose liquidations belong to a terminal symbol. */
+/** The swap whose liquidations belong to a terminal symbol. OKX trades no coin by the thousand. */
 export function okxSwapInstId(symbol: string): string | null {
-  const base = /^([A-Z0-9]{2,10}?)(?:USDT|USD)$/.exec(symbol)?.[1];
-  return entryIn(OKX_SWAP_INST_IDS, symbol) ?? (base && !WITHOUT_SWAP.has(base) ? `${base}-USDT-SWAP` : null);
+  const isCoin = /^[A-Z0-9]{2,15}?(?:USDT|USD)$/.test(symbol);
+  const coin = requestCoinOf(symbol);
+  return entryIn(OKX_SWAP_INST_IDS, symbol) ?? (isCoin && !WITHOUT_SWAP.has(coin) ? `${coin}-USDT-SWAP` : null);
 }
 
 export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(symbol) !== null;
 
-export const liquidationMatchesSymbol = ({ instId }: LiquidationEvent, symbol: string): boolean =>
-  instId === okxSwapInstId(symbol);
+/** A live one as a chart of the symbol shows it; null for those of other swaps. */
+export function liquidationOn(symbol: string, event: LiquidationEvent): LiquidationPoint | null {
+  if (event.instId !== okxSwapInstId(symbol)) return null;
+  const { ts, price, side, notionalUsdt } = event;
+  return { ts, price: price * coinsPerUnit(symbol), side, notionalUsdt };
+}
 
 /** The same for a liquidation that was heard live and one that the server recorded, whose last decimals differ. */
 export const liquidationKey = ({ ts, price, side, notionalUsdt }: LiquidationPoint): string =>
   `${ts}:${price}:${side}:${notionalUsdt?.toPrecision(3)}`;
 
-/** What the server recorded of one swap, oldest first. */
-export function parseLiquidationHistory(answer: unknown, instId: string | null): LiquidationPoint[] {
+/** What the server recorded of the symbol's swap, oldest first. */
+export function parseLiquidationHistory(answer: unknown, symbol: string): LiquidationPoint[] {
+  const instId = okxSwapInstId(symbol);
+  const coins = coinsPerUnit(symbol);
   const events = isRecord(answer) && Array.isArray(answer.events) && instId ? answer.events : [];
   const points = events.flatMap((event): LiquidationPoint[] => {
     if (!isRecord(event) || event.instId !== instId) return [];
     const { side } = event;
     const [ts, price, notional] = [numberOf(event.ts), numberOf(event.price), numberOf(event.notionalUsdt)];
     if (!isPositive(ts) || !isPositive(price) || (side !== "long" && side !== "short")) return [];
-    return [{ ts, price, side, notionalUsdt: isPositive(notional) ? notional : null }];
+    return [{ ts, price: price * coins, side, notionalUsdt: isPositive(notional) ? notional : null }];
   });
   return points.sort((first, second) => first.ts - second.ts);
 }

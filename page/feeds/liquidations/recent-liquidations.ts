@@ -1,7 +1,7 @@
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { LIQUIDATION_ZONE_WINDOW_MS } from "../zones/liquidity-zones";
-import { type LiquidationPoint, okxSwapInstId, parseLiquidationHistory } from "./liquidations";
+import { hasLiquidationFeed, type LiquidationPoint, parseLiquidationHistory } from "./liquidations";
 
 const REFRESH_MS = 60_000;
 const RETRY_MS = 2500;
@@ -54,14 +54,13 @@ export async function loadRecentLiquidations(
   signal?: AbortSignal,
   since = Date.now() - LIQUIDATION_ZONE_WINDOW_MS,
 ): Promise<LiquidationPoint[]> {
-  const instId = okxSwapInstId(symbol);
   const points: LiquidationPoint[] = [];
-  if (!instId) return points;
+  if (!hasLiquidationFeed(symbol)) return points;
   const now = Date.now();
   let from = since;
   for (let page = 0; page < MOST_PAGES; page++) {
     const answer = await marketHistoryApi.liquidations(symbol, from, now, signal);
-    const read = parseLiquidationHistory(answer, instId);
+    const read = parseLiquidationHistory(answer, symbol);
     points.push(...read);
     const last = read.at(-1);
     if (answer.truncated !== true || !last) break;

@@ -3,7 +3,7 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
-import { requestCoinOf } from "../../feeds/base-coin";
+import { coinsPerUnit, requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
 import { ClockNotice } from "../overlays/LateNotice";
 import { useLiqBlasenSettings } from "../overlays/liq-blasen-store";
@@ -24,10 +24,10 @@ export function LiqBubbles(chart: ChartOverlayProps) {
   const raw = answer.state === "known" ? answer.data : null;
 
   // The counter stands for the bars, which change in place.
-  const bubbles = useMemo(
-    () => (raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, minUsd, barsAhead) : []),
-    [raw, barsRef, barsTick, minUsd, barsAhead],
-  );
+  const bubbles = useMemo(() => {
+    const found = raw && barsAhead !== null ? aggregateLiqBubbles(raw, barsRef.current, minUsd, barsAhead) : [];
+    return found.map((bubble) => ({ ...bubble, price: bubble.price * coinsPerUnit(symbol) }));
+  }, [raw, barsRef, barsTick, minUsd, barsAhead, symbol]);
   const { text } = look.colours;
   const { background } = look.design;
   const shown = useMemo<ShownBubbles>(

@@ -3,11 +3,11 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { useSeriesLayer } from "../../chart/series-layer";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
-import { requestCoinOf } from "../../feeds/base-coin";
+import { coinsPerUnit, requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
 import { usePositionenSettings } from "../overlays/positionen-store";
 import { useServerData } from "../overlays/use-server-data";
-import { largePositionsPath, readLargePositions } from "./large-positions";
+import { largePositionsPath, positionsPerUnit, readLargePositions } from "./large-positions";
 import { buildPositionLines } from "./position-lines";
 import { byWeight, createPositionLinesLayer, type ShownPositions } from "./position-lines-layer";
 
@@ -21,7 +21,8 @@ export function LargePositions(chart: ChartOverlayProps) {
   const settings = usePositionenSettings(panelId);
   const path = largePositionsPath(requestCoinOf(symbol), timeframe, settings.filter);
   const answer = useServerData(path, POLL_MS, readLargePositions);
-  const data = answer.state === "known" ? answer.data : null;
+  const known = answer.state === "known" ? answer.data : null;
+  const data = useMemo(() => known && positionsPerUnit(known, coinsPerUnit(symbol)), [known, symbol]);
   // The prices count: a start that is some hours off does no harm until the account's clock is known.
   const barsAhead = useBarsAhead(chart) ?? 0;
   // The counter stands for the bars, which change in place.

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { POSITIONEN_DEFAULTS } from "../overlays/positionen-store";
-import { largePositionsPath, readLargePositions } from "./large-positions";
+import { type LargePositions, largePositionsPath, positionsPerUnit, readLargePositions } from "./large-positions";
 import { buildPositionLines, formatAmountDe, formatPositionPrice } from "./position-lines";
 import { byWeight, hitPositionLine } from "./position-lines-layer";
 
@@ -52,6 +52,16 @@ test("draws a real position whatever the leverages, from the chart's edge when i
   const [other] = linesOf({ echt: [real({ hebel: 9.6, modus: "cross", seite: "short" })] });
   expect(other?.text).toBe("ECHT S 4.2 Mio 10x");
   expect(other?.schild).toMatch(/^Echt \(Hyperliquid 0xab\): Short .* · 10x cross · Liquidation 1\.5000$/);
+});
+
+test("on the chart of a coin that is traded by the thousand they stand at its prices", () => {
+  const data = readLargePositions({ ok: true, geschaetzt: [estimated()], echt: [real(), real({ liq: null })] });
+  const { geschaetzt, echt } = positionsPerUnit(data as LargePositions, 1000);
+  expect(geschaetzt[0]?.liq[0]?.preis).toBe(57_600_000);
+  expect(echt.map(({ einstieg, liq }) => [einstieg, liq])).toEqual([
+    [60_000_000, 1500],
+    [60_000_000, null],
+  ]);
 });
 
 test.each([

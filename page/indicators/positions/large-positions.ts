@@ -53,6 +53,22 @@ export function readLargePositions(answer: unknown): LargePositions | null {
   };
 }
 
+/** The same on the chart of a symbol whose price buys so many coins. */
+export function positionsPerUnit({ geschaetzt, echt }: LargePositions, coinsPerUnit: number): LargePositions {
+  return {
+    geschaetzt: geschaetzt.map((position) => ({
+      ...position,
+      einstieg: position.einstieg * coinsPerUnit,
+      liq: position.liq.map((line) => ({ ...line, preis: line.preis * coinsPerUnit })),
+    })),
+    echt: echt.map((position) => ({
+      ...position,
+      einstieg: position.einstieg * coinsPerUnit,
+      liq: position.liq && position.liq * coinsPerUnit,
+    })),
+  };
+}
+
 function readPosition(record: Record<string, unknown>, seit: unknown): Position | null {
   const [since, usd, einstieg] = [positiveOrNull(seit), positiveOrNull(record.usd), positiveOrNull(record.einstieg)];
   const { seite, stufe } = record;

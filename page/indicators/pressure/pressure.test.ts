@@ -134,6 +134,15 @@ test("finds the exchange's candles under the times of an account's clock", async
   expect([600_000 + ahead, 600_000].map((time) => taker?.get(time)?.volume)).toEqual([10, undefined]);
 });
 
+test("a coin that the exchange doesn't trade by the thousand is counted in thousands", async () => {
+  reply = (url) => ({ ok: url.searchParams.get("symbol") === "BONKUSDT", rows: klines(url) });
+  const bars = minutes(60, 3);
+  getTakerBuyData("1000BONKUSD", "M1", bars);
+  await pass(0);
+  expect(asked).toHaveLength(4);
+  expect(getTakerBuyData("1000BONKUSD", "M1", bars)?.get(60)).toEqual({ volume: 0.01, takerBuy: 0.007 });
+});
+
 test("odd rows of an answer cost only themselves", async () => {
   const row = (ms: unknown, volume: unknown) => [ms, 0, 0, 0, 0, volume, 0, 0, 0, "1"];
   reply = () => ({ ok: true, rows: [row(60_000, "4"), row(null, "4"), row(120_000, ""), "no", [180_000, 1]] });

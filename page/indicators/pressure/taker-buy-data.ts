@@ -1,5 +1,5 @@
 import { utcOfBarTime } from "../../chart/use-bars-ahead";
-import { requestCoinOf } from "../../feeds/base-coin";
+import { askByCoin, tradedCoinOf } from "../../feeds/base-coin";
 import { entryIn } from "../../feeds/catalogue";
 import { BINANCE_REST_BASE } from "../../feeds/endpoints";
 import { numberOf } from "../../feeds/numbers";
@@ -26,6 +26,8 @@ interface CacheEntry {
   byTime: ReadonlyMap<number, TakerVolume>;
   /** The same by the times of charts that run ahead of UTC, by how far. */
   shifted: Map<BarsAhead, TakerMap>;
+  /** So many of the exchange's coins are one of the chart's. */
+  coinsPerUnit: number;
   isLoading: boolean;
   /** No load begins earlier. */
   nextLoadAt: number;
@@ -59,14 +61,13 @@ export function getTakerBuyData(
   const interval = entryIn(BINANCE_REST_INTERVALS, timeframe);
   if (!interval || !bars[0] || barsAhead === null) return null;
   const first = exchangeTimeOf(bars[0].time, barsAhead, timeframe);
-  const pair = `${requestCoinOf(symbol)}USDT`;
-  const entry = entryOf(`${pair}|${interval}`);
+  const entry = entryOf(`${tradedCoinOf(symbol)}|${interval}`);
   const now = steadyNow();
   const hasOlderBars = entry.from !== null && first < entry.from && entry.byTime.size > 0 && !entry.byTime.has(first);
   if (!entry.isLoading && now >= entry.failedUntil && (now >= entry.nextLoadAt || hasOlderBars)) {
     if (hasOlderBars) keep(entry, new Map());
     if (entry.byTime.size === 0) entry.from = first;
-    void load(entry, `${BINANCE_REST_BASE}/api/v3/klines?symbol=${pair}&interval=${interval}`, first);
+    void load(entry, symbol, interval, first);
   }
   return entry.byTime.size > 0 ? shiftedBy(entry, barsAhead, timeframe) : null;
 }
@@ -95,6 +96,7 @@ function entryOf(key: string): CacheEntry {
     entry = {
       byTime: new Map(),
       shifted: new Map(),
+      coinsPerUnit: 1,
       isLoading: false,
       nextLoadAt: 0,
       failedUntil: 0,
@@ -106,11 +108,15 @@ function entryOf(key: string): CacheEntry {
   return entry;
 }
 
-async function load(entry: CacheEntry, url: string, from: number): Promise<void> {
+async function load(entry: CacheEntry, symbol: string, interval: string, from: number): Promise<void> {
   entry.isLoading = true;
+  const loadCoin = (coin: string, coinsPerUnit: number) => {
+    const url = `${BINANCE_REST_BASE}/api/v3/klines?symbol=${coin}USDT&interval=${interval}`;
+    entry.coinsPerUnit = coinsPerUnit;
+    return entry.byTime.size > 0 ? loadNewest(entry, url) : loadFrom(entry, url, from * 1000);
+  };
   try {
-    if (entry.byTime.size > 0) await loadNewest(entry, url);
-    else await loadFrom(entry, url, from * 1000);
+    await askByCoin(symbol, loadCoin, (error) => error instanceof Error && error.message === UNKNOWN_PAIR);
     entry.nextLoadAt = steadyNow() + REFRESH_MS;
   } catch {
     entry.failedUntil = steadyNow() + FAILURE_PAUSE_MS;
@@ -137,6 +143,9 @@ async function loadFrom(entry: CacheEntry, url: string, fromMs: number): Promise
   }
 }
 
+/** What the exchange answers for a pair that it doesn't trade. */
+const UNKNOWN_PAIR = "HTTP 400";
+
 const fetchRows = (url: string): Promise<unknown> =>
   fetchWithTimeout(url, TIMEOUT_MS, undefined, (response) => {
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
@@ -156,7 +165,8 @@ function storeRows(rows: unknown, entry: CacheEntry): { stored: number; firstOpe
     if (!Array.isArray(row) || row.length <= TAKER_BUY) continue;
     const [openMs, volume, takerBuy] = [row[OPEN_MS], row[VOLUME], row[TAKER_BUY]].map(numberOf) as Three;
     if (![openMs, volume, takerBuy].every(Number.isFinite)) continue;
-    byTime.set(Math.floor(openMs / 1000), { volume, takerBuy });
+    const coins = entry.coinsPerUnit;
+    byTime.set(Math.floor(openMs / 1000), { volume: volume / coins, takerBuy: takerBuy / coins });
     if (stored === 0) firstOpenMs = openMs;
     lastOpenMs = openMs;
     stored += 1;

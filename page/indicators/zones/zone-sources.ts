@@ -4,7 +4,7 @@ import { historySymbolCandidates } from "../../feeds/catalogue";
 import {
   type LiquidationPoint,
   liquidationKey,
-  liquidationMatchesSymbol,
+  liquidationOn,
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
@@ -100,8 +100,8 @@ const isWhole = (frame: BookFrame | null): boolean =>
 export const followLiquidations: Follow = (symbol, sources) => {
   const ending = new AbortController();
   void subscribeLiquidations((event) => {
-    const { ts, price, side, notionalUsdt } = event;
-    if (liquidationMatchesSymbol(event, symbol)) keepLiquidations(sources, [{ ts, price, side, notionalUsdt }]);
+    const own = liquidationOn(symbol, event);
+    if (own) keepLiquidations(sources, [own]);
   }, ending.signal);
   const endRecorded = followRecentLiquidations(symbol, (points) => {
     const known = [...sources.liquidations.values(), ...points];

@@ -1,6 +1,6 @@
 import {
+  hasLiquidationFeed,
   type LiquidationPoint,
-  okxSwapInstId,
   parseLiquidationHistory,
 } from "../../../feeds/liquidations/liquidations";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
@@ -101,7 +101,6 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
   }
 
   private _createHistory() {
-    const instId = okxSwapInstId(this.symbol);
     return new HistoryKeeper<LiquidationPoint>({
       failure: "[liq] Server-Historie (liquidations) nicht erreichbar — naechster Zoom/Pan versucht es erneut",
       missing: (loaded) => {
@@ -114,8 +113,8 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
         readPages(range, {
           list: "events",
           ask: (from, to) => marketHistoryApi.liquidations(this.symbol, from, to, signal),
-          parse: (event) => parseLiquidationHistory({ events: [event] }, instId)[0] ?? null,
-          mostPages: instId ? MOST_PAGES : 1,
+          parse: (event) => parseLiquidationHistory({ events: [event] }, this.symbol)[0] ?? null,
+          mostPages: hasLiquidationFeed(this.symbol) ? MOST_PAGES : 1,
           chunkSize: CHUNK,
           isAborted: () => signal.aborted,
         }),

@@ -1,7 +1,7 @@
 import { ChartBarBig } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { LinkGroupDot } from "../../../controls/LinkGroupDot";
-import { requestCoinOf } from "../../../feeds/base-coin";
+import { tradedCoinOf } from "../../../feeds/base-coin";
 import { computeSessionProfiles } from "../../../indicators/profiles/session-profiles";
 import { useLinkedSymbol } from "../../../state/workspace/panel-links";
 import { currentLanguage, useT } from "../../../texts";
@@ -31,7 +31,7 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const t = useT();
   const language = currentLanguage();
   const { symbol, group } = useLinkedSymbol(panelId, "BTCUSD");
-  const coin = requestCoinOf(symbol);
+  const coin = tradedCoinOf(symbol);
   const [choice, setChoice] = useState<ProfilChoice>({
     mode: PROFIL_MODES.find((mode) => mode === modus) ?? "tag",
     days: PROFIL_DAY_OPTIONS.find((days) => days === tage) ?? 5,

@@ -6,6 +6,7 @@ import { computeSessionProfiles } from "../../../indicators/profiles/session-pro
 import { fetchFuturesCandlesPaged } from "./futures-candles";
 import { niceGridStep, snapToStep, spanOf, zoomAround } from "./price-axis";
 import { isoWeekNumber } from "./session-texts";
+import { loadCandles } from "./use-futures-candles";
 
 let world: World;
 beforeAll(async () => {
@@ -28,6 +29,13 @@ test("a coin's candles come page by page, and the profiles hold all their volume
 
 test("what the exchange says against a coin is told", () =>
   expect(fetchFuturesCandlesPaged("NOPE", "M5", 5)).rejects.toThrow("Parameter NOPEUSDT does not exist"));
+
+test("a coin that only others trade by the thousand is shown at their prices", async () => {
+  const day = async (coin: string) => (await loadCandles(coin, "H4", 2)).at(-3);
+  const [plain, byTheThousand] = await Promise.all([day("SHIB"), day("1000SHIB")]);
+  expect(byTheThousand?.close).toBeCloseTo((plain?.close ?? 0) * 1000);
+  expect(byTheThousand?.volume).toBeCloseTo((plain?.volume ?? 0) / 1000);
+});
 
 test("zooming keeps the price under the pointer, and stops before there is nothing left to see", () => {
   expect(zoomAround({ lo: 100, hi: 200 }, 150, "in", 1)).toEqual({ lo: 150 - 50 / 1.2, hi: 150 + 50 / 1.2 });

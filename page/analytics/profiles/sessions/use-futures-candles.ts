@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { askByCoin } from "../../../feeds/base-coin";
 import { startPoll } from "../../../state/poll";
 import type { Candle } from "../../../state/types";
 import { fetchFuturesCandlesPaged, UNKNOWN_SYMBOL } from "./futures-candles";
@@ -30,7 +31,7 @@ export function useFuturesCandles(coin: string, timeframe: string, days: number)
     const poll = startPoll({
       everyMs: () => pause,
       slowestMs: REFRESH_MS,
-      ask: () => fetchFuturesCandlesPaged(coin, timeframe, days, ending.signal),
+      ask: () => loadCandles(coin, timeframe, days, ending.signal),
       take: (candles) => {
         pause = REFRESH_MS;
         setLoaded({ key, candles, loadedAt: Date.now(), failure: null, hasMarket: true, isLoading: false });
@@ -51,3 +52,21 @@ export function useFuturesCandles(coin: string, timeframe: string, days: number)
   }, [key, coin, timeframe, days]);
   return loaded.key === key ? loaded : LOADING;
 }
+
+/** Of a coin that others trade by the thousand, at its prices there. */
+export function loadCandles(coin: string, timeframe: string, days: number, signal?: AbortSignal): Promise<Candle[]> {
+  const load = async (name: string, coins: number) => {
+    const candles = await fetchFuturesCandlesPaged(name, timeframe, days, signal);
+    return coins === 1 ? candles : candles.map((candle) => unitsOf(candle, coins));
+  };
+  return askByCoin(coin, load, (error) => error instanceof Error && error.cause === UNKNOWN_SYMBOL);
+}
+
+const unitsOf = ({ time, open, high, low, close, volume = 0 }: Candle, coins: number): Candle => ({
+  time,
+  open: open * coins,
+  high: high * coins,
+  low: low * coins,
+  close: close * coins,
+  volume: volume / coins,
+});
