@@ -26,7 +26,7 @@ interface Props {
 export function LiquidationList({ symbol, own, market, line }: Props) {
   const t = useT();
   const columns = useMemo(() => columnsIn(t), [t]);
-  const rows = useMemo(() => market.slice(-SHOWN_EVENTS).reverse(), [market]);
+  const rows = useMemo(() => market.slice(-SHOWN_EVENTS).sort((one, other) => other.ts - one.ts), [market]);
   return (
     <>
       <section className={styles.upper}>
