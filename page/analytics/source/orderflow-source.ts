@@ -13,13 +13,13 @@ export interface ResolvedOrderflowSource {
 export type ReferenceReason = "binanceFutures" | "noFeed" | "noBroker";
 
 /** In the order in which they are offered. */
-export const ORDER_FLOW_EXCHANGES: readonly FeedExchange[] = ["bitget", "okx", "binance"];
-
 export const ORDERFLOW_EXCHANGE_LABELS: Readonly<Record<FeedExchange, string>> = {
   bitget: "Bitget",
   okx: "OKX",
   binance: "Binance",
 };
+
+export const ORDER_FLOW_EXCHANGES = Object.keys(ORDERFLOW_EXCHANGE_LABELS) as readonly FeedExchange[];
 
 const MARKETS: Readonly<Record<FeedExchange, readonly CryptoMarket[]>> = {
   bitget: ["spot", "futures"],

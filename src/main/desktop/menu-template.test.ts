@@ -40,6 +40,14 @@ test("its keys are the texts that the page has for it", () => {
   );
 });
 
+test("every panel can be opened from it", () => {
+  const ids = flatten(menuTemplate((key) => key, actions, false)).map(({ id }) => id);
+  const rows = readFileSync("page/frame/panels.ts", "utf8").matchAll(/^ {4}menu: "(.+)"/gm);
+  const named = [...rows].map(([, id]) => id);
+  expect(named.length).toBeGreaterThan(20);
+  expect(named.filter((id) => !ids.includes(id))).toEqual([]);
+});
+
 test("macOS alone needs menus for the keys of program, windows and clipboard", () => {
   expect(menuTemplate((key) => key, actions, false, "darwin")[0]?.role).toBe("appMenu");
   const roles = (platform: NodeJS.Platform) =>
