@@ -88,6 +88,29 @@ test("the way to Google, which refuses programs' windows, ends at a password; a 
   expect(await shell.boxes()).toMatchObject([{ message: "Mit Google geht es in diesem Fenster nicht" }]);
 });
 
+test("behind a proxy that asks who is there, the terminal asks its user, once for all", async () => {
+  const terminal = await launch();
+  const { page, world } = terminal;
+  await terminal.usable();
+  const status = () => page.evaluate(async () => (await window.terminal?.status.refresh())?.state);
+  const enter = async (box: Page, password: string) => {
+    await box.getByLabel("Benutzername").fill("trader");
+    await box.getByLabel("Passwort").fill(password);
+    // The box may be gone before the key is up.
+    await box.keyboard.press("Enter").catch(() => {});
+  };
+
+  const first = page.context().waitForEvent("page");
+  world.proxy.user = "trader:right";
+  status().catch(() => {});
+  const second = first.then(() => page.context().waitForEvent("page"));
+  await enter(await first, "wrong");
+  await (await second).getByText("stimmt nicht").waitFor();
+  await enter(await second, "right");
+  await expect.poll(status).toBe("connected");
+  expect(page.context().pages()).toHaveLength(1);
+});
+
 interface Listening {
   heard: Set<string>;
 }

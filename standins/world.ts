@@ -48,6 +48,8 @@ export interface World {
   readonly feed: Feed;
   /** The service on the trader's own machine. */
   readonly whale: WhaleService;
+  /** What a proxy before all of it wants to hear as "name:password"; nobody asks when absent. */
+  proxy: { user?: string };
   readonly env: WorldEnv;
   stop(): Promise<void>;
 }
@@ -77,7 +79,8 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const handlers = [server, bridgeGate, feed, exchanges.binance, exchanges.bitget, exchanges.okx];
   const hosts = handlers.flatMap((handler) => handler.hosts);
   const certificate = await worldCertificate(folder, hosts);
-  const web = await listen(handlers, certificate);
+  const proxy: World["proxy"] = {};
+  const web = await listen(handlers, certificate, proxy);
   const whale = await startWhaleService(clock);
   return {
     port: web.port,
@@ -91,6 +94,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
     exchanges,
     feed,
     whale,
+    proxy,
     env: {
       KESTROVA_WORLD_PORT: String(web.port),
       KESTROVA_WORLD_CA: certificate.file,
@@ -111,11 +115,13 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
 }
 
 /** One port plays every host: the name in the request says which. */
-function listen(handlers: HostHandler[], certificate: WorldCertificate): Promise<Loopback> {
+function listen(handlers: HostHandler[], certificate: WorldCertificate, proxy: World["proxy"]): Promise<Loopback> {
   const byHost = new Map(handlers.flatMap((handler) => handler.hosts.map((host) => [host, handler] as const)));
   const handlerOf = (host = "") => byHost.get(host.toLowerCase().replace(/:\d+$/, ""));
   const web = createHttpsServer({ cert: certificate.cert, key: certificate.key });
   web.on("request", async (request, response) => {
+    const user = Buffer.from(request.headers["proxy-authorization"]?.split(" ")[1] ?? "", "base64").toString();
+    if (proxy.user && user !== proxy.user) return void response.writeHead(407).end();
     const handler = handlerOf(request.headers.host);
     if (!handler) return void response.writeHead(421).end();
     try {

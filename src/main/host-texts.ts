@@ -16,6 +16,14 @@ const GERMAN = {
     reload: "Neu laden",
     wait: "Warten",
   },
+  proxy: {
+    message: "Der Proxy {host} verlangt eine Anmeldung. Ohne sie erreicht das Terminal weder Server noch Börsen.",
+    refused: "Benutzername oder Passwort stimmt nicht.",
+    user: "Benutzername",
+    password: "Passwort",
+    cancel: "Abbrechen",
+    submit: "Anmelden",
+  },
 };
 
 const TEXTS: Record<string, typeof GERMAN> = {
@@ -37,6 +45,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
       reload: "Reload",
       wait: "Wait",
     },
+    proxy: {
+      message: "The proxy {host} wants you to sign in. Without that the terminal reaches neither server nor exchanges.",
+      refused: "Wrong user name or password.",
+      user: "User name",
+      password: "Password",
+      cancel: "Cancel",
+      submit: "Sign in",
+    },
   },
   fr: {
     noGoogle: {
@@ -54,6 +70,15 @@ const TEXTS: Record<string, typeof GERMAN> = {
         "Si tu la recharges, tes positions et tes ordres restent en place. Tant qu’elle est bloquée, aucune alerte de prix ne te parvient.",
       reload: "Recharger",
       wait: "Attendre",
+    },
+    proxy: {
+      message:
+        "Le proxy {host} demande une identification. Sans elle, le terminal n’atteint ni le serveur ni les exchanges.",
+      refused: "Nom d’utilisateur ou mot de passe incorrect.",
+      user: "Nom d’utilisateur",
+      password: "Mot de passe",
+      cancel: "Annuler",
+      submit: "S’identifier",
     },
   },
   it: {
@@ -73,6 +98,14 @@ const TEXTS: Record<string, typeof GERMAN> = {
       reload: "Ricarica",
       wait: "Attendi",
     },
+    proxy: {
+      message: "Il proxy {host} richiede l’accesso. Senza, il terminale non raggiunge né il server né gli exchange.",
+      refused: "Nome utente o password errati.",
+      user: "Nome utente",
+      password: "Password",
+      cancel: "Annulla",
+      submit: "Accedi",
+    },
   },
   es: {
     noGoogle: {
@@ -91,6 +124,15 @@ const TEXTS: Record<string, typeof GERMAN> = {
       reload: "Recargar",
       wait: "Esperar",
     },
+    proxy: {
+      message:
+        "El proxy {host} pide que te identifiques. Sin ello, el terminal no llega ni al servidor ni a los exchanges.",
+      refused: "Usuario o contraseña incorrectos.",
+      user: "Usuario",
+      password: "Contraseña",
+      cancel: "Cancelar",
+      submit: "Entrar",
+    },
   },
 };
 
@@ -101,4 +143,5 @@ export function setLanguage(code: unknown): void {
   if (typeof code === "string") language = code;
 }
 
+export const hostLanguage = () => (language in TEXTS ? language : "de");
 export const hostTexts = () => TEXTS[language] ?? GERMAN;

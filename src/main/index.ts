@@ -11,6 +11,7 @@ import { create, letClose } from "./desktop/window";
 import { error, init, log } from "./log/logger";
 import { messageOf } from "./log/message-of";
 import { liftConnectionLimit } from "./server/http-exchange";
+import { answerProxies } from "./server/proxy-login";
 import { comeForward, quit, startServices, stopServices, stopStreams } from "./wiring";
 
 installCrashNet();
@@ -42,6 +43,7 @@ function ready(): void {
     "app",
     `whenReady — v${app.getVersion()} platform=${process.platform} packaged=${app.isPackaged} resourcesPath=${process.resourcesPath}`,
   );
+  answerProxies();
   applySessionHardening();
   letPageReadExchanges();
   servePage();

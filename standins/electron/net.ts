@@ -19,6 +19,8 @@ const FAILURES: Record<string, string> = {
 const limited = new Agent({ keepAlive: true, maxSockets: 6 });
 const unlimited = new Agent({ keepAlive: true });
 const LIFT = "--ignore-connections-limit=";
+/** The name that the proxy has accepted or refused last; it goes with every request from then on. */
+let proxyUser = "";
 
 function agentFor({ hostname }: URL): Agent {
   const domains = chromium.switches.flatMap((text) =>
@@ -88,6 +90,7 @@ class ClientRequest
       if (this.aborted) return;
       const headers: Record<string, string> = { "user-agent": "Chromium", ...this.headers };
       if (cookie) headers.cookie = cookie;
+      if (proxyUser) headers["proxy-authorization"] = proxyUser;
       if (this.options.cache && this.options.cache !== "default") headers["cache-control"] ??= "no-cache";
       if (body.length > 0) headers["content-length"] = String(body.length);
       const request = start(url, { method, headers });
@@ -118,6 +121,11 @@ class ClientRequest
       await keepCookies(url, headers["set-cookie"]).catch(() => {});
     }
     if (this.aborted) return;
+    if (status === 407) {
+      response.resume();
+      this.logIn(() => void this.send(url, method, body));
+      return;
+    }
     if (!isRedirect) {
       this.emit("response", response);
       return;
@@ -132,6 +140,18 @@ class ClientRequest
     if (!this.follows) this.fail(new Error("Redirect was cancelled"));
     else if (++this.hops > MAX_REDIRECTS) this.fail(new Error("net::ERR_TOO_MANY_REDIRECTS"));
     else await this.send(target, nextMethod, turnsToGet ? Buffer.alloc(0) : body);
+  }
+
+  /** Whoever stands between asks. Without a name the browser gives the request up. */
+  private logIn(again: () => void): void {
+    const answer = (name?: string, password?: string) => {
+      if (name === undefined || password === undefined)
+        return this.fail(new Error("net::ERR_TUNNEL_CONNECTION_FAILED"));
+      proxyUser = `Basic ${Buffer.from(`${name}:${password}`).toString("base64")}`;
+      again();
+    };
+    const authInfo = { isProxy: true, scheme: "basic", host: "proxy.test", port: 8080, realm: "" };
+    if (!this.emit("login", authInfo, answer)) answer();
   }
 
   private fail(error: NodeJS.ErrnoException): void {

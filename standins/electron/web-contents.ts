@@ -62,11 +62,14 @@ export class WebContents
     if (page) await chromium.closePage(page);
   }
 
+  /** Resolves when the page has loaded. */
   async loadURL(address: string): Promise<void> {
     this.address = address;
     const { session } = await this.open();
+    const loaded = once(this, "did-finish-load");
     const { errorText } = await session.send("Page.navigate", { url: inBrowser(address) });
     if (errorText) throw new Error(`${errorText} loading '${address}'`);
+    await loaded;
   }
 
   loadFile(path: string): Promise<void> {

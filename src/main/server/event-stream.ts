@@ -1,10 +1,10 @@
 import { StringDecoder } from "node:string_decoder";
-import { type IncomingMessage, net } from "electron";
+import type { IncomingMessage } from "electron";
 import { steadyNow } from "../../page-api/steady-clock";
 import { ALLOWED_API_HOSTS, APP_URL } from "../config";
 import { warn } from "../log/logger";
 import { messageOf } from "../log/message-of";
-import type { SendRequest } from "./http-exchange";
+import { type SendRequest, sendRequest } from "./http-exchange";
 import { cutRecords } from "./sse-records";
 
 const WACHE_MS = 10_000;
@@ -22,7 +22,7 @@ export interface StreamEvents {
  * One connection to an event stream of the server, with the user's cookies, which the page's own requests would lack.
  * Answers how to end it; null for an address that is not the server's.
  */
-export function openStream(path: string, events: StreamEvents, send: SendRequest = net.request): (() => void) | null {
+export function openStream(path: string, events: StreamEvents, send: SendRequest = sendRequest): (() => void) | null {
   const url = new URL(path, APP_URL);
   if (url.protocol !== "https:" || !ALLOWED_API_HOSTS.includes(url.hostname)) {
     warn("strom", "Ziel nicht erlaubt");

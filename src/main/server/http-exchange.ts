@@ -1,9 +1,16 @@
 import { app, type ClientRequestConstructorOptions, net } from "electron";
 import { HOSTS } from "../../page-api/hosts";
 import { startLimit } from "../limit";
+import { proxyLogin } from "./proxy-login";
 
 /** The shell's HTTP client: it shares name resolution, proxy and cookies with the windows. */
 export type SendRequest = typeof net.request;
+
+export const sendRequest: SendRequest = (options) => {
+  const request = net.request(options);
+  request.on("login", proxyLogin());
+  return request;
+};
 
 export interface ExchangeOptions {
   url: string;
@@ -48,7 +55,7 @@ export function liftConnectionLimit(): void {
 /** One request with a bounded answer, held in memory. Never throws; whatever happens first settles it. */
 export function exchange(
   options: ExchangeOptions,
-  send: SendRequest = net.request,
+  send: SendRequest = sendRequest,
 ): Promise<ExchangeAnswer | ExchangeFailure> {
   const { url, method = "GET", headers = {}, body, cookies = false, cache, timeoutMs, maxBytes } = options;
   const { redirects = "follow", only200 = false } = options;

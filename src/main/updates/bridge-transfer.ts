@@ -1,9 +1,9 @@
 import { createWriteStream } from "node:fs";
 import type { Readable } from "node:stream";
-import { app, net } from "electron";
+import { app } from "electron";
 import { startLimit } from "../limit";
 import { discard } from "../patient-files";
-import { exchange, headerOf, type SendRequest } from "../server/http-exchange";
+import { exchange, headerOf, type SendRequest, sendRequest } from "../server/http-exchange";
 import { NO_VERSION } from "./version-text";
 
 const HTTP_TIMEOUT_MS = 20_000;
@@ -31,7 +31,7 @@ export function httpDownloadToFile(
   path: string,
   expectedSize: number,
   onPercent: (percent: number) => void,
-  send: SendRequest = net.request,
+  send: SendRequest = sendRequest,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const request = send({ url, headers: { "User-Agent": userAgent() }, cache: "no-store" });

@@ -2,6 +2,7 @@ import { createRequire } from "node:module";
 import { setTimeout } from "node:timers/promises";
 import { autoUpdater as nativeUpdater } from "electron";
 import type { AppUpdater } from "electron-updater";
+import { proxyLogin } from "../server/proxy-login";
 
 export interface FoundUpdate {
   version?: string | null;
@@ -54,6 +55,8 @@ export function adaptFramework(updater: AppUpdater, userAgent: string): UpdateFr
   updater.allowDowngrade = false;
   updater.allowPrerelease = false;
   updater.requestHeaders = { "User-Agent": userAgent };
+  // The framework waits for ever where nobody answers.
+  updater.on("login", proxyLogin());
   // The program file of the new version may have another name, and this process still starts it again.
   updater.on("appimage-filename-updated", (path) => {
     process.env.APPIMAGE = path;
