@@ -11,6 +11,7 @@ import { create, letClose } from "./desktop/window";
 import { error, init, log } from "./log/logger";
 import { messageOf } from "./log/message-of";
 import { liftConnectionLimit } from "./server/http-exchange";
+import { LOCAL_SESSION, takeLocalSession } from "./server/local-session";
 import { answerProxies } from "./server/proxy-login";
 import { comeForward, quit, startServices, stopServices, stopStreams } from "./wiring";
 
@@ -28,7 +29,11 @@ function bootstrap(): void {
   app.on("web-contents-created", (_event, contents) => {
     contents.on("will-attach-webview", (event) => event.preventDefault());
   });
-  app.once("ready", ready);
+  app.once("ready", async () => {
+    // Nothing is waited for in a packaged build.
+    if (LOCAL_SESSION) await takeLocalSession(LOCAL_SESSION);
+    ready();
+  });
   // Without this listener the shell would quit; the host lives on in the tray.
   app.on("window-all-closed", () => {});
   app.on("activate", comeForward);

@@ -1,12 +1,10 @@
-import type { CookiesGetFilter, Cookie as RealCookie, Cookies as RealCookies } from "electron";
-import { DEFAULT_SERVER_ORIGIN } from "../../src/page-api/hosts";
+import type { CookiesGetFilter, CookiesSetDetails, Cookie as RealCookie, Cookies as RealCookies } from "electron";
 import type { Session } from "./cdp";
 import { chromium } from "./chromium";
 import { domainMatches, isSentTo, parseSetCookie, type StoredCookie } from "./set-cookie";
-import { WORLD } from "./settings";
 
 /** What the browser last held: it serves while the browser is closed and the host lives on in the tray. */
-let known: StoredCookie[] = signedInUser();
+let known: StoredCookie[] = [];
 
 chromium.on("start", (session: Session) => void save(session, known));
 
@@ -34,21 +32,6 @@ async function save(session: Session, cookies: StoredCookie[]): Promise<void> {
 }
 
 const isSame = (a: StoredCookie, b: StoredCookie) => a.name === b.name && a.domain === b.domain && a.path === b.path;
-
-function signedInUser(): StoredCookie[] {
-  const { hostname } = new URL(DEFAULT_SERVER_ORIGIN);
-  const [name = "", ...value] = WORLD?.session?.split("=") ?? [];
-  const cookie = {
-    name,
-    value: value.join("="),
-    domain: hostname,
-    path: "/",
-    expires: -1,
-    secure: true,
-    httpOnly: true,
-  };
-  return name ? [cookie] : [];
-}
 
 /** For a request of the host: the value of its Cookie header. */
 export async function cookieHeader(url: URL): Promise<string> {
@@ -82,6 +65,11 @@ export const cookies = {
       sameSite: SAME_SITE[sameSite ?? "unspecified"],
     }));
   },
+  /** The host need not wait for a browser that is still starting: whoever asks later gets it too. */
+  async set({ url, name = "", value = "", secure = false, httpOnly = false }: CookiesSetDetails): Promise<void> {
+    const cookie = { name, value, domain: new URL(url).hostname, path: "/", expires: -1, secure, httpOnly };
+    put(cookie).catch(() => {});
+  },
   async remove(address, name): Promise<void> {
     const { hostname } = new URL(address);
     const found = (await all()).filter((cookie) => cookie.name === name && domainMatches(cookie, hostname));
@@ -89,6 +77,6 @@ export const cookies = {
   },
   /** The browser does it in its own time and can't be asked. */
   async flushStore(): Promise<void> {},
-} satisfies Pick<RealCookies, "get" | "remove" | "flushStore">;
+} satisfies Pick<RealCookies, "get" | "set" | "remove" | "flushStore">;
 
 const SAME_SITE = { Strict: "strict", Lax: "lax", None: "no_restriction", unspecified: "unspecified" } as const;

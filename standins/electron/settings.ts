@@ -18,7 +18,7 @@ export const SETTINGS: ShellSettings = JSON.parse(process.env.KESTROVA_SHELL ?? 
 // The host's children need not know, least of all the key.
 delete process.env.KESTROVA_SHELL;
 
-const { KESTROVA_WORLD_PORT, KESTROVA_WORLD_CA, KESTROVA_WORLD_SPKI, KESTROVA_WORLD_SESSION } = process.env;
+const { KESTROVA_WORLD_PORT, KESTROVA_WORLD_CA, KESTROVA_WORLD_SPKI } = process.env;
 
 /** Where the names that end in `.test` lead, and the one certificate that is trusted there. */
 export const WORLD = KESTROVA_WORLD_PORT
@@ -26,6 +26,5 @@ export const WORLD = KESTROVA_WORLD_PORT
       port: Number(KESTROVA_WORLD_PORT),
       ca: readFileSync(KESTROVA_WORLD_CA ?? "", "utf8"),
       spkiHash: KESTROVA_WORLD_SPKI ?? "",
-      session: KESTROVA_WORLD_SESSION,
     }
   : undefined;
