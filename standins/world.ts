@@ -80,7 +80,7 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
   const hosts = handlers.flatMap((handler) => handler.hosts);
   const certificate = await worldCertificate(folder, hosts);
   const proxy: World["proxy"] = {};
-  const web = await listen(handlers, certificate, proxy);
+  const web = await listen(handlers, certificate, clock, proxy);
   const whale = await startWhaleService(clock);
   return {
     port: web.port,
@@ -115,7 +115,12 @@ export async function startWorld(options: WorldOptions = {}): Promise<World> {
 }
 
 /** One port plays every host: the name in the request says which. */
-function listen(handlers: HostHandler[], certificate: WorldCertificate, proxy: World["proxy"]): Promise<Loopback> {
+function listen(
+  handlers: HostHandler[],
+  certificate: WorldCertificate,
+  clock: Clock,
+  proxy: World["proxy"],
+): Promise<Loopback> {
   const byHost = new Map(handlers.flatMap((handler) => handler.hosts.map((host) => [host, handler] as const)));
   const handlerOf = (host = "") => byHost.get(host.toLowerCase().replace(/:\d+$/, ""));
   const web = createHttpsServer({ cert: certificate.cert, key: certificate.key });
@@ -124,6 +129,7 @@ function listen(handlers: HostHandler[], certificate: WorldCertificate, proxy: W
     if (proxy.user && user !== proxy.user) return void response.writeHead(407).end();
     const handler = handlerOf(request.headers.host);
     if (!handler) return void response.writeHead(421).end();
+    response.setHeader("Date", new Date(clock.now()).toUTCString());
     try {
       await handler.request(request, response);
     } catch (error) {

@@ -16,6 +16,8 @@ export interface ApiFetchResult {
   /** The body when it is not in `data`. */
   text?: string | null;
   error?: string;
+  /** When the server answered, by its own clock; in ms. */
+  answeredAt?: number;
 }
 
 export interface AuthStatus {

@@ -1,5 +1,6 @@
 import { shallow } from "zustand/shallow";
 import { fetchCandles } from "../../feeds/rest/candles";
+import { worldTime } from "../../state/foreign-clock";
 import { type Poll, startPoll } from "../../state/poll";
 import { SharpCanvas } from "../canvas/sharp-canvas";
 import { cellAt, priceOfRow, rowOf } from "./draw/heat-grid";
@@ -153,7 +154,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
 
   /** The picture stands still; what comes meanwhile is kept. */
   togglePause(): void {
-    this._pausedAt = this._pausedAt === null ? Date.now() : null;
+    this._pausedAt = this._pausedAt === null ? worldTime() : null;
     this.changed();
   }
 
@@ -182,7 +183,7 @@ export abstract class Heatmap<F extends HeatmapFacts = HeatmapFacts> {
   }
 
   protected now(): number {
-    return this._pausedAt ?? Date.now();
+    return this._pausedAt ?? worldTime();
   }
 
   /** The window, and some time around it. */

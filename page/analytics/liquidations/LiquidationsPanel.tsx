@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
+import { worldTime } from "../../state/foreign-clock";
 import { readText, writeText } from "../../state/storage/local-storage";
 import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
@@ -145,7 +146,7 @@ export function LiquidationsPanel({ panelId, symbol: own = "BTCUSD" }: { panelId
 
 function LastHour({ events }: { events: readonly LiquidationPoint[] | null }) {
   const t = useT();
-  const sums = events && summarizeRecentLiquidations(events, Date.now());
+  const sums = events && summarizeRecentLiquidations(events, worldTime());
   return (
     <div className={styles.cards}>
       <LiquidationStatCard side="long" label={t("liq.longsHour")} value={sums?.longs1h} />
@@ -174,7 +175,7 @@ function useInsights(symbol: string, events: readonly LiquidationPoint[] | null)
   useEffect(() => {
     const read = () => {
       const { current } = newest;
-      setInsights(hasFeed && current ? liquidationInsights(summarizeRecentLiquidations(current, Date.now()), t) : []);
+      setInsights(hasFeed && current ? liquidationInsights(summarizeRecentLiquidations(current, worldTime()), t) : []);
     };
     read();
     const timer = setInterval(read, INSIGHTS_MS);

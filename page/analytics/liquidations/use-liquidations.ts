@@ -8,6 +8,7 @@ import {
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
+import { worldTime } from "../../state/foreign-clock";
 import { type BufferedLiquidation, KEPT_MS, LiquidationBuffer } from "./liquidation-buffer";
 
 const PUBLISH_MS = 1000;
@@ -55,7 +56,7 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   useEffect(() => {
     if (!isInSight) return;
     const publish = () => {
-      const events = buffer.read(Date.now());
+      const events = buffer.read(worldTime());
       if (events) setMarket(events);
     };
     publish();
@@ -76,7 +77,7 @@ export function useLiquidations(symbol: string, isInSight: boolean): Liquidation
   );
 
   const own = useMemo(
-    () => ownLiquidations(symbol, market, recorded, isLive, Date.now()),
+    () => ownLiquidations(symbol, market, recorded, isLive, worldTime()),
     [recorded, market, symbol, isLive],
   );
   return { market, own, line };

@@ -1,6 +1,7 @@
 import type { Tick } from "../../../src/page-api/types";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { tellAccountClock } from "../../state/accounts/account-clock";
+import { worldTime } from "../../state/foreign-clock";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { timeframeSeconds } from "../../state/prices/timeframes";
@@ -58,11 +59,11 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   const isNews = createNewsCheck();
 
   const isSilent = () => Date.now() - lastTickMs > SILENCE_MS;
-  const accountTime = () => Date.now() / 1000 + (clock.offset ?? MAX_OFFSET);
+  const accountTime = () => worldTime() / 1000 + (clock.offset ?? MAX_OFFSET);
 
   const apply = (nowMs: number) => {
     const newest = live.newest();
-    const time = newest ? clock.barTime(newest.time, nowMs / 1000) : null;
+    const time = newest ? clock.barTime(newest.time, worldTime(nowMs) / 1000) : null;
     if (!newest || time === null) return;
     live.holdsMeansFrom(newest.time);
     live.priced();
@@ -79,7 +80,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
       ? await fetchServerHistory(symbol, code, count)
       : (await fetchHistoryPage(connectionId, symbol, code, 0, count)).bars;
     // Bars of a silent market tell no time, even if they are new to the server.
-    if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), Date.now() / 1000);
+    if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), worldTime() / 1000);
     if (clock.offset !== null) tellAccountClock(connectionId, clock.offset, clock.isSure);
     if (isElsewhere && clock.isSure && clock.offset !== null)
       lentOffsets.set(connectionId, { offset: clock.offset, untilMs: Date.now() + CLOCK_AGAIN_MS });
@@ -100,7 +101,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
       barsDueMs = Date.now() + LENT_AGAIN_MS;
     if (stopped || !own || !newest) return;
     // While the bar runs, the price is newer than the answer.
-    const isRunning = own.time === newest.time && clock.barTime(own.time, Date.now() / 1000) === own.time;
+    const isRunning = own.time === newest.time && clock.barTime(own.time, worldTime() / 1000) === own.time;
     if (isRunning && price > 0 && !isSilent()) layPrice(own, price);
     live.renew(bars, accountTime());
     // The clocks differ a little, and the account's bar still runs.
@@ -112,7 +113,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     clockReadMs = Date.now();
     const minutes = await readBars("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
     if (isElsewhere) lentMinutes = minutes;
-    return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, Date.now() / 1000) !== null;
+    return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, worldTime() / 1000) !== null;
   };
 
   const readIfDue = async (): Promise<void> => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
+import { ForeignClock, serverClock } from "../../state/foreign-clock";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { installHost, later, pushChannel, serverOf } from "../../state/test-host";
 import type { Candle } from "../../state/types";
@@ -142,6 +143,22 @@ describe("prices of a MetaTrader account", () => {
     for (const when of ticks) await price(when);
     expect(times()).toEqual([newest, ...begun]);
     stop();
+  });
+
+  test.each([-60, 60])("a bar begins with the account's, though the computer's clock is %i s off", async (off) => {
+    const worldNow = () => Date.now() - off * 1000;
+    vi.setSystemTime("2026-03-04T13:30Z");
+    serverClock.hear(worldNow());
+    const m1: ReadBars = (code) =>
+      code === "M1" ? [[Math.floor(worldNow() / 60_000) * 60 + 7200, 1, 1, 1, 1, 1]] : [];
+    const { price, times, stop } = chartOf("H4", "2026-03-04T12:00", m1);
+    const byComputer = (world: string) => new Date(Date.parse(`${world}Z`) + off * 1000).toISOString().slice(0, -1);
+    await price(byComputer("2026-03-04T13:59:50"));
+    expect(times()).toHaveLength(1);
+    await price(byComputer("2026-03-04T14:00:05"));
+    expect(times()).toEqual(["2026-03-04T12:00", "2026-03-04T16:00"]);
+    stop();
+    Object.assign(serverClock, new ForeignClock());
   });
 
   test("no price touches a bar until the account's clock is known, and a failure ends the wait", async () => {

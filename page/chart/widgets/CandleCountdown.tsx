@@ -1,4 +1,5 @@
 import { Clock } from "lucide-react";
+import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
 import { classes } from "../../ui";
 import type { ChartOverlayProps } from "../contract";
@@ -11,7 +12,7 @@ const SOON = 10;
 export function CandleCountdown(chart: ChartOverlayProps) {
   const { timeframe, dataSource, barsRef, hasCandles } = chart;
   // An account's days and four hours end by its own clock.
-  const now = barTimeOf(useNow() / 1000, useBarsAhead(chart) ?? 0) * 1000;
+  const now = barTimeOf(worldTime(useNow()) / 1000, useBarsAhead(chart) ?? 0) * 1000;
   // Until its own have come, candles of another timeframe may stay in view.
   const newest = hasCandles ? barsRef.current.at(-1)?.time : undefined;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", newest);

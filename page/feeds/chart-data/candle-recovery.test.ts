@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { ForeignClock, serverClock } from "../../state/foreign-clock";
 import type { Candle } from "../../state/types";
-import type { CandleFetchResult } from "../rest/bitget-strict-candles";
+import { type CandleFetchResult, fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { recoveryFetchCount } from "./candle-gaps";
 import { firstChangedBar, MAX_CHART_BARS, mergeRecoveredCandles } from "./candle-merge";
-import { createCandleRecovery } from "./candle-recovery";
+import { type CandleRecoveryOptions, createCandleRecovery } from "./candle-recovery";
 
 const NOON = Date.UTC(2026, 0, 5, 12);
 const MINUTE = 60;
@@ -58,7 +59,7 @@ describe("the repair loop", () => {
     bars = next;
   });
   const status = vi.fn();
-  const start = () => {
+  const start = (options: Partial<CandleRecoveryOptions> = {}) => {
     const recovery = createCandleRecovery({
       timeframe: "M1",
       getBars: () => bars,
@@ -69,6 +70,7 @@ describe("the repair loop", () => {
       },
       apply,
       status,
+      ...options,
     });
     recovery.start();
     return recovery;
@@ -93,6 +95,18 @@ describe("the repair loop", () => {
     recovery.dispose();
     await passSeconds(60);
     expect(runs).toHaveLength(2);
+  });
+
+  test.each([-60, -8, 8, 60])("a computer clock that is %i s off makes no candle false or missing", async (off) => {
+    vi.setSystemTime(NOON + off * 1000);
+    serverClock.hear(NOON);
+    const data = minutes(20).map(({ time, open, high, low, close }) => [time * 1000, open, high, low, close, 1, 1]);
+    vi.stubGlobal("fetch", async () => Response.json({ code: "00000", requestTime: NOON, data }));
+    start({ fetch: (count, signal) => fetchBitgetCandlesStrict("BTCUSD", "M1", "spot", count, signal) });
+    await passSeconds(0);
+    expect(status).toHaveBeenLastCalledWith("ready");
+    vi.unstubAllGlobals();
+    Object.assign(serverClock, new ForeignClock());
   });
 
   test("requests share one run, 3 s after the last one began", async () => {

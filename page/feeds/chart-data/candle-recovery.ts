@@ -1,3 +1,4 @@
+import { worldTime } from "../../state/foreign-clock";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { CANDLE_RETRY_MS, type CandleFetchResult } from "../rest/bitget-strict-candles";
@@ -64,7 +65,7 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
     running = true;
     requested = false;
     const lastTick = getLastTickMs();
-    const result = await fetch(recoveryFetchCount(getBars(), timeframe, started), ending.signal).catch(() => null);
+    const result = await fetch(recoveryFetchCount(getBars(), timeframe, worldTime()), ending.signal).catch(() => null);
     running = false;
     if (ending.signal.aborted || result?.status === "aborted") return;
     const newest = result?.candles.at(-1);
@@ -75,7 +76,7 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
     failures = 0;
     const now = Date.now();
     const bars = getBars();
-    const merged = mergeRecoveredCandles(bars, result.candles, timeframe, now, getLastTickMs() > lastTick);
+    const merged = mergeRecoveredCandles(bars, result.candles, timeframe, worldTime(now), getLastTickMs() > lastTick);
     if (first || firstChangedBar(bars, merged) < merged.length) {
       try {
         apply(merged, first);
@@ -84,7 +85,7 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
       }
     }
     first = false;
-    status(hasCandleGap(merged, timeframe) || !isCurrent(newest, timeframe, now) ? "gap" : "ready");
+    status(hasCandleGap(merged, timeframe) || !isCurrent(newest, timeframe, worldTime(now)) ? "gap" : "ready");
     notBefore = started + MIN_SPACING_MS;
     runAt(requested ? notBefore : now + PERIOD_MS);
   }

@@ -1,3 +1,4 @@
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { isSoundBar } from "../../state/prices/candles";
 import { barBucket } from "../../state/prices/timeframes";
@@ -47,9 +48,11 @@ export async function fetchBitgetCandlesStrict(
   try {
     const result = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, async (response) => {
       if (!response.ok) return failed(Math.max(CANDLE_RETRY_MS, restMs(url)));
-      const rows = bitgetData(await readJson(url, response));
+      const answer = await readJson(url, response);
+      const rows = bitgetData(answer);
       if (!rows) return failed(Math.max(CANDLE_RETRY_MS, restMs(url)));
-      const candles = soundCandles(rows, timeframe, endTime);
+      const now = numberOf((answer as { requestTime?: unknown }).requestTime) || worldTime();
+      const candles = soundCandles(rows, timeframe, now, endTime);
       return candles ? succeeded(candles, history) : failed();
     });
     return signal.aborted ? aborted() : result;
@@ -74,9 +77,14 @@ const succeeded = (candles: Candle[], history: boolean): CandleFetchResult => ({
   retryAfterMs: 0,
 });
 
-/** Null when any row is unsound or two have the same time. */
-function soundCandles(rows: readonly unknown[], timeframe: string, before: number | undefined): Candle[] | null {
-  const latest = Math.min(Date.now() + MAX_AHEAD_MS, (before ?? Number.POSITIVE_INFINITY) - 1);
+/** Null when any row is unsound or two have the same time. `now` is by the exchange's clock. */
+function soundCandles(
+  rows: readonly unknown[],
+  timeframe: string,
+  now: number,
+  before: number | undefined,
+): Candle[] | null {
+  const latest = Math.min(now + MAX_AHEAD_MS, (before ?? Number.POSITIVE_INFINITY) - 1);
   const candles: Candle[] = [];
   for (const row of rows) {
     const candle = soundCandle(row, timeframe, latest);

@@ -7,6 +7,7 @@ import {
 } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
+import { bitgetClock } from "../bitget-clock";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf } from "../numbers";
@@ -94,6 +95,7 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
 export async function fetchPairQuote(pair: string, market: CryptoMarket): Promise<Quote | null> {
   const own = await askTicker(pair, market);
   const answer = own === NOT_LISTED ? await askTicker(pair, market === "spot" ? "futures" : "spot") : own;
+  if (isRecord(answer)) bitgetClock.hear(numberOf(answer.requestTime));
   return parseBitgetTickerQuote(answer, pair);
 }
 

@@ -1,4 +1,5 @@
 import { HOSTS } from "../../../src/page-api/hosts";
+import { worldTime } from "../../state/foreign-clock";
 import { steadyNow } from "../../state/steady-clock";
 import { numberOf } from "../numbers";
 
@@ -22,7 +23,7 @@ export const restMs = (url: string): number => Math.max(0, (restsUntil.get(allow
 export function heedRefusal(url: string, status: number, headers?: Headers): void {
   const text = headers?.get("Retry-After") ?? "";
   const seconds = numberOf(text);
-  const asked = Number.isFinite(seconds) ? seconds * 1000 : Date.parse(text) - Date.now();
+  const asked = Number.isFinite(seconds) ? seconds * 1000 : Date.parse(text) - worldTime();
   const ms = Math.max(leastPause(url, status), asked || 0, restMs(url));
   if (ms > 0) restsUntil.set(allowanceOf(url), steadyNow() + ms);
 }

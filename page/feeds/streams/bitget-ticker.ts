@@ -1,16 +1,16 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
+import { isPriceOfNow } from "../bitget-clock";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
-import { isValidSourceTime, numberOf } from "../numbers";
+import { numberOf } from "../numbers";
 import { isBitgetMarket } from "../rest/bitget-rest";
 import { PolledTicker } from "./polled-ticker";
 import { bitgetWire, channelData } from "./socket-stream";
 
 export const TICKER_POLL_AFTER_MS = 10_000;
-const MAX_AGE_MS = 30_000;
-const MAX_AHEAD_MS = 5000;
+const AGE = { maxAgeMs: 30_000, maxAheadMs: 5000 };
 
 export interface BitgetPriceTick {
   symbol: string;
@@ -55,10 +55,8 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
   }
 
   /** Refuses what is old, far ahead, or not newer than the price before, whichever road brought that one. */
-  acceptSourceTime(ts: number): boolean {
-    const age = Date.now() - ts;
-    if (!isValidSourceTime(ts) || ts <= this._lastAcceptedSourceTs || age > MAX_AGE_MS || age < -MAX_AHEAD_MS)
-      return false;
+  acceptSourceTime(ts: number, sentAt?: unknown): boolean {
+    if (!isPriceOfNow(ts, sentAt, AGE) || ts <= this._lastAcceptedSourceTs) return false;
     this._lastAcceptedSourceTs = ts;
     return true;
   }
@@ -70,7 +68,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     // The entry itself may name the pair too.
     const names = [push.arg.instId, ticker.instId ?? this.exSymbol, ticker.symbol ?? this.exSymbol];
     if (names.some((name) => name !== this.exSymbol)) return;
-    if (!this._accept(ticker)) return;
+    if (!this._accept(ticker, isRecord(message) ? message.ts : undefined)) return;
     this._socketHeardAt = steadyNow();
     this.stopPoll();
   }
@@ -91,8 +89,8 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
     super.teardown(isEnd);
   }
 
-  protected override polled(ticker: Record<string, unknown>): void {
-    this._accept(ticker);
+  protected override polled(ticker: Record<string, unknown>, requestTime: unknown): void {
+    this._accept(ticker, requestTime);
   }
 
   private _ask(): void {
@@ -100,10 +98,10 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
   }
 
   /** Hands a price on when it is one and newer than the last. */
-  private _accept(ticker: Record<string, unknown>): boolean {
+  private _accept(ticker: Record<string, unknown>, sentAt: unknown): boolean {
     const last = numberOf(ticker.lastPr);
     const ts = numberOf(ticker.ts);
-    if (!isPositive(last) || !this.acceptSourceTime(ts)) return false;
+    if (!isPositive(last) || !this.acceptSourceTime(ts, sentAt)) return false;
     this.heard();
     const [bid, ask] = [numberOf(ticker.bidPr), numberOf(ticker.askPr)];
     const quoted = isPositive(bid) && isPositive(ask) ? { bid, ask } : { bid: last, ask: last };

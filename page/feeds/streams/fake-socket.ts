@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, vi } from "vitest";
+import { ForeignClock } from "../../state/foreign-clock";
+import { bitgetClock } from "../bitget-clock";
 
 /** Each test begins without sockets, at a time that passes only by `vi`. */
 export function playSockets(): void {
   beforeEach(() => {
     vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
     FakeSocket.all = [];
+    Object.assign(bitgetClock, new ForeignClock());
     vi.stubGlobal("WebSocket", FakeSocket);
   });
   afterEach(() => {

@@ -183,8 +183,8 @@ describe("the Bitget ticker", () => {
   let closed: ReturnType<typeof vi.fn<() => void>>;
   let restPrice: (() => object) | undefined;
   const entry = (lastPr: number, ts = Date.now(), more: object = {}) => ({ lastPr: String(lastPr), ts, ...more });
-  const push = (data: object, change: object = {}) =>
-    FakeSocket.last.push({ arg: { ...arg, ...change }, data: [data] });
+  const push = (data: object, change: object = {}, sentAt = Date.now()) =>
+    FakeSocket.last.push({ arg: { ...arg, ...change }, data: [data], ts: sentAt });
   const lasts = () => ticks.map(({ last }) => last);
 
   beforeEach(() => {
@@ -216,6 +216,22 @@ describe("the Bitget ticker", () => {
     expect(ticks[0]).toMatchObject({ bid: 1, ask: 1 });
     expect(ticks[1]).toMatchObject({ bid: 6.9, ask: 7.1 });
   });
+
+  test.each([-60, -8, 8, 60])(
+    "a computer whose clock is %i s off has the same prices, and no old ones",
+    async (off) => {
+      const exchangeNow = () => Date.now() - off * 1000;
+      const pushAt = (last: number, ageMs: number) =>
+        push(entry(last, exchangeNow() - ageMs), {}, exchangeNow() - ageMs);
+      pushAt(1, 0);
+      await pass(100);
+      pushAt(2, 50);
+      await pass(40_000);
+      pushAt(3, 31_000);
+      pushAt(4, 0);
+      expect(lasts()).toEqual([1, 2, 4]);
+    },
+  );
 
   test("a silent socket is stood in for by questions, until it speaks again", async () => {
     restPrice = () => entry(50);

@@ -7,6 +7,7 @@ import { zoneAgeMinutes } from "../../feeds/zones/zone-age";
 import { selectTopZones, strongestZones } from "../../feeds/zones/zone-choice";
 import type { LiquidityZoneTracker, WallEvent } from "../../feeds/zones/zone-tracker";
 import { medianLevelPrice } from "../../feeds/zones/zones-snapshot";
+import { worldTime } from "../../state/foreign-clock";
 import type { BookFrame } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 
@@ -52,7 +53,8 @@ export function currentZones(
   steady: number,
 ): CurrentZones {
   const spot = held.spot && isFreshBook(held.spot.ts, now, SPOT_MAX_AGE_MS) ? held.spot : null;
-  const futures = held.futures && isFreshBook(held.futures.ts, now, held.futures.maxAgeMs) ? held.futures : null;
+  const futures =
+    held.futures && isFreshBook(held.futures.ts, worldTime(now), held.futures.maxAgeMs) ? held.futures : null;
   const mid = positive(spot?.mid) ?? positive(futures?.mid);
   const books = [spot, futures?.maps].filter((book) => book !== null && book !== undefined);
   const events = [...liquidations.values()];
@@ -70,7 +72,7 @@ export function currentZones(
     ...zone,
     isStrong: strong?.has(zone) ?? true,
     trend: mid === null ? null : tracker.trendOf(zone),
-    standMinutes: settings.standfest ? zoneAgeMinutes(minutes, zone, now) : null,
+    standMinutes: settings.standfest ? zoneAgeMinutes(minutes, zone, worldTime(now)) : null,
   }));
   return { all, shown, walls, isWaiting: books.length === 0 && events.length === 0 };
 }

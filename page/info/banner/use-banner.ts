@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
+import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import { SettingsStore } from "../../state/settings-store";
 import { useNow } from "../../state/use-now";
@@ -42,7 +43,8 @@ interface Banner {
 
 export function useBanner(): Banner {
   const load = useEventWindow({ key: "", ask: fetchNearDays, everyMs: BANNER_RELOAD_MIN_MS });
-  const now = useNow(CLOCK_MS);
+  const stamp = useNow(CLOCK_MS);
+  const now = worldTime(stamp);
   const favourites = FavoritesStore((state) => state.symbols);
   const withLowImpact = SettingsStore((state) => state.newsAuchKleine);
   const [focusId, setFocus] = useState<string | null>(null);
@@ -54,19 +56,19 @@ export function useBanner(): Banner {
   const focus = found.find(({ id }) => id === focusId) ?? found[0];
   const reactions = useMarketReaction(focus, favourites, now);
 
-  if (!focus || focus.time === null) return { load, now, countdown: null };
+  if (!focus || focus.time === null) return { load, now: stamp, countdown: null };
   const { status, secondsToEvent } = countdownStatus(focus.time, now);
   const key = `${focus.id}:${status}`;
-  if (status === "past" || status === "upcoming" || dismissed.has(key)) return { load, now, countdown: null };
+  if (status === "past" || status === "upcoming" || dismissed.has(key)) return { load, now: stamp, countdown: null };
   const dismiss = () => {
     const next = new Set(dismissed).add(key);
     setDismissed(next);
     writeDismissedNewsEvents(next);
   };
   // The event comes, whether or not the calendar can be reached.
-  const age = load.failure && Math.max(0, now - load.receivedAt);
+  const age = load.failure && Math.max(0, stamp - load.receivedAt);
   const events = [focus, ...found.filter((event) => event !== focus)];
-  return { load, now, countdown: { focus, events, status, secondsToEvent, age, reactions, setFocus, dismiss } };
+  return { load, now: stamp, countdown: { focus, events, status, secondsToEvent, age, reactions, setFocus, dismiss } };
 }
 
 const NOTHING: readonly MarketReaction[] = [];

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
 import { useT } from "../../texts";
 import { Panel } from "../../ui";
@@ -53,7 +54,7 @@ export function CalendarPanel() {
         onReload={load.reload}
       />
       <EventPanelBody key={question} load={load} failures={FAILURES} loadingText={t("calendar.loading")}>
-        {(window) => <CalendarEvents window={window} impact={impact} now={Math.max(now, load.receivedAt)} />}
+        {(window) => <CalendarEvents window={window} impact={impact} now={worldTime(Math.max(now, load.receivedAt))} />}
       </EventPanelBody>
     </Panel>
   );

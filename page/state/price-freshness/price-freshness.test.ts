@@ -1,5 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { BridgeDataSnapshot } from "../accounts/bridge-data";
+import { ForeignClock, serverClock } from "../foreign-clock";
 import { computePriceFreshness } from "./price-freshness";
 import { freshnessTexts } from "./price-freshness-texts";
 
@@ -91,6 +92,20 @@ test.each<[string, Case, unknown[]]>([
   ],
 ])("%s", (_, given, expected) => {
   expect(judge(given)).toEqual(expected);
+});
+
+test.each([-60, -8, 8, 60])("a computer clock that is %i s off makes no check old", (off) => {
+  vi.useFakeTimers({ now: NOW });
+  const server = (seconds: number) => ago(seconds + off);
+  serverClock.hear(NOW - off * 1000);
+  expect(judge({ check: { berechnetAt: server(2), rosterAt: server(30) } })).toEqual([
+    "frisch",
+    expect.any(Number),
+    "",
+  ]);
+  expect(judge({ check: { berechnetAt: server(26), rosterAt: server(30) } })).toEqual(unconfirmed("alter_stand"));
+  Object.assign(serverClock, new ForeignClock());
+  vi.useRealTimers();
 });
 
 test("an out-of-date check never reads as a word on the prices", () => {

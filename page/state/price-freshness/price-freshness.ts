@@ -1,4 +1,5 @@
 import type { BridgeDataSnapshot } from "../accounts/bridge-data";
+import { worldTime } from "../foreign-clock";
 import type { BridgeDataConnection } from "../server/bridge-routes";
 import {
   type FreshnessState,
@@ -48,11 +49,12 @@ export function computePriceFreshness(
 
   const reading = cachedReading(entry);
   if (!reading) return unconfirmed("kein_nachweis");
-  const checkAge = ageOf(reading.checkedAt, now);
+  const serverNow = worldTime(now);
+  const checkAge = ageOf(reading.checkedAt, serverNow);
   if (checkAge === null || checkAge > FRESHNESS_MAX_AGE_MS)
     return unconfirmed("alter_stand", checkAge === null ? null : checkAge / 1000);
   const standS = checkAge / 1000;
-  const rosterAge = ageOf(reading.rosterAt, now);
+  const rosterAge = ageOf(reading.rosterAt, serverNow);
   if (rosterAge === null || rosterAge > ROSTER_MAX_AGE_MS) return unconfirmed("roster_unbekannt", standS);
   if (reading.fault) return unconfirmed(reading.fault, standS);
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ForeignClock, serverClock, worldTime } from "../foreign-clock";
 import { installHost, later, serverOf } from "../test-host";
 import { apiClient } from "./api-client";
 import { AuthStore } from "./auth-store";
@@ -11,6 +12,13 @@ beforeEach(() => installHost({ api: { fetch } }));
 afterEach(() => {
   vi.useRealTimers();
   fetch.mockReset();
+});
+
+test("every answer tells the server's clock", async () => {
+  fetch.mockResolvedValue({ status: 200, ok: true, data: 1, answeredAt: Date.now() - 60_000 });
+  await apiClient.get("/api/alerts");
+  expect(Math.abs(Date.now() - 60_000 - worldTime())).toBeLessThan(5000);
+  Object.assign(serverClock, new ForeignClock());
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { DEFAULT_SERVER_ORIGIN } from "../../../src/page-api/hosts";
 import type { ApiFetchResult } from "../../../src/page-api/types";
+import { serverClock } from "../foreign-clock";
 import { AuthStore } from "./auth-store";
 
 /** Where relative paths lead; fixed for the life of the page. */
@@ -38,7 +39,7 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   // By now another user may have signed in: nobody's orders may go out in his name.
   if (authenticated && leaving === "signIn") throw { status: 401, message: "signing in" } satisfies ApiError;
   const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
-  const send = () => api.fetch(request).catch(asFailedAnswer);
+  const send = () => api.fetch(request).then(withClockHeard, asFailedAnswer);
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) {
@@ -113,6 +114,11 @@ function originOfHost(): string {
 const isWebPage = ({ data, text }: ApiFetchResult): boolean => data == null && /^\s*</.test(text ?? "");
 
 const aborted = (): ApiError => ({ status: 0, message: "aborted" });
+
+function withClockHeard(answer: ApiFetchResult): ApiFetchResult {
+  if (answer?.answeredAt) serverClock.hear(answer.answeredAt);
+  return answer;
+}
 
 const asFailedAnswer = (error: unknown): ApiFetchResult => ({
   status: 0,

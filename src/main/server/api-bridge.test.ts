@@ -121,9 +121,11 @@ test.each([
   ["application/json", "{broken", { data: null, text: "{broken" }],
   ["text/plain", "über", { data: null, text: "über" }],
   ["image/png; v=1", "PNG", { data: { bild: "UE5H", contentType: "image/png" }, text: null }],
-])("reads a %s answer", async (type, body, expected) => {
-  const send = await loopbackNet((_request, response) => response.writeHead(500, { "Content-Type": type }).end(body));
-  expect(await apiFetch({ url: url("/api/x") }, send)).toEqual({ status: 500, ok: false, ...expected });
+])("reads a %s answer, and the server's clock", async (type, body, expected) => {
+  const headers = { "Content-Type": type, Date: "Mon, 05 Jan 2026 12:00:00 GMT" };
+  const send = await loopbackNet((_request, response) => response.writeHead(500, headers).end(body));
+  const answeredAt = Date.UTC(2026, 0, 5, 12);
+  expect(await apiFetch({ url: url("/api/x") }, send)).toEqual({ status: 500, ok: false, ...expected, answeredAt });
 });
 
 test("a connection lost inside the body keeps the status", async () => {

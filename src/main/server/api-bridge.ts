@@ -73,7 +73,14 @@ function resultOf({ status, headers, body }: ExchangeAnswer): ApiFetchResult {
     : type.includes("application/json")
       ? parseJson(body)
       : null;
-  return { status, ok: status >= 200 && status <= 299, data, text: data === null ? body.toString("utf8") : null };
+  const answeredAt = Date.parse(headerOf(headers, "date"));
+  return {
+    status,
+    ok: status >= 200 && status <= 299,
+    data,
+    text: data === null ? body.toString("utf8") : null,
+    ...(Number.isFinite(answeredAt) && { answeredAt }),
+  };
 }
 
 function parseJson(body: Buffer): unknown {

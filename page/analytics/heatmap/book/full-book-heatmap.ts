@@ -3,6 +3,7 @@ import { subscribeFullBook } from "../../../feeds/books/full-book";
 import type { FullBookSnapshot } from "../../../feeds/books/full-book-stream";
 import { historySymbolCandidates } from "../../../feeds/catalogue";
 import { detectBookZones, type LiquidityZone } from "../../../feeds/zones/liquidity-zones";
+import { worldTime } from "../../../state/foreign-clock";
 import { type Poll, startPoll } from "../../../state/poll";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { panelPriceDigits } from "../../source/panel-price-digits";
@@ -63,7 +64,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   protected override readonly priceLimits = { minSpanRel: 0.004, maxSpanRel: 0.2 };
   protected override readonly profileWidth = PROFILE_PX;
   protected override readonly history = this._createHistory();
-  private readonly _startedAt = Date.now();
+  private readonly _startedAt = worldTime();
   private _live: BandFrame[] = [];
   private _book: FullBookSnapshot | null = null;
   private _zones: { book: FullBookSnapshot; list: readonly LiquidityZone[] } | null = null;
@@ -84,11 +85,11 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
 
   override start(): () => void {
     const end = super.start();
-    subscribeFullBook(this.symbol, (book) => this._take(book), this.ending.signal);
+    subscribeFullBook(this.symbol, (book) => this._take({ ...book, ts: worldTime(book.ts) }), this.ending.signal);
     this._outerPoll = startPoll({
       everyMs: OUTER_LEVELS_MS,
       ask: () => {
-        const now = Date.now();
+        const now = worldTime();
         return this._loadBands({ from: now - OUTER_LEVELS_BACK_MS, to: now, resolution: "1m" }, this.ending.signal, 1);
       },
       take: ({ frames }) => {
@@ -161,7 +162,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
       scale:
         vollAbUsd > 0
           ? { kind: "groesse", vollAbUsd }
-          : { kind: "rang", rangFn: cachedRankScale(this._rankScale, key, cols, Date.now()) },
+          : { kind: "rang", rangFn: cachedRankScale(this._rankScale, key, cols, worldTime()) },
       digits: panelPriceDigits(this.symbol),
       candles: this.candles,
       profile: this._profile(rows, priceRange, book, last),
@@ -199,14 +200,14 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   }
 
   protected override readFacts(common: HeatmapFacts): FullBookFacts {
-    const oldest = Math.min(this.history.items[0]?.ts ?? Number.POSITIVE_INFINITY, this._live[0]?.ts ?? Date.now());
+    const oldest = Math.min(this.history.items[0]?.ts ?? Number.POSITIVE_INFINITY, this._live[0]?.ts ?? worldTime());
     return {
       ...common,
       halfRangePct: common.halfRangePct ?? AUTO_RANGE_PCT,
       hasData: this.history.items.length + this._live.length > 0,
       levelCount: this._book?.levelCount ?? null,
-      dataMinutes: Math.floor((Date.now() - oldest) / 60_000),
-      isLearning: this._book !== null && Date.now() - this._startedAt < LEARNING_MS,
+      dataMinutes: Math.floor((worldTime() - oldest) / 60_000),
+      isLearning: this._book !== null && worldTime() - this._startedAt < LEARNING_MS,
       silentMs: this._silentMs() > SILENT_MS ? wholeSeconds(this._silentMs()) : null,
     };
   }
@@ -221,14 +222,14 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
   private _isSilent = () => this._book === null || this._silentMs() > SILENT_MS;
 
   /** A book that never came is silent since it was asked for. */
-  private _silentMs = () => Date.now() - (this._book?.ts ?? this._startedAt);
+  private _silentMs = () => worldTime() - (this._book?.ts ?? this._startedAt);
 
   private _createHistory() {
     return new HistoryKeeper<BandFrame, BandHistoryRange>({
       failure: "[liqmap] Server-Historie (bands) nicht erreichbar — Retry in",
       retryMs: RETRY_MS,
       missing: (loaded) => {
-        const now = Date.now();
+        const now = worldTime();
         const from = sinceBreak(this._live)[0]?.ts;
         const known = from === undefined ? loaded : [...loaded, { from, to: now, stepMs: 0 }];
         return heatmapHistoryRange(this.view, this.now(), known);

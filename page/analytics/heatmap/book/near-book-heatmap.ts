@@ -1,3 +1,4 @@
+import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { type BookFrame, parseServerBookFrame } from "../../recorder/book-frame";
 import { acquireFrameRecorder } from "../../recorder/frame-recorder";
@@ -134,13 +135,13 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
     };
   }
 
-  private _silentMs = () => Date.now() - (this._recorder.getFrames().at(-1)?.ts ?? 0);
+  private _silentMs = () => worldTime() - (this._recorder.getFrames().at(-1)?.ts ?? 0);
 
   private _createHistory() {
     return new HistoryKeeper<BookFrame>({
       failure: "[liqmap] Server-Historie (orderbook) nicht erreichbar — naechster Zoom/Pan versucht es erneut",
       missing: (loaded) => {
-        const now = Date.now();
+        const now = worldTime();
         const { t0, t1 } = heatmapTimeWindow(this.view, this.now());
         const first = sinceBreak(this._recorder.getFrames())[0]?.ts;
         const known = first === undefined ? loaded : [...loaded, { from: first, to: now }];

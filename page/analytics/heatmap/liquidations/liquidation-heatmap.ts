@@ -3,6 +3,7 @@ import {
   type LiquidationPoint,
   parseLiquidationHistory,
 } from "../../../feeds/liquidations/liquidations";
+import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
 import { BIG_LIQUIDATION_USDT } from "../../liquidations/liquidation-insights";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
@@ -35,7 +36,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
   private _palette: PaletteName = "magma";
   private _live: readonly LiquidationPoint[] = [];
   /** From when on the live ones are complete. */
-  private _liveFrom = Date.now();
+  private _liveFrom = worldTime();
 
   constructor(symbol: string) {
     super(symbol, SPAN_MINUTES);
@@ -104,7 +105,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
     return new HistoryKeeper<LiquidationPoint>({
       failure: "[liq] Server-Historie (liquidations) nicht erreichbar — naechster Zoom/Pan versucht es erneut",
       missing: (loaded) => {
-        const now = Date.now();
+        const now = worldTime();
         const { t0, t1 } = heatmapTimeWindow(this.view, now);
         const known = [...loaded, { from: this._liveFrom, to: now }];
         return missingSpan(known, { from: Math.max(t0, now - LOOKBACK_MS), to: t1 }, LEAST_GAP_MS);

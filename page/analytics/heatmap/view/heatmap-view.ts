@@ -1,3 +1,4 @@
+import { worldTime } from "../../../state/foreign-clock";
 import { clamp } from "../../../state/numbers";
 
 export const DAY_MS = 86_400_000;
@@ -38,7 +39,7 @@ export const heatmapViewPrefs = ({ spanMs, followTime, autoPrice }: HeatmapView)
 export const clampHeatmapSpan = (ms: number): number =>
   Number.isFinite(ms) ? clamp(ms, HEATMAP_MIN_SPAN_MS, HEATMAP_MAX_SPAN_MS) : HEATMAP_MIN_SPAN_MS;
 
-export const createHeatmapView = (spanMs: number, now = Date.now()): HeatmapView => ({
+export const createHeatmapView = (spanMs: number, now = worldTime()): HeatmapView => ({
   spanMs: clampHeatmapSpan(spanMs),
   rightTs: now,
   followTime: true,

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { isPriceOfNow } from "../../../feeds/bitget-clock";
 import { numberOf } from "../../../feeds/numbers";
 import { PolledTicker } from "../../../feeds/streams/polled-ticker";
 import { bitgetWire, channelData, STREAM_SILENCE_MS } from "../../../feeds/streams/socket-stream";
@@ -20,8 +21,7 @@ const EXPIRES_MS = 5000;
 const WATCHDOG_MS = 1000;
 const RECONNECT_DELAYS_MS = [500, 1000, 2000, 5000, 10_000] as const;
 const SLOW_RECONNECT_MS = 30_000;
-const MAX_AGE_MS = 3000;
-const MAX_AHEAD_MS = 2000;
+const AGE = { maxAgeMs: 3000, maxAheadMs: 2000 };
 
 /**
  * The mark price of one pair; null once it can't be trusted any more. While the socket is silent the price is asked for
@@ -89,16 +89,11 @@ export class MarkStream extends PolledTicker<MarkTick | null> {
   /** Hands a price on when both of the exchange's times say that it is one of now, and newer than the last. */
   private _accept(ticker: Record<string, unknown>, messageTs: unknown): boolean {
     const [mark, last, ts] = [ticker.markPrice, ticker.lastPr, ticker.ts].map(numberOf) as [number, number, number];
-    if (!isPositive(mark) || !isNow(ts) || !isNow(numberOf(messageTs)) || ts <= this._lastExchangeTs) return false;
+    if (!isPositive(mark) || !isPriceOfNow(ts, messageTs, AGE) || ts <= this._lastExchangeTs) return false;
     this._lastExchangeTs = ts;
     this._acceptedAt = steadyNow();
     this._isKnown = true;
     this.callback?.({ mark, last: isPositive(last) ? last : mark, ts });
     return true;
   }
-}
-
-function isNow(ts: number): boolean {
-  const age = Date.now() - ts;
-  return age <= MAX_AGE_MS && age >= -MAX_AHEAD_MS;
 }

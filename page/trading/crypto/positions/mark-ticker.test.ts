@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { FakeSocket } from "../../../feeds/streams/fake-socket";
+import { FakeSocket, playSockets } from "../../../feeds/streams/fake-socket";
 import { type MarkTick, subscribeBitgetMark } from "./mark-ticker";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -7,21 +7,16 @@ const fetched = vi.fn();
 let end: () => void;
 let told: (MarkTick | null)[];
 
+playSockets();
+
 beforeEach(() => {
-  vi.useFakeTimers({ now: Date.UTC(2026, 0, 5, 12) });
-  FakeSocket.all = [];
-  vi.stubGlobal("WebSocket", FakeSocket);
   fetched.mockReset().mockImplementation(async () => Response.json({}));
   vi.stubGlobal("fetch", fetched);
   told = [];
   end = subscribeBitgetMark("bitget", "BTCUSDT", (tick) => told.push(tick));
   FakeSocket.last.open();
 });
-afterEach(() => {
-  end();
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
+afterEach(() => end());
 
 const ticker = (markPrice: number, ts = Date.now()) => ({
   instId: "BTCUSDT",
@@ -67,6 +62,23 @@ test("what is old, ahead, out of order or no price is refused", async () => {
   push(5, Date.now());
   await pass(300);
   expect(marks()).toEqual([null, 4]);
+});
+
+test.each([-60, -8, 8, 60])("a clock that is %i s off, or is set by as much, changes no price", async (off) => {
+  let ahead = off * 1000;
+  const second = async (mark: number) => {
+    await pass(1000);
+    push(mark, Date.now() - ahead, Date.now() - ahead);
+  };
+  for (let mark = 1; mark <= 30; mark++) await second(mark);
+  expect(marks()).toEqual([null, ...Array.from({ length: 30 }, (_, at) => at + 1)]);
+  vi.setSystemTime(Date.now() + ahead);
+  ahead *= 2;
+  // A clock that was set forward makes every price look old until they all say the same.
+  for (let mark = 31; mark <= 60; mark++) await second(mark);
+  expect(marks().slice(-10)).toEqual([51, 52, 53, 54, 55, 56, 57, 58, 59, 60]);
+  push(61, Date.now() - ahead - 4000, Date.now() - ahead - 4000);
+  expect(marks().at(-1)).toBe(60);
 });
 
 test("a price expires; while the socket is silent the exchange is asked, until it speaks again", async () => {
