@@ -41,6 +41,13 @@ export function formatLots(value: Maybe): string {
 export const formatPrice = (value: Maybe, digits?: number): string =>
   isKnown(value) ? fixed(value, digits ?? decimalsOf(value)) : NONE;
 
+/** The usual decimals of a price, and more where it needs them: a coin can be worth a fraction of a cent. */
+export const digitsOfPrice = (price: number, usual: number): number =>
+  price > 0 && price < 1 ? Math.max(usual, TELLING_DIGITS - 1 - Math.floor(Math.log10(price))) : usual;
+
+/** With fewer, entry, stop and liquidation would read the same. */
+const TELLING_DIGITS = 4;
+
 /** Coins or lots in the same form, since they stand beside prices: "1,000" would be one to many a reader. */
 export const formatSize = (value: Maybe, most = 8): string =>
   isKnown(value) ? fixed(value, Math.min(most, decimalsOf(Number(value.toFixed(most))))) : NONE;

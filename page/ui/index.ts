@@ -22,6 +22,7 @@ export { Field } from "./Field";
 export { FittingTable } from "./FittingTable";
 export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./fitting-columns";
 export {
+  digitsOfPrice,
   formatAge,
   formatClockTime,
   formatGrouped,

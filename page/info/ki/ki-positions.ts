@@ -1,5 +1,5 @@
 import { profitLoss } from "../../trading/crypto/order-rules";
-import { formatPrice } from "../../ui/format";
+import { digitsOfPrice, formatPrice } from "../../ui/format";
 import type { KiPosition } from "./ki-types";
 
 /** At the current price, a stop or a target. Null while a part of it is unknown. */
@@ -16,7 +16,7 @@ export function formatSignedUsd(value: number | null | undefined): string {
 }
 
 export function formatAiPrice(value: number | null | undefined): string {
-  return formatPrice(value, (value ?? 0) < 20 ? 4 : 2);
+  return formatPrice(value, digitsOfPrice(value ?? 0, (value ?? 0) < 20 ? 4 : 2));
 }
 
 const BROKER_SUFFIX = /\.(P|PRO|FS|M|I|R|C|CASH)$/;

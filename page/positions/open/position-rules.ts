@@ -2,7 +2,7 @@ import type { MtPosition } from "../../state/accounts/mt-position";
 import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { isNearer, positiveOrNull } from "../../state/numbers";
 import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
-import { formatGrouped } from "../../ui/format";
+import { digitsOfPrice, formatGrouped } from "../../ui/format";
 
 /** A text key, with what its text names. */
 export interface Fault {
@@ -58,4 +58,4 @@ export const formatPositionNumber = (value: number, decimals = 2): string => for
 
 /** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
 export const priceDecimals = (symbol: string | null, price: number | null): number =>
-  price !== null && price < 10 ? 5 : symbolDigits(symbol ?? "");
+  price !== null && price < 10 ? digitsOfPrice(price, 5) : symbolDigits(symbol ?? "");

@@ -4,7 +4,8 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Button, formatPrice, formatSize, IconButton, Select } from "../../ui";
+import { Button, formatSize, IconButton, Select } from "../../ui";
+import { formatCryptoPrice } from "../crypto/open-positions/figures";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { AmountField } from "./AmountField";
@@ -147,7 +148,7 @@ function DraftCard({ desk, chart, title, side, price, variant, onSet, hint, chil
     <div className={styles.card}>
       <div className={styles.form}>
         <strong>
-          {title} {kind && KINDS[kind]} {formatPrice(price, market.rule?.pricePrecision ?? 2)}
+          {title} {kind && KINDS[kind]} {formatCryptoPrice(price, market.rule?.pricePrecision)}
         </strong>
         <span className={styles.account}>{tradedAccount(chart.crypto.exchangeName, market.account, side)}</span>
         {children}

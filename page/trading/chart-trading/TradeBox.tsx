@@ -40,7 +40,7 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
 function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { action: ChartTradeAction }) {
   const t = useT();
   const { isBusy, market } = desk.state();
-  const { pricePrecision = 2, quantityPrecision = 4 } = market.rule ?? {};
+  const { pricePrecision, quantityPrecision = 4 } = market.rule ?? {};
   const names = {
     symbol: desk.place.pair,
     boerse:

@@ -1,5 +1,6 @@
 import { t } from "../../texts";
-import { formatPrice, formatSize, plainNumber } from "../../ui";
+import { formatSize, plainNumber } from "../../ui";
+import { formatCryptoPrice } from "../crypto/open-positions/figures";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 
 /** How an order that waits for its price is carried out then. */
@@ -50,13 +51,13 @@ export const executionText = (execution: Execution): string =>
 export interface PairNames {
   symbol: string;
   boerse: string;
-  pricePrecision: number;
+  pricePrecision: number | undefined;
   quantityPrecision: number;
 }
 
 export function questionOf(action: ChartTradeAction, names: PairNames, hint: string): string {
   const { symbol, boerse } = names;
-  const price = (value: number) => formatPrice(value, names.pricePrecision);
+  const price = (value: number) => formatCryptoPrice(value, names.pricePrecision);
   switch (action.art) {
     case "handeln": {
       const { seite, weg, menge } = action;

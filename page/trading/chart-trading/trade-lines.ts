@@ -1,7 +1,8 @@
 import type { PriceLine } from "../../chart/contract";
 import type { LineGroups } from "../../chart/price-lines/line-groups";
 import { t } from "../../texts";
-import { formatPrice, plainNumber } from "../../ui";
+import { plainNumber } from "../../ui";
+import { formatCryptoPrice } from "../crypto/open-positions/figures";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 import { kaufText, sideText } from "./actions";
 import type { ChartOrderDraft } from "./drafts";
@@ -41,7 +42,7 @@ function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput)
   const { market, moved, isBusy, onMove, onMoved, onRemove } = input;
   const isPlan = "trigger" in line;
   const price = moved?.id === line.id ? moved.price : isPlan ? line.trigger : line.preis;
-  const figures = `${formatPrice(price, market.rule?.pricePrecision ?? 2)} · ${plainNumber(isPlan ? line.menge : openSize(line))}`;
+  const figures = `${formatCryptoPrice(price, market.rule?.pricePrecision)} · ${plainNumber(isPlan ? line.menge : openSize(line))}`;
   const side = line.art === "schliessen" ? sideText(line.seite) : "Limit";
   const label = isPlan
     ? `${t("chartOrder.stop")} ${whatText(line)} ${figures} · ${t(line.orderType === "limit" ? "chartOrder.limitAus" : "chartOrder.marktAus")}`
@@ -76,7 +77,7 @@ function draftLine(
     kind: draft.art === "schliessen" ? "close" : kindOf(draft.seite),
     source: "draft",
     draggable: true,
-    label: [what, kind, formatPrice(draft.preis, market.rule?.pricePrecision ?? 2)].filter(Boolean).join(" "),
+    label: [what, kind, formatCryptoPrice(draft.preis, market.rule?.pricePrecision)].filter(Boolean).join(" "),
     exactLabel: true,
     removeTitle: t("common.cancel"),
     onDrag: onDraftMove,

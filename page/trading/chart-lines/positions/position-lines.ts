@@ -7,6 +7,7 @@ import { formatProfit } from "../../../ui";
 import { formatQuantity } from "../../crypto/entries/tranche-figures";
 import { buildLiquidationLines, mergeBreakEvenIntoEntries } from "../../crypto/liquidation/chart-level-labels";
 import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line-store";
+import { formatCryptoPrice } from "../../crypto/open-positions/figures";
 import { distancePercent } from "../../crypto/order-rules";
 import { livePositionPnl } from "../../crypto/positions/position-figures";
 
@@ -90,7 +91,7 @@ function entryLevels({ pair, positions, mark, digits, fields, t }: PositionLines
         fields.menge ? `${side} ${formatQuantity(size, 6)}` : side,
         fields.gv && `${formatProfit(livePositionPnl(position, mark))} USDT`,
         fields.hebel && `${leverage}×`,
-        fields.einstieg && `${t("cryptoTrade.avgEntryShort")} ${openPriceAvg.toFixed(digits)}`,
+        fields.einstieg && `${t("cryptoTrade.avgEntryShort")} ${formatCryptoPrice(openPriceAvg, digits)}`,
       ];
       const titleText = t("chart.cryptoEntryTooltip", { side: holdSide, size: String(size) });
       const id = `${pair}-${holdSide}`;
@@ -106,7 +107,7 @@ function breakEvenLevels({ pair, positions, digits, t }: PositionLinesInput): Om
             id: `${pair}-${holdSide}`,
             seite: holdSide,
             price,
-            label: `BE ${price.toFixed(digits)} · 0.00 USDT`,
+            label: `BE ${formatCryptoPrice(price, digits)} · 0.00 USDT`,
             titleText: t("chart.beTooltip"),
           },
         ]
@@ -114,7 +115,7 @@ function breakEvenLevels({ pair, positions, digits, t }: PositionLinesInput): Om
   );
   const all = averageBreakEvenPrice(positions);
   if (all === null || levels.some(({ price }) => Math.abs(price - all) <= 1e-9)) return levels;
-  const label = `${t("chart.beGesamt")} ${all.toFixed(digits)} · 0.00 USDT`;
+  const label = `${t("chart.beGesamt")} ${formatCryptoPrice(all, digits)} · 0.00 USDT`;
   return [
     ...levels,
     { id: `${pair}-gesamt`, seite: "gesamt", price: all, label, titleText: t("chart.beGesamtTooltip") },

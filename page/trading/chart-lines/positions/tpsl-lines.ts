@@ -3,6 +3,7 @@ import { sltpLineLabel } from "../../../chart/price-lines/texts";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatProfit } from "../../../ui";
+import { formatCryptoPrice } from "../../crypto/open-positions/figures";
 import { profitLoss } from "../../crypto/order-rules";
 import { kindOfPlan, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 
@@ -105,5 +106,5 @@ const isHedged = (positions: readonly CryptoPosition[]) =>
 
 function priced(price: number, position: CryptoPosition, quantity: number, { digits }: TpslLinesInput): string {
   const result = profitLoss(price, position.openPriceAvg, quantity, position.holdSide);
-  return `${price.toFixed(digits)}${result === null ? "" : ` · ${formatProfit(result)} USDT`}`;
+  return `${formatCryptoPrice(price, digits)}${result === null ? "" : ` · ${formatProfit(result)} USDT`}`;
 }

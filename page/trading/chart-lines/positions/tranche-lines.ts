@@ -1,7 +1,7 @@
 import type { PriceLine } from "../../../chart/contract";
 import type { CryptoEntriesAnswer, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
-import { formatProfit, plainNumber } from "../../../ui";
+import { digitsOfPrice, formatProfit, plainNumber } from "../../../ui";
 import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
 import type { TranchenView } from "../../crypto/tranchen-view-store";
@@ -51,7 +51,7 @@ function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInpu
     !view.liste && timeOfDay(zeitMs),
     t(`trade.sltp.${seite}`),
     view.groesse && quantity,
-    !view.liste && `@ ${formatTrimmedPrice(preis, digits)}`,
+    !view.liste && `@ ${formatTrimmedPrice(preis, digitsOfPrice(preis, digits))}`,
   ];
   return {
     id,

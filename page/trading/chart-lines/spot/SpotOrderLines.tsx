@@ -5,9 +5,10 @@ import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalog
 import { roundToDigits } from "../../../state/numbers";
 import { SettingsStore } from "../../../state/settings-store";
 import { useT } from "../../../texts";
-import { formatMoney, formatPrice, usePlaceInSight } from "../../../ui";
+import { formatMoney, usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
+import { formatCryptoPrice } from "../../crypto/open-positions/figures";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { ChangeQuestion } from "./ChangeQuestion";
@@ -38,7 +39,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
 
   const { orders, rule, average } = news;
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
-  const price = (value: number) => formatPrice(value, priceDigits);
+  const price = (value: number) => formatCryptoPrice(value, priceDigits);
   const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
   const wish = (change: SpotChange) => {
     const refresh = () => refreshSpotOrders(road);

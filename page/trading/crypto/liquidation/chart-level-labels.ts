@@ -1,4 +1,5 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
+import { formatCryptoPrice } from "../open-positions/figures";
 
 interface Level {
   id: string;
@@ -23,8 +24,9 @@ export function buildLiquidationLines(
   const levels = new Map<string, { price: number; sides: Set<"long" | "short"> }>();
   for (const { holdSide, liquidationPrice: price = 0 } of positions) {
     if (!(price > 0)) continue;
-    const level = levels.get(price.toFixed(digits)) ?? { price, sides: new Set() };
-    levels.set(price.toFixed(digits), level);
+    const text = formatCryptoPrice(price, digits);
+    const level = levels.get(text) ?? { price, sides: new Set() };
+    levels.set(text, level);
     level.sides.add(holdSide);
   }
   return [...levels].map(([text, { price, sides }]) => {

@@ -1,7 +1,7 @@
 import { formatPositionNumber } from "../../../positions/open/position-rules";
 import { finiteOrNull, positiveOrNull } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { formatPrice, formatSize } from "../../../ui/format";
+import { digitsOfPrice, formatPrice, formatSize } from "../../../ui/format";
 
 type Maybe = number | null | undefined;
 
@@ -19,11 +19,11 @@ export function sumFinite<R>(rows: readonly R[], pick: (row: R) => unknown): num
   return known.length > 0 ? known.reduce((sum, value) => sum + value, 0) : null;
 }
 
-/** Cheap coins need more decimals. */
-export function formatCryptoPrice(value: Maybe): string {
+/** On tables, pills and chips alike. `digits`: those of the pair or its chart, where they are known. */
+export function formatCryptoPrice(value: Maybe, digits?: number): string {
   const price = positiveOrNull(value);
   if (price === null) return NONE;
-  return formatPrice(price, price < 1 ? 5 : price < 20 ? 4 : 2);
+  return formatPrice(price, digitsOfPrice(price, digits ?? (price < 1 ? 5 : price < 20 ? 4 : 2)));
 }
 
 export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);

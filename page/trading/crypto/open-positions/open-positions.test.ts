@@ -14,6 +14,19 @@ test("half of what can be closed is cut as the exchange takes it, and refused wh
   expect(closingShare(LONG, 0.5, { ...RULE, minTradeAmount: 0.01 })).toEqual({ ok: false, errorKey: "tooSmall" });
 });
 
+test.each([
+  [64_000, undefined, "64000.00"],
+  [64_000, 1, "64000.0"],
+  [19, undefined, "19.0000"],
+  [0.5, undefined, "0.50000"],
+  [0.0000183, undefined, "0.00001830"],
+  [0.0000183, 2, "0.00001830"],
+  [0.000018312, 9, "0.000018312"],
+  [0, 2, "—"],
+])("the price %d of a coin with %s decimals reads %s", (price, digits, text) => {
+  expect(formatCryptoPrice(price, digits)).toBe(text);
+});
+
 test("tells what was paid as a loss, and no sum of which a part is unknown", () => {
   const position = { achievedProfits: 10, totalFee: -2, deductedFee: 1.5 };
   expect(netRealizedPnl(position)).toBe(6.5);
@@ -22,7 +35,6 @@ test("tells what was paid as a loss, and no sum of which a part is unknown", () 
   expect(sumFinite([{}], () => undefined)).toBeNull();
   expect([1.5, 0, undefined].map(formatFee)).toEqual(["-1.50", "0.00", "—"]);
   expect([1234.5, -0.001, -3, null].map(formatSigned)).toEqual(["+1,234.50", "+0.00", "-3.00", "—"]);
-  expect([0.5, 19, 64000, 0].map(formatCryptoPrice)).toEqual(["0.50000", "19.0000", "64000.00", "—"]);
   expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1234.5", "0", "—"]);
 });
 
