@@ -67,8 +67,6 @@ export class ChartDesk {
     ausfuehrung: "market",
     isFuturesKnown: false,
   }));
-  /** The pair's, as it was told last: who wants out doesn't wait until it is told again. */
-  lastRule: ChartMarket["rule"] = null;
   private _units = 0;
   /** The last that was told of it. */
   private _account: ChartMarket["account"] = null;
@@ -83,7 +81,6 @@ export class ChartDesk {
   followMarket(): () => void {
     return followMarket(this.place.exchange, this.place.pair, (part) => {
       const market = { ...this.state.getState().market, ...part };
-      this.lastRule = market.rule ?? this.lastRule;
       this._noteLeverage(market);
       this.state.setState({ market });
       // Drawn before the pair's rule was known, it must show the very price that is sent.

@@ -13,9 +13,11 @@ interface OwnPositions {
 export function resolveCloseRequest(
   request: CloseRequest,
   { exchangeId, exSym, positionen }: OwnPositions,
-): { holdSide: HoldSide; menge: string; cTime: CryptoPosition["cTime"] } | null {
+): { holdSide: HoldSide; menge: string; available: number; cTime: CryptoPosition["cTime"] } | null {
   const { exchange, symbol, holdSide, menge } = request;
   if (!exchangeId || exchange !== exchangeId || symbol !== exSym) return null;
   const position = positionToClose(positionen, request);
-  return position ? { holdSide, menge: amountToClose(menge, position.available), cTime: position.cTime } : null;
+  if (!position) return null;
+  const { available, cTime } = position;
+  return { holdSide, menge: amountToClose(menge, available), available, cTime };
 }

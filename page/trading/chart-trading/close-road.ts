@@ -2,6 +2,7 @@ import { t } from "../../texts";
 import { asksUnseen } from "../commands/ask-first";
 import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
 import { MakerEntryStore } from "../crypto/maker-store";
+import { keptRule } from "../crypto/pair/kept-rules";
 import { accountOf } from "../crypto/sending/exchange-commands";
 import type { CloseRequest } from "../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
@@ -11,7 +12,7 @@ import { sendClose } from "./send-action";
 
 /** Closes a position of the chart's pair for whoever asked. Answers whether the chart takes the request. */
 export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolean {
-  const asked = desk.lastRule && resolve(desk, request);
+  const asked = resolve(desk, request);
   if (!asked || desk.hasEnded) return false;
   const { holdSide, menge, cTime } = asked;
   const place = { account: accountOf(request.exchange), symbol: request.symbol, side: holdSide };
@@ -23,7 +24,6 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
     return true;
   }
   const aktiv = MakerEntryStore.getState().e.aktivSchliessen && !request.sofort;
-  const asMaker = makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
   // Whoever asked may have taken its own notice away: that nothing was closed must stand somewhere.
   const note = (text: string, size = menge) => recordMakerFailure(key, text, "close", size, cTime);
   const fail = (text: string, size = menge) => {
@@ -36,13 +36,14 @@ export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolea
     const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
     if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
-    const rule = desk.lastRule;
-    if (!rule) return fail(t("chartHandel.regelFehlt"), now.menge);
+    const rule = keptRule(request.exchange, request.symbol);
+    const asMaker = rule !== null && makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
     // Whatever else the chart is sending: who wants out doesn't wait for it.
     if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))
       return fail(t("chartHandel.beschaeftigt"), now.menge);
     const road = desk.road(() => void close(true), isWanted);
-    const outcome = await sendClose(road, rule, { seite: holdSide, menge: now.menge, cTime, asMaker });
+    const { menge, available } = now;
+    const outcome = await sendClose(road, rule, { seite: holdSide, menge, available, cTime, asMaker });
     if (outcome?.result === "refused" || outcome?.result === "unsent") note(outcome.message, now.menge);
     desk.refresh();
   };

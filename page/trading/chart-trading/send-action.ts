@@ -5,6 +5,7 @@ import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
 import { type HoldSide, openSize } from "../crypto/orders/order-lines";
+import type { SizeRule } from "../crypto/pair/kept-rules";
 import { closingOrder, pressClose } from "../crypto/sending/close-order";
 import {
   type ExchangeCommand,
@@ -113,6 +114,7 @@ export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent
 interface ClosedPosition {
   seite: HoldSide;
   menge: string;
+  available: number;
   cTime: CryptoPosition["cTime"];
   asMaker: boolean;
 }
@@ -120,10 +122,10 @@ interface ClosedPosition {
 /** Closes at the market price, or as a maker. */
 export function sendClose(
   road: TradeRoad,
-  rule: CryptoSymbolRule,
-  { seite: holdSide, menge, cTime, asMaker }: ClosedPosition,
+  rule: SizeRule | null,
+  { seite: holdSide, menge, available, cTime, asMaker }: ClosedPosition,
 ): Sent {
-  const check = closingOrder({ symbol: road.pair, holdSide }, menge, rule);
+  const check = closingOrder({ symbol: road.pair, holdSide, available }, menge, rule);
   if (!check.ok) return refused(road, errorText(check.errorKey));
   const request = requestOf(road, check.body);
   const values = { seite: sideText(holdSide), menge: request.size };
@@ -203,13 +205,13 @@ function run(
 /** False when another run holds the side. */
 function startRun(
   road: TradeRoad,
-  rule: CryptoSymbolRule,
+  rule: SizeRule | null,
   request: FuturesRequest,
   text: string,
   cTime?: CryptoPosition["cTime"],
 ): boolean {
   const { panelId } = road;
-  if (!startOrderRun({ request, pricePrecision: rule.pricePrecision, cTime })) return false;
+  if (!startOrderRun({ request, pricePrecision: rule?.pricePrecision, cTime })) return false;
   const told = { id: "", name: nameOfCommand({ kind: "order", request }), panelId };
   tellOutcome(told, { result: "done", message: "" }, { text });
   return true;

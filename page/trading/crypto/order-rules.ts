@@ -3,17 +3,12 @@ import type {
   CryptoFuturesOrderRequest,
   CryptoPlanOrderRequest,
   CryptoSpotOrderRequest,
-  CryptoSymbolRule,
 } from "../../state/server/crypto-types";
 import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-text";
-
-type Rule = Pick<
-  CryptoSymbolRule,
-  "quantityPrecision" | "pricePrecision" | "minTradeAmount" | "minTradeUsdt" | "sizeStep"
->;
+import type { SizeRule } from "./pair/kept-rules";
 
 /** Shown as "cryptoTrade.err.<errorKey>". */
-export type OrderErrorKey = "leverageAck" | "amountInvalid" | "priceInvalid" | "tooSmall";
+export type OrderErrorKey = "leverageAck" | "amountInvalid" | "priceInvalid" | "tooSmall" | "closeRuleUnavailable";
 
 export type OrderCheck<Body> = { ok: true; body: Body } | { ok: false; errorKey: OrderErrorKey };
 
@@ -22,7 +17,7 @@ interface OrderInput {
   orderType: "market" | "limit";
   size?: string | number | undefined;
   price?: string | number | undefined;
-  rule: Rule;
+  rule: SizeRule;
 }
 
 export interface SpotOrderInput extends OrderInput {

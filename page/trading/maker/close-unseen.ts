@@ -1,6 +1,7 @@
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { t } from "../../texts";
 import { warningAt } from "../commands/running-commands";
+import { keptRule, type SizeRule } from "../crypto/pair/kept-rules";
 import { readMeta } from "../crypto/pair/pair-facts";
 import { readCryptoPositions } from "../crypto/positions/positions-feed";
 import { isCommunityAcknowledged } from "../crypto/risk/risk-acknowledgements";
@@ -31,7 +32,7 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
   const fail = (text: string) =>
     recordMakerFailure(makerRunKey(exchange, symbol, holdSide), text, "close", menge, cTime ?? undefined);
   try {
-    const { rule } = await readMeta(exchange, symbol, "futures");
+    const rule = keptRule(exchange, symbol) ?? (await ruleNow(exchange, symbol));
     const { futures } = await readCryptoPositions(exchange);
     const position = positionToClose(futures?.positions, request);
     if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request)]));
@@ -54,6 +55,13 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     fail(t(`cryptoTrade.err.${key === "unknown" ? "exchangeUnreachable" : key}`));
   }
 }
+
+/** All of a position can be closed without it. */
+const ruleNow = (exchange: string, symbol: string): Promise<SizeRule | null> =>
+  readMeta(exchange, symbol, "futures").then(
+    ({ rule }) => rule,
+    () => null,
+  );
 
 const WHY_NONE: Record<Exclude<PositionLeft, "asking">, string> = {
   held: "chart.positionHeld",

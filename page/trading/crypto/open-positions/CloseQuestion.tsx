@@ -1,6 +1,7 @@
 import { useT } from "../../../texts";
 import { Button } from "../../../ui";
 import { MakerEntryStore } from "../maker-store";
+import { keptRule } from "../pair/kept-rules";
 import { usePairMeta } from "../panel/use-pair-data";
 import { type AskedClose, closeShare, closingShare, type SectionNow } from "./close-share";
 import { formatCryptoSize } from "./figures";
@@ -16,13 +17,15 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   const t = useT();
   const { symbol, holdSide, available, leverage } = position;
   const { meta, errorKey } = usePairMeta(exchange, symbol, "futures");
-  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
-  const order = meta && closingShare(position, share, meta.rule);
-  const fault = order && !order.ok ? order.errorKey : errorKey;
-  const size = order?.ok ? Number(order.body.size) : available * share;
+  const rule = meta?.rule ?? keptRule(exchange, symbol);
+  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen) && rule !== null;
+  const order = closingShare(position, share, rule);
+  const isReading = !order.ok && !rule && !errorKey;
+  const fault = order.ok || isReading ? null : rule ? order.errorKey : errorKey;
+  const size = order.ok ? Number(order.body.size) : available * share;
   const close = () => {
-    if (!meta || !order?.ok) return;
-    const asked = { panelId, exchange, position, share, order: order.body, rule: meta.rule };
+    if (!order.ok) return;
+    const asked = { panelId, exchange, position, share, order: order.body, rule };
     now().gates.withCommunityAck(() => {
       onDone();
       closeShare(asked, now);
@@ -45,8 +48,8 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
       <Button
         size="small"
         variant="danger"
-        disabled={!order?.ok}
-        busy={!order && !errorKey}
+        disabled={!order.ok}
+        busy={isReading}
         onClick={({ detail }) => detail < 2 && close()}
       >
         {t("positions.kryptoAusfuehren")}

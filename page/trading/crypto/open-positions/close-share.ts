@@ -1,9 +1,10 @@
-import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { MakerRunStore, makerMode, makerRunKey } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
 import { MakerEntryStore } from "../maker-store";
+import type { SizeRule } from "../pair/kept-rules";
 import type { RiskGates } from "../risk/use-risk-gates";
 import { closingOrder, pressClose } from "../sending/close-order";
 import { nameOfCommand } from "../sending/exchange-commands";
@@ -19,7 +20,8 @@ export interface AskedClose {
   position: CryptoPosition;
   share: Share;
   order: CryptoFuturesOrderRequest;
-  rule: CryptoSymbolRule;
+  /** Null while it isn't known; a run would need it. */
+  rule: SizeRule | null;
 }
 
 /** What the section lends, always as new as its last render. */
@@ -29,7 +31,7 @@ export interface SectionNow {
 }
 
 /** What waits in other orders can't be closed. */
-export const closingShare = (position: CryptoPosition, share: Share, rule: CryptoSymbolRule) =>
+export const closingShare = (position: CryptoPosition, share: Share, rule: SizeRule | null) =>
   closingOrder(position, withoutDust(position.available * share), rule);
 
 /** Sends the order that was shown, or has a maker run fill it where the settings say so. */
@@ -47,11 +49,11 @@ export function closeShare(asked: AskedClose, now: () => SectionNow, isWanted = 
     request,
     cTime,
     mode: makerMode({
-      aktiv: MakerEntryStore.getState().e.aktivSchliessen,
+      aktiv: rule !== null && MakerEntryStore.getState().e.aktivSchliessen,
       istMarkt: true,
       laeuft: MakerRunStore.getState().laeuft(makerRunKey(exchange, pair, side)),
     }),
-    startRun: () => startOrderRun({ request, pricePrecision: rule.pricePrecision, cTime }) !== null,
+    startRun: () => startOrderRun({ request, pricePrecision: rule?.pricePrecision, cTime }) !== null,
     panelId,
     isWanted,
     onWanted: () => closeShare(asked, now, true),

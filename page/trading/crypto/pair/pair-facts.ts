@@ -8,6 +8,7 @@ import type {
   CryptoOpenOrder,
   CryptoPlanOrder,
 } from "../../../state/server/crypto-types";
+import { keepRule } from "./kept-rules";
 import { type Known, keyOf, type PairFact, type PairPlace, pairFact, UNKNOWN } from "./known";
 
 /** The exchange's rules for a pair; of futures with the account's leverage and margin. */
@@ -69,7 +70,9 @@ export async function readMeta(exchange: string, pair: string, market: PairPlace
   const isUsable =
     isRecord(rule) && [rule.pricePrecision, rule.quantityPrecision].every((digits) => Number.isInteger(digits));
   if (!isOwn || !isUsable) throw new Error("the pair's rules can't be read");
-  return meta as CryptoMeta;
+  const known = meta as CryptoMeta;
+  if (market === "futures") keepRule(exchange, pair, known.rule);
+  return known;
 }
 
 /** Refusals that say nothing of the orders: the session ran out, or the server is busy. */

@@ -7,6 +7,7 @@ import type { CloseRequest } from "../../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
 import { MakerEntryStore } from "../maker-store";
+import { keptRule } from "../pair/kept-rules";
 import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
 import type { DeskNow, OrderDesk } from "./order-desk";
@@ -27,7 +28,7 @@ export const closePosition = (desk: DeskNow, asked: PressedClose, onDropped?: ()
   desk().gates.withCommunityAck(() => send(desk, asked), onDropped);
 
 function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
-  const { source, futuresRule: rule, gates, runs } = desk();
+  const { source, futuresRule, gates, runs } = desk();
   if (!source) return;
   const { panelId, exchange } = source;
   const position =
@@ -36,8 +37,8 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   const fail = (errorKey: string) =>
     tellFault(panelId, t(`cryptoTrade.err.${errorKey}`), ...(asked.isRequested ? [null] : []));
   if (!position) return void fail("closePositionChanged");
-  if (!rule) return void fail("closeRuleUnavailable");
   const { symbol, holdSide: side, cTime } = position;
+  const rule = futuresRule ?? keptRule(exchange, symbol);
   const available = withoutDust(position.available);
   const quantity = asked.quantity === undefined ? available : Number(asked.quantity);
   if (!(quantity > 0 && quantity <= available)) return void fail("amountInvalid");
@@ -49,8 +50,8 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   void pressClose({
     request,
     cTime,
-    mode: modeOf(asked, runs),
-    startRun: () => runs.start({ request, pricePrecision: rule.pricePrecision, cTime }),
+    mode: modeOf({ ...asked, isImmediate: asked.isImmediate || !rule }, runs),
+    startRun: () => runs.start({ request, pricePrecision: rule?.pricePrecision, cTime }),
     panelId,
     isWanted,
     onWanted: () => send(desk, asked, true),
@@ -63,9 +64,9 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
 
 /** Takes a request from elsewhere, such as a maker run's notice, when the close can start now. */
 export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean {
-  const { source, futuresRule, runs } = desk();
+  const { source, runs } = desk();
   const { exchange, symbol, holdSide, menge, sofort: isImmediate = false } = request;
-  if (!source || !futuresRule || source.exchange !== exchange || source.pair !== symbol) return false;
+  if (!source || source.exchange !== exchange || source.pair !== symbol) return false;
   const position = positionToClose(source.positions?.futures?.positions, request);
   if (!position) return false;
   const quantity = amountToClose(menge, position.available);

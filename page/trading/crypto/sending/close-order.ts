@@ -1,4 +1,4 @@
-import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { tellFault } from "../../commands/tell-outcome";
@@ -6,24 +6,28 @@ import type { CloseRequest } from "../../maker/close-requests";
 import { type makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
+import type { SizeRule } from "../pair/kept-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "./send-exchange-command";
 
-/** At the market price. Nobody reads about the risks of leverage before he may leave. */
-export const closingOrder = (
-  { symbol, holdSide }: Pick<CryptoPosition, "symbol" | "holdSide">,
+/**
+ * At the market price. Nobody reads about the risks of leverage before he may leave, and whoever closes all needs no rule:
+ * that size the exchange has named itself.
+ */
+export function closingOrder(
+  { symbol, holdSide: side, available }: Pick<CryptoPosition, "symbol" | "holdSide" | "available">,
   size: number | string,
-  rule: CryptoSymbolRule,
-): OrderCheck<CryptoFuturesOrderRequest> =>
-  validateFuturesOrder({
-    symbol,
-    side: holdSide,
-    action: "close",
-    orderType: "market",
-    size,
-    leverageAcknowledged: true,
-    rule,
-  });
+  rule: SizeRule | null,
+): OrderCheck<CryptoFuturesOrderRequest> {
+  const order = { symbol, side, action: "close", orderType: "market" } as const;
+  const all = withoutDust(available);
+  if (all > 0 && Number(size) === all) {
+    const body = { ...order, market: "futures", size: plainNumber(all), leverage_acknowledged: true } as const;
+    return { ok: true, body };
+  }
+  if (!rule) return { ok: false, errorKey: "closeRuleUnavailable" };
+  return validateFuturesOrder({ ...order, size, leverageAcknowledged: true, rule });
+}
 
 /** Another one of the same side, opened since, is not the one that was meant. Without `cTime` whichever is open is. */
 export const positionToClose = (

@@ -1,0 +1,194 @@
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest, ApiFetchResult } from "../../../src/page-api/types";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
+import { AuthStore } from "../../state/server/auth-store";
+import { installHost } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { t } from "../../texts";
+import { toast } from "../../ui";
+import { TradePanel } from "../TradePanel";
+import { CryptoPositionsSection } from "./open-positions/CryptoPositionsSection";
+import { keepRule } from "./pair/kept-rules";
+import { CryptoFormsStore } from "./panel/crypto-form";
+
+const connectionOf = (exchange: string): Connection => ({
+  id: `crypto-${exchange}`,
+  platform: "crypto",
+  label: exchange,
+  broker: exchange,
+  state: "connected",
+  enabled: true,
+  local: true,
+});
+const EXCHANGES = ["kraken", "binance", "okx", "bybit"];
+const [KRAKEN] = EXCHANGES.map(connectionOf) as [Connection];
+
+/** coin, price, its decimals, and those of a size */
+const COINS: [string, number, number, number][] = [
+  ["PEPE", 0.000018312, 9, 0],
+  ["SHIB", 0.000021633, 9, 0],
+  ["VET", 0.043918, 6, 0],
+  ["DOGE", 0.3409, 5, 0],
+  ["ADA", 0.9113, 4, 0],
+  ["XRP", 2.3042, 4, 0],
+  ["LINK", 22.413, 3, 1],
+  ["SOL", 190.22, 2, 1],
+  ["ETH", 3451.07, 2, 3],
+  ["BTC", 95_412.4, 1, 4],
+];
+
+interface Position {
+  symbol: string;
+  size: number;
+  [more: string]: unknown;
+}
+
+/** What the one account holds; it fills every order at the coin's price. */
+let position: Position | null;
+let isMetaAway: boolean;
+let sent: Record<string, unknown>[];
+let coin: (typeof COINS)[number];
+
+function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
+  const [name, price, pricePrecision, quantityPrecision] = coin;
+  const { pathname, searchParams } = new URL(url);
+  const path = pathname.replace("/api/crypto/trade/", "");
+  const ok = (data: object) => ({ status: 200, ok: true, data });
+  const pair = `${name}USDT`;
+  if (method === "POST" && path !== "position-tpsl") {
+    const order = body as { action: string; size: string };
+    sent.push(order);
+    const size = Number(((position?.size ?? 0) + (order.action === "open" ? 1 : -1) * Number(order.size)).toFixed(8));
+    const prices = { openPriceAvg: price, markPrice: 1.002 * price, liquidationPrice: 0.904 * price };
+    const terms = { holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "7", unrealizedPL: 0 };
+    position = size > 0 ? { ...prices, ...terms, symbol: pair, size, available: size } : null;
+    return ok({ orderId: "1" });
+  }
+  if (method === "POST") {
+    sent.push(body as Record<string, unknown>);
+    return ok({ ok: true });
+  }
+  if (path === "meta") {
+    if (isMetaAway) return { status: 429, ok: false, data: { error: "rate_limited" } };
+    const step = 10 ** -quantityPrecision;
+    const rule = { pricePrecision, quantityPrecision, minTradeAmount: step, minTradeUsdt: 5, maxLeverage: 50 };
+    const market = searchParams.get("market");
+    const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 }, availableUsdt: 5000 };
+    return ok({ market, symbol: pair, exchange: "kraken", rule: { ...rule, baseCoin: name, online: true }, futures });
+  }
+  if (path === "positions")
+    return ok({
+      ok: true,
+      exchange: "kraken",
+      futures: { positions: position ? [position] : [] },
+      spot: { assets: [] },
+    });
+  if (path === "position-tpsl" || path === "plan-order") return ok({ ok: true, exchange: "kraken", plans: [] });
+  if (path === "orders") return ok({ ok: true, exchange: "kraken", orders: [] });
+  return path === "/api/crypto/tpsl-schalter" ? ok({ aktiv: false }) : { status: 404, ok: false };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  [position, isMetaAway, sent] = [null, false, []];
+  installHost({ api: { fetch: async (request) => serve(request) } });
+  vi.stubGlobal("fetch", async (url: string) => {
+    const [name, price] = coin;
+    const isOwn = new URL(url).searchParams.get("symbol") === `${name}USDT`;
+    const ticker = { symbol: `${name}USDT`, bidPr: String(price), askPr: String(price), ts: String(Date.now()) };
+    return isOwn ? Response.json({ code: "00000", data: [ticker] }) : Response.json({}, { status: 400 });
+  });
+  AuthStore.setState({ authenticated: true, userId: crypto.randomUUID() });
+});
+afterEach(() => {
+  cleanup();
+  BrokerStore.getState().resetBrokerAuswahl();
+  clearCryptoCatalogue();
+  AuthStore.setState({ authenticated: false, userId: null });
+  CryptoFormsStore.setState({ byPanel: new Map() });
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = async (button: HTMLElement) => {
+  fireEvent.click(button);
+  await settle(200);
+};
+
+/** The ticket and the positions of one of four exchanges, none of which is the one whose prices are public here. */
+async function open(of: (typeof COINS)[number]) {
+  coin = of;
+  for (const exchange of EXCHANGES) setCryptoCatalogue([`${of[0]}USDT`], [`${of[0]}USDT`], exchange);
+  const store = BrokerStore.getState();
+  store.setConnections(EXCHANGES.map(connectionOf));
+  store.setBinding(`${of[0]}USD`, { connectionId: KRAKEN.id, broker: "kraken", platform: "crypto" });
+  SymbolGroupStore.getState().setGroupSymbol("blue", `${of[0]}USD`);
+  localStorage.setItem("cryptoTrade.markt:trade", "futures");
+  render(
+    <>
+      <TradePanel panelId="trade" />
+      <CryptoPositionsSection panelId="positions" exchange="kraken" connection={KRAKEN} />
+    </>,
+  );
+  await settle(200);
+  return within(screen.getByRole("region", { name: "kraken" }));
+}
+
+test.each(COINS)("%s is bought in dollars, stopped, halved and closed at any exchange", async (...of) => {
+  const [name, price, pricePrecision, quantityPrecision] = of;
+  const positions = await open(of);
+  fireEvent.change(screen.getByRole("textbox", { name: "Einsatz / Marge (USDT)" }), { target: { value: "200" } });
+  await press(screen.getByRole("button", { name: /^Order senden/ }));
+  const dialog = within(screen.getByRole("alertdialog"));
+  fireEvent.click(dialog.getAllByRole("checkbox")[0] as HTMLElement);
+  await press(dialog.getByRole("button", { name: /^Verstanden/ }));
+  const step = 10 ** -quantityPrecision;
+  const bought = Number(sent[0]?.size);
+  expect(Math.abs(bought - 2000 / price)).toBeLessThanOrEqual(step);
+  await settle(7000);
+
+  const cells = positions.getAllByRole("cell").map(({ textContent }) => Number(textContent?.replace("Liq ", "")));
+  for (const level of [price, 1.002 * price, 0.904 * price]) {
+    expect(cells.some((read) => Math.abs(read / level - 1) < 0.0005)).toBe(true);
+  }
+
+  await press(positions.getByRole("button", { name: "SL/TP" }));
+  await press(within(screen.getByRole("dialog")).getByRole("button", { name: t("chart.tpsl.confirm") }));
+  const stop = Number(sent[1]?.triggerPrice);
+  expect(Math.abs(stop - 0.99 * 1.002 * price)).toBeLessThanOrEqual(10 ** -pricePrecision);
+
+  await press(positions.getByRole("button", { name: "½" }));
+  await press(positions.getByRole("button", { name: "Ausführen" }));
+  expect(Math.abs(Number(sent[2]?.size) - bought / 2)).toBeLessThanOrEqual(step);
+  await settle(7000);
+  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(positions.getByRole("button", { name: "Ausführen" }));
+  expect([name, position]).toEqual([name, null]);
+});
+
+test("who wants out needs no rules for all of it, and for a half those that were read before", async () => {
+  isMetaAway = true;
+  const terms = { holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "7", unrealizedPL: 0 };
+  const held = { ...terms, symbol: "TONUSDT", size: 12.35, available: 12.35, openPriceAvg: 5.4, markPrice: 5.4 };
+  position = held;
+  const positions = await open(["TON", 5.412, 3, 1]);
+  const execute = () => positions.getByRole<HTMLButtonElement>("button", { name: "Ausführen" });
+  await press(positions.getByRole("button", { name: "½" }));
+  expect(execute().disabled).toBe(true);
+  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(execute());
+  expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
+
+  keepRule("kraken", "TONUSDT", { pricePrecision: 3, quantityPrecision: 1, minTradeAmount: 0.1, minTradeUsdt: 5 });
+  position = held;
+  await settle(20_000);
+  await press(positions.getByRole("button", { name: "½" }));
+  await press(execute());
+  expect(sent[1]).toMatchObject({ action: "close", size: "6.1" });
+});
