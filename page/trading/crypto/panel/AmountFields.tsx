@@ -1,6 +1,6 @@
 import { powerOfTenth } from "../../../state/numbers";
 import { useT } from "../../../texts";
-import { Button, formatPrice, NumberField, Segmented } from "../../../ui";
+import { Button, formatMoney, formatPrice, NumberField, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { formatDecimal } from "../decimal-text";
@@ -97,7 +97,7 @@ function Balance({ source, onPick }: { source: CryptoSource; onPick: (amount: st
   if (!(isSale || isPurchase) || amount === null) return null;
   return (
     <Button size="small" variant="ghost" title={t("cryptoTrade.useBalance")} onClick={() => onPick(amount)}>
-      {t("cryptoTrade.balance")} {amount} {coin}
+      {t("cryptoTrade.balance")} {isSale ? amount : formatMoney(Number(amount))} {coin}
     </Button>
   );
 }

@@ -144,7 +144,7 @@ async function accept() {
 
 test("a spot purchase spends what its button says", async () => {
   await open("spot");
-  await press("button", /^Guthaben 1234.56/);
+  await press("button", "Guthaben 1'234.56 USDT");
   expect(screen.getByRole("button", { name: SEND }).textContent).toContain("1234.56 USDT");
   await press("button", SEND);
   const body = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "market", quoteSize: "1234.56" };
@@ -172,7 +172,7 @@ test("a futures order waits for the risks to be read, and is one order however o
 
 test("an order that was pressed for by the price from before a sleep is none", async () => {
   await open("spot");
-  await press("button", /^Guthaben 1234.56/);
+  await press("button", "Guthaben 1'234.56 USDT");
   // The timers slept, too: nothing has noticed yet.
   vi.setSystemTime(Date.now() + 3_600_000);
   fireEvent.click(screen.getByRole("button", { name: SEND }));
