@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import { columnOf } from "./column-of";
 import { launch } from "./harness";
 
 const CHART = '[data-tagebuch-symbol="XAUUSD"]';
@@ -302,19 +303,3 @@ test("a line stands at the same candle on accounts whose clocks differ", async (
     expect(bar.slice(1, 5), account).toContain((await stored(page)).at(-1)?.points[0]?.price);
   }
 });
-
-/** Runs in the page: where a chart has most of a colour, in px from its left edge. */
-function columnOf(chart: Element, colour: string): number | null {
-  const value = Number.parseInt(colour.slice(1), 16);
-  const wanted = [value >> 16, (value >> 8) & 255, value & 255];
-  const { left } = chart.getBoundingClientRect();
-  for (const canvas of chart.querySelectorAll("canvas")) {
-    const { width, height } = canvas;
-    const box = canvas.getBoundingClientRect();
-    const { data } = canvas.getContext("2d")?.getImageData(0, Math.floor(height / 2), width, 1) ?? { data: [] };
-    for (let x = 0; x < width; x++)
-      if (wanted.every((part, channel) => Math.abs(part - (data[4 * x + channel] ?? 0)) < 20))
-        return box.left - left + ((x + 0.5) * box.width) / width;
-  }
-  return null;
-}

@@ -68,6 +68,8 @@ export interface ChartOverlayProps extends ChartHandles {
   /** The market shown on a Bitget chart. */
   marketType: BitgetMarket | null;
   crypto: ChartCrypto;
+  /** The account's market is closed. */
+  rests: boolean;
   /** Without them there is no place for a price on the chart, and nothing that is drawn at one can be seen. */
   hasCandles: boolean;
   /** What the chart's overlays share about the exchange behind it. */

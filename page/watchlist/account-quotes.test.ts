@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../src/page-api/types";
+import { priceCheck } from "../../standins/bridge/price-check";
+import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
 import { installHost } from "../state/test-host";
 import { followAccountQuotes } from "./account-quotes";
 
@@ -70,4 +72,27 @@ test("a price that the server tells again and again is not a new one", async () 
     { bid: 5, isOld: true },
     { bid: 6, isOld: false },
   ]);
+});
+
+test("a closed market's row begins with the last price that the server knows", async () => {
+  let isOpen = false;
+  const told = () => ({
+    connectionId: "a",
+    platform: "mt5",
+    status: "connected",
+    ticks: [{ symbol: "EURUSD.m", bid: 5, ask: 6 }],
+    kursfrischeServer: priceCheck([{ symbol: "EURUSD.m", isHeld: false, isOpen }], Date.now()),
+  });
+  const fetch = async () => ({ status: 200, ok: true, data: { connections: [told()] } });
+  installHost({ api: { fetch }, bridge: { subscribeTicks, onTick: () => () => {} } });
+  setBridgeDataEnabled(true);
+  const take = vi.fn();
+  const stop = followAccountQuotes("watchlist", [row("EURUSD", "EURUSD.m")], take);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(take.mock.lastCall).toMatchObject([[{ bid: 5, ask: 6, isOld: true, rests: true }]]);
+  isOpen = true;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(take.mock.lastCall).toMatchObject([[{ bid: 5, isOld: true, rests: false }]]);
+  stop();
+  setBridgeDataEnabled(false);
 });

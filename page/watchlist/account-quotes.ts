@@ -1,6 +1,11 @@
 import type { Tick } from "../../src/page-api/types";
+import { isPushHeld, isServed } from "../state/accounts/account-figures";
+import { subscribeBridgeAnswers } from "../state/accounts/bridge-data";
 import { BeatView } from "../state/beat";
+import { followFreshness, marketRests } from "../state/price-freshness/price-freshness-clock";
 import { addTickListener, requestTickSubscription } from "../state/prices/bridge-pushes";
+import { type BidAsk, normalizeTicks } from "../state/prices/ticks-normalize";
+import { connectionsOf, idOfBridgeData } from "../state/server/bridge-routes";
 import { steadyNow } from "../state/steady-clock";
 import type { RowQuote } from "./row-figures";
 import type { WatchRow } from "./watch-rows";
@@ -16,8 +21,11 @@ interface Watched {
   ask: number;
   at: number;
   isOld: boolean;
+  rests: boolean;
   isWaiting: boolean;
 }
+
+const UNHEARD = { bid: 0, ask: 0, at: 0, isOld: false, rests: false, isWaiting: false };
 
 /** Prices of rows with a MetaTrader account, together at most four times a second. Answers how to stop. */
 export function followAccountQuotes(
@@ -30,7 +38,7 @@ export function followAccountQuotes(
     if (!account) continue;
     const names = accounts.get(account.connectionId) ?? new Map<string, Watched>();
     accounts.set(account.connectionId, names);
-    const watched = names.get(account.name) ?? { rows: [], bid: 0, ask: 0, at: 0, isOld: false, isWaiting: false };
+    const watched = names.get(account.name) ?? { rows: [], ...UNHEARD };
     names.set(account.name, watched);
     watched.rows.push(symbol);
   }
@@ -39,31 +47,61 @@ export function followAccountQuotes(
   const view = new BeatView(() => {
     const quotes = waiting.flatMap((watched) => {
       watched.isWaiting = false;
-      const { bid, ask, at, isOld } = watched;
-      return watched.rows.map((symbol) => ({ symbol, bid, ask, source: "broker" as const, at, isOld }));
+      const { bid, ask, at, isOld, rests } = watched;
+      return watched.rows.map((symbol) => ({ symbol, bid, ask, source: "broker" as const, at, isOld, rests }));
     });
     waiting = [];
     take(quotes);
   });
-  const stopListening = addTickListener(({ connection_id, symbol, bid, ask, time }: Tick) => {
-    const watched = accounts.get(connection_id)?.get(symbol);
-    if (!watched || !(bid > 0) || !(ask > 0)) return;
-    // The server tells the last prices again and again, through the whole weekend: only a change says that one is new.
-    if (time === null) {
-      if (bid === watched.bid && ask === watched.ask) return;
-      watched.isOld = watched.at === 0;
-    }
-    watched.bid = bid;
-    watched.ask = ask;
-    watched.at = steadyNow();
+  const show = (watched: Watched) => {
     if (watched.isWaiting) return;
     watched.isWaiting = true;
     waiting.push(watched);
     view.changed(SHOW_EVERY_MS);
+  };
+  /** The server tells the last prices again and again, through the whole weekend: only a change says that one is new. */
+  const hear = (watched: Watched, { bid, ask }: BidAsk, isPushed: boolean) => {
+    if (!isPushed && bid === watched.bid && ask === watched.ask) return;
+    watched.isOld = !isPushed && watched.at === 0;
+    watched.bid = bid;
+    watched.ask = ask;
+    watched.at = steadyNow();
+    show(watched);
+  };
+  const stopListening = addTickListener((tick: Tick) => {
+    const watched = accounts.get(tick.connection_id)?.get(tick.symbol);
+    if (watched && tick.bid > 0 && tick.ask > 0) hear(watched, tick, tick.time !== null);
   });
+  // A closed market pushes nothing for days, and what it did while the computer slept was heard by the server alone.
+  const stopPolling = subscribeBridgeAnswers((data) => {
+    const now = steadyNow();
+    for (const entry of connectionsOf(data)) {
+      const names = accounts.get(idOfBridgeData(entry) ?? "");
+      if (!names || !isServed(entry)) continue;
+      const prices = normalizeTicks(entry.ticks);
+      for (const [name, watched] of names) {
+        const price = prices.get(name);
+        if (price && !isPushHeld(watched.at || undefined, now)) hear(watched, price, false);
+      }
+    }
+  });
+  const judge = () => {
+    for (const [id, names] of accounts) {
+      for (const [name, watched] of names) {
+        const rests = marketRests(id, name);
+        if (rests === watched.rests) continue;
+        watched.rests = rests;
+        if (watched.at > 0) show(watched);
+      }
+    }
+  };
+  const stopJudging = followFreshness(judge);
+  judge();
   for (const [id, names] of accounts) void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
   return () => {
     stopListening();
+    stopPolling();
+    stopJudging();
     view.end();
     for (const id of accounts.keys()) void requestTickSubscription(id, [], "watch", subscriber);
   };

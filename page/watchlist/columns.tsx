@@ -125,11 +125,12 @@ function Price({ t, symbol, side, book }: CellProps & { side: "bid" | "ask" }) {
   const figures = book.useFigures(symbol);
   if (!isLive(figures)) return <span className={styles.none}>—</span>;
   const text = formatPrice(figures[side], watchlistDigits(symbol, figures.bid));
-  if (!figures.isOld) return text;
+  if (!figures.isOld && !figures.rests) return text;
+  const time = formatClockTime(clockStampOf(figures.at));
   return (
     <span
       className={styles.old}
-      data-tooltip={t("watchlist.staleHint", { time: formatClockTime(clockStampOf(figures.at)) })}
+      data-tooltip={figures.rests ? t("watchlist.closedHint") : t("watchlist.staleHint", { time })}
     >
       {text}
       {side === "bid" && <Hourglass />}
@@ -141,7 +142,7 @@ function Change({ symbol, book }: Omit<CellProps, "t">) {
   const figures = book.useFigures(symbol);
   const change = dayChange(figures);
   if (change === null) return <span className={styles.none}>—</span>;
-  const tone = figures.isOld ? styles.old : change >= 0 ? styles.up : styles.down;
+  const tone = figures.isOld || figures.rests ? styles.old : change >= 0 ? styles.up : styles.down;
   return <span className={tone}>{formatProfit(change)}%</span>;
 }
 

@@ -12,6 +12,8 @@ export interface RowFigures {
   at: number;
   /** Nobody has confirmed the price for a while. */
   isOld: boolean;
+  /** The market is closed. */
+  rests: boolean;
   open: DayOpen | null;
 }
 
@@ -26,11 +28,20 @@ export interface RowQuote extends Pick<RowFigures, "bid" | "ask" | "source"> {
   at: number;
   /** Nobody knows how long the price has stood. */
   isOld?: boolean;
+  rests?: boolean;
 }
 
 export type FiguresBySymbol = ReadonlyMap<string, RowFigures>;
 
-export const NO_FIGURES: RowFigures = { bid: 0, ask: 0, source: "loading", at: 0, isOld: false, open: null };
+export const NO_FIGURES: RowFigures = {
+  bid: 0,
+  ask: 0,
+  source: "loading",
+  at: 0,
+  isOld: false,
+  rests: false,
+  open: null,
+};
 
 const BROKER_QUOTE_STALE_MS = 30_000;
 const MARKET_QUOTE_STALE_MS = 20_000;
@@ -40,9 +51,9 @@ export const isLive = ({ bid, source }: Pick<RowFigures, "bid" | "source">): boo
 
 export function withQuotes(rows: FiguresBySymbol, quotes: readonly RowQuote[]): FiguresBySymbol {
   const next = new Map(rows);
-  for (const { symbol, bid, ask, source, at, isOld = false } of quotes) {
+  for (const { symbol, bid, ask, source, at, isOld = false, rests = false } of quotes) {
     const last = next.get(symbol) ?? NO_FIGURES;
-    if (isLive({ bid, source })) next.set(symbol, { ...last, bid, ask, source, at, isOld });
+    if (isLive({ bid, source })) next.set(symbol, { ...last, bid, ask, source, at, isOld, rests });
     // One question without an answer says nothing: the price stays until it is old.
     else if (!isLive(last) || last.isOld) next.set(symbol, { ...last, bid: 0, ask: 0, source: "none" });
   }

@@ -1,5 +1,6 @@
 import type { Answer } from "../http";
 import type { PriceProcess } from "../market";
+import { bucketEnd, isTimeframe } from "../market/bars";
 import type { Listing } from "../market/listings";
 import { newestTrades } from "../market/tape";
 import type { EventStreams } from "./events";
@@ -53,14 +54,16 @@ export function marketRoutes(market: PriceProcess, streams: EventStreams): Route
 
   /** What the terminal on the user's other machine lends: its broker has this market's names and UTC bars. */
   function lentBars({ query }: Call): Answer {
-    const timeframe = text(query.get("tf"));
+    const [timeframe, symbol] = [text(query.get("tf")), text(query.get("symbol"))];
     const limit = Number(query.get("limit") ?? 2000);
-    const bars = LENT_TIMEFRAMES.has(timeframe) ? market.bars(text(query.get("symbol")), timeframe, limit + 1) : [];
+    if (!isTimeframe(timeframe) || !LENT_TIMEFRAMES.has(timeframe)) return { body: { bars: [] } };
+    const hasEnded = (time: number) => bucketEnd(timeframe, time * 1000) <= market.nowOf(symbol);
     return {
       body: {
-        // The last one is still forming.
-        bars: bars
-          .slice(0, -1)
+        bars: market
+          .bars(symbol, timeframe, limit + 1)
+          .filter(([time]) => hasEnded(time))
+          .slice(-limit)
           .map(([time, open, high, low, close, volume]) => ({ time, open, high, low, close, volume })),
       },
     };

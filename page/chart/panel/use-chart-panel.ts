@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
+import { useMarketRests } from "../../state/price-freshness/price-freshness-clock";
 import { isLent } from "../../state/server/history-upload";
 import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
@@ -132,6 +133,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     brokerBinding: source.brokerBinding,
     marketType: market.marketType,
     crypto,
+    rests: useMarketRests(brokerConnId, source.viewSymbol),
     hasCandles: hasRealCandles,
     exchangeRecord,
     look: style,

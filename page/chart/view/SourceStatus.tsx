@@ -47,8 +47,9 @@ function Freshness({ chart }: Props) {
   const waiting = <span className={notice.late}>{t("chart.waitingForSource")}</span>;
   if (!hasRealCandles) return waiting;
   const { kind, connectionId } = source.chartSource;
-  if (kind === "broker" && connectionId && overlay.dataSource === "broker" && !source.isReconnecting) {
-    // Its own bars come with the price of now.
+  // An account's own bars come with the price of now, and on a closed market there is no other.
+  const isOfNow = streamStatus !== "opening" || overlay.dataSource === "broker" || overlay.rests;
+  if (kind === "broker" && connectionId && isOfNow && !source.isReconnecting) {
     const status = streamStatus === "opening" ? "live" : streamStatus;
     return <PriceFreshnessBadge connectionId={connectionId} symbol={source.viewSymbol} streamStatus={status} />;
   }

@@ -10,14 +10,14 @@ import { candleSecondsLeft, formatCountdown } from "./candle-countdown";
 const SOON = 10;
 
 export function CandleCountdown(chart: ChartOverlayProps) {
-  const { timeframe, dataSource, barsRef, hasCandles } = chart;
+  const { timeframe, dataSource, barsRef, hasCandles, rests } = chart;
   // An account's days and four hours end by its own clock.
   const now = barTimeOf(worldTime(useNow()) / 1000, useBarsAhead(chart) ?? 0) * 1000;
   // Until its own have come, candles of another timeframe may stay in view.
   const newest = hasCandles ? barsRef.current.at(-1)?.time : undefined;
   const left = candleSecondsLeft(timeframe, now, dataSource === "bitget", newest);
-  // An account's weeks begin when its candles say so.
-  if (timeframe === "W1" && dataSource !== "bitget" && newest === undefined) return null;
+  // On a closed market none runs, and an account's weeks begin when its candles say so.
+  if (rests || (timeframe === "W1" && dataSource !== "bitget" && newest === undefined)) return null;
   return (
     <span
       className={classes(styles.countdown, left <= SOON && styles.soon, left <= SOON && left % 2 > 0 && styles.dimmed)}

@@ -48,7 +48,7 @@ export function loadBrokerCandles(panel: PanelAccess, history: ChartHistory, con
     history.cursor = { consumed: Math.max(received, bars.length), newestTime: newest.time };
     const binding = panel.options().brokerBinding;
     if (bars.length >= MIN_CHART_BARS && binding)
-      uploadServerHistory(binding.broker, binding.platform, symbol, timeframe, bars);
+      uploadServerHistory(connectionId, binding.broker, binding.platform, symbol, timeframe, bars);
     if (!shown) show(bars);
     if (!isStale(bars, timeframe)) rememberBars(connectionId, symbol, timeframe, bars);
   };

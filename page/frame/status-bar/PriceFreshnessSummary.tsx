@@ -30,11 +30,14 @@ export function PriceFreshnessSummary() {
   const english = useReadsEnglish();
   const nameOf = useAccountName();
   if (!summary) return null;
-  const { zustand, accounts } = summary;
+  const { zustand, grund, accounts } = summary;
   const texts = english ? TEXTS.english : TEXTS.german;
-  const short = (state: FreshnessState) =>
-    freshnessTexts({ zustand: state, alterS: null, grund: "", standS: null }, english).kurz;
-  const widest = FRESHNESS_STATES.map(short).reduce((a, b) => (b.length > a.length ? b : a));
+  const lineOf = (state: FreshnessState, reason = "") => {
+    const { kurz } = freshnessTexts({ zustand: state, alterS: null, grund: reason, standS: null }, english);
+    return `${texts.line}: ${kurz} (${accounts.length})`;
+  };
+  const line = lineOf(zustand, grund);
+  const widest = FRESHNESS_STATES.map((state) => lineOf(state)).reduce((a, b) => (b.length > a.length ? b : a));
   return (
     <Popover
       label={texts.hint}
@@ -43,11 +46,11 @@ export function PriceFreshnessSummary() {
         <button
           type="button"
           className={classes(styles.summary, styles[zustand])}
-          aria-label={`${texts.line}: ${short(zustand)} (${accounts.length})`}
+          aria-label={line}
           data-tooltip={texts.hint}
         >
-          <span className={bar.steady} data-widest={`${texts.line}: ${widest} (${accounts.length})`}>
-            {`${texts.line}: ${short(zustand)} (${accounts.length})`}
+          <span className={bar.steady} data-widest={widest}>
+            {line}
           </span>
         </button>
       }

@@ -28,10 +28,15 @@ export interface AccountFreshness {
   freshness: PriceFreshness;
 }
 
+interface FreshnessSummary {
+  zustand: FreshnessState;
+  /** "teils_zu" when the prices are fresh, and some markets rest. */
+  grund: string;
+  accounts: AccountFreshness[];
+}
+
 /** Each MetaTrader account's prices, and the worst word that must stand for all of them; null without accounts. */
-export function summarizeFreshness(
-  clock: FreshnessClock,
-): { zustand: FreshnessState; accounts: AccountFreshness[] } | null {
+export function summarizeFreshness(clock: FreshnessClock): FreshnessSummary | null {
   const connections = clock.snapshot.data?.connections;
   if (!Array.isArray(connections)) return null;
   const accounts = connections.filter(isMetaTrader).map((entry) => ({
@@ -47,7 +52,8 @@ export function summarizeFreshness(
   if (accounts.length === 0) return null;
   const states = new Set(accounts.map(({ freshness }) => freshness.zustand));
   const zustand = (["still", "unbekannt", "frisch"] as const).find((state) => states.has(state)) ?? "markt_zu";
-  return { zustand, accounts };
+  const isPartly = accounts.some(({ freshness }) => freshness.grund === "teils_zu" || freshness.zustand === "markt_zu");
+  return { zustand, grund: zustand === "frisch" && isPartly ? "teils_zu" : "", accounts };
 }
 
 /** The key of the text that says why the connection can't be used, or isn't heard of; none while all is well. */

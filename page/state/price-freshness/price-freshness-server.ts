@@ -22,6 +22,8 @@ export interface ServerFreshnessReading {
   /** Why the check proves nothing, whatever its age. */
   fault: string | null;
   symbols: ReadonlyMap<string, FreshnessEntry>;
+  /** Some of the account's markets rest. */
+  isPartlyClosed: boolean;
 }
 
 export const SYMBOL_RULE = /^[A-Za-z0-9._/-]{1,32}$/;
@@ -38,13 +40,15 @@ export function readServerFreshness(block: unknown): ServerFreshnessReading | nu
   const { version, quelle, zustand, alterS, berechnetAt, rosterAt, grund, symbole } = record(block);
   if (version !== 1 || quelle !== "bridge:frische" || !isState(zustand)) return null;
   const symbols = new Map<string, FreshnessEntry>();
+  const fault = faultOf(zustand, alterS, grund, symbole, symbols);
   return {
     zustand,
     alterS: isAge(alterS) ? alterS : null,
     checkedAt: utcTime(berechnetAt),
     rosterAt: utcTime(rosterAt),
-    fault: faultOf(zustand, alterS, grund, symbole, symbols),
+    fault,
     symbols,
+    isPartlyClosed: decidingOf([...symbols.values()]).some((entry) => entry.zustand === "markt_zu"),
   };
 }
 
@@ -83,12 +87,15 @@ export function validateFreshnessEntry(value: unknown): FreshnessEntry | null {
 
 /** The state of a connection: one open symbol that stands still outweighs all that move. */
 export function aggregateFreshness(entries: readonly FreshnessEntry[]): FreshnessState {
-  const deciding = entries.filter(({ klasse }) => klasse !== null && klasse !== "default");
+  const deciding = decidingOf(entries);
   if (deciding.some(({ markt, zustand }) => markt === "offen" && zustand === "still")) return "still";
   if (deciding.length === 0 || entries.some(({ klasse }) => klasse === null)) return "unbekannt";
   if (deciding.some(({ zustand }) => zustand === "unbekannt")) return "unbekannt";
   return deciding.some(({ markt }) => markt === "offen") ? "frisch" : "markt_zu";
 }
+
+const decidingOf = (entries: readonly FreshnessEntry[]) =>
+  entries.filter(({ klasse }) => klasse !== null && klasse !== "default");
 
 function ageFits(zustand: FreshnessState, alterS: unknown): boolean {
   if (zustand === "frisch") return isAge(alterS) && alterS < STILL_AFTER_S;

@@ -6,12 +6,18 @@ export interface FreshnessTexts {
   detail: string;
 }
 
-type Table = Record<FreshnessState | "alter_stand", (age: string) => FreshnessTexts>;
+type Table = Record<FreshnessState | "teils_zu" | "alter_stand", (age: string) => FreshnessTexts>;
 
 const GERMAN: Table = {
   frisch: (age) => ({
     kurz: "Kurse werden aktualisiert",
     detail: `Letzter bestätigter Fortschritt der Kurszeit vor ${age}.`,
+  }),
+  teils_zu: (age) => ({
+    kurz: "Offene Märkte aktuell",
+    detail:
+      `Letzter bestätigter Fortschritt der Kurszeit vor ${age}. ` +
+      "Andere Märkte sind laut Handelskalender geschlossen.",
   }),
   still: (age) => ({
     kurz: "Kurse werden nicht aktualisiert",
@@ -36,6 +42,10 @@ const GERMAN: Table = {
 
 const ENGLISH: Table = {
   frisch: (age) => ({ kurz: "Prices updating", detail: `Last confirmed price-time progress: ${age} ago.` }),
+  teils_zu: (age) => ({
+    kurz: "Open markets updating",
+    detail: `Last confirmed price-time progress: ${age} ago. Other markets are closed by the trading calendar.`,
+  }),
   still: (age) => ({
     kurz: "Prices not updating",
     detail:
@@ -58,7 +68,7 @@ const ENGLISH: Table = {
 
 export function freshnessTexts({ zustand, alterS, grund }: PriceFreshness, english: boolean): FreshnessTexts {
   const table = english ? ENGLISH : GERMAN;
-  return table[grund === "alter_stand" ? grund : zustand](ageText(alterS));
+  return table[grund === "alter_stand" || grund === "teils_zu" ? grund : zustand](ageText(alterS));
 }
 
 export const ageText = (seconds: number | null): string => (seconds === null ? "" : `${Math.floor(seconds)} s`);

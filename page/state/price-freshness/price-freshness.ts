@@ -17,7 +17,7 @@ export interface PriceFreshness {
   zustand: FreshnessState;
   /** Seconds since the last confirmed progress of the price time. */
   alterS: number | null;
-  /** Why it is not confirmed; "" when it is. */
+  /** Why it is not confirmed; "" when it is, "teils_zu" where that goes for some of an account's markets and others rest. */
   grund: string;
   /** Age of the server's check in seconds. */
   standS: number | null;
@@ -63,7 +63,9 @@ export function computePriceFreshness(
   const { zustand, alterS } = judged;
   const ageNow = alterS === null ? null : alterS + standS;
   if (zustand === "frisch" && (ageNow ?? 0) >= STILL_AFTER_S) return unconfirmed("neue_pruefung_noetig", standS);
-  return { zustand, alterS: ageNow, grund: zustand === "unbekannt" ? "kein_nachweis" : "", standS };
+  const isPartly = symbol === undefined && zustand === "frisch" && reading.isPartlyClosed;
+  const grund = zustand === "unbekannt" ? "kein_nachweis" : isPartly ? "teils_zu" : "";
+  return { zustand, alterS: ageNow, grund, standS };
 }
 
 const unconfirmed = (grund: string, standS: number | null = null): PriceFreshness => ({

@@ -1,3 +1,5 @@
+import { AccountClockStore, aheadAt } from "../accounts/account-clock";
+import { timeframeSeconds } from "../prices/timeframes";
 import type { Candle } from "../types";
 import { apiClient, bodyBytes, MAX_BODY_BYTES } from "./api-client";
 
@@ -10,8 +12,9 @@ export const isLent = (timeframe: string): boolean => TIMEFRAMES.has(timeframe);
 
 const lastUploads = new Map<string, number>();
 
-/** Lends the broker's bars to the server, which shows them on charts of accounts that only it can see. */
+/** Lends an account's bars to the server, which shows them on charts of accounts that only it can see. */
 export function uploadServerHistory(
+  connectionId: string,
   broker: string,
   platform: string,
   symbol: string,
@@ -23,11 +26,18 @@ export function uploadServerHistory(
   const last = lastUploads.get(key);
   if (last !== undefined && Date.now() - last < PAUSE_MS) return;
   lastUploads.set(key, Date.now());
-  // The last bar is still forming.
-  const closed = bars.slice(-MAX_BARS, -1);
+  const closed = bars.slice(-MAX_BARS, hasEnded(connectionId, timeframe, bars) ? undefined : -1);
   const head = { broker, platform, symbol, tf: timeframe };
   const room = MAX_BODY_BYTES - bodyBytes({ ...head, bars: [] });
   apiClient.post("/api/market/history", { ...head, bars: newestThatFit(closed, room) }).catch(() => {});
+}
+
+/** The last bar is still forming, but for that of a closed market. */
+function hasEnded(connectionId: string, timeframe: string, bars: readonly Candle[]): boolean {
+  const ahead = AccountClockStore.getState().ahead[connectionId];
+  const now = Date.now() / 1000;
+  const end = (bars.at(-1)?.time ?? 0) + timeframeSeconds(timeframe);
+  return ahead !== undefined && end <= now + aheadAt(ahead, now);
 }
 
 function newestThatFit(bars: readonly Candle[], room: number): readonly Candle[] {

@@ -44,7 +44,7 @@ async function upload(connectionId: string, broker: string, platform: string, sy
   for (const symbol of symbols) {
     for (const timeframe of PREFETCH_TIMEFRAMES) {
       const { bars } = await fetchHistoryPage(connectionId, symbol, timeframe, 0, PREFETCH_BAR_COUNT);
-      if (bars.length >= 2) uploadServerHistory(broker, platform, symbol, timeframe, bars);
+      if (bars.length >= 2) uploadServerHistory(connectionId, broker, platform, symbol, timeframe, bars);
       await wait(PREFETCH_PAUSE_MS);
     }
   }

@@ -28,7 +28,7 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
     const order = previewOrder(side, ticket);
     const price = ticket.prices.quote?.[side === "buy" ? "ask" : "bid"];
     const isOwn = running?.side === side;
-    const isOff = isSending || !connection || !order || !hasRoom;
+    const isOff = isSending || !connection || !order || !hasRoom || ticket.rests;
     const whyOff = () => {
       if (!connection) return "trade.connectionMissing";
       if (isSending) return "trade.orderRunning";

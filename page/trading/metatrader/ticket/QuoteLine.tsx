@@ -7,10 +7,11 @@ import { type TicketSource, useTicket } from "./use-ticket";
 /** The price that an order would meet now, and the spread. */
 export function QuoteLine({ source }: { source: TicketSource }) {
   const t = useT();
-  const { prices, terms } = useTicket(source);
+  const { prices, terms, rests } = useTicket(source);
   const { quote } = prices;
   const spread = quote && Math.max(0, quote.ask - quote.bid);
-  const status = source.connection ? (quote ? "trade.priceLive" : "trade.priceWaiting") : "trade.priceDemo";
+  const ofNow = rests ? "trade.marketClosed" : "trade.priceLive";
+  const status = source.connection ? (quote ? ofNow : "trade.priceWaiting") : "trade.priceDemo";
   return (
     <div className={styles.line}>
       <span>

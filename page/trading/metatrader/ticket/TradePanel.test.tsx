@@ -7,6 +7,7 @@ import type {
   MtTradeCommand,
   Tick,
 } from "../../../../src/page-api/types";
+import { priceCheck } from "../../../../standins/bridge/price-check";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
@@ -52,6 +53,7 @@ let currency: string;
 let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
 let serverStatus: string;
+let isClosed: boolean;
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 
 beforeEach(() => {
@@ -63,6 +65,7 @@ beforeEach(() => {
   isServerUp = true;
   serverTicks = {};
   serverStatus = "connected";
+  isClosed = false;
   for (const id of ["A", "B"]) {
     const tick = { trade_tick_value: 1, trade_tick_size: 0.00001 };
     rules[id] = { digits: 5, point: 0.00001, volume_min: 0.01, volume_step: 0.01, ...tick };
@@ -71,7 +74,9 @@ beforeEach(() => {
   const connections = () =>
     ["A", "B"].map((connectionId) => ({
       connectionId,
+      platform: "mt5",
       status: serverStatus,
+      kursfrischeServer: priceCheck([{ symbol: "EURUSD", isHeld: false, isOpen: !isClosed }], Date.now()),
       account: { balance: balances[connectionId], freeMargin: balances[connectionId], currency },
       ticks: serverTicks,
     }));
@@ -614,4 +619,23 @@ test("without any account it shows demo prices and sends nothing", async () => {
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toEqual([]);
+});
+
+test("on a closed market Friday's price is called so and buys nothing; the first one that moves opens the ticket", async () => {
+  isClosed = true;
+  serverTicks = [{ symbol: "EURUSD", bid: 1.1, ask: 1.1002 }];
+  await open("classic");
+  await settle(4000);
+  expect(screen.getByText(/Markt geschlossen/)).toBeTruthy();
+  expect(buy().textContent).toContain("1.10020");
+  expect(buy().disabled).toBe(true);
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  await settle();
+  expect(orders).toEqual([]);
+  // The server says so a moment later.
+  await price(1.1005);
+  expect(screen.getByText(/\(live\)/)).toBeTruthy();
+  fireEvent.click(buy());
+  await settle();
+  expect(orders).toHaveLength(1);
 });

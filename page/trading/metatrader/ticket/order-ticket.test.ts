@@ -86,7 +86,7 @@ test("levels between two prices that the broker takes go out at the nearer one, 
   };
   const draft = { ...ORDER_DRAFT_DEFAULT, sl: "21380.37", tp: "21440.4" };
   const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 21_380.37 };
-  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, draft, lines, unlisted: false };
+  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, draft, lines, unlisted: false, rests: false };
   expect(checkOrder("buy", { ...ticket, mode: "classic" })).toMatchObject({ sl: 21_380.25, tp: 21_440.5 });
   // Twice 21.1 above 21401.5, and no more: what is sent was sized by the stop that is sent.
   expect(checkOrder("buy", { ...ticket, mode: "risk" })).toMatchObject({ sl: 21_380.25, tp: 21_444 });

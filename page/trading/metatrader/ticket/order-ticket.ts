@@ -14,6 +14,8 @@ export interface Ticket extends RiskTicket {
   draft: OrderDraft;
   /** The account is known not to offer the symbol. */
   unlisted: boolean;
+  /** The market is closed: the account would refuse each order. */
+  rests: boolean;
 }
 
 export interface CheckedOrder {
@@ -27,6 +29,7 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   const { quote } = ticket.prices;
   if (ticket.unlisted) return { fault: "trade.feedbackUnlistedSymbol" };
   if (!quote) return { fault: "trade.feedbackWaitingPrice" };
+  if (ticket.rests) return { fault: "trade.marketClosed" };
   if (ticket.mode === "classic") return checkClassicOrder(side, ticket, midOf(quote));
   if (!ticket.lines.shown) return { fault: "trade.riskShowFirst" };
   const { lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
