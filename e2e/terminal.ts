@@ -12,6 +12,8 @@ export interface LaunchOptions extends Omit<WorldOptions, "folder" | "startTime"
   now?: number;
   /** Gives the host a working secure storage, with a key of this test's own. */
   secureStorage?: boolean;
+  /** Draws the menu bar. The terminal's own page is then the frame below it. */
+  decorated?: boolean;
   /** The page's local storage at its first start; by default that of somebody who has seen the tour. */
   storage?: Record<string, unknown>;
   /** The bridge of this version lies in the data folder, as an update left it, in place of the world's own program. */
@@ -38,7 +40,7 @@ export class Terminal {
 
   /** Nothing runs yet but the world. */
   static async prepare(options: LaunchOptions = {}): Promise<Terminal> {
-    const { now, secureStorage, storage, bridgeVersion, env, args, program, ...world } = options;
+    const { now, secureStorage, decorated, storage, bridgeVersion, env, args, program, ...world } = options;
     const folder = mkdtempSync(join(tmpdir(), "kestrova-e2e-"));
     const wanted = { seed: 1, alwaysOpen: true, startTime: now, folder: join(folder, "world"), ...world };
     const terminal = new Terminal(folder, await startWorld(wanted), options);
@@ -64,10 +66,11 @@ export class Terminal {
 
   /** Starts the program and leaves its page alone: a test tool in it costs time of its own. */
   open(storage = this.options.storage ?? KNOWS_TERMINAL): void {
-    const { now, bridgeVersion, env, args, program } = this.options;
+    const { now, decorated, bridgeVersion, env, args, program } = this.options;
     const settings = {
       chromium: needChromium(),
       headless: true,
+      decorated,
       debugPort: true,
       secureKey: this.secureKey,
       storage,

@@ -36,6 +36,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private state: "normal" | "minimized" | "maximized" | "fullscreen" = "normal";
   private visible: boolean;
   private destroyed = false;
+  /** The page whose window has its size. */
+  private sized: string | undefined;
   private readonly bounds: Rectangle;
 
   static getAllWindows(): BrowserWindow[] {
@@ -49,7 +51,11 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     this.visible = show;
     this.isModal = modal;
     this.webContents = new WebContents(webPreferences);
-    this.webContents.on("did-finish-load", () => this.visible || this.emit("ready-to-show"));
+    this.webContents.on("did-finish-load", () => {
+      if (this.visible) return;
+      this.emit("ready-to-show");
+      if (!this.visible) void this.place();
+    });
     app.windows.add(this);
     app.emit("web-contents-created", {}, this.webContents);
     void this.webContents.open().then(
@@ -64,18 +70,21 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   show(): void {
     this.visible = true;
     // Whoever closed the window closed its page as well.
-    void this.webContents.reopen().then(() => this.place());
+    void this.webContents
+      .reopen()
+      .then(() => this.place())
+      .then(() => this.bringForward());
     this.emit("show");
   }
 
   hide(): void {
     this.visible = false;
-    this.place();
+    void this.place();
     this.emit("hide");
   }
 
   focus(): void {
-    this.webContents.page?.session.send("Page.bringToFront").catch(() => {});
+    this.bringForward();
     this.emit("focus");
   }
 
@@ -127,26 +136,42 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private become(state: typeof this.state, event: string): void {
     if (this.state === state) return;
     this.state = state;
-    this.place();
+    void this.place();
     this.emit(event);
   }
 
-  private place(): void {
-    const { page } = this.webContents;
-    if (page) this.placePage(page).catch(() => {});
+  /** Without it a window that was minimized takes no keys before the first click. */
+  private bringForward(): void {
+    this.webContents.page?.session.send("Page.bringToFront").catch(() => {});
   }
 
-  private async placePage({ session, targetId }: BrowserPage): Promise<void> {
-    const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
-    const state = this.visible ? this.state : "minimized";
-    // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
-    const windowState = SETTINGS.headless && state === "minimized" ? "normal" : state;
+  private async place(): Promise<void> {
+    const { page } = this.webContents;
+    if (!page) return;
     const { x: left, y: top, width, height } = this.bounds;
-    // The browser takes a size, or another state, only in the normal one.
-    await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
-    const bounds = windowState === "normal" ? { left, top, width, height } : { windowState };
-    await session.send("Browser.setWindowBounds", { windowId, bounds });
+    // The browser's window stands there from the start: one that is shown soon needn't go and come back.
+    const isHidden = !this.visible && this.webContents.getURL() !== "";
+    // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
+    const windowState = isHidden && !SETTINGS.headless ? "minimized" : this.state;
+    // Once: a window that comes back from elsewhere may miss its size, and its user may have given it another one.
+    const isNew = this.sized !== page.targetId;
+    this.sized = page.targetId;
+    await setBounds(page, [
+      ...(isNew ? [{ left, top, width, height }] : []),
+      // The browser takes another state only in the normal one.
+      { windowState: "normal" },
+      ...(windowState === "normal" ? [] : [{ windowState }]),
+    ]).catch(() => {});
   }
+}
+
+type Bounds = Partial<Record<"left" | "top" | "width" | "height", number>> & {
+  windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
+};
+
+async function setBounds({ session, targetId }: BrowserPage, steps: Bounds[]): Promise<void> {
+  const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
+  for (const bounds of steps) await session.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
 chromium.on("gone", (targetId: string) => {
@@ -160,6 +185,9 @@ chromium.on("gone", (targetId: string) => {
 
 menuEvents.on("changed", () => {
   for (const { webContents } of BrowserWindow.getAllWindows()) webContents.setMenu(Menu.getApplicationMenu());
+});
+menuEvents.on("item", () => {
+  for (const { webContents } of BrowserWindow.getAllWindows()) webContents.drawMenu();
 });
 menuEvents.on("role", (role) => {
   if (role === "quit") app.quit();

@@ -10,13 +10,17 @@ import { headersByHost, heldAnswers } from "./web-request";
  * that come back.
  */
 export async function guardPage(
-  contents: EventEmitter & { getURL(): string },
+  contents: EventEmitter & {
+    getURL(): string;
+    frame: { holdsPage(frameId: string): boolean };
+    navigate(address: string): Promise<unknown>;
+  },
   { targetId, session }: BrowserPage,
   hostLoads: () => string,
 ): Promise<void> {
   session.on("Fetch.requestPaused", (paused) => {
     const { requestId, frameId, request, redirectedRequestId, responseStatusCode, responseErrorReason } = paused;
-    const isMainFrame = frameId === targetId;
+    const isMainFrame = contents.frame.holdsPage(frameId);
     if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
       const frame = { url: isMainFrame ? contents.getURL() : "", parent: isMainFrame ? null : ({} as never) };
       const responseHeaders = headersByHost(paused, frame);
@@ -28,9 +32,13 @@ export async function guardPage(
     const asks = redirectedRequestId !== undefined || (isMainFrame && !sameAddress(url, hostLoads()));
     const name = redirectedRequestId ? "will-redirect" : "will-navigate";
     const allowed = !asks || emitCancellable(contents, name, { url, isMainFrame });
-    const answer = allowed
-      ? session.send("Fetch.continueRequest", { requestId })
-      : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    // Below a menu bar there is room for the program's own pages; others take the whole window.
+    const leavesBar = allowed && isMainFrame && frameId !== targetId && url.startsWith("http");
+    if (leavesBar) contents.navigate(url).catch(() => {});
+    const answer =
+      allowed && !leavesBar
+        ? session.send("Fetch.continueRequest", { requestId })
+        : session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     answer.catch(() => {});
   });
   await session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, ...heldAnswers()] });

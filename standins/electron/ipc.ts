@@ -30,6 +30,14 @@ export function receiveFromPage(sender: WebContents, message: PageMessage, reply
     sender.emit("context-menu", {}, { frame: sender.mainFrame, ...message.params });
     return;
   }
+  if (message.kind === "menu-bar") {
+    sender.drawMenu();
+    return;
+  }
+  if (message.kind === "menu-item") {
+    sender.clickMenu(message.commandId);
+    return;
+  }
   const event = { sender, senderFrame: sender.mainFrame } as unknown as Parameters<Handler>[0];
   if (message.kind === "send") ipcMain.emit(message.channel, event, ...message.args);
   else void answerInvoke(event, message).then(reply);

@@ -3,13 +3,21 @@ import type { MenuItemConstructorOptions, MenuItem as RealMenuItem } from "elect
 
 type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 
-/** "changed" when a new application menu was installed, "role" (Role) when an item asks the shell itself to act. */
-export const menuEvents = new EventEmitter<{ changed: []; role: [Role] }>();
+/**
+ * "changed" when a new application menu was installed, "item" when one changed its look, "role" (Role) when one asks the
+ * shell itself to act.
+ */
+export const menuEvents = new EventEmitter<{ changed: []; item: []; role: [Role] }>();
+
+let lastCommandId = 0;
 
 export class MenuItem
-  implements Pick<RealMenuItem, "id" | "label" | "type" | "enabled" | "visible" | "checked" | "accelerator">
+  implements
+    Pick<RealMenuItem, "id" | "commandId" | "label" | "type" | "enabled" | "visible" | "checked" | "accelerator">
 {
   readonly id: string;
+  readonly commandId = ++lastCommandId;
+  readonly role: Role | undefined;
   readonly label: string;
   readonly type: RealMenuItem["type"];
   readonly accelerator: RealMenuItem["accelerator"];
@@ -20,24 +28,33 @@ export class MenuItem
 
   constructor(private readonly options: MenuItemConstructorOptions) {
     this.id = options.id ?? "";
+    this.role = options.role;
     this.label = options.label ?? "";
     this.type = options.type ?? (options.submenu ? "submenu" : "normal");
-    this.accelerator = options.accelerator ?? null;
+    this.accelerator = options.accelerator ?? (this.role === "togglefullscreen" ? "F11" : null);
     this.enabled = options.enabled ?? true;
     this.visible = options.visible ?? true;
     this.checked = options.checked ?? false;
     this.submenu = Array.isArray(options.submenu) ? Menu.buildFromTemplate(options.submenu) : undefined;
+    for (const name of ["enabled", "visible", "checked"] as const) {
+      let value = this[name];
+      const set = (next: boolean) => {
+        value = next;
+        menuEvents.emit("item");
+      };
+      Object.defineProperty(this, name, { get: () => value, set, enumerable: true });
+    }
   }
 
   click(): void {
     if (!this.enabled || !this.visible) return;
     if (this.type === "checkbox") this.checked = !this.checked;
-    if (this.options.role) menuEvents.emit("role", this.options.role);
+    if (this.role) menuEvents.emit("role", this.role);
     this.options.click?.(this as unknown as RealMenuItem, undefined, {} as never);
   }
 }
 
-/** Drawn nowhere: tests read and click it, and its accelerators work in the window. */
+/** Drawn where the window has a bar for it. Tests read and click it, and its accelerators work in the window. */
 export class Menu {
   /** The shell's own, until the program sets one or none. */
   private static application: Menu | null | undefined;
@@ -70,6 +87,28 @@ export class Menu {
     return this.items.flatMap((item) => [item, ...(item.submenu?.flat() ?? [])]);
   }
 }
+
+/** All that is seen of an item. */
+export interface DrawnItem extends Pick<MenuItem, "commandId" | "label" | "type" | "enabled" | "checked"> {
+  accelerator: string | undefined;
+  items: DrawnItem[] | undefined;
+}
+
+/** On macOS the browser has its own menus of program and windows. */
+const OF_SYSTEM = new Set<Role | undefined>(["appMenu", "windowMenu"]);
+
+export const drawnItems = (menu: Menu | null): DrawnItem[] =>
+  (menu?.items ?? [])
+    .filter(({ visible, role }) => visible && !OF_SYSTEM.has(role))
+    .map(({ commandId, label, type, enabled, checked, accelerator, submenu }) => ({
+      commandId,
+      label,
+      type,
+      enabled,
+      checked,
+      accelerator: accelerator?.toString(),
+      items: submenu && drawnItems(submenu),
+    }));
 
 const NAMES: Record<string, string> = {
   commandorcontrol: process.platform === "darwin" ? "meta" : "ctrl",

@@ -14,7 +14,10 @@ export class Outbox {
   private lastTrip = 0;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly getSession: () => Session | undefined) {}
+  constructor(
+    private readonly getSession: () => Session | undefined,
+    private readonly frame: { context: { uniqueContextId?: string } },
+  ) {}
 
   post(message: HostMessage): void {
     // Without a page nobody listens.
@@ -35,7 +38,7 @@ export class Outbox {
       const piece = JSON.stringify(text.slice(start, start + PIECE));
       const expression = `globalThis.__shellDeliver?.(${piece},${start === 0},${start + PIECE >= text.length})`;
       this.getSession()
-        ?.send("Runtime.evaluate", { expression, silent: true })
+        ?.send("Runtime.evaluate", { expression, silent: true, ...this.frame.context })
         .catch(() => {});
     }
   }

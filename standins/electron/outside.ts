@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import type { Dialog, MessageBoxOptions, MessageBoxReturnValue, Shell } from "electron";
-import { SETTINGS } from "./settings";
+import type { BrowserWindow } from "./browser-window";
+import { IS_DECORATED, SETTINGS } from "./settings";
 
 /** What the host asked the system to open, and the boxes it showed, oldest first. */
 export const opened: string[] = [];
@@ -32,6 +33,9 @@ export const dialog = {
   async showMessageBox(...args: unknown[]): Promise<MessageBoxReturnValue> {
     const options = args.at(-1) as MessageBoxOptions;
     boxes.push(options);
-    return { response: nextAnswers.shift() ?? options.cancelId ?? 0, checkboxChecked: false };
+    // One that the host may withdraw tells of a page that hangs. That couldn't show it, and the browser asks by itself.
+    const isShown = IS_DECORATED && args.length > 1 && !options.signal;
+    const ask = async () => (isShown ? (args[0] as BrowserWindow).webContents.showBox(options) : undefined);
+    return { response: nextAnswers.shift() ?? (await ask()) ?? options.cancelId ?? 0, checkboxChecked: false };
   },
 } satisfies Pick<Dialog, "showMessageBox">;

@@ -16,6 +16,8 @@ export type PageMessage =
   | { kind: "invoke"; id: number; channel: string; args: unknown[] }
   | { kind: "send"; channel: string; args: unknown[] }
   | { kind: "accelerator"; keys: string }
+  | { kind: "menu-bar" }
+  | { kind: "menu-item"; commandId: number }
   | { kind: "context-menu"; params: TextParams };
 
 /** What lies under a right click, as far as a menu for texts asks. */
@@ -38,7 +40,9 @@ export function pageShell(setUp: PageSetUp, pageScript: PageScript): void {
   const page = window as unknown as Record<string, unknown>;
   const post = page.__shellPost as (text: string) => void;
   delete page.__shellPost;
-  if (window !== window.top) return;
+  // Below its window's menu bar the page lies in a frame, of which it must not know.
+  if (window !== window.top && !window.frameElement?.matches("[data-window-page]")) return;
+  Object.defineProperties(window, { parent: { value: window }, frameElement: { value: null } });
 
   if (setUp.isAlwaysVisible) {
     Object.defineProperties(document, { hidden: { value: false }, visibilityState: { value: "visible" } });

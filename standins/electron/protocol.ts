@@ -1,6 +1,12 @@
+import { readFileSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
+import { join } from "node:path";
 import type { CustomScheme, Protocol } from "electron";
 import { listenOnLoopback } from "../loopback";
+
+/** The document that holds a page below its window's menu bar. This file is bundled into `out/standins`. */
+export const FRAME_PATH = "/.window";
+const FRAME = join(import.meta.dirname, "..", "..", "standins", "electron", "window-frame.html");
 
 type Handler = Parameters<Protocol["handle"]>[1];
 
@@ -28,9 +34,16 @@ export const protocol = {
 } satisfies Pick<Protocol, "registerSchemesAsPrivileged" | "handle">;
 
 async function answer(address: string, response: ServerResponse): Promise<void> {
+  if (new URL(address).pathname === FRAME_PATH) {
+    response.writeHead(200, { "Content-Type": "text/html" }).end(readFileSync(FRAME));
+    return;
+  }
   const handler = handlers.get(new URL(address).protocol.slice(0, -1));
   if (!handler) throw new Error("net::ERR_UNKNOWN_URL_SCHEME");
   const { status, headers, body } = await handler(new Request(address));
+  // The window's own frame is none for the program.
+  const policy = headers.get("Content-Security-Policy")?.replace("frame-ancestors 'none'", "frame-ancestors 'self'");
+  if (policy) headers.set("Content-Security-Policy", policy);
   response.writeHead(status, Object.fromEntries(headers));
   if (body) for await (const chunk of body) response.write(chunk);
   response.end();

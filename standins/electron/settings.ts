@@ -4,6 +4,8 @@ import { readFileSync } from "node:fs";
 export interface ShellSettings {
   chromium: string;
   headless?: boolean;
+  /** Whether windows show what a system adds to their page, menu bar and message boxes; by default on a screen. */
+  decorated?: boolean;
   /** Opens the browser's debugging port, by which a test drives the page. */
   debugPort?: boolean;
   /** Base64 key of a secure storage for one test; without it the shell has none, as no key store stands behind it. */
@@ -15,6 +17,7 @@ export interface ShellSettings {
 }
 
 export const SETTINGS: ShellSettings = JSON.parse(process.env.KESTROVA_SHELL ?? '{"chromium":"chromium"}');
+export const IS_DECORATED = SETTINGS.decorated ?? !SETTINGS.headless;
 // The host's children need not know, least of all the key.
 delete process.env.KESTROVA_SHELL;
 

@@ -7,16 +7,19 @@ import { shiftClock } from "./clock-shift";
 import { guardPage } from "./guards";
 import { receiveFromPage } from "./ipc";
 import { accelerators, Menu, menuEvents } from "./menu";
+import { menuBar } from "./menu-bar";
+import { messageBox, type ShownBox } from "./message-box";
 import { NativeImage } from "./native-image";
 import { Outbox } from "./outbox";
 import { pageShell } from "./page-shell";
-import { inBrowser, inProgram } from "./protocol";
+import { FRAME_PATH, inBrowser, inProgram } from "./protocol";
 import { SETTINGS } from "./settings";
+import { WindowFrame } from "./window-frame";
 
 type WindowOpenHandler = Parameters<RealWebContents["setWindowOpenHandler"]>[0];
 
 const HANGS_AFTER_MS = 1_000;
-const EDITS = new Set<string | undefined>(["cut", "copy", "paste", "selectAll"]);
+const EDITS = new Set<string | undefined>(["undo", "redo", "cut", "copy", "paste", "selectAll"]);
 let clicked: WebContents | undefined;
 menuEvents.on("role", (role) => EDITS.has(role) && clicked?.edit(role));
 
@@ -35,7 +38,8 @@ export class WebContents
   private crashed = false;
   private isPressed = false;
   private openHandler: WindowOpenHandler = () => ({ action: "deny" });
-  private readonly outbox = new Outbox(() => this.page?.session);
+  readonly frame = new WindowFrame(() => this.page);
+  private readonly outbox = new Outbox(() => this.page?.session, this.frame);
 
   constructor(private readonly preferences: WebPreferences) {
     super();
@@ -65,11 +69,17 @@ export class WebContents
   /** Resolves when the page has loaded. */
   async loadURL(address: string): Promise<void> {
     this.address = address;
-    const { session } = await this.open();
+    await this.open();
     const loaded = once(this, "did-finish-load");
-    const { errorText } = await session.send("Page.navigate", { url: inBrowser(address) });
+    const errorText = await this.navigate(address);
     if (errorText) throw new Error(`${errorText} loading '${address}'`);
     await loaded;
+  }
+
+  async navigate(address: string): Promise<string | undefined> {
+    const url = this.frame.addressFor(address, this.menu);
+    const answer = await this.page?.session.send("Page.navigate", { url });
+    return answer?.errorText;
   }
 
   loadFile(path: string): Promise<void> {
@@ -95,6 +105,12 @@ export class WebContents
   }
 
   async capturePage(rect?: Rectangle): Promise<NativeImage> {
+    await this.open();
+    return this.captureWindow(await this.frame.placeOf(rect));
+  }
+
+  /** With all that it shows beside the page. */
+  async captureWindow(rect?: Rectangle): Promise<NativeImage> {
     const { session } = await this.open();
     const clip = rect && { ...rect, scale: 1 };
     const { data } = await session.send("Page.captureScreenshot", { format: "png", clip });
@@ -109,7 +125,13 @@ export class WebContents
     // Opening one anew would start the browser again.
     if (!this.opening) throw new Error("The user closed the page");
     const { session } = await this.opening;
-    const wanted = { expression: code, awaitPromise: true, returnByValue: true, userGesture: true };
+    const wanted = {
+      expression: code,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+      ...this.frame.context,
+    };
     const { result, exceptionDetails } = await session.send("Runtime.evaluate", wanted);
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
@@ -142,6 +164,25 @@ export class WebContents
   setMenu(menu: Menu | null): void {
     this.menu = menu;
     this.outbox.post({ kind: "accelerators", keys: accelerators(menu) });
+    this.drawMenu();
+  }
+
+  drawMenu(): void {
+    this.frame.draw(this.menu);
+  }
+
+  /** An item of a menu that was replaced since is nobody's any more. */
+  clickMenu(commandId: number): void {
+    clicked = this;
+    this.menu
+      ?.flat()
+      .find((item) => item.commandId === commandId)
+      ?.click();
+  }
+
+  async showBox({ title, message, detail, buttons, defaultId }: ShownBox): Promise<number | undefined> {
+    const box: ShownBox = { title, message, detail, buttons, defaultId };
+    return (await this.frame.run(`(${messageBox})(${JSON.stringify(box)})`)) as number | undefined;
   }
 
   private async prepare(): Promise<BrowserPage> {
@@ -156,19 +197,23 @@ export class WebContents
       // The browser would keep everything that the page ever logged.
       void session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
     });
+    session.on("Runtime.executionContextCreated", ({ context }) => {
+      const { frameId, isDefault } = context.auxData as unknown as { frameId: string; isDefault: boolean };
+      if (isDefault) this.frame.noteContext(context.uniqueId, frameId);
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.parentId || frame.url === BLANK) return;
+      if (!this.frame.holdsPage(frame.id) || frame.url === BLANK || frame.url === "about:blank") return;
       this.crashed = false;
       this.mainFrame.url = inProgram(frame.url);
       this.emit("did-navigate", {}, this.mainFrame.url, 200, "");
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      if (frameId !== page.targetId) return;
+      if (!this.frame.holdsPage(frameId)) return;
       this.mainFrame.url = inProgram(url);
       this.emit("did-navigate-in-page", {}, this.mainFrame.url, true);
     });
-    session.on("Page.loadEventFired", () => {
-      if (!this.mainFrame.url) return;
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (!this.frame.holdsPage(frameId) || !this.mainFrame.url) return;
       this.emit("did-frame-finish-load", {}, true);
       this.emit("did-finish-load", {});
     });
@@ -208,6 +253,8 @@ export class WebContents
       const name = JSON.stringify(key);
       return `localStorage.getItem(${name}) ?? localStorage.setItem(${name}, ${JSON.stringify(JSON.stringify(value))});`;
     });
-    return `${clock}${storage.join("")}(${pageShell})(${JSON.stringify(setUp)}, function (require, process, module, exports) {${script}\n});`;
+    const shell = `(${pageShell})(${JSON.stringify(setUp)}, function (require, process, module, exports) {${script}\n});`;
+    const isFrame = `window === top && location.pathname === "${FRAME_PATH}"`;
+    return `${clock}${storage.join("")}if (${isFrame}) addEventListener("DOMContentLoaded", () => (${menuBar})("${token}")); else ${shell}`;
   }
 }

@@ -1,0 +1,29 @@
+import { expect, test } from "vitest";
+import { launch } from "./harness";
+
+test("the drawn menu leads to panels by mouse and by keyboard, follows its texts and takes nothing but its height", async () => {
+  const { page } = await launch({ decorated: true });
+  const terminal = page.frameLocator("iframe");
+  const panel = (name: string) => terminal.getByRole("tabpanel", { name });
+  const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  await terminal.getByRole("tab").first().waitFor();
+
+  await item("Ansicht").click();
+  await item("Offene Positionen").click();
+  await panel("Positionen").waitFor();
+
+  // From where the cursor is in the page: to "Ansicht" and "News" by their letters.
+  await page.keyboard.press("Alt");
+  for (const key of ["a", "ArrowDown", "n", "Enter"]) await page.keyboard.press(key);
+  await panel("News").waitFor();
+
+  const [, frame] = page.frames();
+  await frame?.evaluate(() => window.terminal?.menu.rebuild({ "menu.file": "Fichier" }));
+  await item("Fichier").waitFor();
+
+  const outside = await page.evaluate(() => [
+    innerWidth,
+    innerHeight - (document.querySelector("#bar")?.clientHeight ?? 0),
+  ]);
+  expect(await frame?.evaluate(() => [innerWidth, innerHeight, parent === self])).toEqual([...outside, true]);
+});
