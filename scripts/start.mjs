@@ -58,7 +58,9 @@ async function main(args) {
  */
 function startWorld(folder) {
   // Exists only now that everything is built.
-  return createRequire(import.meta.url)("../out/standins/world.cjs").startWorld({ folder });
+  const { startWorld } = createRequire(import.meta.url)("../out/standins/world.cjs");
+  // On every day, as its prices are others than those of a market that rests: what is drawn would not fit on Monday.
+  return startWorld({ folder, alwaysOpen: true });
 }
 
 /**
