@@ -7,6 +7,7 @@ import { useConnections } from "../../state/accounts/broker-store";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";
 import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
+import { likelyVolumeStep } from "../../trading/metatrader/maths/symbol-records";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { Button, classes, NumberField } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
@@ -160,7 +161,7 @@ interface PartialCloseProps {
 
 function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const t = useT();
-  const [lot, setLot] = useState(() => halfOf(row.volume));
+  const [lot, setLot] = useState(() => halfOf(row.volume, likelyVolumeStep(row.connectionId, row.symbol ?? "")));
   const run = () => void desk.closePart(row, Number(lot));
   return (
     <span className={styles.actions}>

@@ -48,10 +48,12 @@ export function partialLot(
 export const roundToVolumeStep = (lot: number, step: number): number =>
   step > 0 ? Number((Math.round(lot / step) * step).toFixed(8)) : lot;
 
-/** Half the position, as the partial close first offers it. */
-export function halfOf(volume: number | null): string {
+/** Half the position, as the partial close first offers it: in the broker's steps, unless these leave no part. */
+export function halfOf(volume: number | null, step = 0): string {
   const known = positiveOrNull(volume);
-  return (known === null ? 0.01 : Math.max(0.01, Math.round(known * 50) / 100)).toFixed(2);
+  const half = known === null ? 0.01 : Math.max(0.01, Math.round(known * 50) / 100);
+  const whole = roundToVolumeStep(half, step);
+  return (whole > 0 && whole < (known ?? 0) ? whole : half).toFixed(2);
 }
 
 export const formatPositionNumber = (value: number, decimals = 2): string => formatGrouped(value, decimals);

@@ -156,7 +156,7 @@ test("moves a stop to the entry or into the profit, as near as the broker lets i
 });
 
 test("a partial close keeps to the broker's steps and leaves something over", () => {
-  expect([0.03, 0.01, 1, null].map(halfOf)).toEqual(["0.02", "0.01", "0.50", "0.01"]);
+  expect([0.03, 0.01, 1, null].map((volume) => halfOf(volume))).toEqual(["0.02", "0.01", "0.50", "0.01"]);
   expect([roundToVolumeStep(0.123, 0.01), roundToVolumeStep(0.3, 0.1), roundToVolumeStep(0.123, 0)]).toEqual([
     0.12, 0.3, 0.123,
   ]);
@@ -347,6 +347,7 @@ test("what another account's broker allows doesn't round a part that was typed",
     lists: new Map(lists).set("B", { symbols: [strict], truncated: false, error: null }),
   }));
   press("½");
+  fireEvent.change(screen.getByRole("textbox", { name: "Teil-Lot" }), { target: { value: "0.25" } });
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
   expect(commands).toMatchObject([{ ticket: "1", volume: 0.25 }]);
@@ -394,6 +395,20 @@ test("break-even on a cheap coin keeps the decimals that its price has", async (
   press("BE");
   await settle();
   expect(commands).toMatchObject([{ action: "modify", sl: 0.5163 }]);
+});
+
+test.each([
+  [0.3, 0.1],
+  [0.1, 0.05],
+])("half of %f lots of an index is offered as most brokers take it, where that leaves a part", async (volume, sent) => {
+  held = [position("1", { symbol: "US30", volume })];
+  symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("US30")] } };
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands).toMatchObject([{ action: "close", volume: sent }]);
 });
 
 test("a second panel sends nothing into a running partial close, and a late failure is told after the panel has gone", async () => {

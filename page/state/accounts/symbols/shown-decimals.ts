@@ -21,6 +21,16 @@ export function shownDecimals(connectionId: string, symbol: string): ShownDecima
   return { decimals, isSure: prices !== undefined && prices.size >= ENOUGH_PRICES };
 }
 
+/** Those by which prices of indices and the like move; each that is too large is taken too. */
+const USUAL_STEPS = [5, 1, 0.5, 0.25];
+
+/** The largest usual step that leads from each price seen to the others; 0 for none. */
+export function shownStep(connectionId: string, symbol: string): number {
+  const prices = [...(known.get(quoteKey(connectionId, symbol))?.prices ?? [])];
+  const fits = (step: number) => prices.every((price) => Number.isInteger(price / step));
+  return prices.length === 0 ? 0 : (USUAL_STEPS.find(fits) ?? 0);
+}
+
 export function notePrices(connectionId: string, symbol: string, ...shown: readonly number[]): void {
   const key = quoteKey(connectionId, symbol);
   const last = known.get(key) ?? { decimals: 0, prices: new Set() };

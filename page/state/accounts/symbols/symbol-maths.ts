@@ -44,6 +44,8 @@ function lookUp<T>(table: readonly Row<T>[], symbol: string): T | undefined {
   return table.find(([pattern]) => pattern.test(name))?.[1];
 }
 
+export const isIndex = (symbol: string): boolean => INDEX.test(symbol.toUpperCase());
+
 export const pipSize = (symbol: string): number => lookUp(PIP_SIZES, symbol) ?? 0.0001;
 
 /** Null where brokers don't agree on one. */
@@ -53,7 +55,7 @@ export const usualLotUnits = (symbol: string): number | null => lookUp(LOT_UNITS
 export function quoteCurrency(symbol: string): string | null {
   const name = symbol.toUpperCase();
   const quoted = new RegExp(`^[A-Z]{3,4}?(${CURRENCY})`).exec(name)?.[1];
-  if (INDEX.test(name)) return lookUp(INDEX_CURRENCIES, name) ?? null;
+  if (isIndex(name)) return lookUp(INDEX_CURRENCIES, name) ?? null;
   return quoted ?? (OIL.test(name) ? "USD" : null);
 }
 

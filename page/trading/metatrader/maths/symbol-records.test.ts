@@ -22,7 +22,7 @@ async function termsOf(connectionId: string, symbol: string) {
 
 test("an account that knows names alone takes the strictest volumes that others have for the symbol", async () => {
   const lists = new Map([
-    ["elsewhere", listed({ name: "US30" }, { name: "DAX40" })],
+    ["elsewhere", listed({ name: "US30" }, { name: "DAX40" }, { name: "EURUSD" })],
     ["a", listed({ name: "US30.m", volume_min: 0.1, volume_step: 0.1, volume_max: 50 })],
     ["b", listed({ name: "US30", volume_min: 0.01, volume_step: 0.01, volume_max: 20, digits: 1 })],
   ]);
@@ -33,7 +33,9 @@ test("an account that knows names alone takes the strictest volumes that others 
     volumeMax: 20,
     digits: 2,
   });
-  expect(await termsOf("elsewhere", "DAX40")).toMatchObject({ volumeMin: 0, volumeStep: 0, volumeMax: 0 });
+  // Nobody else has these, and only of indices do most brokers take no less than a tenth.
+  expect(await termsOf("elsewhere", "DAX40")).toMatchObject({ volumeMin: 0.1, volumeStep: 0.1, volumeMax: 0 });
+  expect(await termsOf("elsewhere", "EURUSD")).toMatchObject({ volumeMin: 0, volumeStep: 0, volumeMax: 0 });
   expect(await termsOf("b", "US30")).toMatchObject({ volumeMin: 0.01, volumeMax: 20 });
 });
 
@@ -73,6 +75,19 @@ test("a relayed account takes the price step of the same symbol elsewhere, and w
   SymbolListsStore.setState({ lists });
   expect(await termsOf("relayed", "USD/CHF")).toMatchObject({ priceStep: 0.00001 });
   expect(await termsOf("relayed", "XAGUSD.r")).toMatchObject({ priceStep: 0.025, digits: 3 });
+});
+
+test.each<[string, string, number[], number, number]>([
+  ["quarters", "NAS100", [22_677.25, 22_679], 22_677.1, 22_677],
+  ["halves", "SPX500", [6512.5, 6513], 6510.31, 6510.5],
+  ["whole points", "JP225", [39_504, 39_511], 39_500.4, 39_500],
+  ["hundredths, as far as two prices tell", "US30", [44_983.11, 44_985.27], 44_980.37, 44_980.37],
+  ["any, where two prices of gold are whole by chance", "XAUUSD", [2377, 2378], 2370.37, 2370.37],
+])("a relayed account alone takes a stop by the %s that its prices show", async (_, symbol, prices, stop, sent) => {
+  SymbolListsStore.setState({ lists: new Map([["relayed", listed({ name: symbol })]]) });
+  notePrices("relayed", symbol, ...prices);
+  const terms = await termsOf("relayed", symbol);
+  expect(typeof terms === "object" && toPriceStep(stop, terms)).toBe(sent);
 });
 
 const QUOTES = [105_733.3, 105_733.4, 105_740.1, 105_741, 105_752.6, 105_753.7, 105_760.2, 105_761.3];

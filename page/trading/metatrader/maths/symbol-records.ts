@@ -1,6 +1,6 @@
-import { shownDecimals } from "../../../state/accounts/symbols/shown-decimals";
+import { shownDecimals, shownStep } from "../../../state/accounts/symbols/shown-decimals";
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
+import { isIndex, symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { decimalsOf, finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
@@ -32,6 +32,10 @@ function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbo
 export const withVolumes = (record: BrokerSymbol, symbol: string): BrokerSymbol =>
   positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) };
 
+/** In which steps an account takes the volumes of a symbol, as far as it or others tell; 0 where nobody does. */
+export const likelyVolumeStep = (connectionId: string, symbol: string): number =>
+  positiveOrNull(knownSymbolRecord(connectionId, symbol)?.volume_step) ?? volumesElsewhere(symbol).volume_step ?? 0;
+
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
   const root = rootOf(symbol);
   if (root === "") return [];
@@ -41,9 +45,12 @@ function recordsElsewhere(symbol: string): BrokerSymbol[] {
 // USD/JPY says nothing about USD/CHF.
 const rootOf = (name: string) => symbolRoot(name.replace("/", ""));
 
+/** Where no other account has the symbol. Most brokers take no less of an index. */
+const USUAL_OF_INDEX = { volume_min: 0.1, volume_step: 0.1 };
+
 function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
   const records = recordsElsewhere(symbol).filter(({ volume_min }) => positiveOrNull(volume_min));
-  if (records.length === 0) return {};
+  if (records.length === 0) return isIndex(symbol) ? USUAL_OF_INDEX : {};
   const known = (field: "volume_min" | "volume_step" | "volume_max") =>
     records.flatMap((record) => positiveOrNull(record[field]) ?? []);
   const most = known("volume_max");
@@ -134,8 +141,8 @@ export function symbolTerms(
 
 /**
  * Of an account whose bridge runs elsewhere only names and prices are known. A stop finer than its prices is refused: it
- * has as many decimals as they have, and the coarsest step of the symbol at other accounts. Its name alone counts only
- * until one of them has told.
+ * has as many decimals as they have, and the coarsest step of the symbol at other accounts, or else the one that its own
+ * prices take. Its name alone counts only until one of them has told.
  */
 function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
   const shown = connectionId === null ? { decimals: 0, isSure: false } : shownDecimals(connectionId, symbol);
@@ -145,6 +152,10 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
       ({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0,
     ),
   );
+  if (lent === 0 && connectionId !== null && (shown.isSure || isIndex(symbol))) {
+    const digits = shown.isSure ? shown.decimals : Math.max(symbolDigits(symbol), shown.decimals);
+    return { digits, priceStep: shownStep(connectionId, symbol) };
+  }
   // The account's own prices may lie between such steps.
   const priceStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
   if (shown.isSure) return { digits: shown.decimals, priceStep };
