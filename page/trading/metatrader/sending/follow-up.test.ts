@@ -229,6 +229,21 @@ test("of an order that was filled in part, the next one says how much", async ()
   expect(asks()).toBe(true);
 });
 
+test.each([
+  ["close", false],
+  ["part", true],
+] as const)("whether the next press asks after a %s that was filled in part", async (action, expected) => {
+  answer = { ok: true, result: { success: false, error: "retcode_10010" } };
+  const command = { ...POSITION, action, size: 0.2, id: "c1", panelId: "positions", done: () => "" };
+  const conn = { connectionId: "A", local: true, platform: "mt5" };
+  await page.sendCommand(command, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
+  const asksAtPosition = () => page.warningAt({ account: "A", ticket: "1" }) !== null;
+  expect(asksAtPosition()).toBe(expected);
+  await vi.advanceTimersByTimeAsync(1000);
+  push({ ...OLD, volume: 0.15 });
+  expect([told(), asksAtPosition()]).toEqual([[expect.stringContaining("0.05 Lot")], expected]);
+});
+
 test("a late word that an order was filled in part isn't taken for the whole", async () => {
   await send(false);
   results = [{ commandId: "r1", success: false, message: "retcode_10010" }];

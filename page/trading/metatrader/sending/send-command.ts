@@ -101,17 +101,16 @@ function pursue(id: string, onLearned?: Teller): void {
   if (!command) return;
   const { sent, name, panelId, isPartly } = command;
   // A new stop is never kept back by the first one. When that still comes, the trader hears of it.
-  if (sent.action !== "modify") {
-    const warning = t(isPartly ? "trade.partlyDone" : "trade.mayStillRun", { command: name });
-    leaveOpen(id, isPartly ? [placeOf(sent)] : placesInTheWay(sent), warning);
-  }
+  if (isPartly) askAboutRest(id, sent, t("trade.partlyDone", { command: name }));
+  else if (sent.action !== "modify")
+    leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
   followUp(id, (found) => {
     const movedOnTo = openCommand(id)?.movedOnTo;
     const hasRun = found !== null && "ran" in found && found.ran;
     if (hasRun) noteCarriedOut(id);
     else forgetCommand(id);
     closeQuestion(id);
-    if (found && "filled" in found) leaveOpen(id, [placeOf(sent)], learnedText(found, name));
+    if (found && "filled" in found) askAboutRest(id, sent, learnedText(found, name));
     if (onLearned) return onLearned(found);
     const show = (text: string, tone: "success" | "warning") =>
       toast.show({ id, text, place: panelId, tone, duration: null });
@@ -120,6 +119,11 @@ function pursue(id: string, onLearned?: Teller): void {
       show(movedBackText(sent, name, movedOnTo), "warning");
     else show(learnedText(found, name), hasRun ? "success" : "warning");
   });
+}
+
+/** Of a close, the next one takes what is left, whatever the first one did: getting out takes one press. */
+function askAboutRest(id: string, sent: SentCommand, warning: string): void {
+  if (sent.action === "order" || sent.action === "part") leaveOpen(id, [placeOf(sent)], warning);
 }
 
 function learnedText(found: NonNullable<Learned>, command: string): string {
