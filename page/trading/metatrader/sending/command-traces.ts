@@ -26,6 +26,8 @@ interface HeldLots {
   symbol: string | null;
   side: string | null;
   lots: number;
+  /** A stop or a target of its own may close it. */
+  hasExit?: boolean;
 }
 
 /** An old list says nothing: what was opened elsewhere since would pass for the trace of this command. */
@@ -36,8 +38,8 @@ export function positionsBefore({ positions, now }: AccountNews, { account, tick
 }
 
 const heldLots = (rows: readonly MtPosition[]): readonly HeldLots[] =>
-  rows.flatMap(({ ticket, symbol, type, volume }) =>
-    ticket === null ? [] : [{ ticket, symbol, side: type, lots: volume ?? 0 }],
+  rows.flatMap(({ ticket, symbol, type, volume, sl, tp }) =>
+    ticket === null ? [] : [{ ticket, symbol, side: type, lots: volume ?? 0, hasExit: Boolean(sl || tp) }],
   );
 
 export const placeOf = ({ account, symbol, ticket }: Aim): CommandPlace =>
@@ -70,14 +72,14 @@ export function hasRun(sent: SentCommand, rows: readonly MtPosition[], others = 
 /** Whether the order's own position is among these. */
 export function isOrderListed(sent: SentCommand, held: readonly HeldLots[], others: number): boolean {
   const times = added(sent, held).map(({ lots, isNew }) => timesIn(lots, sent.size, isNew));
-  return sum(times) > others;
+  return sum(times) > others || timesIn(netted(sent, held), sent.size, false) > others;
 }
 
 /** The lots that the account has more of than before the order, or fewer of the position than before its close. */
 export function changedLots(sent: SentCommand, rows: readonly MtPosition[]): number {
   const lots =
     sent.ticket === undefined
-      ? sum(added(sent, heldLots(rows)).map((each) => each.lots))
+      ? netted(sent, heldLots(rows)) || sum(added(sent, heldLots(rows)).map((each) => each.lots))
       : (lotsBefore(sent, sent.ticket) ?? 0) - (rows.find(({ ticket }) => ticket === sent.ticket)?.volume ?? 0);
   return Number(lots.toFixed(8));
 }
@@ -96,11 +98,10 @@ export function isDealOf({ symbol, side, size, before }: SentCommand, deal: Reco
   );
 }
 
-/** As if the position had had so much less before. */
-export const withFewerLots = (sent: SentCommand, lots: number): SentCommand => ({
+/** As if that position had had so much less before. */
+export const withFewerLots = (sent: SentCommand, ticket: string, lots: number): SentCommand => ({
   ...sent,
-  before:
-    sent.before?.map((held) => (held.ticket === sent.ticket ? { ...held, lots: held.lots - lots } : held)) ?? null,
+  before: sent.before?.map((held) => (held.ticket === ticket ? { ...held, lots: held.lots - lots } : held)) ?? null,
 });
 
 const lotsBefore = ({ before }: SentCommand, ticket: string | null | undefined) =>
@@ -116,6 +117,22 @@ function added(sent: SentCommand, held: readonly HeldLots[]) {
     })
     .filter(({ lots }) => lots > 0);
 }
+
+/**
+ * The lots of an order against the held position, on an account that nets: that has lost them, or was turned round. Who
+ * holds two positions of one symbol doesn't net, and where one is gone that had a stop, the order may not have been it.
+ */
+function netted({ before, symbol, side }: SentCommand, held: readonly HeldLots[]): number {
+  if (!before || hasTwoOfOne(before) || hasTwoOfOne(held)) return 0;
+  const met = before.find((each) => each.symbol === symbol);
+  if (!met || met.side === side) return 0;
+  const now = held.find((each) => each.symbol === symbol);
+  if (!now) return met.hasExit ? 0 : met.lots;
+  if (now.side === side) return met.lots + now.lots;
+  return now.ticket === met.ticket ? Math.max(0, met.lots - now.lots) : 0;
+}
+
+const hasTwoOfOne = (held: readonly HeldLots[]) => new Set(held.map(({ symbol }) => symbol)).size < held.length;
 
 /** An account that nets adds the lots of each order to the position that it has. */
 function timesIn(lots: number, size: number, isNew: boolean): number {

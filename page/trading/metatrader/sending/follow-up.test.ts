@@ -17,6 +17,7 @@ const ORDER: SentCommand = {
 const rows = (...list: object[]): MtPosition[] =>
   list.map((each) => normalizeBridgePosition({ symbol: "EURUSD", type: "buy", volume: 0.1, ...each }, "A", null));
 const OLD = { ticket: "1", volume: 0.2 };
+const SOLD = { ...ORDER, before: [{ ticket: "1", symbol: "EURUSD", side: "sell", lots: 0.1 }] };
 const POSITION = { ...ORDER, ticket: "1" };
 
 test.each<[string, SentCommand, MtPosition[], boolean]>([
@@ -25,6 +26,21 @@ test.each<[string, SentCommand, MtPosition[], boolean]>([
   ["a position of another size", ORDER, rows(OLD, { ticket: "2", volume: 0.3 }), false],
   ["a position of the other side", ORDER, rows(OLD, { ticket: "2", type: "sell" }), false],
   ["an account that nets has grown", ORDER, rows({ ticket: "1", volume: 0.3 }), true],
+  ["it has lost them from its sale", { ...SOLD, size: 0.04 }, rows({ ticket: "1", type: "sell", volume: 0.06 }), true],
+  ["it has turned its sale round", { ...SOLD, size: 0.3 }, rows({ ticket: "2", volume: 0.2 }), true],
+  ["it has lost its sale", SOLD, rows(), true],
+  [
+    "a sale is gone that its stop may have closed",
+    { ...SOLD, before: [{ ticket: "1", symbol: "EURUSD", side: "sell", lots: 0.1, hasExit: true }] },
+    rows(),
+    false,
+  ],
+  [
+    "a sale is gone from an account that doesn't net",
+    { ...SOLD, before: [...SOLD.before, { ticket: "2", symbol: "EURUSD", side: "buy", lots: 0.2 }] },
+    rows({ ticket: "2", volume: 0.2 }),
+    false,
+  ],
   ["nobody knows what there was before", { ...ORDER, before: null }, rows(OLD, { ticket: "2" }), false],
   ["the closed position is gone", { ...POSITION, action: "close" }, rows(), true],
   ["the position to close is there", { ...POSITION, action: "close" }, rows(OLD), false],
@@ -338,6 +354,24 @@ test("what a second close did isn't taken for the first one's work", async () =>
   await vi.advanceTimersByTimeAsync(1000);
   push();
   expect([told(), asks()]).toEqual([["the rest"], false]);
+});
+
+test("a sale that the trader closes himself isn't taken for the trace of an order against it", async () => {
+  push({ ticket: "1", type: "sell" });
+  answer = { ok: false, error: "RPC timeout: method=trade" };
+  await send();
+  let carryOut = (_: BridgeCallResult) => {};
+  answer = new Promise((resolve) => (carryOut = resolve)) as never;
+  const sale = { ...POSITION, action: "close", side: "sell", id: "c2", panelId: "positions", done: () => "" } as const;
+  const conn = { connectionId: "A", local: true, platform: "mt5" };
+  const closing = page.sendCommand(sale, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
+  await vi.advanceTimersByTimeAsync(1000);
+  push();
+  expect(asks()).toBe(true);
+  carryOut({ ok: true, result: { success: true } });
+  await closing;
+  push();
+  expect(asks()).toBe(true);
 });
 
 test("a close isn't taken for done because its account has left the list", async () => {

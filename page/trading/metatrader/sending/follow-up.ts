@@ -7,7 +7,7 @@ import { steadyNow } from "../../../state/steady-clock";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { changedLots, hasRun, isDealOf, placeOf } from "./command-traces";
 import { serverCommandResult } from "./mt-commands";
-import { changeCommand, type OpenCommand, openCommand } from "./open-commands";
+import { besideCloses, changeCommand, type OpenCommand, openCommand } from "./open-commands";
 
 /** What was learned later. A part carries the lots that were done; null when the command has lost its object. */
 export type Learned = { ran: boolean } | { filled: number } | null;
@@ -62,7 +62,7 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       else if (isPartly) {
         const filled = changedLots(sent, rows);
         if (filled > 0) learn({ filled });
-      } else if (hasRun(sent, rows, others)) learn({ ran: true });
+      } else if (hasRun(besideCloses(sent), rows, others)) learn({ ran: true });
       else if (setAt !== undefined && toldAt > setAt + SETTLED_MS) learn(null);
       else if (pushedAt > since) void askBridge(command, pushedAt);
     }),

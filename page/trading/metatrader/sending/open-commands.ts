@@ -39,6 +39,18 @@ export const mayBeClosing = (
     ({ sent, isPartly }) => !isPartly && sent.action !== "modify" && sent.account === account && sent.ticket === ticket,
   );
 
+/** What an order is judged by: a position that is being closed isn't lost to the order against it. */
+export const besideCloses = (sent: SentCommand): SentCommand => ({
+  ...sent,
+  before:
+    sent.before?.map((held) => {
+      const isOpposite = held.side !== sent.side;
+      return isOpposite && mayBeClosing(OpenCommandsStore.getState(), sent.account, held.ticket)
+        ? { ...held, lots: 0 }
+        : held;
+    }) ?? null,
+});
+
 /** An account may take so long to list a position that its command has opened. */
 const LISTED_WITHIN_MS = 5000;
 
@@ -77,10 +89,13 @@ function leftBeside(done: OpenCommand, open: OpenCommand): OpenCommand | undefin
   const { action, account, ticket, level, size } = done.sent;
   const { sent } = open;
   if (isOtherOrder(done, sent)) return { ...open, others: open.others + 1 };
-  if (ticket === undefined || ticket !== sent.ticket || account !== sent.account) return open;
+  if (ticket === undefined || account !== sent.account) return open;
+  if (sent.action === "order" && action !== "modify")
+    return done.sent.side === sent.side ? open : { ...open, sent: withFewerLots(sent, ticket, size) };
+  if (ticket !== sent.ticket) return open;
   if (action === "close") return undefined;
   if (level && level.kind === sent.level?.kind && done.at >= open.at) return { ...open, movedOnTo: level.price };
-  return action === "part" ? { ...open, sent: withFewerLots(sent, size) } : open;
+  return action === "part" ? { ...open, sent: withFewerLots(sent, ticket, size) } : open;
 }
 
 function repaired(entry: unknown): OpenCommand | undefined {

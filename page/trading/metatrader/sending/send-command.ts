@@ -102,8 +102,7 @@ function pursue(id: string, onLearned?: Teller): void {
   const { sent, name, panelId, isPartly } = command;
   // A new stop is never kept back by the first one. When that still comes, the trader hears of it.
   if (isPartly) askAboutRest(id, sent, t("trade.partlyDone", { command: name }));
-  else if (sent.action !== "modify")
-    leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
+  else if (sent.action !== "modify") leaveOpen(id, placesInTheWay(sent), t("trade.mayStillRun", { command: name }));
   followUp(id, (found) => {
     const movedOnTo = openCommand(id)?.movedOnTo;
     const hasRun = found !== null && "ran" in found && found.ran;
