@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
 import { installHost, pushChannel } from "../test-host";
 import { isCurrent } from "./account-figures";
-import { type AccountNews, currentFigures, followAccounts, openMtPositions } from "./account-news";
+import { type AccountNews, changeMtPosition, currentFigures, followAccounts, openMtPositions } from "./account-news";
 import { useAccountSummary, useAccountSummaryOutdated } from "./account-summaries";
 import { setBridgeDataEnabled } from "./bridge-data";
 import { BrokerStore } from "./broker-store";
@@ -125,6 +125,18 @@ test("an account has no positions only when it said so itself", async () => {
   expect([held(), told("B")]).toEqual([["B2"], true]);
   await pass(12_000);
   expect([held(), told("A"), told("B")]).toEqual([[], true, false]);
+});
+
+test("what a command did to a relayed position holds until the server's list has caught up", async () => {
+  const rows = [{ ticket: "1" }, { ticket: "2", sl: 1.1, slProfit: -5 }];
+  const shown = () => openMtPositions(news).map(({ ticket, sl, slProfit }) => [ticket, sl, slProfit]);
+  await answer(entry("A", 1, { positions: rows }));
+  changeMtPosition("A", "1", null);
+  changeMtPosition("A", "2", { sl: 1.2, slProfit: null });
+  await pass(12_000);
+  expect(shown()).toEqual([["2", 1.2, null]]);
+  await answer(entry("A", 1, { positions: [{ ticket: "2", sl: 1.2, slProfit: 7 }] }));
+  expect(shown()).toEqual([["2", 1.2, 7]]);
 });
 
 test("odd fields cost neither the position nor its neighbours", async () => {

@@ -36,6 +36,9 @@ const UNHEARD: AccountPositions = {
   currency: null,
 };
 
+/** By then every source has shown what a command did, or its old list is right again. */
+export const COMMAND_SHOWN_MS = 15_000;
+
 /** After a good answer of the server. What the bridge of this computer has just pushed stays. */
 export function withPolledPositions(
   known: PositionsByAccount,
@@ -55,7 +58,11 @@ export function withPolledPositions(
     if (isPushHeld(last.pushedAt, now)) next.set(id, account);
     else {
       const told = withList(id, account, entry.positions, now, isServed(entry) ? now : last.toldAt);
-      const changes = new Map([...last.changes].filter(([, { at }]) => isPushHeld(at, now)));
+      const changes = new Map(
+        [...last.changes].filter(
+          ([ticket, { at, to }]) => now - at < COMMAND_SHOWN_MS && !(to && hasLevels(told.rows, ticket, to)),
+        ),
+      );
       next.set(id, { ...told, changes, rows: changed(told.rows, changes) });
     }
   }
@@ -90,6 +97,10 @@ export function withChangedPosition(
   });
   return new Map(known).set(id, { ...account, changes, rows: changed(account.rows, changes) });
 }
+
+/** The list knows of the change, and the money at the new level with it. */
+const hasLevels = (rows: readonly MtPosition[], ticket: string, { sl, tp }: Partial<MtPosition>): boolean =>
+  rows.some((row) => row.ticket === ticket && (sl ?? row.sl) === row.sl && (tp ?? row.tp) === row.tp);
 
 const changed = (rows: readonly MtPosition[], changes: AccountPositions["changes"]): readonly MtPosition[] =>
   changes.size === 0

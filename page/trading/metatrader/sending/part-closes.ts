@@ -1,4 +1,5 @@
 import { ticketKey } from "../../../state/accounts/mt-position";
+import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { createStore } from "../../../state/storage/create-store";
 import type { PositionId } from "./position-commands";
 
@@ -6,9 +7,6 @@ import type { PositionId } from "./position-commands";
 export const PartClosesStore = createStore<{ before: ReadonlyMap<string, number | null> }>(() => ({
   before: new Map(),
 }));
-
-/** By then every source has shown the new volume, or the old one is right again. */
-const PART_SHOWN_MS = 15_000;
 
 export function markPartClosed({ connectionId, ticket }: PositionId, volume: number | null): void {
   const key = ticketKey(connectionId, ticket);
@@ -19,7 +17,7 @@ export function markPartClosed({ connectionId, ticket }: PositionId, volume: num
     // Meanwhile a further part may have been closed.
     if (left.get(key) === volume) left.delete(key);
     PartClosesStore.setState({ before: left });
-  }, PART_SHOWN_MS);
+  }, COMMAND_SHOWN_MS);
 }
 
 /** The list still shows the volume from before a partial close: half of that may be all that is left. */
