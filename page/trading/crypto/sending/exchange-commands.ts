@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { nameOfAccount } from "../../../state/accounts/account-name";
-import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
+import { type ApiError, mayHaveRun, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type {
   CryptoOrderRequest,
@@ -136,10 +136,9 @@ export function resultOf(error: unknown): CommandResult {
   const { status, data } = (isRecord(error) ? error : {}) as Partial<ApiError>;
   if (status === undefined) return "unsent";
   if (data?.error === "execution_in_progress" || data?.error === "exchange_unreachable") return "unclear";
-  // An answer that broke off after its first line; a refusal would say so.
-  if (status < 300 && data?.ok !== false) return "unclear";
-  // Without the lock against doubles the server sends nothing.
-  return status >= 500 && status !== 503 ? "unclear" : "refused";
+  // A refusal may come with a good status, and says so.
+  if (status < 300 && data?.ok === false) return "refused";
+  return mayHaveRun(status) ? "unclear" : "refused";
 }
 
 function send({ kind, request }: ExchangeCommand, key: string): Promise<unknown> {

@@ -61,6 +61,10 @@ const lost: Fault = (carryOut) => {
   carryOut();
   return NO_ANSWER;
 };
+const gaveUp: Fault = (carryOut) => {
+  carryOut();
+  return answer(408);
+};
 const brokenOff: Fault = (carryOut) => {
   carryOut();
   return { status: 200, ok: false, error: "response_error" };
@@ -137,6 +141,7 @@ describe("an unclear order is one order, and what became of it is told", () => {
   test.each<[string, Fault[], string]>([
     ["the answer was lost", [lost], "ran"],
     ["the answer broke off", [brokenOff], "ran"],
+    ["a gateway gave up waiting", [gaveUp], "ran"],
     ["the exchange was out of reach", [() => answer(502)], "ran"],
     ["it is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "ran"],
     [

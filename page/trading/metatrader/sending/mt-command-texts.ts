@@ -1,4 +1,4 @@
-import { type ApiError, statusOf } from "../../../state/server/api-client";
+import { type ApiError, mayHaveRun, statusOf } from "../../../state/server/api-client";
 import type { CommandResult } from "../../commands/outcome";
 
 /** What a bridge or the server answered about a trade. */
@@ -79,10 +79,8 @@ export function serverTradeErrorText(failure: unknown, fallback: string): string
 
 export const UNKNOWN_CONNECTION = "Verbindung nicht bekannt oder offline.";
 
-/** The server, or something on the way to it, broke down after it may have taken the command. */
+/** Without a status the host has sent nothing. */
 export function isUnclearFailure(failure: unknown): boolean {
   const status = statusOf(failure);
-  if (status === undefined) return false;
-  // A failure with a good status: the command was taken, and the rest of the answer got lost.
-  return status === 0 || (status >= 200 && status < 300) || (status >= 500 && status !== 503);
+  return status !== undefined && mayHaveRun(status);
 }

@@ -147,6 +147,7 @@ test.each([
   [{ status: 500 }, UNKNOWN],
   [{ status: 502 }, UNKNOWN],
   [{ status: 504 }, UNKNOWN],
+  [{ status: 408 }, UNKNOWN],
   // Taken, and then the answer broke off.
   [{ status: 200, error: "response_error" }, UNKNOWN],
   [{ status: 429 }, "Zu viele Orders — bitte kurz warten."],
