@@ -19,7 +19,14 @@ import { ChartTrading } from "./ChartTrading";
 import { useChartHandelPrefs } from "./prefs-store";
 
 const TRADE = "/api/crypto/trade";
-const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: "0.001" };
+const RULE = {
+  pricePrecision: 1,
+  quantityPrecision: 3,
+  minTradeAmount: 0.001,
+  minTradeUsdt: 5,
+  sizeStep: "0.001",
+  online: true,
+};
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.3, available: 0.3, cTime: 5 } as CryptoPosition;
 const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 5 } as const;
 
@@ -398,13 +405,18 @@ test("orders that nobody can confirm any more leave the chart, without a network
   expect(line("o:7")).toBeUndefined();
 });
 
-test("what would be refused leaves the order that is there", async () => {
-  exchange.orders = [{ ...WAITING, filledSize: 0.9995 }];
+test.each([
+  ["too little is left of it", 0.9995, true, "amountInvalid"],
+  ["the pair rests", 0, false, "symbolNotTradeable"],
+])("what would be refused leaves the order that is there: %s", async (_, filledSize, online, fault) => {
+  exchange.orders = [{ ...WAITING, filledSize }];
+  exchange.meta = { ...exchange.meta, rule: { ...RULE, online } };
   await show();
+  expect(screen.getByRole("button", { name: "Kaufen" })).toHaveProperty("disabled", !online);
   act(() => line("o:7")?.onDragEnd?.(24_100));
   await press(t("chartOrder.bestaetigen"));
   expect(sent).toEqual([]);
-  expect(told()).toEqual([t("cryptoTrade.err.amountInvalid")]);
+  expect(told()).toEqual([t(`cryptoTrade.err.${fault}`)]);
 });
 
 test("no positions are only reported when the exchange says so", async () => {

@@ -110,7 +110,7 @@ interface TradeButtonsProps extends ButtonsProps, Pick<Props, "amount"> {
 function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProps) {
   const t = useT();
   const isBusy = desk.state((state) => state.isBusy);
-  const hasRule = desk.state((state) => state.market.rule !== null);
+  const rule = desk.state((state) => state.market.rule);
   const hasAccount = desk.state((state) => state.market.account !== null);
   const hasRoom = usePanelFits();
   const asks = useChartHandelPrefs(({ e }) => e.fragen);
@@ -118,11 +118,13 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
   const mayMeanSpot = useTicketOnSpot(desk.place.exchange) && !isFuturesKnown;
   const whyOff = isBusy
     ? "chartHandel.beschaeftigt"
-    : !hasRule
+    : !rule
       ? "chartHandel.regelFehlt"
-      : !hasAccount
-        ? "chartHandel.kontoUnbekannt"
-        : !hasRoom && "trade.panelTooSmall";
+      : rule.online !== true
+        ? "cryptoTrade.err.symbolNotTradeable"
+        : !hasAccount
+          ? "chartHandel.kontoUnbekannt"
+          : !hasRoom && "trade.panelTooSmall";
   return SIDES.map((side: HoldSide) => (
     <div key={side} className={styles.side}>
       {ways.map((way) => (

@@ -4,7 +4,7 @@ import { floorToStep, formatDecimal } from "./decimal-text";
 import { parseLeverage, validateFuturesOrder, validatePlanOrder, validateSpotOrder } from "./order-rules";
 import { tradeErrorKey, tradeErrorKeyOf } from "./trade-errors";
 
-const rule = { quantityPrecision: 3, pricePrecision: 1, minTradeAmount: 0.001, minTradeUsdt: 10 };
+const rule = { quantityPrecision: 3, pricePrecision: 1, minTradeAmount: 0.001, minTradeUsdt: 10, online: true };
 
 describe("decimal texts", () => {
   test.each([
@@ -50,6 +50,7 @@ describe("spot", () => {
     ["market buy that is too small once cut", { orderType: "market", quoteSize: 9.999 }, "tooSmall"],
     ["limit below the smallest value", { size: 0.09 }, "tooSmall"],
     ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
+    ["the pair rests", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
     ["no size", { size: "" }, "amountInvalid"],
     ["no price", { price: undefined }, "priceInvalid"],
   ] as const)("%s", (_, change, expected) => {
@@ -78,6 +79,8 @@ describe("futures", () => {
     ["less than one step", { size: 0.0019 }, "amountInvalid"],
     ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
     ["limit without a price", { orderType: "limit" }, "priceInvalid"],
+    ["the pair rests", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
+    ["the pair rests, and the trader wants out", { rule: { ...rule, online: false }, action: "close" }, {}],
   ] as const)("%s", (_, change, expected) => {
     const check = validateFuturesOrder({ ...order, ...change });
     if (typeof expected === "string") return expect(check).toEqual({ ok: false, errorKey: expected });

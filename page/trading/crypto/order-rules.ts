@@ -7,8 +7,12 @@ import type {
 import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-text";
 import type { SizeRule } from "./pair/kept-rules";
 
+/** Without a word on whether the pair can be traded now, only the way out is open. */
+type Rule = SizeRule & { online?: boolean };
+
 /** Shown as "cryptoTrade.err.<errorKey>". */
-export type OrderErrorKey = "leverageAck" | "amountInvalid" | "priceInvalid" | "tooSmall" | "closeRuleUnavailable";
+export type OrderErrorKey =
+  "symbolNotTradeable" | "leverageAck" | "amountInvalid" | "priceInvalid" | "tooSmall" | "closeRuleUnavailable";
 
 export type OrderCheck<Body> = { ok: true; body: Body } | { ok: false; errorKey: OrderErrorKey };
 
@@ -17,7 +21,7 @@ interface OrderInput {
   orderType: "market" | "limit";
   size?: string | number | undefined;
   price?: string | number | undefined;
-  rule: SizeRule;
+  rule: Rule;
 }
 
 export interface SpotOrderInput extends OrderInput {
@@ -34,10 +38,14 @@ export interface FuturesOrderInput extends OrderInput {
 
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
+/** A pair that rests takes no order, and one that is moved must not be cancelled for it. Getting out may always be tried. */
+const rests = (rule: Rule, isWayOut: boolean): boolean => rule.online !== true && !isWayOut;
+
 /** A market sell need only reach the smallest size; a limit order must reach the smallest value too. */
 export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotOrderRequest> {
   const { symbol, side, orderType, rule } = input;
   const body: CryptoSpotOrderRequest = { market: "spot", symbol, side, orderType };
+  if (rests(rule, false)) return refused("symbolNotTradeable");
   if (orderType === "market" && side === "buy") {
     const quoteSize = formatDecimal(input.quoteSize, 2);
     if (quoteSize === null) return refused("amountInvalid");
@@ -56,6 +64,7 @@ export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotO
 
 export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<CryptoFuturesOrderRequest> {
   const { symbol, side, action, orderType, rule } = input;
+  if (rests(rule, action === "close" && orderType === "market")) return refused("symbolNotTradeable");
   if (!input.leverageAcknowledged) return refused("leverageAck");
   const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);
@@ -84,6 +93,7 @@ export interface PlanOrderInput extends Omit<FuturesOrderInput, "price"> {
 /** Of an order that waits at the exchange for its price: a size that the exchange refuses would leave no stop at all. */
 export function validatePlanOrder(input: PlanOrderInput): OrderCheck<Omit<CryptoPlanOrderRequest, "exchange">> {
   const { symbol, side, action, orderType, rule } = input;
+  if (rests(rule, action === "close")) return refused("symbolNotTradeable");
   if (!input.leverageAcknowledged) return refused("leverageAck");
   const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);

@@ -26,14 +26,12 @@ export interface CryptoTicket {
 }
 
 type CryptoBody = CryptoSpotOrderRequest | CryptoFuturesOrderRequest;
-export type TicketOrder =
-  { ok: true; body: CryptoBody } | { ok: false; errorKey: OrderErrorKey | "leverageUnknown" | "symbolNotTradeable" };
+export type TicketOrder = { ok: true; body: CryptoBody } | { ok: false; errorKey: OrderErrorKey | "leverageUnknown" };
 
 /** The order as it would leave now. */
 export function orderOf(ticket: CryptoTicket): TicketOrder {
   const { pair: symbol, market, form, rule } = ticket;
   const { orderType, side, spotSide } = form;
-  if (rule.online !== true) return { ok: false, errorKey: "symbolNotTradeable" };
   if (market === "futures" && sizeFactor(ticket) === null) return { ok: false, errorKey: "leverageUnknown" };
   if (limitPriceSlip(ticket)) return { ok: false, errorKey: "priceInvalid" };
   const isSpending = isSpotMarketBuy(ticket);
