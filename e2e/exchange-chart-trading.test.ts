@@ -115,7 +115,7 @@ test("an exchange without a chart trades from it all the same, and a half closed
   await row.getByRole("button", { name: "Schliessen", exact: true }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await page
-    .getByText(/TEILWEISE ausgeführt: 0.0047 · noch offen: 0.0047/)
+    .getByText(/Teilweise ausgeführt: 0.0047 · nicht ausgeführt: 0.0047/)
     .first()
     .waitFor();
   expect(await page.getByText("100 % geschlossen").count()).toBe(0);

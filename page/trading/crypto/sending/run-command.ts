@@ -84,6 +84,7 @@ async function runOrder(command: OrderCommand, key: string): Promise<ExchangeOut
   return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
 }
 
+/** What the market didn't take of it has ended. */
 export function partlyText({ filled, rest }: { filled: number; rest: number }): string {
-  return t("maker.stTeilgefuellt", { gefuellt: plainNumber(filled), rest: plainNumber(rest) });
+  return t("trade.partlyFilled", { filled: plainNumber(filled), rest: plainNumber(rest) });
 }

@@ -125,7 +125,7 @@ test.each<[string, Fault, string, string, number]>([
 test("a market order is not called done while the market took a part of it, or nothing", async () => {
   [status, filled] = ["canceled", 0.2];
   expect(await press()).toMatchObject({ result: "partly" });
-  expect(told()).toEqual([`${NAME}: ${t("maker.stTeilgefuellt", { gefuellt: "0.2", rest: "0.3" })}`]);
+  expect(told()).toEqual([`${NAME}: ${t("trade.partlyFilled", { filled: "0.2", rest: "0.3" })}`]);
   filled = 0;
   expect(await press()).toMatchObject({ result: "refused" });
 });
@@ -175,7 +175,7 @@ describe("an unclear order is one order, and what became of it is told", () => {
     faults = [lost];
     [status, filled] = ["cancelled", 0.2];
     await press();
-    expect(told()).toEqual([`${NAME}: ${t("maker.stTeilgefuellt", { gefuellt: 0.2, rest: 0.3 })}`]);
+    expect(told()).toEqual([`${NAME}: ${t("trade.partlyFilled", { filled: 0.2, rest: 0.3 })}`]);
   });
 });
 
@@ -225,7 +225,7 @@ test("an order that had to be sent again and was filled in part isn't told as do
   [status, filled] = ["canceled", 0.2];
   await press();
   await pass(10_000);
-  expect([book.size, told()]).toEqual([1, [`${NAME}: ${t("maker.stTeilgefuellt", { gefuellt: 0.2, rest: 0.3 })}`]]);
+  expect([book.size, told()]).toEqual([1, [`${NAME}: ${t("trade.partlyFilled", { filled: 0.2, rest: 0.3 })}`]]);
 });
 
 test("a close that stays unclear says so, and stands in the way of orders for the pair", async () => {
