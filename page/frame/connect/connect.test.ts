@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { BridgeConnection, BridgeStatusSnapshot } from "../../../src/page-api/types";
+import { t } from "../../texts";
 import { deriveBridgeState, isLinked, waitingForHelper } from "./bridge-rules";
 import { connectErrorText, otherExchanges } from "./exchanges";
 
@@ -52,7 +53,14 @@ test.each([
   expect(connectErrorText({ message: "", ...error })[0]).toBe(`connectDialog.${key}`);
 });
 
-test("a web page in place of an answer is not shown to the user", () => {
-  const error = { status: 502, message: "\n<html><h1>Bad gateway</h1></html>" };
-  expect(connectErrorText(error)[1]).toEqual({ msg: "HTTP 502" });
+test.each([
+  ["a web page", { status: 502, message: "\n<html><h1>Bad gateway</h1></html>" }, "HTTP 502"],
+  [
+    "a known code",
+    { status: 429, message: "HTTP 429", data: { error: "rate_limited" } },
+    t("cryptoTrade.err.rateLimit"),
+  ],
+  ["another code", { status: 400, message: "HTTP 400", data: { error: "odd" } }, "odd"],
+])("what the user reads of a failed link: %s", (_, error, msg) => {
+  expect(connectErrorText(error)[1]).toEqual({ msg });
 });

@@ -2,6 +2,7 @@ import { forgetConnection } from "../../state/accounts/connections";
 import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
 import { type CryptoConnectionInfo, cryptoConnectionsApi } from "../../state/server/crypto-routes";
+import { t } from "../../texts";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 
 /** The exchange that the key form is for. */
@@ -132,11 +133,13 @@ export function connectErrorText(error: ApiError): [key: string, values?: { msg:
   if (code === "passphrase_required") return ["connectDialog.errorValidation"];
   if (code === "exchange_not_supported") return ["connectDialog.errorNotImplemented"];
   if (error.status === 401) return ["connectDialog.errorNotLoggedIn"];
-  return ["connectDialog.errorConnectFailed", { msg: code || failureWords(error) }];
+  return ["connectDialog.errorConnectFailed", { msg: failureWords(error) }];
 }
 
-/** Between terminal and server stand others, who answer with a whole web page. */
-export function failureWords({ message, status }: ApiError): string {
+/** Codes that the user can do something about have words. Between terminal and server stand others, who answer with a web page. */
+export function failureWords({ message, status, data }: ApiError): string {
+  if (status === 429) return t("cryptoTrade.err.rateLimit");
+  if (data?.error === "exchange_unreachable") return t("cryptoTrade.err.exchangeUnreachable");
   const isPage = /^\s*</.test(message);
-  return (isPage ? `HTTP ${status}` : message) || "?";
+  return (typeof data?.error === "string" && data.error) || (isPage ? `HTTP ${status}` : message) || "?";
 }
