@@ -514,7 +514,7 @@ test("without the account's symbol list a stop isn't guessed, and the list is as
 test("two accounts name their positions, whose sums stay apart by currency", async () => {
   const inEuro = { account: { currency: "EUR" } };
   answers = () => {
-    const data = dataOf({ B: [position("1", { profit: -20 }), position("2")], A: [position("3")] });
+    const data = dataOf({ Far: [position("1", { profit: -20 }), position("2")], A: [position("3")] });
     data.connections[0] = { ...(data.connections[0] as (typeof data.connections)[0]), ...inEuro };
     return data;
   };
@@ -524,7 +524,7 @@ test("two accounts name their positions, whose sums stay apart by currency", asy
   expect(lines.slice(1)).toEqual([
     "A",
     expect.stringContaining("+100.00"),
-    "Broker BEUR",
+    "Broker FarEUR",
     expect.stringContaining("-20.00"),
     expect.stringContaining("+100.00"),
   ]);

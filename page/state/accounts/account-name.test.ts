@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { Connection } from "../types";
 import { accountName, nameOfAccount } from "./account-name";
+import { BrokerStore } from "./broker-store";
 
 test.each([
   [{ broker: "Südlicht Trading", label: "Büro-PC" }, "Südlicht Trading · Büro-PC"],
@@ -18,4 +20,13 @@ test("two accounts of one name are told apart", () => {
   const names = (own: Record<string, string>) => accounts.map(({ id }) => nameOfAccount(id, "", own, accounts));
   expect(names({})).toEqual(["Nordwind · a", "Nordwind · b"]);
   expect(names({ b: "Depot" })).toEqual(["Nordwind", "Depot"]);
+});
+
+test("a page that has just begun calls an account what the one before did", async () => {
+  BrokerStore.getState().setConnections([
+    { id: "crypto-bitget", broker: "Bitget", label: null } as never as Connection,
+  ]);
+  vi.resetModules();
+  const anew = await import("./account-name");
+  expect(anew.nameOfAccount("crypto-bitget", "bitget")).toBe("Bitget");
 });

@@ -1,3 +1,6 @@
+import { shallow } from "zustand/shallow";
+import { createPersistedStore, repairEntries } from "../storage/create-store";
+import { USER_MARK_PREFIX } from "../storage/user-keys";
 import { BrokerNamesStore, connectionDisplayName, useBrokerNames } from "./broker-names-store";
 import { BrokerStore, useConnections } from "./broker-store";
 
@@ -32,7 +35,26 @@ export function useAccountName(): (account: NamedAccount) => string {
   return (account) => nameAmong(accounts, accounts.find(({ id }) => id === account.id) ?? account, names);
 }
 
-/** For places that know an account by its id alone; `fallback` while it isn't listed. */
+/** By id, as they were listed last: a page that has just begun tells of orders before it knows the accounts. */
+const LastNamesStore = createPersistedStore<{ names: Record<string, string> }>(
+  {
+    key: `${USER_MARK_PREFIX}account-names`,
+    merge: (stored) => ({
+      names: repairEntries(stored, "names", (name) => (typeof name === "string" ? name : undefined)),
+    }),
+  },
+  () => ({ names: {} }),
+);
+
+BrokerStore.subscribe(({ connections }, last) => {
+  if (connections === last.connections) return;
+  const known = LastNamesStore.getState().names;
+  const names = { ...known };
+  for (const account of connections) names[account.id] = nameAmong(connections, account, {});
+  if (!shallow(known, names)) LastNamesStore.setState({ names });
+});
+
+/** For places that know an account by its id alone; `fallback` while it was never listed. */
 export function nameOfAccount(
   id: string | null | undefined,
   fallback: string,
@@ -40,7 +62,8 @@ export function nameOfAccount(
   accounts: readonly NamedAccount[] = BrokerStore.getState().connections,
 ): string {
   const listed = accounts.find((account) => account.id === id);
-  return listed ? nameAmong(accounts, listed, names) : connectionDisplayName(names, id, fallback);
+  if (listed) return nameAmong(accounts, listed, names);
+  return connectionDisplayName(names, id, connectionDisplayName(LastNamesStore.getState().names, id, fallback));
 }
 
 export function useNameOfAccount(id: string | null | undefined, fallback: string): string {
