@@ -108,7 +108,10 @@ test("a refusal frees the choice and the key; so does a position that was opened
   answer = refuse(403);
   open();
   await confirm();
-  expect([isLocked(), screen.getByText(t("cryptoTrade.err.forbidden")) !== null]).toEqual([false, true]);
+  const isTold = () => screen.queryByText(t("cryptoTrade.err.forbidden")) !== null;
+  expect([isLocked(), isTold()]).toEqual([false, true]);
+  fireEvent.change(screen.getByLabelText(t("chart.tpsl.priceLabel")), { target: { value: "91" } });
+  expect(isTold()).toBe(false);
   answer = refuse(429);
   await confirm();
   expect(sent[1]?.key).not.toBe(sent[0]?.key);

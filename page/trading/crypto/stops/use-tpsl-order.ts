@@ -126,10 +126,11 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   return {
     draft,
     priceText: unclear || typedPrice === undefined ? triggerText : typedPrice,
-    setPriceText: (next) => change({ typedPrice: next }),
+    // What was refused was another order.
+    setPriceText: (next) => change({ typedPrice: next, fault: null }),
     slip,
     percentText,
-    setPercentText: (next) => change({ percentText: next }),
+    setPercentText: (next) => change({ percentText: next, fault: null }),
     isSaving,
     isLocked: unclear !== null,
     fault,
