@@ -1,3 +1,4 @@
+import { logProtokoll } from "../../positions/protocol/protocol-store";
 import { toast } from "../../ui";
 import type { CommandOutcome } from "./outcome";
 
@@ -36,6 +37,28 @@ export function tellOutcome(
   if (isOpen) toast.dismiss(last);
   const duration = isOpen || isVital ? null : SHOWN_MS;
   toast.show({ id: isOpen ? id : last, text, place: panelId, tone: "error", duration });
+}
+
+interface LearnedCommand extends Pick<ToldCommand, "id" | "panelId"> {
+  text: string;
+  /** It was carried out, or lies in the market. */
+  isThere: boolean;
+  /** Account and symbol, for the log. */
+  where: string;
+}
+
+/** By panel: the good news that wait to be read. More of them would push the ticket itself out of sight. */
+const goodNews = new Map<string, string[]>();
+const GOOD_NEWS_SHOWN = 2;
+
+/** What became of a command that was unclear. It stays until it is read, and the log keeps it. */
+export function tellLearned({ id, panelId, text, isThere, where }: LearnedCommand): void {
+  logProtokoll(isThere ? "order" : "meldung", where, text);
+  toast.show({ id, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });
+  if (!isThere) return;
+  const ids = [...(goodNews.get(panelId) ?? []), id];
+  goodNews.set(panelId, ids.slice(-GOOD_NEWS_SHOWN));
+  for (const old of ids.slice(0, -GOOD_NEWS_SHOWN)) toast.dismiss(old);
 }
 
 /**

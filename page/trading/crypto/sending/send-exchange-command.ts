@@ -2,7 +2,6 @@ import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
 import { t } from "../../../texts";
-import { toast } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
 import {
   answerQuestions,
@@ -14,7 +13,7 @@ import {
   warningAt,
   whileFree,
 } from "../../commands/running-commands";
-import { tellFault, tellOutcome } from "../../commands/tell-outcome";
+import { tellFault, tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { wakeExchange } from "../pair/account-news";
 import {
   actionOf,
@@ -171,8 +170,7 @@ function pursue(key: string): void {
     closeQuestion(key);
     const isThere = learned.what === "ran" || learned.what === "placed";
     const text = learnedText(learned, name);
-    toast.show({ id: key, text, place: panelId, tone: isThere ? "success" : "warning", duration: null });
-    logProtokoll(isThere ? "order" : "meldung", protocolPlace(command), text);
+    tellLearned({ id: key, panelId, text, isThere, where: protocolPlace(command) });
     wakeExchange(command.request.exchange);
     if (!isThere || !replaces) return;
     // Not sent at once: the user may have deleted the new stop since.

@@ -5,7 +5,7 @@ import { ticketKey } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
 import { formatLots, toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
-import { tellOutcome } from "../../commands/tell-outcome";
+import { tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { placeOf, placesInTheWay, positionsBefore, type SentCommand } from "./command-traces";
 import { currentBridgeRun, followUp, type Learned } from "./follow-up";
 import { type MtCommandOutcome, type Sending, unheardOutcome } from "./mt-commands";
@@ -111,12 +111,12 @@ function pursue(id: string, onLearned?: Teller): void {
     closeQuestion(id);
     if (found && "filled" in found) askAboutRest(id, sent, learnedText(found, name));
     if (onLearned) return onLearned(found);
-    const show = (text: string, tone: "success" | "warning") =>
-      toast.show({ id, text, place: panelId, tone, duration: null });
+    const show = (text: string, isThere: boolean) =>
+      tellLearned({ id, panelId, text, isThere, where: `${nameOfAccount(sent.account, sent.account)} ${sent.symbol}` });
     if (!found || (movedOnTo !== undefined && !hasRun)) toast.dismiss(id);
     else if (movedOnTo !== undefined && movedOnTo !== sent.level?.price)
-      show(movedBackText(sent, name, movedOnTo), "warning");
-    else show(learnedText(found, name), hasRun ? "success" : "warning");
+      show(movedBackText(sent, name, movedOnTo), false);
+    else show(learnedText(found, name), hasRun);
   });
 }
 

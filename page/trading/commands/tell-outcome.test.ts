@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { ProtokollStore } from "../../positions/protocol/protocol-store";
+import { toast } from "../../ui";
+import { tellLearned } from "./tell-outcome";
+
+test("of many orders that ran after all the newest two stay beside the ticket, and whatever failed; the log has all", () => {
+  const tell = (id: string, isThere = true) =>
+    tellLearned({ id, panelId: "trade", text: id, isThere, where: "Nordwind EURUSD" });
+  for (const id of ["1", "2"]) tell(id);
+  tell("failed", false);
+  for (const id of ["3", "4"]) tell(id);
+  expect(toast.list().map(({ text }) => text)).toEqual(["failed", "3", "4"]);
+  expect(ProtokollStore.getState().eintraege.map(({ text }) => text)).toEqual(["4", "3", "failed", "2", "1"]);
+});
