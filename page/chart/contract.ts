@@ -189,6 +189,8 @@ export interface PriceLine {
   titleText?: string;
   /** Whose position it belongs to, where there are several accounts. Its tooltip and the question before closing say so. */
   account?: string | undefined;
+  /** Its short name, where the page trades another one: the pill begins with it. */
+  accountTag?: string | undefined;
   /** The pill shows the label as it is. */
   exactLabel?: boolean;
   /** What the pill shows at the current price, where it follows that. */

@@ -153,6 +153,18 @@ test("a dragged stop-loss is changed once, and waits at its new place for the ou
   expect(stop.textContent).toBe("SL 1950.00");
 });
 
+test("the pills of an account that isn't the traded one begin with its name", async () => {
+  const { connections, setActiveBroker } = BrokerStore.getState();
+  setActiveBroker(connections[1] ?? null);
+  await show();
+  const textOf = (id: string) => pill(id)?.textContent;
+  expect(["pos-entry-A-A1", "pos-sl-A-A1", "pos-sl-B-B1"].map(textOf)).toEqual([
+    expect.stringMatching(/^A · Long 0.1/),
+    "A · SL 1950.00",
+    "SL 1950.00",
+  ]);
+});
+
 test("a press without a move, or with a trembling hand, changes nothing", async () => {
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;

@@ -62,6 +62,12 @@ export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, ha
       })}
     >
       <Text className={styles.text} {...(clickable && { type: "button", onClick: () => hands.click(id) })}>
+        {line.accountTag && (
+          <>
+            <span className={styles.owner}>{line.accountTag}</span>
+            {" · "}
+          </>
+        )}
         {text}
       </Text>
       {wert && <span className={wert.positiv ? styles.gain : styles.loss}>{wert.text}</span>}
@@ -108,6 +114,7 @@ const COMPARED = [
   "titleText",
   "removeTitle",
   "account",
+  "accountTag",
   "dim",
   "schildOrt",
   "confirmRemove",

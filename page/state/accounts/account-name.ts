@@ -35,6 +35,18 @@ export function useAccountName(): (account: NamedAccount) => string {
   return (account) => nameAmong(accounts, accounts.find(({ id }) => id === account.id) ?? account, names);
 }
 
+/** For narrow places: without the broker, where the rest tells the account from all others. */
+export function useShortAccountName(): (account: NamedAccount) => string {
+  const names = useBrokerNames();
+  const accounts = useConnections();
+  const nameOf = useAccountName();
+  const short = ({ broker, ...account }: NamedAccount) => accountName(account, names) || broker || account.id;
+  return (account) => {
+    const name = short(account);
+    return accounts.some((other) => other.id !== account.id && short(other) === name) ? nameOf(account) : name;
+  };
+}
+
 /** By id, as they were listed last: a page that has just begun tells of orders before it knows the accounts. */
 const LastNamesStore = createPersistedStore<{ names: Record<string, string> }>(
   {

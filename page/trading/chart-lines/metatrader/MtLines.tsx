@@ -8,14 +8,13 @@ import {
 } from "../../../chart/positions-filter-store";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNotice } from "../../../controls/ChartNotice";
-import { useAccountName } from "../../../state/accounts/account-name";
 import { useConnectionAccountSummaries } from "../../../state/accounts/account-summaries";
-import { useConnections } from "../../../state/accounts/broker-store";
 import { useT } from "../../../texts";
 import { ToastsOf, usePlace } from "../../../ui";
 import type { ChartMtPosition } from "../../metatrader/chart/chart-mt-position";
 import { useChartMtPositions } from "../../metatrader/chart/use-chart-mt-positions";
 import { estimateStopOutPrice } from "../../metatrader/maths/stop-out-price";
+import { useLineOwner } from "../use-line-owner";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 
 /** The open MetaTrader positions of the accounts that the chart shows, and where the broker would close them. */
@@ -36,12 +35,7 @@ export function MtLines(chart: ChartOverlayProps) {
 
   const mayMove = ({ connectionId }: ChartMtPosition) =>
     isConnectionVisible(hiddenConnectionsForGroup(ChartPositionsFilterStore.getState(), group), connectionId);
-  const accounts = useConnections();
-  const nameOf = useAccountName();
-  const ownerOf = (id: string) => {
-    const account = accounts.length > 1 && accounts.find((connection) => connection.id === id);
-    return account ? nameOf(account) : undefined;
-  };
+  const ownerOf = useLineOwner();
   const actions: MtPositionActions = {
     onDrag: (position, level, price) => {
       if (mayMove(position)) drag.preview(() => positions.handlePositionDrag(position, level, price));

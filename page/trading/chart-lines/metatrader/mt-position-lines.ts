@@ -1,6 +1,7 @@
 import type { PriceLine } from "../../../chart/contract";
 import { moneySuffix } from "../../../chart/price-lines/texts";
 import type { ChartMtPosition, PositionLevel } from "../../metatrader/chart/chart-mt-position";
+import type { LineOwner } from "../use-line-owner";
 
 export interface MtPositionActions {
   onDrag(position: ChartMtPosition, level: PositionLevel, price: number): void;
@@ -10,20 +11,17 @@ export interface MtPositionActions {
 
 const SIDE_NAMES: Readonly<Record<string, string>> = { buy: "Long", sell: "Short" };
 
-/**
- * Entry, stop-loss and take-profit of each position. One without a broker's ticket can't be changed or closed. `nameOf`
- * answers nothing where there is only one account.
- */
+/** Entry, stop-loss and take-profit of each position. One without a broker's ticket can't be changed or closed. */
 export const mtPositionLines = (
   positions: readonly ChartMtPosition[],
   digits: number,
   actions: MtPositionActions,
-  nameOf: (connectionId: string) => string | undefined,
+  ownerOf: (connectionId: string) => LineOwner,
 ): PriceLine[] =>
   positions.flatMap((position) => {
     const { entry, volume, profit, currency, side, brokerTicket } = position;
     const key = `${position.connectionId}-${position.ticket}`;
-    const account = nameOf(position.connectionId);
+    const owner = ownerOf(position.connectionId);
     const lines: PriceLine[] = [];
     if (entry !== null) {
       const name = SIDE_NAMES[side ?? ""] ?? "Pos";
@@ -35,7 +33,7 @@ export const mtPositionLines = (
         draggable: false,
         label: `${name}${volume === null ? "" : ` ${volume}`} ${entry.toFixed(digits)}${moneySuffix(profit, currency)}`,
         exactLabel: true,
-        account,
+        ...owner,
         ...(brokerTicket && { onRemove: () => actions.onClose(position), confirmRemove: true }),
       });
     }
@@ -51,7 +49,7 @@ export const mtPositionLines = (
         draggable: Boolean(brokerTicket),
         label: `${level.toUpperCase()} ${price.toFixed(digits)}${moneySuffix(money, currency)}`,
         exactLabel: true,
-        account,
+        ...owner,
         ...(brokerTicket && {
           onDrag: (to: number) => actions.onDrag(position, level, to),
           onDragEnd: (to: number) => actions.onDragEnd(position, level, to),

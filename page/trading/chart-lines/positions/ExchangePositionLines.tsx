@@ -20,6 +20,7 @@ import { ChartPreviewLineStore } from "../../crypto/liquidation/preview-line-sto
 import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { dispatchCloseRequest } from "../../maker/close-requests";
+import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
 import { LevelChips } from "./LevelChips";
 import { useIsOld, useMark, usePairPositions, usePlans } from "./pair-facts";
@@ -65,8 +66,13 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   };
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
   const { lines, chips } = positionLines(input);
+  const owner = useLineOwner()(accountOf(exchangeId ?? ""));
+  const cryptoEntries = lines.cryptoEntries?.map((line) => ({ ...line, ...owner }));
   useShownLines(exchangeRecord, "positions", {
-    lines: withAge({ ...lines, tranches: view.linien ? trancheLines(tranches, closeTranche) : [] }, isOld),
+    lines: withAge(
+      { ...lines, cryptoEntries, tranches: view.linien ? trancheLines(tranches, closeTranche) : [] },
+      isOld,
+    ),
   });
 
   const notices = useContext(ChartNoticeContext);

@@ -8,8 +8,10 @@ import { useT } from "../../../texts";
 import { Button } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { formatDecimal } from "../../crypto/decimal-text";
+import { accountOf } from "../../crypto/sending/exchange-commands";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
 import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
+import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
 import { DRAFT_ID, type TpslDraft, tpslLines } from "./tpsl-lines";
@@ -44,6 +46,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     const position = plan && matchPositionForPlan(plan, positions);
     return position && { ...plan, holdSide: position.holdSide };
   };
+  const owner = useLineOwner()(accountOf(exchange));
   const lines = tpslLines({
     positions,
     plans,
@@ -72,7 +75,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
       if (id === DRAFT_ID) drop();
       else if (plan) void deletePlan(plan, { panelId, exchange });
     },
-  });
+  }).map((line) => ({ ...line, ...owner }));
   useShownLines(exchangeRecord, "tpsl", {
     lines: {
       draft: lines.filter(({ source }) => source === "draft"),

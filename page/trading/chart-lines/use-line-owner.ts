@@ -1,0 +1,19 @@
+import type { PriceLine } from "../../chart/contract";
+import { useAccountName, useShortAccountName } from "../../state/accounts/account-name";
+import { useActiveBroker, useConnections } from "../../state/accounts/broker-store";
+
+export type LineOwner = Pick<PriceLine, "account" | "accountTag">;
+
+/** What lines say of the account that they belong to: nothing where there is only one. */
+export function useLineOwner(): (connectionId: string) => LineOwner {
+  const accounts = useConnections();
+  const traded = useActiveBroker();
+  const nameOf = useAccountName();
+  const shortNameOf = useShortAccountName();
+  return (connectionId) => {
+    const account = accounts.length > 1 && accounts.find(({ id }) => id === connectionId);
+    if (!account) return {};
+    const isOther = traded !== null && traded.id !== connectionId;
+    return { account: nameOf(account), ...(isOther && { accountTag: shortNameOf(account) }) };
+  };
+}
