@@ -94,6 +94,30 @@ test("a broken release that came while an account was connected costs it nothing
   expect(await accountState(terminal)).toBe("connected");
 });
 
+test("a computer whose key the server has dropped says so, and comes back when its user wants it", async () => {
+  const terminal = await launch({ now: Date.now() });
+  const { page, shell, world } = terminal;
+  const { bridges, server } = world;
+  await expect.poll(bridges.isServerConnected).toBe(true);
+  const others = [1, 2, 3].map(() => server.users.issueBridgeKey(server.users.demo));
+  await expect.poll(shell.tray).toMatchObject({ tooltip: "Kestrova — Server nicht erreichbar" });
+  const told = "Dieser Computer ist am Server abgemeldet";
+  const trayLater = async () => {
+    await terminal.passTime(5 * MINUTE);
+    return shell.tray();
+  };
+  await expect.poll(trayLater).toMatchObject({ tooltip: `Kestrova — ${told}` });
+  await page.getByRole("contentinfo").getByText(told).waitFor();
+  expect(new Set(bridges.keys).size).toBe(1);
+
+  await shell.clickMenu("bridge.status");
+  await page.getByRole("dialog").getByText(told).waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Computer anmelden" }).click();
+  await expect.poll(bridges.isServerConnected).toBe(true);
+  await expect.poll(() => page.getByText(told).count()).toBe(0);
+  expect(others.map(server.users.acceptsBridgeKey)).toEqual([false, true, true]);
+});
+
 test("a start during the quit is made up for after it", async () => {
   const terminal = await launch();
   const { bridges } = terminal.world;

@@ -45,6 +45,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["bridge.getState", [], { state: "running" }],
   ["bridge.getStatus", [], { server: { state: "connected" } }],
   ["bridge.keyStatus", [], { ok: true, reason: null }],
+  ["bridge.renewKey", [], { ok: true }],
   ["bridge.getUpdateStatus", [], { phase: text, activeVersion: text }],
   ["bridge.version", [], { version: text }],
   ["bridge.logs", [{}], { lines: [] }],

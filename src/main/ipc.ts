@@ -34,6 +34,7 @@ export interface IpcServices {
   startBridge?: () => Promise<LifecycleResult>;
   stopBridge?: () => Promise<LifecycleResult>;
   getKeyStatus?: () => BridgeKeyStatus | null;
+  renewKey?: () => Promise<LifecycleResult>;
   cryptoStrom?: Pick<PositionsStroeme, "starte" | "stoppe">;
   marketStreams: Pick<MarketStreams, "start" | "stop">;
   refreshAdminRole?: () => void;
@@ -156,7 +157,7 @@ function registerServer({ safeHandle }: Registry, { window, auth, stopBridge, re
 
 function registerBridge(
   { safeHandle, bridgeMutation }: Registry,
-  { bridge, startBridge, stopBridge, getKeyStatus }: IpcServices,
+  { bridge, startBridge, stopBridge, getKeyStatus, renewKey }: IpcServices,
   callBridge: CallBridge,
 ): void {
   safeHandle("terminal:bridge:get-state", () => ({ state: bridge?.getState() ?? "idle", run: bridge?.getRun() }));
@@ -181,6 +182,7 @@ function registerBridge(
   safeHandle("terminal:bridge:stop", () => stopBridge?.() ?? NO_LIFECYCLE);
   safeHandle("terminal:bridge:update-get", () => bridgeUpdater.getUpdateStatus());
   safeHandle("terminal:bridge:key-status-get", () => getKeyStatus?.() ?? null);
+  safeHandle("terminal:bridge:key-renew", () => renewKey?.() ?? NO_LIFECYCLE);
 }
 
 function registerWhale({ safeHandle }: Registry): void {

@@ -31,7 +31,10 @@ const broadcast = createBroadcast(mainWindow.get);
 const cryptoStrom = new PositionsStroeme(broadcast);
 const marketStreams = new MarketStreams(broadcast);
 const adminRole = createAdminRole(internalApiFetch, menu.setAdmin);
-const keyStatus = createKeyStatusReporter((status) => broadcast("terminal:bridge:key-status", status));
+const keyStatus = createKeyStatusReporter((status) => {
+  broadcast("terminal:bridge:key-status", status);
+  tray.updateKey(status);
+});
 const keys = createBridgeKeys({ getManager: () => bridge, internalApiFetch, status: keyStatus });
 const lifecycle = createBridgeLifecycle({
   getManager: () => bridge,
@@ -93,6 +96,7 @@ export function startServices(): void {
     startBridge: lifecycle.startBridgeWithAuth,
     stopBridge: lifecycle.stopBridgeCleanly,
     getKeyStatus: keyStatus.getKeyStatus,
+    renewKey: keys.renewKey,
     cryptoStrom,
     marketStreams,
     refreshAdminRole: adminRole.refresh,

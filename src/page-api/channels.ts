@@ -47,6 +47,7 @@ export const INVOKE_CHANNEL_NAMES = [
   "terminal:bridge:stop",
   "terminal:bridge:update-get",
   "terminal:bridge:key-status-get",
+  "terminal:bridge:key-renew",
   "terminal:whale:status",
   "terminal:whale:key-erzeugen",
   "terminal:whale:bootstrap-abschliessen",

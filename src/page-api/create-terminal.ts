@@ -86,6 +86,7 @@ export function createTerminal(messaging: Messaging, argv: readonly string[], pl
       stop: ask("terminal:bridge:stop"),
       getUpdateStatus: ask("terminal:bridge:update-get"),
       keyStatus: ask("terminal:bridge:key-status-get"),
+      renewKey: ask("terminal:bridge:key-renew"),
       onStatus: on("terminal:bridge:status"),
       onState: on("terminal:bridge:state"),
       onLog: on("terminal:bridge:log"),

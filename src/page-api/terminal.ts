@@ -83,6 +83,8 @@ export interface TerminalApi {
     stop(): Promise<T.LifecycleResult>;
     getUpdateStatus(): Promise<T.BridgeUpdateStatus>;
     keyStatus(): Promise<T.BridgeKeyStatus | null>;
+    /** For a computer whose key the server refuses; only when its user says so. */
+    renewKey(): Promise<T.LifecycleResult>;
     onStatus: On<T.BridgeStatusSnapshot>;
     onState: On<T.BridgeLifecycleState>;
     onLog: On<T.BridgeLogEntry>;

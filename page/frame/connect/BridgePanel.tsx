@@ -3,6 +3,7 @@ import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../.
 import { forgetConnection } from "../../state/accounts/connections";
 import { type Lookup, useT } from "../../texts";
 import { Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
+import { isSignedOut, SignInComputer } from "../SignInComputer";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
 import { type DerivedBridgeState, isRunning } from "./bridge-rules";
 import styles from "./connect.module.css";
@@ -52,17 +53,23 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     });
 
   const [head, tone] = HEAD[state];
+  const isRefused = state === "running_offline" && isSignedOut(key);
   return (
     <div className={styles.view}>
       <div className={styles.head}>
         <Dot tone={tone} />
         <div>
-          <strong>{t(`connectDialog.${head}`)}</strong>
+          <strong>{t(isRefused ? "status.key.key_revoked" : `connectDialog.${head}`)}</strong>
           <p className={styles.note}>{t("connectDialog.bridgeStatusHeading")}</p>
         </div>
       </div>
       <UpdateLine update={update} />
-      {state !== "running_online" && <KeyLine status={key} />}
+      {isRefused && (
+        <Notice tone="warning">
+          {t("status.computer.hint")} <SignInComputer />
+        </Notice>
+      )}
+      {state !== "running_online" && !isSignedOut(key) && <KeyLine status={key} />}
       {state === "error" && <Notice tone="danger">{t("connectDialog.bridgeAutoRestartNote")}</Notice>}
       {error && (
         <div ref={reveal}>

@@ -9,6 +9,7 @@ import { useAppVersion, useHostValue } from "../../state/use-host-value";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { classes, Dot } from "../../ui";
+import { isSignedOut, SignInComputer } from "../SignInComputer";
 import { AccountFigures } from "./AccountFigures";
 import { BrokerSwitcher } from "./BrokerSwitcher";
 import { PriceFreshnessSummary } from "./PriceFreshnessSummary";
@@ -43,13 +44,19 @@ export function StatusBar() {
     <footer ref={useFit(FIT_STEPS)} className={styles.bar}>
       {authenticated && state === "logged_out" ? (
         <SignInAgain />
+      ) : authenticated && isSignedOut(keyStatus) ? (
+        <span className={classes(styles.state, styles.urgent)} data-tooltip={t("status.computer.hint")}>
+          <Dot tone="warning" />
+          {t("status.key.key_revoked")}
+          <SignInComputer />
+        </span>
       ) : (
         <span className={styles.state}>
           <Dot tone={statusTone(state)} />
           {t(`status.${state}`)}
         </span>
       )}
-      {state !== "connected" && <KeyProblem status={keyStatus} />}
+      {state !== "connected" && !isSignedOut(keyStatus) && <KeyProblem status={keyStatus} />}
       <ServerConnections connections={status?.connections} />
       <PriceFreshnessSummary />
       {/* The bridge may still, or already, push its accounts while nobody is signed in. */}

@@ -18,6 +18,8 @@ export interface KeyPushOptions {
   file: BridgeKeyFile;
   issueKey: () => Promise<IssuedKey | IssueFailure>;
   serverWahl: BridgeServerWahl;
+  /** The key that was known is of no more use: another one was issued, or it was forgotten. */
+  onKeyGone: () => void;
   log: Pick<BridgeLog, "log" | "warn">;
 }
 
@@ -46,7 +48,7 @@ export interface KeyPush {
 }
 
 /** Finds the key (in memory, in the file, at last at the server) and hands it to the bridge. */
-export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: KeyPushOptions): KeyPush {
+export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGone, log }: KeyPushOptions): KeyPush {
   let cached: BridgeKey | null = null;
   /** What the bridge that runs now works with. */
   let handedKey: string | null = null;
@@ -112,6 +114,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
     // Kept before the push: should that fail, the next attempt must not have another key issued.
     const fresh = { key: issued.key, serverUrl: issued.serverUrl, userId: owner };
     cached = fresh;
+    onKeyGone();
     void file.save(fresh);
     return pushKeyToBridge(fresh);
   }
@@ -167,6 +170,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, log }: K
 
   function forgetKey(): Promise<void> {
     cached = null;
+    onKeyGone();
     lastKeyFetch = Number.NEGATIVE_INFINITY;
     return file.delete();
   }

@@ -18,6 +18,7 @@ export const GRUENDE: ReadonlySet<string> = new Set([
   "no_bridge",
   "no_reusable_key",
   "key_push_failed",
+  "key_revoked",
 ]);
 /** The reasons that only the user can end. */
 export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
@@ -25,6 +26,7 @@ export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
   "csrf_blocked",
   "no_key_from_server",
   "no_reusable_key",
+  "key_revoked",
 ]);
 
 export function normiereGrund(reason: unknown): string {
@@ -74,6 +76,8 @@ export async function begleiteKeyPush(
 
 export interface KeyStatusReporter {
   meldeKeyStatus: MeldeKeyStatus;
+  /** While the server refuses the key that the bridge has, no push of it counts as a success. */
+  setRevoked(on: boolean): void;
   /** The last record, or null before the first push. */
   getKeyStatus(): BridgeKeyStatus | null;
 }
@@ -84,14 +88,21 @@ export function createKeyStatusReporter(
   log: Pick<BridgeLog, "warn"> = logger,
 ): KeyStatusReporter {
   let last: BridgeKeyStatus | null = null;
+  let isRevoked = false;
+  const meldeKeyStatus: MeldeKeyStatus = (result, quelle) => {
+    try {
+      last = baueKeyStatus(isRevoked ? { ok: false, reason: "key_revoked" } : result, quelle);
+      send(last);
+    } catch (error) {
+      log.warn("lifecycle", `meldeKeyStatus fehlgeschlagen: ${messageOf(error)}`);
+    }
+  };
   return {
-    meldeKeyStatus(result, quelle) {
-      try {
-        last = baueKeyStatus(result, quelle);
-        send(last);
-      } catch (error) {
-        log.warn("lifecycle", `meldeKeyStatus fehlgeschlagen: ${messageOf(error)}`);
-      }
+    meldeKeyStatus,
+    setRevoked(on) {
+      if (on === isRevoked) return;
+      isRevoked = on;
+      meldeKeyStatus({ ok: true }, "repush");
     },
     getKeyStatus: () => last,
   };

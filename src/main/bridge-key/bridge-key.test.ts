@@ -175,29 +175,63 @@ test("a bridge that crashed before it had a key gets one when it is up again", a
   expect(fixture.manager.log).toEqual(["key key-2"]);
 });
 
-test("a long loss of the bridge server leads to one push every five minutes", async () => {
+const report = (state: string) => keys.noteStatus({ server: { state } });
+const MINUTE = 60_000;
+
+test("a long loss of the bridge server leads to one push every five minutes, also when it is told only once", async () => {
+  fixture.server.isUp = false;
   await keys.pushBridgeKey();
   const pushes = () => fixture.manager.log.filter((entry) => entry.startsWith("key")).length - 1;
-  const report = async (seconds: number) => {
-    for (let second = 0; second < seconds; second += 10) {
-      keys.noteStatus({ server: { state: "disconnected" } });
-      await wait(10_000);
-    }
-  };
-  await report(90);
+  report("disconnected");
+  await wait(89_999);
   expect(pushes()).toBe(0);
-  await report(10);
+  await wait(1);
   expect(pushes()).toBe(1);
-  await report(290);
-  expect(pushes()).toBe(1);
-  await report(10);
-  expect(pushes()).toBe(2);
   expect(fixture.manager.log).toContain("choose server again");
-  keys.noteStatus({ server: { state: "connected" } });
-  await wait(600_000);
-  await report(90);
+  await wait(5 * MINUTE - 1);
+  expect(pushes()).toBe(1);
+  await wait(1);
   expect(pushes()).toBe(2);
+  // A connection that comes and goes doesn't bring the next one nearer.
+  report("connected");
+  report("disconnected");
+  await wait(2 * MINUTE);
+  expect(pushes()).toBe(2);
+  report("connected");
+  await wait(60 * MINUTE);
+  expect(pushes()).toBe(2);
+  expect(fixture.reports).not.toContain("repush key_revoked");
   expect(fixture.server.issued).toBe(1);
+});
+
+test("a key that the server refuses is told after ten minutes, and replaced only when the user says so", async () => {
+  await keys.pushBridgeKey();
+  report("disconnected");
+  await wait(11 * MINUTE);
+  expect(fixture.status.getKeyStatus()).toMatchObject({ ok: true });
+  await wait(MINUTE);
+  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_revoked", handlungNoetig: true });
+  // Each key costs another computer its own. Neither time nor a restart of the bridge asks for one.
+  fixture.manager.enter("crashed");
+  fixture.manager.enter("running");
+  await wait(24 * 60 * MINUTE);
+  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_revoked" });
+  expect(fixture.server.issued).toBe(1);
+
+  fixture.server.answer = { status: 500, ok: false };
+  expect(await keys.renewKey()).toMatchObject({ ok: false, reason: "server_error" });
+  fixture.manager.enter("crashed");
+  fixture.manager.enter("running");
+  await wait(0);
+  expect(fixture.manager.log.at(-1)).toBe("key key-1");
+  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_revoked" });
+
+  fixture.server.answer = null;
+  await Promise.all([keys.renewKey(), keys.renewKey()]);
+  expect(await keys.renewKey()).toEqual({ ok: true });
+  expect(fixture.server.issued).toBe(3);
+  expect(fixture.manager.log.at(-1)).toBe("key key-3");
+  expect(fixture.status.getKeyStatus()).toMatchObject({ ok: true });
 });
 
 test("without the system's encryption the key never touches the disk", async () => {

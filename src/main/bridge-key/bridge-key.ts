@@ -17,23 +17,18 @@ import { issueBridgeKey } from "./bridge-key-issue";
 import { createKeyPush, type PushOptions, type PushTarget } from "./bridge-key-push";
 import { createKeyRetry } from "./bridge-key-retry";
 import { begleiteKeyPush, type KeyStatusReporter } from "./bridge-key-status";
-import { createBridgeServerWahl } from "./bridge-server-wahl";
-
-const SERVER_GETRENNT_NEUWAHL_MS = 90_000;
-const SERVER_NEUWAHL_MIN_ABSTAND_MS = 300_000;
-
-export interface KeyManager extends PushTarget {
-  getLastStatus(): BridgeStatusSnapshot | null;
-}
+import { createBridgeServerWahl, isBridgeServerUp } from "./bridge-server-wahl";
+import { createServerLoss } from "./server-loss";
 
 export interface BridgeKeysOptions {
   /** Null before the ready step. */
-  getManager: () => KeyManager | null;
+  getManager: () => PushTarget | null;
   internalApiFetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>;
   status: KeyStatusReporter;
   encryption?: SecureStorage;
   dataFolder?: () => string;
   serverWahl?: ReturnType<typeof createBridgeServerWahl>;
+  isServerUp?: () => Promise<boolean>;
   log?: Pick<BridgeLog, "log" | "warn">;
 }
 
@@ -46,6 +41,11 @@ export interface BridgeKeys {
   repushAfterStart(): void;
   /** For every status snapshot, as the last step of its handler. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
+  /**
+   * Has a new key issued in place of one that the server refuses. Only the user may ask for it: each key costs another
+   * computer of his its own, and two of them would go on taking it from each other.
+   */
+  renewKey(): Promise<LifecycleResult>;
 
   // The rest is for the lifecycle.
 
@@ -72,18 +72,32 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   const { getManager, internalApiFetch, status, log = logger, serverWahl = createBridgeServerWahl() } = options;
   const { encryption = safeStorage, dataFolder = () => app.getPath("userData") } = options;
   const file = createBridgeKeyFile(encryption, dataFolder, log);
-  const keys = createKeyPush({ getManager, file, issueKey: () => issueBridgeKey(internalApiFetch), serverWahl, log });
+  const keys = createKeyPush({
+    getManager,
+    file,
+    issueKey: () => issueBridgeKey(internalApiFetch),
+    serverWahl,
+    onKeyGone: () => noteAccepted(),
+    log,
+  });
+  const serverLoss = createServerLoss({
+    chooseServerAgain,
+    isServerUp: options.isServerUp ?? isBridgeServerUp,
+    onRefused() {
+      log.warn("lifecycle", "bridge-server erreichbar, nimmt den Key aber nicht an");
+      status.setRevoked(true);
+    },
+  });
 
   let closed = false;
   /** Why the last start left the bridge without a key; null when it has one. */
   let owedSince: string | null = null;
   let isRunning = false;
-  let serverGetrenntSeit: number | null = null;
-  let letzterNeuwahlPush = Number.NEGATIVE_INFINITY;
+  let isServerConnected = false;
 
   const keyRetry = createKeyRetry({
     isBridgeRunning: () => !closed && Boolean(getManager()?.isRunning()),
-    isServerConnected: () => getManager()?.getLastStatus()?.server?.state === "connected",
+    isServerConnected: () => isServerConnected,
     pushBridgeKey: () => begleiteKeyPush(pushBridgeKey(), status.meldeKeyStatus, "retry"),
     log: (text) => log.log("lifecycle", text),
   });
@@ -91,8 +105,21 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   async function pushBridgeKey(options?: PushOptions): Promise<LifecycleResult> {
     const result = await keys.pushBridgeKey(options);
     if (result.ok) owedSince = null;
+    watchServer();
     return result;
   }
+
+  function watchServer(): void {
+    if (isRunning && !closed && !isServerConnected && keys.hasKey()) serverLoss.begin();
+    else serverLoss.end();
+  }
+
+  function noteAccepted(): void {
+    serverLoss.end();
+    status.setRevoked(false);
+  }
+
+  const isRefused = () => status.getKeyStatus()?.reason === "key_revoked";
 
   const repush = (options: PushOptions) => begleiteKeyPush(pushBridgeKey(options), status.meldeKeyStatus, "repush");
 
@@ -112,7 +139,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     }
   }
 
-  async function chooseServerAgain(lostSince: number): Promise<void> {
+  async function chooseServerAgain(lostSince: number): Promise<boolean> {
     const seconds = Math.round((steadyNow() - lostSince) / 1000);
     const warn = (text: string) => log.warn("lifecycle", text);
     serverWahl.vergissBridgeServerWahl();
@@ -120,8 +147,10 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     try {
       const result = await repush({ reuseOnly: true, again: true });
       if (!result.ok) warn(`bridge-server-neuwahl: Push fehlgeschlagen (${result.reason})`);
+      return result.ok;
     } catch (error) {
       warn(`bridge-server-neuwahl: Push warf ${messageOf(error)}`);
+      return false;
     }
   }
 
@@ -143,21 +172,24 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
       if (isRunning) return;
       keys.noteEnd();
       keyRetry.cancel();
-      serverGetrenntSeit = null;
+      isServerConnected = false;
+      serverLoss.end();
     },
     noteStatus(snapshot) {
-      if (snapshot.server?.state === "connected") {
+      isServerConnected = snapshot.server?.state === "connected";
+      if (isServerConnected) {
         keyRetry.cancel();
-        serverGetrenntSeit = null;
-        return;
-      }
-      if (!isRunning || closed || !keys.hasKey()) return;
-      const now = steadyNow();
-      serverGetrenntSeit ??= now;
-      if (now - serverGetrenntSeit < SERVER_GETRENNT_NEUWAHL_MS) return;
-      if (now - letzterNeuwahlPush < SERVER_NEUWAHL_MIN_ABSTAND_MS) return;
-      letzterNeuwahlPush = now;
-      void chooseServerAgain(serverGetrenntSeit);
+        noteAccepted();
+      } else watchServer();
+    },
+    async renewKey() {
+      await keys.settled();
+      // It may have been let in meanwhile, or a second press came after the first one's key.
+      if (!isRefused()) return { ok: true };
+      // The refused key stays until there is another: without any, the bridge wouldn't trade here either.
+      const result = await repush({ forceFresh: true });
+      if (!result.ok && !isRefused()) keyRetry.schedule(result.reason ?? "key_push_failed");
+      return result;
     },
     forgetKey() {
       owedSince = null;
@@ -166,6 +198,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     shutDown() {
       closed = true;
       keyRetry.cancel();
+      serverLoss.end();
     },
     resume() {
       closed = false;

@@ -1,5 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BRIDGE_SERVER_URLS, createBridgeServerWahl, kandidatenFuer, MERK_MS } from "./bridge-server-wahl";
+import {
+  BRIDGE_SERVER_URLS,
+  createBridgeServerWahl,
+  isBridgeServerUp,
+  kandidatenFuer,
+  MERK_MS,
+} from "./bridge-server-wahl";
 
 const [MAIN, FALLBACK] = BRIDGE_SERVER_URLS as [string, string];
 
@@ -45,4 +51,13 @@ test("offline, the first candidate serves and is not remembered", async () => {
   expect(await wahl.waehleBridgeServerUrl(FALLBACK)).toEqual(choice);
   await wahl.waehleBridgeServerUrl(FALLBACK);
   expect(probed).toHaveLength(4);
+});
+
+test.each([
+  ["refuses a question without a key", [426, 426], true],
+  ["answers at one address", [0, 401], true],
+  ["is away behind a gateway that answers", [502, 503], false],
+  ["can't be reached", [0, 0], false],
+])("the service %s", async (_case, answers, expected) => {
+  expect(await isBridgeServerUp(async (url) => answers[BRIDGE_SERVER_URLS.indexOf(url)] ?? 0)).toBe(expected);
 });

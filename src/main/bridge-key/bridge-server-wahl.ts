@@ -1,6 +1,6 @@
 import { HOSTS } from "../../page-api/hosts";
 import { steadyNow } from "../../page-api/steady-clock";
-import { exchange, type SendRequest } from "../server/http-exchange";
+import { exchange } from "../server/http-exchange";
 
 /** Both lead to the same service; some networks block one of them. No other address ever reaches the bridge. */
 export const BRIDGE_SERVER_URLS: readonly string[] = [HOSTS.productDomain, HOSTS.makerDomain].map(
@@ -64,16 +64,18 @@ function normalisiere(address: unknown): string | undefined {
 }
 
 /** Any HTTP answer will do: without a key the server refuses, but it is there. */
-export async function pruefeErreichbar(
-  address: string,
-  quietMs = PROBE_TIMEOUT_MS,
-  send?: SendRequest,
-): Promise<boolean> {
+export const pruefeErreichbar = async (address: string): Promise<boolean> => (await probe(address)) > 0;
+
+/** Whether the service itself answers, and not what stands before it while it is down. */
+export async function isBridgeServerUp(ask: (url: string) => Promise<number> = probe): Promise<boolean> {
+  const answers = await Promise.all(BRIDGE_SERVER_URLS.map((url) => ask(url)));
+  return answers.some((status) => status > 0 && status < 500);
+}
+
+/** The HTTP status of the answer, or 0 without one. */
+async function probe(address: string): Promise<number> {
   const url = `https://${new URL(address).hostname}/`;
   const headers = { "User-Agent": "BrantelTerminal-Probe" };
-  const answer = await exchange(
-    { url, headers, cache: "no-store", timeoutMs: quietMs, maxBytes: 0, redirects: "report", only200: true },
-    send,
-  );
-  return answer.status > 0;
+  const limits = { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: 0 };
+  return (await exchange({ url, headers, cache: "no-store", redirects: "report", only200: true, ...limits })).status;
 }

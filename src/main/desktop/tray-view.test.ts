@@ -26,6 +26,12 @@ test.each([
   expect([computeColor(given), tooltipFor(given)]).toEqual([color, tooltip]);
 });
 
+test("a server that refuses the key is not called out of reach", () => {
+  const told = "Kestrova — Dieser Computer ist am Server abgemeldet";
+  expect(tooltipFor(snapshot("running", "disconnected", "connected"), true)).toBe(told);
+  expect(tooltipFor(snapshot("crashed", "disconnected"), true)).toContain("abgestuerzt");
+});
+
 test("lists the first ten connections, by id where the label is missing", () => {
   const connections = [connection("not_found", ""), ...Array.from({ length: 11 }, () => connection("ea_required"))];
   const lines = connectionLines({ connections });

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
-import type { BridgeStatusSnapshot, ServerBridgeStatus } from "../../page-api/types";
+import type { BridgeKeyStatus, BridgeStatusSnapshot, ServerBridgeStatus } from "../../page-api/types";
 import { ASSETS_FOLDER } from "../config";
 import { isEnabled, setEnabled } from "./autostart";
 import { plainLabel } from "./menu-label";
@@ -16,6 +16,7 @@ const ICONS = { green: "tray-online.png", yellow: "tray-warning.png", red: "tray
 let tray: Tray | null = null;
 let handlers: TrayHandlers;
 let last: BridgeStatusSnapshot | null = null;
+let isKeyRefused = false;
 
 export function init(given: TrayHandlers): void {
   handlers = { onShow: guarded(given.onShow), onQuit: guarded(given.onQuit) };
@@ -35,6 +36,12 @@ export function update(snapshot: BridgeStatusSnapshot | null): void {
   build();
 }
 
+export function updateKey({ reason }: BridgeKeyStatus): void {
+  const wasRefused = isKeyRefused;
+  isKeyRefused = reason === "key_revoked";
+  if (tray && isKeyRefused !== wasRefused) build();
+}
+
 export function updateFromLegacyServerState(status: ServerBridgeStatus | null): void {
   update(status && snapshotFromServer(status, last));
 }
@@ -48,7 +55,7 @@ function build(): void {
   const icon = nativeImage.createFromPath(join(ASSETS_FOLDER, ICONS[computeColor(last)]));
   if (tray) tray.setImage(icon);
   else tray = new Tray(icon);
-  tray.setToolTip(tooltipFor(last));
+  tray.setToolTip(tooltipFor(last, isKeyRefused));
   tray.setContextMenu(Menu.buildFromTemplate(menuTemplate()));
 }
 

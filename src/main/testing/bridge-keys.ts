@@ -50,7 +50,7 @@ export class FakeManager {
 export function createKeyFixture() {
   const folder = mkdtempSync(join(tmpdir(), "bridge-key-"));
   const manager = new FakeManager();
-  const server = { issued: 0, answer: null as ApiFetchResult | null, hold: async () => {} };
+  const server = { issued: 0, answer: null as ApiFetchResult | null, hold: async () => {}, isUp: true };
   const reports: string[] = [];
   const status = createKeyStatusReporter(({ quelle, reason }) => reports.push(`${quelle} ${reason ?? "ok"}`));
   // Reversed text stands for the system's encryption: it must only not be the text itself.
@@ -71,6 +71,7 @@ export function createKeyFixture() {
       encryption,
       dataFolder: () => folder,
       log: silent,
+      isServerUp: async () => server.isUp,
       serverWahl: {
         waehleBridgeServerUrl: async () => ({ url: "wss://main/ws", ausweich: false, geprueft: [], quelle: "merker" }),
         vergissBridgeServerWahl: () => manager.log.push("choose server again"),
