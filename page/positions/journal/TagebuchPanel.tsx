@@ -1,5 +1,6 @@
 import { RotateCw, Search } from "lucide-react";
 import { Fragment, type ReactNode, useState } from "react";
+import { HOSTS } from "../../../src/page-api/hosts";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
 import { currentLanguage, useT } from "../../texts";
 import {
@@ -81,7 +82,7 @@ export function TagebuchPanel() {
       </PanelBody>
       {analysis && analysis.positionen.length > 0 && (
         <footer className={styles.foot}>
-          <Cut>{t("tagebuch.fuss")}</Cut>
+          <Cut>{t("tagebuch.fuss", { domain: HOSTS.productDomain })}</Cut>
         </footer>
       )}
       {picture && <JournalPicture key={picture.id} picture={picture} onClose={() => setPicture(null)} />}
