@@ -22,6 +22,7 @@ export default defineConfig({
           // Every file has a page of its own, four times as fast as with a process of its own.
           pool: "vmThreads",
           testTimeout: UNIT_TIMEOUT_MS,
+          hookTimeout: UNIT_TIMEOUT_MS,
           include: ["page/**/*.test.{ts,tsx}"],
           restoreMocks: true,
         },
@@ -34,6 +35,7 @@ export default defineConfig({
           name: "host",
           pool: "threads",
           testTimeout: UNIT_TIMEOUT_MS,
+          hookTimeout: UNIT_TIMEOUT_MS,
           include: ["src/**/*.test.ts", "standins/**/*.test.ts", "scripts/**/*.test.ts"],
           restoreMocks: true,
         },

@@ -25,19 +25,24 @@ const processState = ({ page }: Terminal) =>
 test("an order that a hanging bridge has not read dies with it", async () => {
   const terminal = await launch();
   const { page, world } = terminal;
+  const { bridges } = world;
   await expect.poll(() => accountState(terminal)).toBe("connected");
   const before = world.accounts.positions(ACCOUNT).length;
-  const [hanging] = world.bridges.programs;
+  const [hanging] = bridges.programs;
   const wakeUp = await hanging?.hang();
+  // The next one, too, takes until the account has been looked at.
+  bridges.faults.neverReady = true;
   const order = { connection_id: ACCOUNT, action: "buy", symbol: "EURUSD", volume: 0.1 };
   const answer = await page.evaluate((params) => window.terminal?.bridge.trade(params as never), order);
   expect(answer).toEqual({ ok: false, error: expect.stringMatching(/^bridge exited/) });
   expect(await accountState(terminal)).toBe("reconnecting");
   wakeUp?.();
 
+  await expect.poll(() => bridges.programs.map(({ pid }) => pid !== hanging?.pid)).toEqual([true]);
+  bridges.faults.neverReady = false;
+  await terminal.passTime(READY_LIMIT);
   await expect.poll(() => accountState(terminal)).toBe("connected");
-  expect(world.bridges.programs).toHaveLength(1);
-  expect(world.bridges.programs[0]?.pid).not.toBe(hanging?.pid);
+  expect(bridges.programs).toHaveLength(1);
   expect(world.accounts.positions(ACCOUNT)).toHaveLength(before);
 });
 

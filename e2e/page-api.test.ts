@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { INVOKE_CHANNEL_NAMES, PUSH_CHANNEL_NAMES } from "../src/page-api/channels";
 import { launch } from "./harness";
 
+const HOUR = 60 * 60 * 1000;
 const ACCOUNT = "mt5-1";
 const SYMBOL = "EURUSD";
 const onAccount = { connection_id: ACCOUNT };
@@ -88,7 +89,8 @@ test("the page reaches the host by every channel, and a foreign page by none", a
   await once(whale, "listening");
   onTestFinished(() => void whale.close());
   const port = String((whale.address() as AddressInfo).port);
-  const { page, shell } = await launch({ secureStorage: true, env: { KESTROVA_LOCAL_WHALE_PORT: port } });
+  const terminal = await launch({ secureStorage: true, env: { KESTROVA_LOCAL_WHALE_PORT: port } });
+  const { page, shell } = terminal;
 
   const pushes = await subscribeToAll(page);
   expect(pushes).toHaveLength(PUSH_CHANNEL_NAMES.length);
@@ -97,6 +99,8 @@ test("the page reaches the host by every channel, and a foreign page by none", a
 
   await askFor(page, REQUESTS);
   await shell.clickMenu("chart.tf.h4");
+  // The updaters tell something at each of their looks, and the first may have been before anybody listened.
+  await terminal.passTime(6 * HOUR);
   const heard = () => page.evaluate(() => [...(window as unknown as { heard: Set<string> }).heard]);
   await expect.poll(heard).toEqual(expect.arrayContaining(pushes.filter((push) => push !== UPDATER_PUSH)));
   await askFor(page, LAST_REQUESTS);
