@@ -17,7 +17,7 @@ test("sums what is known, and names a currency only when all count in it", () =>
 });
 
 test("today's result holds all costs, and no money that was paid in", () => {
-  const deal = { time: 100, type: 1, entry: 1, profit: 20, commission: -1, swap: -0.5, fee: 0 };
+  const deal = { time: 100, type: 1, entry: 1, profit: 20, commission: -1, swap: -0.5, fee: -0.25 };
   const deals = [
     deal,
     { ...deal, type: 0, entry: 0, profit: 99, swap: 0 },
@@ -25,7 +25,7 @@ test("today's result holds all costs, and no money that was paid in", () => {
     { ...deal, time: 99 },
   ].map(readDeal);
   const today = sumDealProfitSince(deals, 100);
-  expect([today, addRounded(today, -3.25), addRounded(null, 5)]).toEqual([17.5, 14.25, null]);
+  expect([today, addRounded(today, -3.25), addRounded(null, 5)]).toEqual([17, 13.75, null]);
 });
 
 test("a chosen account that is missed stays for ten seconds, then all accounts take its place", () => {

@@ -215,8 +215,10 @@ test("without a runner on the server the page follows the price itself", async (
   server.start = 404;
   const { places } = start();
   await pass(1000);
-  expect(progress()).toMatchObject({ orderPreis: 100.1, ort: "terminal" });
-  market.exchange.fill(1);
+  market.exchange.fill(0.4);
+  await pass(3000);
+  expect(progress()).toMatchObject({ orderPreis: 100.1, ort: "terminal", restMenge: "0.6" });
+  market.exchange.fill(0.6);
   await pass(3000);
   expect([places, outcome()?.art, server.orders]).toEqual([["terminal"], "gefuellt", 1]);
 });

@@ -50,8 +50,8 @@ test.each([
   ],
   [
     "after everything was sold the average begins anew",
-    [buy({}), sell({ price: 150 }), buy({ price: 200 })],
-    { avgEntry: 200, realizedPnl: 50 },
+    [buy({}), sell({ price: 150 }), buy({ price: 200, feeCost: 1, feeCurrency: "quote" })],
+    { avgEntry: 201, realizedPnl: 50 },
   ],
   ["coins that were never bought realise nothing", [sell({})], { position: 0, realizedPnl: 0 }],
   ["only what was bought is matched", [buy({}), sell({ price: 110, baseAmount: 2 })], { position: 0, realizedPnl: 10 }],

@@ -95,8 +95,8 @@ test.each([
   ["cut to the largest lot", { riskAmount: 9000, vmax: 0.5 }, { adjust: "maxLot", lot: 0.5, actualRisk: 5000 }],
   [
     "cut to the free margin",
-    { riskAmount: 10_000, marginPerLotLong: 1000, freeMargin: 500 },
-    { adjust: "margin", lot: 0.5 },
+    { riskAmount: 20_000, marginPerLotLong: 1000, freeMargin: 1500 },
+    { adjust: "margin", lot: 1.5 },
   ],
   [
     "the margin of the other side doesn't count",
