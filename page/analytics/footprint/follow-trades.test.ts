@@ -4,6 +4,7 @@ import type { MarketTrade } from "../../feeds/streams/trades";
 import { marketHistoryApi, type RecordedTrade } from "../../state/server/market-history-routes";
 import { followTrades } from "./follow-trades";
 import { Footprints } from "./footprints";
+import { loadTrades } from "./trade-records";
 
 vi.mock("../../feeds/streams/subscribe", () => ({ subscribeTrades: vi.fn(async () => () => {}) }));
 
@@ -24,8 +25,9 @@ interface Records {
   /** How often they get the newest trades. */
   every?: number;
   inSeconds?: boolean;
-  /** They begin then. */
+  /** They begin and end then. */
   since?: number;
+  until?: number;
 }
 
 let isAway = false;
@@ -38,9 +40,9 @@ beforeEach(() => {
   vi.spyOn(marketHistoryApi, "trades").mockImplementation(async (_symbol, _source, from, to, limit = 0) => {
     questions++;
     if (isAway) throw { status: 503, message: "away" };
-    const { every = 1, inSeconds = false, since = 0 } = records;
+    const { every = 1, inSeconds = false, since = 0, until = Number.POSITIVE_INFINITY } = records;
     const told = Math.floor(Date.now() / every) * every;
-    const end = Math.min(to + 1, told);
+    const end = Math.min(to + 1, told, until);
     const rows: RecordedTrade[] = tradesBetween(Math.max(since, from, end - limit * 250), end).map(
       ({ price: p, size: v, side, ts }) => ({ p, v, side, ts: inSeconds ? Math.floor(ts / 1000) * 1000 : ts }),
     );
@@ -91,6 +93,11 @@ test.each<[string, Records]>([
   const { end, listen, look } = follow("M1");
   await listen(100_300);
   await vi.advanceTimersByTimeAsync(20_400);
+  // It comes back only to break again at once.
+  for (const ms of [600, 300, 900]) {
+    await listen(ms);
+    await vi.advanceTimersByTimeAsync(300);
+  }
   await listen(150_000);
   end();
   for (let time = minuteOf(START) - 59 * MINUTE; time < Date.now(); time += MINUTE) {
@@ -162,4 +169,18 @@ test("the candle in which the computer fell asleep is whole only if the records 
   expect(look(before, MINUTE).missing?.from).toBe(START / 1000 + 10);
   const { shown, traded, missing } = look(minuteOf(woken) - 5 * MINUTE, MINUTE);
   expect([shown, missing]).toEqual([traded, null]);
+});
+
+test("where the server's records have stopped, the exchange tells of the gap", async () => {
+  const gap = { from: START / 1000, to: START / 1000 + 60, pages: 0 };
+  records = { until: START - 5000 };
+  const fill = { symbol: "BTCUSDT", tradeId: "1151762928807395329", price: "73240.07", size: "0.057852", side: "Buy" };
+  const row = (second: number) => ({ ...fill, ts: String(START + second * 1000) });
+  vi.stubGlobal("fetch", async (url: string) => {
+    const data = url.includes("idLessThan") ? [] : [row(40), row(20), row(-10)];
+    return Response.json({ code: "00000", msg: "success", requestTime: START + 100_000, data });
+  });
+  const told = await loadTrades("BTCUSD", "bitget", gap, new AbortController().signal);
+  vi.unstubAllGlobals();
+  expect(told).toMatchObject({ to: gap.from + 40, trades: [{ side: "buy", size: 0.057852 }, {}, {}] });
 });

@@ -57,8 +57,15 @@ export class TradeGaps {
   /** The line was opened anew, or fell silent: what was traded since its last trade may be missing. */
   open(): void {
     const [newest] = this._newest;
-    if (!newest || this._gaps.at(-1)?.to === Number.POSITIVE_INFINITY) return;
-    this._gaps.push(lasting(secondOf(newest), [...this._newest]));
+    const last = this._gaps.at(-1);
+    if (!newest || last?.to === Number.POSITIVE_INFINITY) return;
+    const from = Math.max(secondOf(newest), this._told);
+    if (last && last.to > from) {
+      // The line broke again in the second in which it had come back: two gaps would both bring its trades.
+      Object.assign(last, { to: Number.POSITIVE_INFINITY, isLate: false, askAt: steadyNow() + FIRST_ASK_MS });
+      return;
+    }
+    this._gaps.push(lasting(from, from > secondOf(newest) ? [] : [...this._newest]));
     const [oldest, next] = this._gaps;
     if (oldest && next && this._gaps.length > MOST_GAPS) this._gaps.splice(0, 2, { ...oldest, to: next.to });
   }

@@ -28,7 +28,8 @@ export async function loadTrades(
   signal: AbortSignal,
 ): Promise<TradeRecords> {
   const recorded = await recordedTrades(symbol, source, gap, signal).catch(() => null);
-  if (recorded && recorded.trades.length > 0) return recorded;
+  // Records that end before the gap may have stopped there.
+  if (recorded && recorded.to >= gap.from) return recorded;
   // The exchange tells only of its newest trades, which the first question has brought.
   const pair = source === "bitget" && gap.pages === 0 ? bitgetSymbolOf(symbol) : null;
   const fills = pair ? await bitgetFills(symbol, pair, gap.from - BEFORE, signal) : toldBy([], false);
