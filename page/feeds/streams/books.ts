@@ -1,6 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
+import { steadyNow } from "../../state/steady-clock";
 import { BookChecksum } from "../books/book-checksum";
 import { parseChannelDiff } from "../books/depth-records";
 import { OrderBookState } from "../books/order-book-state";
@@ -37,6 +38,8 @@ export interface BookSnapshot {
 const BITGET_BOOK_CHANNELS: Readonly<Record<string, string>> = { "5": "books5", "15": "books15", "50": "books" };
 /** As many as the channel tells of. */
 const OKX_BOOK_LEVELS = 400;
+/** So rarely OKX tells of a book that doesn't change. */
+const OKX_QUIET_MS = 60_000;
 export const DEPTH20_EMIT_MS = 1000;
 
 export abstract class BookStream extends SocketStream<BookSnapshot> {
@@ -168,6 +171,8 @@ export class BitgetFuturesBookStream extends BitgetBookStream {
 export class OkxBookStream extends IncrementalBookStream {
   private readonly _instId: string;
   private readonly _whole: WholeBookRequest;
+  /** A moment of `steadyNow`. */
+  private _toldAt = Number.NEGATIVE_INFINITY;
 
   constructor(symbol: string, market: CryptoMarket) {
     const instId = okxInstId(symbol, market);
@@ -183,6 +188,16 @@ export class OkxBookStream extends IncrementalBookStream {
 
   protected override renewBook(): void {
     this._whole.ask();
+  }
+
+  protected override show(entry: Record<string, unknown>): void {
+    this._toldAt = steadyNow();
+    super.show(entry);
+  }
+
+  /** While a market rests, only this says that the line lives, and that the book is still the market's. */
+  protected override ponged(): void {
+    if (steadyNow() - this._toldAt <= OKX_QUIET_MS) this.heard();
   }
 
   protected override teardown(isEnd: boolean): void {

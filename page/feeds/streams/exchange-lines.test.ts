@@ -102,16 +102,17 @@ test.each([true, false])(
     const take = (next: BookSnapshot) => {
       book = next;
     };
-    await subscribeOrderBook("BTCUSD", "50", take, ending.signal, "okx", "spot");
+    const silent = vi.fn();
+    await subscribeOrderBook("BTCUSD", "50", take, ending.signal, "okx", "spot", silent);
     for (const trouble of [
       () => {},
       () => okx.loseMessage(),
       () => okx.dropSockets(),
       () => okx.books.renumber(),
-      // The exchange tells after a minute that nothing has changed.
+      // The exchange tells but once a minute that nothing has changed.
       async () => {
         market.halt("BTCUSD", true);
-        await pass(70_000);
+        await pass(200_000);
         market.halt("BTCUSD", false);
       },
     ]) {
@@ -127,6 +128,12 @@ test.each([true, false])(
       market.halt("BTCUSD", false);
     }
     // A lost change costs one request, a channel that doesn't begin with the book one for each line.
-    expect(network.requests).toHaveLength(beginWhole ? 1 : 4);
+    expect(network.requests).toHaveLength(beginWhole ? 1 : 3);
+    expect(network.opened).toBe(2);
+    expect(silent).not.toHaveBeenCalled();
+    // Not even that is told: the line lives, but the book is nobody's any more.
+    okx.sockets.silent = true;
+    await pass(120_000);
+    expect(silent).toHaveBeenCalledTimes(1);
   },
 );
