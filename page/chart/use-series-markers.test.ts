@@ -24,12 +24,15 @@ test("of marks that would touch only the weightiest keeps its text, but a trader
   });
   // Each within a candle, whose beginning is its place.
   const markers = [mark(10, 500), mark(70, 900), mark(75, 800), mark(130, 700, "belowBar")];
-  const textsOf = (lines: number) => {
+  const write = (lines: number) => {
     const ground = { width: 400, height: 300, controls: [], hasCandle: () => false, hasNewestCandle: () => false };
     const room = new TextRoom(ground);
     writeMarkers(room, pane, { markers, bars: { current: bars } }, lines);
-    return room.texts.map(({ text }) => text);
+    return room;
   };
+  const textsOf = (lines: number) => write(lines).texts.map(({ text }) => text);
   expect(textsOf(1)).toEqual(["900k", "700k"]);
   expect(textsOf(4)).toEqual(["900k", "800k", "700k", "500k"]);
+  // Below the third candle, whose low is at 200.
+  expect(write(1).isFree({ left: 118, right: 122, top: 205, bottom: 210 })).toBe(false);
 });

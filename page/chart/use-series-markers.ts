@@ -110,7 +110,8 @@ const ARROW = [
 /** `lines` is how many texts may stand above each other. */
 export function writeMarkers(room: TextRoom, pane: Pane, shown: ShownMarkers, lines: number): void {
   const { fontSize, fontFamily } = pane.chart.options().layout;
-  const byWeight = placedMarkers(pane, shown).sort((a, b) => (b.marker.weight ?? 0) - (a.marker.weight ?? 0));
+  const placed = placedMarkers(pane, shown);
+  const byWeight = placed.toSorted((a, b) => (b.marker.weight ?? 0) - (a.marker.weight ?? 0));
   for (const { marker, x, end } of byWeight) {
     if (!marker.text) continue;
     const look = { font: `${Math.min(12, fontSize)}px ${fontFamily}`, colour: marker.color };
@@ -124,6 +125,11 @@ export function writeMarkers(room: TextRoom, pane: Pane, shown: ShownMarkers, li
       }),
     );
     room.write(marker.text, look, places);
+  }
+  // The marks themselves are painted already: whoever writes later keeps clear of them.
+  for (const { x, y, size } of placed) {
+    const half = size / 2;
+    room.claim({ left: x - half, right: x + half, top: y - half, bottom: y + half });
   }
 }
 

@@ -4,6 +4,7 @@ import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
 import type { Candle } from "../../state/types";
+import type { Box } from "../../ui/box";
 import { KeptPicture } from "../canvas/kept-picture";
 import type { OrderflowUnit } from "../source/orderflow-store";
 import type { FootprintAnalysis } from "./footprint-candle";
@@ -39,6 +40,7 @@ const NUMBERS_FROM_WIDTH = 34;
 const LEAST_HEIGHT = 3;
 const MISSING_FONT = "10px monospace";
 const MISSING_HEIGHT = 13;
+const MISSING_GAP = 2;
 /** The line with the candle's delta lies between. */
 const BELOW_DELTA = 20;
 /** Of all candles together, the newest first: they are what a trader looks at. */
@@ -124,11 +126,11 @@ function writeMissing(room: TextRoom, { context, chart, series }: Pane, shown: S
   const text = shown.missingText(bar.time, missing);
   const look = { font: MISSING_FONT, colour: colours.ink };
   const [top, bottom] = [bar.high, bar.low].map((price) => Number(series.priceToCoordinate(price)));
-  const places = [Number(bottom) + BELOW_DELTA, Number(top) - MISSING_HEIGHT].map((y) =>
+  const [below, above] = [Number(bottom) + BELOW_DELTA, Number(top) - MISSING_HEIGHT].map((y) =>
     textBox(context, text, look, { x, align: "center", y, height: MISSING_HEIGHT }),
-  );
-  const [below] = places;
-  if (room.write(text, look, places) || !below) return;
+  ) as [Box, Box];
+  // A trader's entries have their marks there.
+  if (room.write(text, look, [...room.aboveOrBelow(below, MISSING_GAP), above])) return;
   const lowest = room.ground.height - MISSING_HEIGHT;
   room.texts.push({ text, look, box: { ...below, top: lowest, bottom: lowest + MISSING_HEIGHT } });
 }
