@@ -1,11 +1,8 @@
-/** An hour of a lively market, told twice, and what is traded meanwhile. */
-const MOST_KEYS = 80_000;
-
 /** Remembers the keys that were heard of last, up to a bound. */
 export class RecentKeys {
   private readonly _keys = new Set<string>();
 
-  constructor(private readonly _most = MOST_KEYS) {}
+  constructor(private readonly _most: number) {}
 
   has(key: string): boolean {
     if (!this._keys.delete(key)) return false;

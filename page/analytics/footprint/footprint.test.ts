@@ -3,7 +3,8 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { tradesBetween } from "../../../standins/market/tape";
 import { startWorld, type World } from "../../../standins/world";
 import { pageGlobals } from "../../../standins/world-client";
-import type { MarketTrade } from "../../feeds/streams/trades";
+import { BITGET_REST_SYMBOLS } from "../../feeds/catalogue";
+import { BitgetSpotTradeStream, type MarketTrade } from "../../feeds/streams/trades";
 import type { Candle } from "../../state/types";
 import { t } from "../../texts";
 import { followTrades } from "./follow-trades";
@@ -12,6 +13,7 @@ import { fittingBuckets } from "./footprint-layer";
 import { FootprintStore } from "./footprint-store";
 import { Footprints } from "./footprints";
 import { missingText } from "./missing-text";
+import { footprintTradeSource } from "./trade-source";
 
 let world: World;
 beforeAll(async () => {
@@ -68,6 +70,11 @@ test("trades that nobody could tell are asked for again, and the exchange alone 
   stop();
   server.mend(records);
   vi.useRealTimers();
+});
+
+test.each(Object.keys(BITGET_REST_SYMBOLS))("%s, whose footprint is offered, has live trades", (symbol) => {
+  expect(footprintTradeSource("bitget", symbol)).toBe("bitget");
+  expect(new BitgetSpotTradeStream(symbol).isAvailable()).toBe(true);
 });
 
 const bar: Candle = { time: 60, open: 100, high: 110, low: 100, close: 105 };

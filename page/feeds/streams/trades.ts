@@ -1,12 +1,6 @@
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
-import {
-  BITGET_FUTURES_STREAM_SYMBOLS,
-  BITGET_SPOT_STREAM_SYMBOLS,
-  binanceTradeSymbolOf,
-  entryIn,
-  okxInstId,
-} from "../catalogue";
+import { BITGET_FUTURES_STREAM_SYMBOLS, binanceTradeSymbolOf, bitgetSymbolOf, entryIn, okxInstId } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
 import { numberOf } from "../numbers";
 import { RecentKeys } from "../recent-keys";
@@ -80,7 +74,7 @@ abstract class BitgetTradeStream extends TradeStream {
 
 export class BitgetSpotTradeStream extends BitgetTradeStream {
   constructor(symbol: string) {
-    super(symbol, "SPOT", entryIn(BITGET_SPOT_STREAM_SYMBOLS, symbol));
+    super(symbol, "SPOT", bitgetSymbolOf(symbol));
   }
 }
 
