@@ -18,7 +18,7 @@ import {
   fetchCandlesWithSource,
   fetchOlderCandles,
 } from "./rest/candles";
-import { fetchQuotesBatch } from "./rest/quotes";
+import { fetchPairQuote, fetchQuotesBatch } from "./rest/quotes";
 import { fetchServerHistory } from "./rest/server-history";
 import { type BitgetPriceTick, BitgetTickerStream } from "./streams/bitget-ticker";
 import type { BookSnapshot } from "./streams/books";
@@ -188,6 +188,17 @@ test("coins have a price at whatever exchanges they are traded, without Bitget's
     expect(source).toBe("bitget");
     expect(bid / (world.market.quote(symbol)?.bid ?? 0)).toBeCloseTo(1, 2);
   }
+});
+
+test("a coin that only its own exchange trades by the thousand costs a thousand times the single one", async () => {
+  setCryptoCatalogue([], ["PEPEUSDT"], "bitget");
+  setCryptoCatalogue([], ["1000PEPEUSDT"], "binance");
+  ends.push(clearCryptoCatalogue);
+  const single = world.market.quote("PEPEUSD")?.bid ?? 0;
+  const [watched] = await fetchQuotesBatch(["1000PEPEUSD"], new Set(["1000PEPEUSD"]), { allowBitgetFallback: false });
+  const ordered = await fetchPairQuote("1000PEPEUSDT", "futures");
+  expect([watched, ordered].map((quote) => quote?.symbol)).toEqual(["1000PEPEUSD", "1000PEPEUSDT"]);
+  for (const quote of [watched, ordered]) expect((quote?.bid ?? 0) / single / 1000).toBeCloseTo(1, 2);
 });
 
 test("a batch of quotes has one answer per symbol, each from its own venue", async () => {

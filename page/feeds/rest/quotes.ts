@@ -7,6 +7,7 @@ import {
 } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
+import { coinsPerUnit } from "../base-coin";
 import { bitgetClock } from "../bitget-clock";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
@@ -85,19 +86,28 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
     }
   }
   const handle = entryIn(BITGET_REST_SYMBOLS, symbol);
-  return handle ? { handle, markt: "spot" } : null;
+  if (handle) return { handle, markt: "spot" };
+  const single = coinsPerUnit(symbol) > 1 ? bitgetQuoteHandle(singleOf(symbol)) : null;
+  return single && { ...single, handle: `${symbol.toUpperCase()}T` };
 }
 
 /**
  * The public price of a pair, at whatever exchange it is traded: Bitget's is the nearest that can be had of all of them. It
- * is that of the other market where Bitget doesn't have the pair on this one.
+ * is that of the other market where Bitget doesn't have the pair on this one, and where it has neither of a pair that is
+ * traded by the thousand, so many times that of the single coin.
  */
 export async function fetchPairQuote(pair: string, market: CryptoMarket): Promise<Quote | null> {
   const own = await askTicker(pair, market);
   const answer = own === NOT_LISTED ? await askTicker(pair, market === "spot" ? "futures" : "spot") : own;
   if (isRecord(answer)) bitgetClock.hear(numberOf(answer.requestTime));
-  return parseBitgetTickerQuote(answer, pair);
+  const coins = coinsPerUnit(pair);
+  if (answer !== NOT_LISTED || coins === 1) return parseBitgetTickerQuote(answer, pair);
+  const coin = await fetchPairQuote(singleOf(pair), market);
+  return coin && { ...coin, symbol: pair, bid: coin.bid * coins, ask: coin.ask * coins, spread: coin.spread * coins };
 }
+
+/** 1000PEPEUSDT gives PEPEUSDT. */
+const singleOf = (symbol: string) => symbol.slice(String(coinsPerUnit(symbol)).length);
 
 const BITGET = "bitget";
 const NOT_LISTED = Symbol("not listed");
