@@ -17,10 +17,13 @@ export function tradedCoinOf(symbol: string): string {
 }
 
 /** Cheap coins are traded by the thousand at some exchanges. */
-const BY_THE_THOUSAND = /^10{3,}(?=[A-Z])/;
+const BY_THE_THOUSAND = /^10{3,}(?=[A-Z])/i;
+
+/** The symbol or pair of the single coin: 1000BONKUSDT gives BONKUSDT. */
+export const singleOf = (symbol: string): string => symbol.replace(BY_THE_THOUSAND, "");
 
 /** The coin as the server and the other exchanges know it: 1000BONKUSDT gives BONK. */
-export const requestCoinOf = (symbol: string): string => tradedCoinOf(symbol).replace(BY_THE_THOUSAND, "");
+export const requestCoinOf = (symbol: string): string => singleOf(tradedCoinOf(symbol));
 
 /** How many of these coins the symbol's price buys: so many times the coin's own price is the symbol's. */
 export const coinsPerUnit = (symbol: string): number => Number(BY_THE_THOUSAND.exec(tradedCoinOf(symbol))?.[0] ?? 1);

@@ -13,10 +13,10 @@ test("what was missed while the computer slept is asked of the server, and nothi
     ok: true,
     events: recorded
       .filter((ts) => ts >= from && ts <= to)
-      .map((ts) => ({ instId: "BTC-USDT-SWAP", ts, price: 1, side: "long" as const, notionalUsdt: 1 })),
+      .map((ts) => ({ instId: "BONK-USDT-SWAP", ts, price: 1, side: "long" as const, notionalUsdt: 1 })),
   }));
   let points: readonly LiquidationPoint[] = [];
-  const stop = followRecentLiquidations("BTCUSD", (next) => {
+  const stop = followRecentLiquidations("1000BONKUSD", (next) => {
     points = next;
   });
   const times = () => points.map(({ ts }) => ts);
@@ -24,6 +24,8 @@ test("what was missed while the computer slept is asked of the server, and nothi
   expect(times()).toEqual([start - 5 * HOUR, start - 1]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(times()).toEqual([start - 5 * HOUR, start - 1]);
+  // The server records the swap under its single coin.
+  expect(ask.mock.lastCall?.[0]).toBe("BONKUSD");
   expect(ask.mock.lastCall?.[1]).toBeGreaterThan(start - HOUR);
 
   vi.setSystemTime(start + 9 * HOUR);

@@ -1,5 +1,6 @@
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
+import { singleOf } from "../base-coin";
 import { LIQUIDATION_ZONE_WINDOW_MS } from "../zones/liquidity-zones";
 import { hasLiquidationFeed, type LiquidationPoint, parseLiquidationHistory } from "./liquidations";
 
@@ -59,7 +60,7 @@ export async function loadRecentLiquidations(
   const now = Date.now();
   let from = since;
   for (let page = 0; page < MOST_PAGES; page++) {
-    const answer = await marketHistoryApi.liquidations(symbol, from, now, signal);
+    const answer = await marketHistoryApi.liquidations(singleOf(symbol), from, now, signal);
     const read = parseLiquidationHistory(answer, symbol);
     points.push(...read);
     const last = read.at(-1);

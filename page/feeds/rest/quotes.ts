@@ -7,7 +7,7 @@ import {
 } from "../../state/accounts/symbols/crypto-catalogue";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
-import { coinsPerUnit } from "../base-coin";
+import { coinsPerUnit, singleOf } from "../base-coin";
 import { bitgetClock } from "../bitget-clock";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
@@ -105,9 +105,6 @@ export async function fetchPairQuote(pair: string, market: CryptoMarket): Promis
   const coin = await fetchPairQuote(singleOf(pair), market);
   return coin && { ...coin, symbol: pair, bid: coin.bid * coins, ask: coin.ask * coins, spread: coin.spread * coins };
 }
-
-/** 1000PEPEUSDT gives PEPEUSDT. */
-const singleOf = (symbol: string) => symbol.slice(String(coinsPerUnit(symbol)).length);
 
 const BITGET = "bitget";
 const NOT_LISTED = Symbol("not listed");

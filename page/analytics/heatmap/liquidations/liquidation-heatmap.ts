@@ -1,3 +1,4 @@
+import { singleOf } from "../../../feeds/base-coin";
 import {
   hasLiquidationFeed,
   type LiquidationPoint,
@@ -113,7 +114,7 @@ export class LiquidationHeatmap extends Heatmap<LiquidationFacts> {
       load: (range, signal) =>
         readPages(range, {
           list: "events",
-          ask: (from, to) => marketHistoryApi.liquidations(this.symbol, from, to, signal),
+          ask: (from, to) => marketHistoryApi.liquidations(singleOf(this.symbol), from, to, signal),
           parse: (event) => parseLiquidationHistory({ events: [event] }, this.symbol)[0] ?? null,
           mostPages: hasLiquidationFeed(this.symbol) ? MOST_PAGES : 1,
           chunkSize: CHUNK,
