@@ -38,8 +38,11 @@ async function timeOf(market: Market, weeks: readonly Candle[], extreme: typeof 
     const { time } = found;
     const end = time + span;
     const count = span / TIMEFRAME_SECONDS[timeframe] + 1;
-    // Sources keep short candles for a while only: then the longer one has to do.
-    const closer = await candlesBefore(market, timeframe, end * 1000, count).catch(() => []);
+    const closer = await candlesBefore(market, timeframe, end * 1000, count).catch(async () => {
+      // Sources keep short candles for a while only: then the longer one has to do. A source that tells nothing is asked later.
+      await candlesBefore(market, "W1", end * 1000, 1);
+      return [];
+    });
     const inside = extreme(closer.filter((candle) => candle.time >= time && candle.time < end));
     if (!inside) break;
     found = inside;

@@ -117,10 +117,18 @@ test("the all-time high is found to the minute, and not in half of the weeks", a
   const bars = hours.slice(900, 1200);
   const instance = { defId: "vwap", params: { anker: "ath" } };
   answer = () => (requests.length === 2 ? "failure" : "candles");
-  const failed = runIndicator(instance, bars, context("BNBUSD"));
+  const failed = runIndicator(instance, bars, context("BTCUSD"));
   await untilQuiet();
   failed.follow(bars);
   expect(lastOf(failed, bars)).toBeNaN();
+
+  // Refused once the week is found: its beginning would be kept for the day.
+  answer = () => (requests.length > 4 ? "failure" : "candles");
+  const refused = runIndicator(instance, bars, context("ETHUSD"));
+  await untilQuiet();
+  refused.follow(bars);
+  expect(requests.slice(2)).toEqual(["1w", "1w", "1d", "1w"]);
+  expect(lastOf(refused, bars)).toBeNaN();
 
   answer = () => "candles";
   runIndicator(instance, bars, context("SOLUSD"));
