@@ -81,10 +81,16 @@ export interface OlderHistory {
 export function followOlderHistory(panel: PanelAccess, history: ChartHistory): OlderHistory {
   const ending = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let shown: LogicalRange | null = null;
 
-  const unsubscribe = panel.options().view.onVisibleRangeChange((range) => {
+  const look = () => {
     clearTimeout(timer);
-    if (needsOlderHistory(range, history.loading, history.exhausted)) timer = setTimeout(loadPage, SETTLE_MS);
+    const wait = Math.max(SETTLE_MS, history.notBefore - Date.now());
+    if (needsOlderHistory(shown, history.loading, history.exhausted)) timer = setTimeout(loadPage, wait);
+  };
+  const unsubscribe = panel.options().view.onVisibleRangeChange((range) => {
+    shown = range;
+    look();
   });
 
   const setLoading = (loading: boolean) => {
@@ -110,6 +116,8 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
     if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
     takePage(page, source);
     setLoading(false);
+    // Who waits at the left end need not move for the next try.
+    if (history.notBefore > Date.now()) look();
   }
 
   function takePage(

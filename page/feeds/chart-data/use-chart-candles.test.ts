@@ -256,7 +256,6 @@ describe("a Bitget chart", () => {
     await chart.scrollToStart();
     expect(respond).toHaveBeenCalledTimes(limited);
     await pass(60_000);
-    await chart.scrollToStart();
     expect(chart.barsRef.current).toHaveLength(700);
     expect(isWhole(chart.barsRef.current)).toBe(true);
     expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
