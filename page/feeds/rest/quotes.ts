@@ -13,7 +13,7 @@ import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUME
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
-import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout } from "./fetch-with-timeout";
+import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout, readJson } from "./fetch-with-timeout";
 
 export interface Quote {
   symbol: string;
@@ -110,8 +110,10 @@ const BITGET = "bitget";
 const NOT_LISTED = Symbol("not listed");
 
 async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
-  const read = (response: Response) => (response.status === 400 ? NOT_LISTED : response.ok ? response.json() : null);
-  return fetchWithTimeout(bitgetTickerUrl(pair, market), FEED_REST_TIMEOUT_MS, undefined, read).catch(() => null);
+  const url = bitgetTickerUrl(pair, market);
+  const read = (response: Response) =>
+    response.status === 400 ? NOT_LISTED : response.ok ? readJson(url, response) : null;
+  return fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, undefined, read).catch(() => null);
 }
 
 function parseBitgetTickerQuote(answer: unknown, symbol: string): Quote | null {
