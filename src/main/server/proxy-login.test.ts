@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { ProxyUser } from "../desktop/proxy-box";
 import { answerProxies, proxyLogin } from "./proxy-login";
 
-const PROXY = { isProxy: true, host: "proxy.test" } as AuthInfo;
+const PROXY = { isProxy: true, host: "proxy.test", port: 8080 } as AuthInfo;
 const USER = { name: "trader", password: "secret" };
 
 test("who declined isn't asked again before he opens a window, and one answer serves all", async () => {
@@ -22,7 +22,7 @@ test("who declined isn't asked again before he opens a window, and one answer se
   expect((await login({}, { ...PROXY, isProxy: false })).prevented).not.toHaveBeenCalled();
   expect((await login({})).given).toEqual([]);
   const answer = vi.fn();
-  await proxyLogin(null, ask)(PROXY, answer);
+  await proxyLogin(ask)(PROXY, answer);
   expect(answer).toHaveBeenCalledExactlyOnceWith();
   expect(ask).toHaveBeenCalledOnce();
 
@@ -34,4 +34,18 @@ test("who declined isn't asked again before he opens a window, and one answer se
   // Refused by the proxy: the same answer would go round for ever.
   await login({ firstAuthAttempt: false });
   expect(ask).toHaveBeenLastCalledWith("proxy.test", true);
+});
+
+test("what was entered for one proxy is told no other", async () => {
+  const ask = vi.fn(async (): Promise<ProxyUser | null> => USER);
+  const answer = vi.fn();
+  const office = { isProxy: true, host: "office.test", port: 8080 } as AuthInfo;
+  await proxyLogin(ask)(office, answer);
+  await proxyLogin(ask)(office, answer);
+  expect(ask.mock.calls).toEqual([["office.test", false]]);
+
+  ask.mockResolvedValue(null);
+  await proxyLogin(ask)({ ...office, host: "hotel.test" }, answer);
+  expect(ask).toHaveBeenLastCalledWith("hotel.test", false);
+  expect(answer.mock.calls).toEqual([["trader", "secret"], ["trader", "secret"], []]);
 });

@@ -3,43 +3,65 @@ import { askProxyUser, type ProxyUser } from "../desktop/proxy-box";
 
 type Answer = (name: string, password: string) => void;
 
-/** What the user entered last; never written down. */
-let known: ProxyUser | null = null;
-let question: Promise<void> | undefined;
-/** The terminal asks for something every few seconds, and a user who said no must not hear of each. */
-let isDeclined = false;
+interface Proxy {
+  /** What its user entered last; never written down. */
+  user: ProxyUser | null;
+  question?: Promise<void>;
+  /** The terminal asks for something every few seconds, and a user who said no must not hear of each. */
+  isDeclined: boolean;
+}
+
+/** By their addresses: the office's password is not for the proxy of a hotel. */
+const proxies = new Map<string, Proxy>();
 
 /**
  * Answers the proxy for one request, or for requests that come one after the other. Asked again, it knows that the
  * answer before was wrong.
  */
-export function proxyLogin(given: ProxyUser | null = null, ask = askProxyUser) {
-  return async ({ isProxy, host }: AuthInfo, answer: Answer): Promise<void> => {
-    const giveUp = answer as () => void;
-    if (!isProxy) return giveUp();
-    if (!known || known === given) {
-      question ??= isDeclined ? undefined : askOnce(() => ask(host, known !== null));
-      await question;
-    }
-    given = known;
-    if (given) answer(given.name, given.password);
-    else giveUp();
+export function proxyLogin(ask = askProxyUser) {
+  let given: ProxyUser | null = null;
+  return async (info: AuthInfo, answer: Answer): Promise<void> => {
+    given = info.isProxy ? await userOf(info, given, ask) : null;
+    reply(given, answer);
   };
-}
-
-async function askOnce(ask: () => Promise<ProxyUser | null>): Promise<void> {
-  known = await ask();
-  isDeclined = known === null;
-  question = undefined;
 }
 
 /** The same for what windows load. Without it the shell gives such requests up. */
 export function answerProxies(shell: Pick<App, "on"> = app, ask = askProxyUser): void {
-  shell.on("login", (event, _contents, { firstAuthAttempt, isRequestForNavigation }, authInfo, answer) => {
-    if (!authInfo.isProxy) return;
+  shell.on("login", async (event, _contents, { firstAuthAttempt, isRequestForNavigation }, info, answer) => {
+    if (!info.isProxy) return;
     event.preventDefault();
+    const proxy = proxyOf(info);
     // Whoever opens the sign-in wants to get through.
-    if (isRequestForNavigation) isDeclined = false;
-    void proxyLogin(firstAuthAttempt ? null : known, ask)(authInfo, answer);
+    if (isRequestForNavigation) proxy.isDeclined = false;
+    reply(await userOf(info, firstAuthAttempt ? null : proxy.user, ask), answer);
   });
+}
+
+async function userOf(info: AuthInfo, refused: ProxyUser | null, ask: typeof askProxyUser): Promise<ProxyUser | null> {
+  const proxy = proxyOf(info);
+  if (!proxy.user || proxy.user === refused) {
+    if (!proxy.isDeclined) proxy.question ??= askOnce(proxy, () => ask(info.host, proxy.user !== null));
+    await proxy.question;
+  }
+  return proxy.user;
+}
+
+async function askOnce(proxy: Proxy, ask: () => Promise<ProxyUser | null>): Promise<void> {
+  proxy.user = await ask();
+  proxy.isDeclined = proxy.user === null;
+  proxy.question = undefined;
+}
+
+function proxyOf({ host, port }: AuthInfo): Proxy {
+  const address = `${host}:${port}`;
+  const proxy = proxies.get(address) ?? { user: null, isDeclined: false };
+  proxies.set(address, proxy);
+  return proxy;
+}
+
+function reply(user: ProxyUser | null, answer: Answer): void {
+  const giveUp = answer as () => void;
+  if (user) answer(user.name, user.password);
+  else giveUp();
 }
