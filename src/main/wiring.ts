@@ -122,6 +122,7 @@ export const quit = createQuit({
   shutDownBridge: () => lifecycle.beginTerminalShutdown("quit"),
   killBridge: () => bridge?.kill(),
   isQuittingForUpdate: () => terminalUpdater.isQuittingForUpdate(),
+  isInstallerCalled: () => terminalUpdater.isInstallerCalled(),
   spawnStandalone: () => spawnStandaloneDetached({ installerFollows: terminalUpdater.installsAtQuit() }),
   quit: () => app.quit(),
   relaunch: () => {

@@ -8,6 +8,7 @@ function setUp(given: Partial<QuitSteps> = {}) {
     shutDownBridge: vi.fn(async () => {}),
     killBridge: vi.fn(),
     isQuittingForUpdate: () => false,
+    isInstallerCalled: () => false,
     spawnStandalone: vi.fn(() => {}),
     quit: vi.fn(),
     relaunch: vi.fn(),
@@ -50,12 +51,21 @@ test("who asks twice waits for no bridge, but what he did is on the disk", async
 });
 
 test("a quit for an update waits for nothing, and its installer finds no bridge running", async () => {
-  const { steps, event, quit } = setUp({ isQuittingForUpdate: () => true });
+  const { steps, event, quit } = setUp({ isQuittingForUpdate: () => true, isInstallerCalled: () => true });
   await quit.hold(event);
   expect(event.preventDefault).not.toHaveBeenCalled();
   expect(steps.killBridge).toHaveBeenCalledOnce();
   expect(steps.shutDownBridge).not.toHaveBeenCalled();
   expect(steps.spawnStandalone).not.toHaveBeenCalled();
+});
+
+test("who quits before the installer runs takes no order from the bridge's hands", async () => {
+  const { steps, event, quit } = setUp({ isQuittingForUpdate: () => true });
+  await quit.hold(event);
+  expect(event.preventDefault).toHaveBeenCalledOnce();
+  expect(steps.killBridge).not.toHaveBeenCalled();
+  expect(steps.shutDownBridge).toHaveBeenCalledOnce();
+  expect(steps.quit).toHaveBeenCalledOnce();
 });
 
 test("a start during the quit is made up for when all else has ended, and only one", async () => {

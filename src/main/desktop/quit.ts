@@ -6,7 +6,10 @@ export interface QuitSteps {
   shutDownBridge: () => Promise<void>;
   /** Ends the bridge without waiting for anything. */
   killBridge: () => void;
+  /** An update is to be installed, now or in some seconds. */
   isQuittingForUpdate: () => boolean;
+  /** The installer waits for the program's end. */
+  isInstallerCalled: () => boolean;
   spawnStandalone: () => void;
   quit: () => void;
   /** Has the program started again once this run has ended. Called when nothing but that end is left. */
@@ -45,8 +48,8 @@ export function createQuit(steps: QuitSteps): Quit {
         return;
       }
       if (mayEnd) return;
-      if (!inProgress && steps.isQuittingForUpdate()) {
-        // The installer has given the bridge and the page their time, and the new version waits for this one's end.
+      if (!inProgress && steps.isInstallerCalled()) {
+        // The bridge and the page have had their time before it was called.
         inProgress = mayEnd = true;
         steps.killBridge();
         return;

@@ -159,7 +159,7 @@ test.each([
   const { updater, framework, download } = await start("2.0.0", { platform });
   expect(updater.restartByInstaller()).toBe(false);
   await download(terminalInstaller("2.0.0", platform === "win32" ? "exe" : "AppImage"));
-  expect(updater.restartByInstaller()).toBe(times === 1);
+  for (const _ of ["first", "once more"]) expect(updater.restartByInstaller()).toBe(times === 1);
   expect(framework.quitAndInstall).toHaveBeenCalledTimes(times);
 });
 
@@ -170,8 +170,10 @@ test("stops the bridge first, but waits for it at most 12 s", async () => {
   updater.install();
   await vi.advanceTimersByTimeAsync(11_999);
   expect(framework.quitAndInstall).not.toHaveBeenCalled();
+  expect(updater.isInstallerCalled()).toBe(false);
   await vi.advanceTimersByTimeAsync(2);
   expect(framework.quitAndInstall).toHaveBeenCalledOnce();
+  expect(updater.isInstallerCalled()).toBe(true);
 });
 
 test("an installer that fails gives the terminal its bridge back, and the feed is not blamed", async () => {

@@ -157,6 +157,8 @@ export class TerminalUpdater {
    */
   restartByInstaller(): boolean {
     if (this._options.platform !== "win32" || !this._framework || !this._isArmedForQuit) return false;
+    // Called twice, the framework would start a second one at the end.
+    if (this._isInstallerCalled) return true;
     try {
       this._isInstallerCalled = true;
       this._framework.quitAndInstall();
@@ -165,6 +167,11 @@ export class TerminalUpdater {
       this._options.log.error("updater", "quit and install failed:", messageOf(failure));
       return false;
     }
+  }
+
+  /** From then on it waits for this program's end. Before, the bridge and the page still get their time. */
+  isInstallerCalled(): boolean {
+    return this._isInstallerCalled;
   }
 
   isQuittingForUpdate(): boolean {
