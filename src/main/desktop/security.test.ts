@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { EventEmitter } from "node:events";
+import type { WebContents } from "electron";
+import { expect, test, vi } from "vitest";
 import { PAGE_URL } from "../config";
-import { judgeNavigation, opensOutside } from "./security";
+import { applyContentsHardening, judgeNavigation, opensOutside } from "./security";
 
 test.each([
   [PAGE_URL, "allow"],
@@ -25,4 +27,12 @@ test("a new window opens only other sites, and only in the system browser", () =
     opensOutside,
   );
   expect(opened).toEqual(["https://elsewhere.test/"]);
+});
+
+test("no page keeps its window from closing", () => {
+  const contents = Object.assign(new EventEmitter(), { setWindowOpenHandler: () => {} });
+  applyContentsHardening(contents as unknown as WebContents);
+  const preventDefault = vi.fn();
+  contents.emit("will-prevent-unload", { preventDefault });
+  expect(preventDefault).toHaveBeenCalledOnce();
 });

@@ -27,6 +27,8 @@ export function applyContentsHardening(contents: WebContents, takesOver = (_addr
     if (!takesOver(url) && opensOutside(url)) openOutside(url);
     return { action: "deny" };
   });
+  // By itself the shell would let a page refuse to be closed, without a word, and with it keep the program from ending.
+  contents.on("will-prevent-unload", (event) => event.preventDefault());
   offerTextMenu(contents);
   contents.on("will-attach-webview", (event) => event.preventDefault());
   if (IS_PRODUCTION) contents.on("devtools-opened", () => contents.closeDevTools());
