@@ -94,11 +94,18 @@ export function storeAtShutdown(window: BrowserWindow): void {
   window.on("query-session-end", () => void storePage(window));
   window.on("session-end", () => {
     const limit = performance.now() + HOLD_AT_SESSION_END_MS;
-    do session.defaultSession.flushStorageData();
-    while (!(lastMark && isOnDisk(lastMark)) && performance.now() < limit);
+    do {
+      session.defaultSession.flushStorageData();
+      standStill(LOOK_MS);
+    } while (!(lastMark && isOnDisk(lastMark)) && performance.now() < limit);
   });
   powerMonitor.removeListener("shutdown", quitInOrder);
   powerMonitor.on("shutdown", quitInOrder);
+}
+
+/** Leaves the processor to those who write. */
+function standStill(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
 function quitInOrder(event?: Electron.Event): void {
