@@ -36,7 +36,6 @@ function bootstrap(): void {
   });
   // Without this listener the shell would quit; the host lives on in the tray.
   app.on("window-all-closed", () => {});
-  app.on("activate", comeForward);
   app.on("before-quit", quit.hold);
   app.on("will-quit", stopServices);
 }
@@ -57,6 +56,8 @@ function ready(): void {
   if (process.platform === "win32") app.setAppUserModelId("com.brantel.terminal");
   create({ startHidden: launchedFromAutostart() });
   startServices();
+  // macOS may tell it of the launch itself, when there can be no window yet.
+  app.on("activate", comeForward);
   // On macOS an update closes the windows before it lets the program quit, and waits for them.
   autoUpdater.on("before-quit-for-update", letClose);
   // Also at a quit that is held: once asked to end, the window closes for good.
