@@ -128,9 +128,14 @@ test("a page that hangs comes back when its user says so", async () => {
   const terminal = await launch();
   await terminal.usable();
   const { page, shell } = terminal;
+  const asked = async () => shell.pressWindow().then(shell.boxes);
+  // The question goes when the page comes back by itself, and comes again when it hangs again.
+  page.evaluate("for (const end = performance.now() + 3_000; performance.now() < end; );").catch(() => {});
+  await expect.poll(asked).toHaveLength(1);
+  await page.evaluate("0");
   page.evaluate("while (true);").catch(() => {});
+  await expect.poll(asked).toHaveLength(2);
   await shell.answerBox(0);
-  await expect.poll(async () => shell.pressWindow().then(shell.boxes)).toHaveLength(1);
   await vi.waitFor(() => terminal.attach(), { timeout: 10_000, interval: 200 });
   await terminal.usable();
 });

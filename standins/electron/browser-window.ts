@@ -33,7 +33,8 @@ type Methods =
 export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Methods> {
   readonly webContents: WebContents;
   readonly isModal: boolean;
-  private state: "normal" | "minimized" | "maximized" | "fullscreen" = "normal";
+  private state: "normal" | "maximized" | "fullscreen" = "normal";
+  private minimized = false;
   private visible: boolean;
   private destroyed = false;
   /** The page whose window has its size. */
@@ -68,6 +69,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   loadFile = (path: string): Promise<void> => this.webContents.loadFile(path);
 
   show(): void {
+    this.restore();
     this.visible = true;
     // Whoever closed the window closed its page as well.
     void this.webContents
@@ -89,11 +91,20 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   }
 
   minimize(): void {
-    this.become("minimized", "minimize");
+    if (this.minimized) return;
+    this.minimized = true;
+    this.place();
+    this.emit("minimize");
   }
 
+  /** Comes back as it was, and tells it as Windows does: of a full screen nothing else. */
   restore(): void {
-    this.become("normal", "restore");
+    if (!this.minimized) return;
+    this.minimized = false;
+    this.place();
+    if (this.state === "fullscreen") this.emit("enter-full-screen");
+    else this.emit("restore");
+    if (this.state === "maximized") this.emit("maximize");
   }
 
   maximize(): void {
@@ -121,7 +132,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   }
 
   isMaximized = (): boolean => this.state === "maximized";
-  isMinimized = (): boolean => this.state === "minimized";
+  isMinimized = (): boolean => this.minimized;
   isFullScreen = (): boolean => this.state === "fullscreen";
   isVisible = (): boolean => this.visible;
   isDestroyed = (): boolean => this.destroyed;
@@ -150,7 +161,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     if (!page) return;
     const { x: left, y: top, width, height } = this.bounds;
     // The browser's window stands there from the start: one that is shown soon needn't go and come back.
-    const isHidden = !this.visible && this.webContents.getURL() !== "";
+    const isHidden = this.minimized || (!this.visible && this.webContents.getURL() !== "");
     // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
     const windowState = isHidden && !SETTINGS.headless ? "minimized" : this.state;
     // Once: a window that comes back from elsewhere may miss its size, and its user may have given it another one.

@@ -5,7 +5,7 @@ import { BrowserWindow } from "./browser-window";
 import { chromium } from "./chromium";
 import type { ShiftedClock } from "./clock-shift";
 import { Menu, type MenuItem } from "./menu";
-import { boxes, nextAnswers, opened } from "./outside";
+import { boxes, opened, pressInBox } from "./outside";
 import { displays } from "./screen";
 import { runDueTimers } from "./timers";
 import { Tray } from "./tray";
@@ -75,8 +75,8 @@ export const control = {
   clickTray: (name?: string) => void (name === undefined ? tray()?.emit("click") : click(tray()?.menu, name)),
   opened: () => opened,
   boxes: () => boxes,
-  /** Presses this button in the next message box. */
-  answerBox: (button: number) => void nextAnswers.push(button),
+  /** Presses this button in the message box that stands open, else in the next one. */
+  answerBox: pressInBox,
   setDisplays: (workAreas: Rectangle[]) =>
     void displays.splice(0, displays.length, ...workAreas.map((workArea) => ({ workArea }))),
   setClockOffset(ms: number) {
@@ -96,7 +96,7 @@ export const control = {
   async untilShown(selector: string): Promise<void> {
     const look = `Boolean(document.querySelector(${JSON.stringify(selector)}))`;
     const page = () => BrowserWindow.getAllWindows()[0]?.webContents;
-    while (!page()?.getURL() || !(await page()?.executeJavaScript(look)))
+    while (!page()?.getURL() || !(await page()?.evaluate(look)))
       await new Promise((resolve) => setTimeout(resolve, 10));
   },
   /** What the host has used of the processor since its start, in ms. */
@@ -132,7 +132,7 @@ async function settledPicture(): Promise<string> {
   for (let looks = 0; looks < MAX_LOOKS && calm < CALM_LOOKS; looks++) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
     // Without an address the first document of the host's own is still to come.
-    const look = page()?.getURL() ? await page()?.executeJavaScript(LOOK) : null;
+    const look = page()?.getURL() ? await page()?.evaluate(LOOK) : null;
     calm = look !== null && look === last ? calm + 1 : 0;
     last = look;
   }

@@ -36,6 +36,7 @@ export class WebContents
   private opening: Promise<BrowserPage> | undefined;
   private address = "";
   private crashed = false;
+  private isLoading = false;
   private isPressed = false;
   private openHandler: WindowOpenHandler = () => ({ action: "deny" });
   readonly frame = new WindowFrame(() => this.page);
@@ -58,6 +59,7 @@ export class WebContents
   lose(): void {
     this.page = undefined;
     this.opening = undefined;
+    this.isLoading = false;
   }
 
   async close(): Promise<void> {
@@ -119,7 +121,13 @@ export class WebContents
 
   isCrashed = (): boolean => this.crashed;
 
+  /** Waits for a page that still loads. */
   async executeJavaScript(code: string): Promise<unknown> {
+    if (!this.mainFrame.url || this.isLoading) await once(this, "did-stop-loading");
+    return this.evaluate(code);
+  }
+
+  async evaluate(code: string): Promise<unknown> {
     // Nobody is there to answer, and the real shell waits for good.
     if (this.crashed) return new Promise(() => {});
     // Opening one anew would start the browser again.
@@ -154,7 +162,7 @@ export class WebContents
     if (this.isPressed) return;
     this.isPressed = true;
     const limit = setTimeout(() => this.emit("unresponsive"), HANGS_AFTER_MS);
-    await Promise.race([this.executeJavaScript("0"), once(this, "render-process-gone")]).catch(() => {});
+    await Promise.race([this.evaluate("0"), once(this, "render-process-gone")]).catch(() => {});
     clearTimeout(limit);
     this.isPressed = false;
     this.emit("responsive");
@@ -212,8 +220,14 @@ export class WebContents
       this.mainFrame.url = inProgram(url);
       this.emit("did-navigate-in-page", {}, this.mainFrame.url, true);
     });
+    session.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (this.frame.holdsPage(frameId)) this.isLoading = true;
+    });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (!this.frame.holdsPage(frameId) || !this.mainFrame.url) return;
+      if (!this.frame.holdsPage(frameId)) return;
+      this.isLoading = false;
+      this.emit("did-stop-loading");
+      if (!this.mainFrame.url) return;
       this.emit("did-frame-finish-load", {}, true);
       this.emit("did-finish-load", {});
     });
