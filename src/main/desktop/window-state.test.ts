@@ -12,13 +12,17 @@ test.each([
   ["back from the taskbar", ["show", LOADED, "minimize", "restore"], true],
   ["a full screen back from the taskbar, on Windows", ["show", LOADED, "minimize", "enter-full-screen", "focus"], true],
   ["on another desktop of macOS", ["show", LOADED, "focus", "hide"], false],
+  ["behind a locked screen", ["show", LOADED, "lock-screen"], false],
+  ["in the tray when the screen is unlocked", ["show", LOADED, "hide", "lock-screen", "unlock-screen"], false],
+  ["there again when the screen is unlocked", ["show", LOADED, "lock-screen", "unlock-screen"], true],
 ])("a window %s", (_, events, seen) => {
   const heard: unknown[] = [];
-  const webContents = Object.assign(new EventEmitter(), {
-    send: (_channel: string, state: unknown) => heard.push(state),
-  });
+  const send = (_channel: string, state: unknown) => heard.push(state);
+  const webContents = Object.assign(new EventEmitter(), { send });
   const window = Object.assign(new EventEmitter(), { webContents });
-  tellWindowState(window as unknown as BrowserWindow);
-  for (const event of events) (event === LOADED ? webContents : window).emit(event);
+  const system = new EventEmitter();
+  tellWindowState(window as unknown as BrowserWindow, system as never);
+  // Each tells only what is its own.
+  for (const event of events) for (const teller of [window, webContents, system]) teller.emit(event);
   expect(heard.at(-1)).toEqual({ maximized: false, seen });
 });
