@@ -4,7 +4,6 @@ import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
 import type { Candle } from "../../state/types";
-import type { Box } from "../../ui/box";
 import { KeptPicture } from "../canvas/kept-picture";
 import type { OrderflowUnit } from "../source/orderflow-store";
 import type { FootprintAnalysis } from "./footprint-candle";
@@ -41,6 +40,7 @@ const LEAST_HEIGHT = 3;
 const MISSING_FONT = "10px monospace";
 const MISSING_HEIGHT = 13;
 const MISSING_GAP = 2;
+const MISSING_REACH = 60;
 /** The line with the candle's delta lies between. */
 const BELOW_DELTA = 20;
 /** Of all candles together, the newest first: they are what a trader looks at. */
@@ -51,7 +51,8 @@ export function createFootprintLayer() {
   const settled = new KeptPicture();
   return new SeriesLayer<ShownFootprints>({
     paint: { normal: (pane, shown) => paint(pane, shown, settled) },
-    texts: { rank: "trades", write: writeMissing },
+    // Behind the marks of trades, which stand where it would.
+    texts: { rank: "patterns", write: writeMissing },
   });
 }
 
@@ -126,11 +127,12 @@ function writeMissing(room: TextRoom, { context, chart, series }: Pane, shown: S
   const text = shown.missingText(bar.time, missing);
   const look = { font: MISSING_FONT, colour: colours.ink };
   const [top, bottom] = [bar.high, bar.low].map((price) => Number(series.priceToCoordinate(price)));
-  const [below, above] = [Number(bottom) + BELOW_DELTA, Number(top) - MISSING_HEIGHT].map((y) =>
+  const places = [Number(bottom) + BELOW_DELTA, Number(top) - MISSING_HEIGHT].map((y) =>
     textBox(context, text, look, { x, align: "center", y, height: MISSING_HEIGHT }),
-  ) as [Box, Box];
-  // A trader's entries have their marks there.
-  if (room.write(text, look, [...room.aboveOrBelow(below, MISSING_GAP), above])) return;
+  );
+  const [below] = places;
+  const near = places.flatMap((box) => room.aboveOrBelow(box, MISSING_GAP, MISSING_REACH));
+  if (room.write(text, look, near) || !below) return;
   const lowest = room.ground.height - MISSING_HEIGHT;
   room.texts.push({ text, look, box: { ...below, top: lowest, bottom: lowest + MISSING_HEIGHT } });
 }
