@@ -163,7 +163,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     // The browser's window stands there from the start: one that is shown soon needn't go and come back.
     const isHidden = this.minimized || (!this.visible && this.webContents.getURL() !== "");
     // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
-    const windowState = isHidden && !SETTINGS.headless ? "minimized" : this.state;
+    const windowState = isHidden && !SETTINGS.headless ? ("minimized" as const) : this.state;
     // Once: a window that comes back from elsewhere may miss its size, and its user may have given it another one.
     const isNew = this.sized !== page.targetId;
     this.sized = page.targetId;
