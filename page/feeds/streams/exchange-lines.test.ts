@@ -112,7 +112,7 @@ test.each([true, false])(
       // The exchange tells but once a minute that nothing has changed.
       async () => {
         market.halt("BTCUSD", true);
-        await pass(200_000);
+        await pass(70_000);
         market.halt("BTCUSD", false);
       },
     ]) {
