@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url));
+export const ELECTRON = fileURLToPath(new URL("../node_modules/electron", import.meta.url));
 const EXTENSION = process.platform === "win32" ? ".exe" : "";
 
 const CHROMIUM_NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "chrome", "msedge"];
@@ -19,11 +19,15 @@ const CHROMIUM_PLACES = [
 ];
 
 export function findElectron() {
-  const packaged = join(ROOT, "node_modules/electron");
-  const named = join(packaged, "path.txt");
-  const program = existsSync(named) ? readFileSync(named, "utf8") : `electron${EXTENSION}`;
-  const folders = [process.env.ELECTRON_OVERRIDE_DIST_PATH, join(packaged, "dist")];
-  const binary = folders.map((folder) => folder && join(folder, program)).find((path) => path && existsSync(path));
+  // Written last: without it the binary may be a part of one.
+  const named = join(ELECTRON, "path.txt");
+  const program = existsSync(named) ? readFileSync(named, "utf8") : undefined;
+  const places = [
+    process.env.ELECTRON_OVERRIDE_DIST_PATH &&
+      join(process.env.ELECTRON_OVERRIDE_DIST_PATH, program ?? `electron${EXTENSION}`),
+    program && join(ELECTRON, "dist", program),
+  ];
+  const binary = places.find((path) => path && existsSync(path));
   return binary ?? findOnPath(["electron"]);
 }
 

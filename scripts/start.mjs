@@ -1,5 +1,5 @@
 // `npm start`: from a fresh clone to the terminal's window, in a world that runs on this machine alone.
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
@@ -8,12 +8,16 @@ import { join, resolve } from "node:path";
 import { takeFolder } from "../standins/electron/instance-lock.mjs";
 import { findElectron, needChromium } from "./browsers.mjs";
 import { build, ROOT } from "./build.mjs";
+import { fetchElectron } from "./fetch-electron.mjs";
 import { installPackages } from "./install-packages.mjs";
 import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
 
 /** What the demo user draws and arranges outlives a run here. */
 const HOME = join(ROOT, ".world");
 const HAS_DISPLAY = process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+
+/** Chromium refuses to start as root with its sandbox. */
+const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 
 /** @typedef {{ host: import("node:child_process").ChildProcess, ended: Promise<unknown>, quit(): unknown }} Program */
 
@@ -33,6 +37,7 @@ async function main(args) {
   }
 
   installPackages();
+  if (HAS_DISPLAY && !picture) await fetchElectron();
   await build();
   const folder = isFree ? HOME : mkdtempSync(join(tmpdir(), "kestrova-"));
   const world = await startWorld(join(folder, "world"));
@@ -79,7 +84,7 @@ function planRelease({ clock, server }) {
  */
 function chooseShell(env, args) {
   const electron = HAS_DISPLAY && findElectron();
-  if (electron) return () => startElectron(electron, env, args);
+  if (electron && runsHere(electron)) return () => startElectron(electron, env, args);
   const chromium = needChromium();
   if (!HAS_DISPLAY) console.log("There is no display: the terminal runs without a window. `--picture FILE` shows it.");
   return () => {
@@ -87,6 +92,24 @@ function chooseShell(env, args) {
     // It may end before it can answer.
     return { host, ended, quit: () => shell.quit().catch(() => {}) };
   };
+}
+
+/**
+ * On some Linux systems a library is missing, or its sandbox isn't allowed.
+ * @param {string} program
+ */
+function runsHere(program) {
+  if (process.platform !== "linux") return true;
+  const { status, error, stderr } = spawnSync(program, [...AS_ROOT, "--version"], {
+    encoding: "utf8",
+    timeout: 10_000,
+  });
+  // A busy machine may be slow to say it.
+  if (status === 0 || /** @type {NodeJS.ErrnoException | undefined} */ (error)?.code === "ETIMEDOUT") return true;
+  console.log(
+    `Electron doesn't run here, so Chromium takes its place: ${stderr?.trim().split("\n")[0] || error || status}`,
+  );
+  return false;
 }
 
 /**
@@ -99,7 +122,7 @@ function startElectron(program, env, args) {
   const switches = [
     `--host-resolver-rules=MAP *.test 127.0.0.1:${env.KESTROVA_WORLD_PORT}`,
     `--ignore-certificate-errors-spki-list=${env.KESTROVA_WORLD_SPKI}`,
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...AS_ROOT,
     "--require",
     join(ROOT, "scripts", "electron-line.cjs"),
   ];
