@@ -56,8 +56,8 @@ test("while an order may lie in the market, nothing is offered that would close 
   await question.waitFor();
   expect(account.orders.all).toHaveLength(2);
   world.server.mend();
-  await question.waitFor({ state: "detached" });
   world.market.move("BTCUSD", 300);
+  await question.waitFor({ state: "detached" });
   await page.getByText("BTCUSDT Long: 0.005 geschlossen").waitFor();
   expect(account.futures.positions).toMatchObject([{ size: 0.005 }]);
 });
