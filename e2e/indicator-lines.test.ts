@@ -22,6 +22,8 @@ test("a chart draws its indicators, names them under the pointer and lets a VWAP
     return (await tooltip.count()) > 0 ? tooltip.innerText() : "";
   };
   await expect.poll(() => pointAt(0.5)).toMatch(/^50-Linie\s+RSI 14$/);
+  await page.mouse.wheel(0, 300);
+  await tooltip.waitFor({ state: "detached" });
   expect(await pointAt(0.02)).toBe("");
 
   const hint = page.getByText("Klicke auf die Kerze, ab der der VWAP rechnen soll");

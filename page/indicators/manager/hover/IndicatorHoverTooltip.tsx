@@ -30,10 +30,15 @@ export function IndicatorHoverTooltip({ chartRef, containerRef, rendererRef, cha
       const place = container.getBoundingClientRect();
       setShown(hit && pointer ? { ...hit, x: pointer.clientX - place.left, y: pointer.clientY - place.top } : null);
     };
+    const hide = () => setShown(null);
+    const timeScale = chart.timeScale();
     chart.subscribeCrosshairMove(onMove);
+    // Another candle lies under the pointer now.
+    timeScale.subscribeVisibleLogicalRangeChange(hide);
     return () => {
       quietly(() => chart.unsubscribeCrosshairMove(onMove));
-      setShown(null);
+      quietly(() => timeScale.unsubscribeVisibleLogicalRangeChange(hide));
+      hide();
     };
   }, [chartRef, containerRef, rendererRef, chartVersion]);
 
