@@ -1,10 +1,10 @@
 import { useRef } from "react";
-import { useAccountSummary, useAccountSummaryOutdated } from "../../state/accounts/account-summaries";
+import { useAccountSummary, useAccountSummaryOutdated, useOpenSwap } from "../../state/accounts/account-summaries";
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { clockStampOf } from "../../state/steady-clock";
 import { useT } from "../../texts";
 import { formatTimeOfDay } from "../../texts/times";
-import { classes, formatMoney } from "../../ui";
+import { classes, formatMoney, formatProfit } from "../../ui";
 import styles from "./StatusBar.module.css";
 
 /** The active account's money. Figures that the bar has no room for stand in the tooltip of the others. */
@@ -17,6 +17,7 @@ function Figures() {
   const t = useT();
   const summary = useAccountSummary();
   const confirmedAt = useAccountSummaryOutdated();
+  const swap = useOpenSwap(summary ? [summary.connectionId] : []);
   if (!summary) return null;
   const { profit } = summary;
   const figures = (["balance", "equity", "margin", "freeMargin"] as const).map((name) => ({
@@ -37,6 +38,7 @@ function Figures() {
           value={`${(profit as number) >= 0 ? "+" : ""}${formatMoney(profit)}`}
           className={(profit as number) >= 0 ? styles.gain : styles.loss}
           roomFor="+0'000.00"
+          title={swap !== 0 && t("account.withSwap", { swap: formatProfit(swap) })}
         />
       )}
     </span>
@@ -52,14 +54,15 @@ interface AccountFigureProps {
   className?: string | undefined;
   /** Keeps at least the width of this text. */
   roomFor?: string;
+  title?: string | false;
 }
 
-export function AccountFigure({ label, value, className, roomFor = "" }: AccountFigureProps) {
+export function AccountFigure({ label, value, className, roomFor = "", title }: AccountFigureProps) {
   // The width only grows: what stands to the right must not move with every price.
   const widest = useRef(roomFor);
   if (value.length > widest.current.length) widest.current = value.replace(/\d/g, "0");
   return (
-    <span className={classes(styles.figure, className)}>
+    <span className={classes(styles.figure, className)} data-tooltip={title || undefined}>
       {label}{" "}
       <span className={classes(styles.value, styles.steady)} data-widest={widest.current}>
         {value}

@@ -1,8 +1,19 @@
 import { useAccountName } from "../../state/accounts/account-name";
-import { useConnectionAccountSummaries } from "../../state/accounts/account-summaries";
+import { useConnectionAccountSummaries, useOpenSwap } from "../../state/accounts/account-summaries";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
-import { Button, classes, Dot, EmptyState, formatGrouped, LoadingState, Panel, PanelBody, Select } from "../../ui";
+import {
+  Button,
+  classes,
+  Dot,
+  EmptyState,
+  formatGrouped,
+  formatProfit,
+  LoadingState,
+  Panel,
+  PanelBody,
+  Select,
+} from "../../ui";
 import styles from "./AccountPanel.module.css";
 import { addRounded, hasMixedCurrencies, TOTAL_ROW_ID, totalAccountSummary } from "./account-total";
 import { Buckets } from "./Buckets";
@@ -25,6 +36,8 @@ export function AccountPanel() {
   const account = chosen ?? (others.length === 0 ? only : undefined);
   const shown = account ?? totalAccountSummary(accounts, t("account.total"));
   const summed = account ? [account] : accounts;
+  const swap = useOpenSwap(summed.map(({ connectionId }) => connectionId));
+  const swapText = swap === 0 ? undefined : t("account.withSwap", { swap: formatProfit(swap) });
   const realised = useRealisedToday(
     summed.map(({ connectionId }) => connectionId).filter((id) => !id.startsWith("crypto-")),
   );
@@ -80,7 +93,7 @@ export function AccountPanel() {
               <dd>{formatGrouped(shown[name], 2)}</dd>
             </div>
           ))}
-          <Profit label={t("account.pl")} value={shown.profit} />
+          <Profit label={t("account.pl")} value={shown.profit} title={swapText} />
           <Profit label={t("account.plToday")} value={addRounded(realised, shown.profit)} />
         </dl>
         {old.map((row) => (
@@ -94,12 +107,12 @@ export function AccountPanel() {
   );
 }
 
-function Profit({ label, value }: { label: string; value: number | null }) {
+function Profit({ label, value, title }: { label: string; value: number | null; title?: string | undefined }) {
   const colour = value === null ? undefined : value >= 0 ? styles.gain : styles.loss;
   return (
     <div>
       <dt>{label}</dt>
-      <dd className={colour}>
+      <dd className={colour} data-tooltip={title}>
         {value !== null && value >= 0 && "+"}
         {formatGrouped(value, 2)}
       </dd>

@@ -4,7 +4,7 @@ import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page
 import { installHost, pushChannel } from "../test-host";
 import { isCurrent } from "./account-figures";
 import { type AccountNews, changeMtPosition, currentFigures, followAccounts, openMtPositions } from "./account-news";
-import { useAccountSummary, useAccountSummaryOutdated } from "./account-summaries";
+import { useAccountSummary, useAccountSummaryOutdated, useOpenSwap } from "./account-summaries";
 import { setBridgeDataEnabled } from "./bridge-data";
 import { BrokerStore } from "./broker-store";
 
@@ -152,7 +152,9 @@ test("odd fields cost neither the position nor its neighbours", async () => {
 test("the status bar's figures are the active account's, and old ones are told as old", async () => {
   const account = (id: string) =>
     ({ id, platform: "mt5", label: id, broker: id, state: "connected", enabled: true, local: true }) as const;
-  await answer(entry("empty", Number.NaN), entry("A", 1000, { broker: "Far" }), entry("B", 2000));
+  const positions = [{ swap: -1.25 }, { swap: -0.5 }, {}];
+  await answer(entry("empty", Number.NaN), entry("A", 1000, { broker: "Far", positions }), entry("B", 2000));
+  expect(renderHook(() => useOpenSwap(["A", "B"])).result.current).toBe(-1.75);
   const { result } = renderHook(() => ({ summary: useAccountSummary(), outdated: useAccountSummaryOutdated() }));
   expect(result.current).toMatchObject({ summary: { broker: "Far", balance: 1000 }, outdated: null });
   act(() => BrokerStore.getState().setActiveBroker(account("B")));

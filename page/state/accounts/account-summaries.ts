@@ -1,10 +1,12 @@
 import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
+import { roundToDigits } from "../numbers";
 import type { ConnectionAccountSummary } from "./account-figures";
 import { type AccountNews, currentFigures, useAccountNews } from "./account-news";
 import { BrokerStore } from "./broker-store";
 
 export interface AccountSummary {
+  connectionId: string;
   broker: string | null;
   balance: number | null;
   equity: number | null;
@@ -19,9 +21,18 @@ export function useAccountSummary(): AccountSummary | null {
   return useMemo(() => {
     if (!summary) return null;
     const { connectionId, label, balance, equity, margin, freeMargin, profit } = summary;
-    return { broker: label === connectionId ? null : label, balance, equity, margin, freeMargin, profit };
+    const broker = label === connectionId ? null : label;
+    return { connectionId, broker, balance, equity, margin, freeMargin, profit };
   }, [summary]);
 }
+
+/** What these accounts' open positions have cost or earned overnight. */
+export const useOpenSwap = (connectionIds: readonly string[]): number =>
+  useAccountNews(({ positions }) =>
+    connectionIds
+      .flatMap((id) => positions.get(id)?.rows ?? [])
+      .reduce((sum, { swap }) => roundToDigits(sum + (swap ?? 0), 2), 0),
+  );
 
 /** When the same figures were last confirmed, by `steadyNow`; null while they are what the account has now. */
 export function useAccountSummaryOutdated(): number | null {

@@ -12,7 +12,9 @@ export interface MtPosition {
   currentPrice: number | null;
   sl: number | null;
   tp: number | null;
+  /** Without the swap, which the account's own profit includes. */
   profit: number | null;
+  swap: number | null;
   /** The money at the stop-loss and at the take-profit. */
   slProfit: number | null;
   tpProfit: number | null;
@@ -44,6 +46,7 @@ export function normalizeBridgePosition(
     sl: finiteOrNull(given.sl ?? given.stopLoss),
     tp: finiteOrNull(given.tp ?? given.takeProfit),
     profit: finiteOrNull(given.profit),
+    swap: finiteOrNull(given.swap),
     slProfit: finiteOrNull(given.slProfit),
     tpProfit: finiteOrNull(given.tpProfit),
     openTime: textOrNull(given.openTime),
