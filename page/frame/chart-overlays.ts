@@ -39,6 +39,11 @@ export const CHART_OVERLAYS: ChartOverlays = {
       useShown: (panelId) => useFootprintSettings(panelId).enabled,
       load: async () => (await import("../analytics/footprint/FootprintLegend")).FootprintLegend,
     },
+    {
+      id: "bitcoinCycle",
+      useShown: useZyklusEnabled,
+      load: async () => (await import("../indicators/cycle/BitcoinCycle")).CycleSummary,
+    },
   ],
   surface: [
     {

@@ -2,9 +2,11 @@ import { useMemo } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { useSeriesLayer } from "../../chart/series-layer";
 import { aheadOfNames, useBarsAhead } from "../../chart/use-bars-ahead";
+import styles from "../../chart/view/ChartLegend.module.css";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";
 import { useT } from "../../texts";
+import { Cut } from "../../ui";
 import { useServerData } from "../overlays/use-server-data";
 import { cycleChannelParams, cycleMarkers, cycleSummaryLines, isBitcoinCoin } from "./cycle";
 import { CYCLE_PATH, readCycle } from "./cycle-data";
@@ -29,13 +31,21 @@ export function BitcoinCycle(chart: ChartOverlayProps) {
 
   if (!isBitcoin) return <ChartNotice tone="neutral">{t("zyklus.nurBtc")}</ChartNotice>;
   if (answer.state === "failed") return <ChartNotice tone="neutral">{t("zyklus.unavailable")}</ChartNotice>;
-  const summary = data ? cycleSummaryLines(data, t) : [];
+  return null;
+}
+
+/** Below the chart: it stands there all the time, and on the chart it would cover the newest candles. */
+export function CycleSummary({ symbol }: ChartOverlayProps) {
+  const t = useT();
+  const answer = useServerData(CYCLE_PATH, POLL_MS, readCycle);
+  const isKnown = answer.state === "known" && isBitcoinCoin(requestCoinOf(symbol));
+  const summary = isKnown ? cycleSummaryLines(answer.data, t) : [];
   if (summary.length === 0) return null;
   return (
-    <ChartNotice tone="neutral" label={t("zyklus.klarErklaerung")}>
-      <span>
+    <div className={styles.text} role="status" aria-label={t("zyklus.klarErklaerung")}>
+      <Cut>
         <b>{t("zyklus.klarTitel")}:</b> {summary.join(" · ")}
-      </span>
-    </ChartNotice>
+      </Cut>
+    </div>
   );
 }

@@ -23,7 +23,7 @@ const HIGH = "rgba(46,158,91,0.95)";
 const CHANNEL = "rgba(190,70,70,0.75)";
 const CHANNEL_FILL = "rgba(190,70,70,0.05)";
 const HIGH_RADIUS = 3.5;
-/** Below the summary at the top of the chart. */
+/** Below the notices at the top of the chart. */
 const TEXT_TOP = 36;
 const LINE = 12;
 const FONT = "10px monospace";
