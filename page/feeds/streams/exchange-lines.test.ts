@@ -49,8 +49,8 @@ test.each<FeedExchange>(["okx", "binance"])(
 
 test("while an announced successor can't be had, the old line serves on, and its end is a break like any other", async () => {
   const trades = vi.fn();
-  const opened = vi.fn();
-  await subscribeTrades("BTCUSD", trades, ending.signal, "okx", "spot", opened);
+  const missed = vi.fn();
+  await subscribeTrades("BTCUSD", trades, ending.signal, "okx", "spot", missed);
   await pass(1000);
   const close = network.exchanges.okx.announceUpgrade();
   network.isDown = true;
@@ -58,13 +58,15 @@ test("while an announced successor can't be had, the old line serves on, and its
   trades.mockClear();
   await pass(2000);
   expect(trades).toHaveBeenCalled();
+  expect(missed).toHaveBeenCalledTimes(1);
   close();
   await pass(1000);
+  expect(missed).toHaveBeenCalledTimes(2);
   network.isDown = false;
   trades.mockClear();
   await pass(31_000);
   expect(trades).toHaveBeenCalled();
-  expect(opened).toHaveBeenCalledTimes(2);
+  expect(missed).toHaveBeenCalledTimes(3);
 });
 
 test("a book goes on from its new line", async () => {

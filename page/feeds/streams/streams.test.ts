@@ -1,6 +1,7 @@
 import { crc32 } from "node:zlib";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { type BitgetPriceTick, BitgetTickerStream } from "./bitget-ticker";
+import { BitgetSpotBookStream } from "./books";
 import { FakeSocket, playSockets } from "./fake-socket";
 import { subscribeOrderBook, subscribeTrades } from "./subscribe";
 import { BitgetSpotTradeStream } from "./trades";
@@ -33,7 +34,7 @@ describe("trade and book streams", () => {
 
   test("an open socket starts the count anew, and a silent one is opened again", async () => {
     const closed = vi.fn();
-    const stream = new BitgetSpotTradeStream("BTCUSD").onClose(closed);
+    const stream = new BitgetSpotBookStream("BTCUSD").onClose(closed);
     stream.connect();
     for (let drop = 0; drop < 6; drop++) {
       FakeSocket.last.open();
@@ -56,6 +57,17 @@ describe("trade and book streams", () => {
     FakeSocket.last.close = () => {};
     await pass(49_000);
     expect(FakeSocket.all).toHaveLength(2);
+    stop();
+  });
+
+  test("who follows trades hears at once that some are missing", async () => {
+    const gap = vi.fn();
+    const stop = await subscribeTrades("BTCUSD", () => {}, undefined, "bitget", "spot", gap);
+    FakeSocket.last.open();
+    expect(gap).toHaveBeenCalledTimes(1);
+    FakeSocket.last.close();
+    await pass(0);
+    expect(gap).toHaveBeenCalledTimes(2);
     stop();
   });
 

@@ -23,8 +23,8 @@ export type FeedExchange = "bitget" | "okx" | "binance";
 export type BookDepth = "5" | "15" | "50";
 
 /**
- * The public trades of an exchange. They go on by themselves after every failure; `onGap` is called whenever the line opens
- * or falls silent, since what was traded before must be asked for.
+ * The public trades of an exchange. They go on by themselves after every failure; `onGap` is called whenever the line opens,
+ * breaks or falls silent, since what is traded meanwhile must be asked for.
  */
 export function subscribeTrades(
   symbol: string,

@@ -28,10 +28,22 @@ const REMEMBERED_TRADES = 20_000;
 export abstract class TradeStream extends SocketStream<MarketTrade> {
   protected override readonly overlapMs = LINE_OVERLAP_MS;
   private readonly _told = new RecentKeys(REMEMBERED_TRADES);
+  private _isHeard = false;
 
   onTrade(callback: (trade: MarketTrade) => void): this {
     this.callback = callback;
     return this;
+  }
+
+  protected override opened(): void {
+    super.opened();
+    this._isHeard = true;
+  }
+
+  /** Reported at once, not only as silence: what is traded until the next line opens is missing. */
+  protected override closed(): void {
+    if (this._isHeard) this.reportClose();
+    this._isHeard = false;
   }
 
   protected emit(price: number, size: number, side: unknown, ts: unknown, tradeId: unknown): void {
