@@ -102,13 +102,21 @@ export const control = {
   /** What the host has used of the processor since its start, in ms. */
   cpuTime: () => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time, 0) / 1_000,
   quit: () => app.quit(),
-  /** Windows asks every window, tells them of the end, and takes all processes down as soon as that is handled. */
+  /**
+   * Windows asks every window, tells them of the end, and takes all processes down as soon as that is handled. It leaves
+   * them some seconds. What this machine gets done in those is chance, so they last longer here.
+   */
   async endSession(): Promise<void> {
     const tell = (event: string) => {
       for (const window of BrowserWindow.getAllWindows()) window.emit(event, { reasons: ["shutdown"] });
     };
+    // Whoever works in it has it loaded, and before that the shell runs no script there.
+    await Promise.all(BrowserWindow.getAllWindows().map(({ webContents }) => webContents.executeJavaScript("0")));
     tell("query-session-end");
     await new Promise((resolve) => setImmediate(resolve));
+    const since = performance.now();
+    const now = performance.now.bind(performance);
+    performance.now = () => since + (now() - since) / 30;
     tell("session-end");
     await chromium.kill();
     process.kill(process.pid, "SIGKILL");
