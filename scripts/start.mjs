@@ -1,16 +1,16 @@
 // `npm start`: from a fresh clone to the terminal's window, in a world that runs on this machine alone.
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { createRequire } from "node:module";
-import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { takeFolder } from "../standins/electron/instance-lock.mjs";
 import { findElectron, needChromium } from "./browsers.mjs";
 import { build, ROOT } from "./build.mjs";
 import { fetchElectron } from "./fetch-electron.mjs";
 import { installPackages } from "./install-packages.mjs";
-import { KNOWS_TERMINAL, startShell } from "./shell.mjs";
+import { startShell } from "./shell.mjs";
+import { copyHome, takePicture } from "./take-picture.mjs";
 
 /** What the demo user draws and arranges outlives a run here. */
 const HOME = join(ROOT, ".world");
@@ -30,8 +30,7 @@ async function main(args) {
   /** @type {() => Program | undefined} */
   let open = () => undefined;
   // The host finds itself running already and brings its window to the front.
-  const isFree = takeFolder(HOME, () => open());
-  if (!isFree && !picture) {
+  if (!picture && !takeFolder(HOME, () => open())) {
     console.log("The terminal is running; its window comes to the front.");
     return;
   }
@@ -39,7 +38,7 @@ async function main(args) {
   installPackages();
   if (HAS_DISPLAY && !picture) await fetchElectron();
   await build();
-  const folder = isFree ? HOME : mkdtempSync(join(tmpdir(), "kestrova-"));
+  const folder = picture ? copyHome(HOME) : HOME;
   const world = await startWorld(join(folder, "world"));
   planRelease(world);
   world.whale.propose();
@@ -53,7 +52,7 @@ async function main(args) {
     }
   } finally {
     await world.stop();
-    if (!isFree) rmSync(folder, { recursive: true, force: true });
+    if (picture) rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
   }
 }
 
@@ -149,21 +148,6 @@ async function untilEnded(program) {
   process.on("SIGHUP", end);
   await program.ended;
   process.exitCode = program.host.exitCode ?? 1;
-}
-
-/**
- * @param {string} file
- * @param {NodeJS.ProcessEnv} env
- */
-async function takePicture(file, env) {
-  const { shell, ended } = startShell({ chromium: needChromium(), headless: true, storage: KNOWS_TERMINAL }, { env });
-  try {
-    writeFileSync(file, Buffer.from(await shell.picture(), "base64"));
-  } finally {
-    await shell.quit().catch(() => {});
-    await ended;
-  }
-  console.log(`The window as it is now: ${file}`);
 }
 
 main(process.argv.slice(2)).catch((error) => {

@@ -84,7 +84,7 @@ export const control = {
   },
   runDueTimers,
   allowUpdates,
-  /** PNG of the main window in base64, once it has settled. */
+  /** PNG of the main window in base64, as soon as its page tells nothing that it lacks. */
   picture: settledPicture,
   /** Where a test finds the browser, once the main window has its page. */
   async debugAddress(): Promise<string> {
@@ -126,25 +126,24 @@ export const control = {
 export type Control = typeof control;
 
 const LOOK_MS = 200;
-/** As often must the page look the same in a row. */
-const CALM_LOOKS = 5;
-const MAX_LOOKS = 50;
-/** Prices never rest, but the page has settled when nothing is loading and no more elements come or go. */
-const LOOK =
-  'document.readyState !== "complete" || document.querySelector("[aria-busy=true]") ? null : document.all.length';
+/** As often in a row must the page lack nothing. */
+const CALM_LOOKS = 10;
+/** Enough for a busy machine. */
+const PICTURE_LIMIT_MS = 120_000;
 
-async function settledPicture(): Promise<string> {
+async function settledPicture(missingParts: string): Promise<string> {
   const page = () => BrowserWindow.getAllWindows()[0]?.webContents;
-  let last: unknown = null;
-  let calm = 0;
-  for (let looks = 0; looks < MAX_LOOKS && calm < CALM_LOOKS; looks++) {
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-    // Without an address the first document of the host's own is still to come.
-    const look = page()?.getURL() ? await page()?.evaluate(LOOK) : null;
-    calm = look !== null && look === last ? calm + 1 : 0;
-    last = look;
+  const pass = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const end = performance.now() + PICTURE_LIMIT_MS;
+  let missing: unknown;
+  for (let calm = 0; calm < CALM_LOOKS; calm = missing === "" ? calm + 1 : 0) {
+    if (performance.now() > end) throw new Error(`The window still lacks ${missing}`);
+    await pass(LOOK_MS);
+    const look = page()?.getURL() ? page()?.evaluate(missingParts) : undefined;
+    // A page that hangs gives no answer, and one that is just being replaced an error.
+    missing = (await Promise.race([look?.catch(() => {}), pass(PICTURE_LIMIT_MS)])) ?? "its page";
   }
-  return (await page()?.capturePage())?.toPNG().toString("base64") ?? "";
+  return (await page()?.captureWindow())?.toPNG().toString("base64") ?? "";
 }
 
 interface Call {
