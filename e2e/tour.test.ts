@@ -5,16 +5,20 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   const { page, shell } = await launch({ storage: {} });
   const next = page.getByRole("button", { name: /^Weiter \(/ });
   const done = page.getByRole("button", { name: "Fertig" });
+  const pressByKey = async (button: typeof next) => {
+    await expect.poll(() => button.evaluate((element) => element === document.activeElement)).toBe(true);
+    await page.keyboard.press("Enter");
+  };
   await next.waitFor();
   const seen: (string | null)[] = [];
   while (await next.count()) {
     const step = await next.textContent();
     seen.push(step);
-    await next.click();
+    await pressByKey(next);
     await expect.poll(() => next.or(done).first().textContent()).not.toBe(step);
   }
   expect(seen).toEqual(seen.map((_, index) => `Weiter (${index + 1}/${seen.length + 1})`));
-  await done.click();
+  await pressByKey(done);
   await done.waitFor({ state: "detached" });
   // The tour ends with the coach, as its last step says. No table covers the chart.
   const panel = (name: string | RegExp) => page.getByRole("tabpanel", { name });

@@ -115,7 +115,8 @@ function StepCard({ step, index, size, isLastStep, backProps, skipProps, primary
         )}
         <span />
         {index > 0 && <Button onClick={backProps.onClick}>{t("tour.back")}</Button>}
-        <Button variant="primary" onClick={primaryProps.onClick}>
+        {/* By this mark the kit finds where the cursor belongs. */}
+        <Button variant="primary" data-action={primaryProps["data-action"]} onClick={primaryProps.onClick}>
           {isLastStep ? t("tour.done") : `${t("tour.next")} (${index + 1}/${size})`}
         </Button>
       </footer>
