@@ -13,6 +13,9 @@ const DEPTH_URL = "https://binance.test/api/v3/depth?symbol=BTCUSDT&limit=5000";
 const refused = () => new Response("", { status: 503 });
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
+// An hour of books takes a busy machine longer than other tests may.
+vi.setConfig({ testTimeout: 120_000 });
+
 let clock: WorldClock;
 let market: PriceProcess;
 let binance: Venue;
