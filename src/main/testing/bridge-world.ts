@@ -27,7 +27,7 @@ export async function bridgeWorld<Feed extends TestFeed>(createFeed: (options: {
   vi.stubEnv("KESTROVA_LOCAL_UPDATE_KEY", feed.publicKey);
   const send = await loopbackNet((request, response) => void feed.request(request, response));
   const lines: string[] = [];
-  const runKey = { version: vi.fn((): string | null => null), pointTo: vi.fn() };
+  const runKey = { version: vi.fn(async (): Promise<string | null> => null), pointTo: vi.fn(async () => {}) };
   const root = join(folder, "bridge");
   const versions = new BridgeVersions({
     managedRoot: () => root,

@@ -12,15 +12,18 @@ test.each([
   ["of the shipped bridge", "C:\\Program Files\\Kestrova\\resources\\bridge\\Brantel-Bridge.exe", null],
   ["in another folder", "D:\\bridge\\0.3.77\\Brantel-Bridge.exe", null],
   ["without a version", `${ROOT}\\.staging\\Brantel-Bridge.exe`, null],
-])("reads a path %s", (_case, path, expected) => {
-  expect(new BridgeRunKey({ platform: "win32", reg: () => output(path) }).version(ROOT)).toBe(expected);
+])("reads a path %s", async (_case, path, expected) => {
+  const runKey = new BridgeRunKey({ platform: "win32", reg: async () => output(path) });
+  expect(await runKey.version(ROOT)).toBe(expected);
 });
 
-test("a missing value is none, and other systems have no such key", () => {
-  const reg = vi.fn(() => {
-    throw new Error("exit 1");
-  });
-  expect(new BridgeRunKey({ platform: "win32", reg }).version(ROOT)).toBeNull();
-  expect(new BridgeRunKey({ platform: "linux", reg }).version(ROOT)).toBeNull();
-  expect(reg).toHaveBeenCalledOnce();
+test("a missing value is none, one that can't be read isn't, and other systems have no such key", async () => {
+  const reg = vi.fn().mockRejectedValueOnce(Object.assign(new Error("exit 1"), { code: 1 }));
+  const runKey = new BridgeRunKey({ platform: "win32", reg });
+  expect(await runKey.version(ROOT)).toBeNull();
+  reg.mockRejectedValue(Object.assign(new Error("timed out"), { code: null, killed: true }));
+  await expect(runKey.version(ROOT)).rejects.toThrow("timed out");
+  reg.mockClear();
+  expect(await new BridgeRunKey({ platform: "linux", reg }).version(ROOT)).toBeNull();
+  expect(reg).not.toHaveBeenCalled();
 });

@@ -1,13 +1,16 @@
-import { execFileSync } from "node:child_process";
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
 import { isVersionText } from "./version-text";
 
 const RUN_KEY_PATH = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
 const RUN_KEY_NAME = "Brantel-Bridge";
+/** The exit code of a query for what is not there. */
+const NO_ENTRY = 1;
 
 export interface RunKeyOptions {
   platform: NodeJS.Platform;
-  /** Runs reg.exe and answers its output with one character per byte; throws when the run fails. */
-  reg: (args: string[]) => string;
+  /** Runs reg.exe and answers its output with one character per byte; fails with the exit code in `code`. */
+  reg: (args: string[]) => Promise<string>;
 }
 
 /** The autostart entry that the standalone bridge made for itself on Windows. */
@@ -18,21 +21,23 @@ export class BridgeRunKey {
     this._options = { platform: process.platform, reg: runReg, ...options };
   }
 
-  /** The managed version that the entry starts; null when it points anywhere else. */
-  version(managedRoot: string): string | null {
+  /** The managed version that the entry starts; null when there is none or it points anywhere else. Fails when nobody can tell. */
+  async version(managedRoot: string): Promise<string | null> {
     if (this._options.platform !== "win32") return null;
+    let output: string;
     try {
-      const output = this._options.reg(["query", RUN_KEY_PATH, "/v", RUN_KEY_NAME]);
-      const command = /REG_SZ\s+(.*)/.exec(output)?.[1]?.trim().replace(/^"|"$/g, "") ?? "";
-      return versionBelow(managedRoot, command);
-    } catch {
-      return null;
+      output = await this._options.reg(["query", RUN_KEY_PATH, "/v", RUN_KEY_NAME]);
+    } catch (failure) {
+      if ((failure as { code?: unknown }).code === NO_ENTRY) return null;
+      throw failure;
     }
+    const command = /REG_SZ\s+(.*)/.exec(output)?.[1]?.trim().replace(/^"|"$/g, "") ?? "";
+    return versionBelow(managedRoot, command);
   }
 
-  pointTo(binary: string): void {
+  async pointTo(binary: string): Promise<void> {
     if (this._options.platform !== "win32") return;
-    this._options.reg(["add", RUN_KEY_PATH, "/v", RUN_KEY_NAME, "/t", "REG_SZ", "/d", `"${binary}"`, "/f"]);
+    await this._options.reg(["add", RUN_KEY_PATH, "/v", RUN_KEY_NAME, "/t", "REG_SZ", "/d", `"${binary}"`, "/f"]);
   }
 }
 
@@ -50,6 +55,7 @@ function versionBelow(root: string, command: string): string | null {
   return isVersionText(version) ? version : null;
 }
 
-function runReg(args: string[]): string {
-  return execFileSync("reg.exe", args, { windowsHide: true, timeout: 5_000, encoding: "latin1" });
+async function runReg(args: string[]): Promise<string> {
+  const options = { windowsHide: true, timeout: 5_000, encoding: "latin1" } as const;
+  return (await promisify(execFile)("reg.exe", args, options)).stdout;
 }

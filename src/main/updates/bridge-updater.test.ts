@@ -92,7 +92,7 @@ test.each<[string, object, Partial<BridgeUpdateStatus>]>([
 ])("a running bridge that %s", async (_case, result, expected) => {
   const { update, updater, runKey } = await bridgeWorld(createFeed);
   updater.init({ ...running, requestRestart: async () => result as { ok: boolean } });
-  runKey.version.mockReturnValue("0.9.0");
+  runKey.version.mockResolvedValue("0.9.0");
   expect(await update("1.0.0")).toMatchObject(expected);
   expect(runKey.pointTo).toHaveBeenCalledTimes(expected.phase === "updated" ? 1 : 0);
   updater.dispose();

@@ -40,7 +40,7 @@ export class BridgeUpdater {
 
   init(dependencies: Partial<BridgeUpdaterDependencies>): void {
     this._dependencies = dependencies;
-    this._versions.gc();
+    void this._versions.gc();
     this._timers = [
       setTimeout(() => void this.runCycle("startup"), CHECK_DELAY_MS),
       setInterval(() => void this.runCycle("interval"), CHECK_INTERVAL_MS),
@@ -97,7 +97,7 @@ export class BridgeUpdater {
     if (!decision.update) {
       const offered = decision.reason === "uptodate" ? { version: decision.manifest } : {};
       this._setStatus({ phase: "idle", note: decision.reason, ...offered });
-      versions.gc();
+      await versions.gc();
       return;
     }
 
@@ -121,8 +121,8 @@ export class BridgeUpdater {
     }
     if (!(await this._activate(version))) return;
     // Only now: until it is known to run, the version before must stay to go back to.
-    versions.syncRunKey(version);
-    versions.gc();
+    await versions.syncRunKey(version);
+    await versions.gc();
   }
 
   /** True when the new version runs. Otherwise the next start takes it, unless it was found broken. */

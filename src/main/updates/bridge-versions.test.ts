@@ -71,8 +71,11 @@ test.each([
 test("the clean-up keeps what runs, the one below and the autostart's target", async () => {
   const { versions, runKey, root, lines, folder } = await installed("0.3.81");
   for (const old of ["0.3.80", "0.3.79", "0.3.77"]) mkdirSync(folder(old));
-  runKey.version.mockReturnValue("0.3.77");
-  versions.gc();
+  runKey.version.mockRejectedValueOnce(new Error("timed out"));
+  await versions.gc();
+  expect(versions.listVersionDirs()).toHaveLength(4);
+  runKey.version.mockResolvedValue("0.3.77");
+  await versions.gc();
   expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["0.3.81", "0.3.80", "0.3.77"]);
   expect(lines).toContain("gc: loesche v0.3.79 (keep=0.3.81,0.3.80, runkey=v0.3.77)");
   expect(existsSync(join(root, ".staging"))).toBe(false);
@@ -84,7 +87,7 @@ test("only a version that never ran here is put aside, and not fetched again aft
   versions.noteFailedStart("1.0.0");
   versions.noteFailedStart("1.3.0");
   expect(versions.versionToStart()).toBe("1.2.0");
-  versions.gc();
+  await versions.gc();
   // 1.2.0 starts next and 1.1.0 would follow it; 1.0.0 is the one that is known to work.
   expect(versions.listVersionDirs().map(({ version }) => version)).toEqual(["1.3.0", "1.2.0", "1.1.0", "1.0.0"]);
   for (const version of ["1.2.0", "1.1.0"]) versions.noteFailedStart(version);
@@ -95,10 +98,11 @@ test("only a version that never ran here is put aside, and not fetched again aft
 
 test("the highwater only rises, while the autostart follows what runs", async () => {
   const { versions, runKey, folder } = await installed("1.1.0", "1.2.0");
-  runKey.version.mockReturnValue("1.2.0");
+  runKey.version.mockResolvedValue("1.2.0");
   versions.recordRunningVersion("1.2.0");
   versions.recordRunningVersion("1.1.0");
   versions.recordRunningVersion("no version");
   expect(versions.readHighwater()).toBe("1.2.0");
+  await vi.waitFor(() => expect(runKey.pointTo).toHaveBeenCalled());
   expect(runKey.pointTo).toHaveBeenCalledExactlyOnceWith(join(folder("1.1.0"), versions.binaryName()));
 });

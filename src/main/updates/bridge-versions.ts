@@ -151,7 +151,7 @@ export class BridgeVersions {
   /** Called whenever a bridge reached `running`, with the version that was started. */
   recordRunningVersion(version: string): void {
     if (!isVersionText(version)) return;
-    this.syncRunKey(version);
+    void this.syncRunKey(version);
     const dir = this._inRoot(version);
     if (dir) markRan(dir);
     noteRunVersion(this.managedRoot(), version, this._options.log);
@@ -172,14 +172,14 @@ export class BridgeVersions {
   }
 
   /** The standalone bridge's autostart follows the version that runs; it is never created here. */
-  syncRunKey(version: string): void {
+  async syncRunKey(version: string): Promise<void> {
     const root = this.managedRoot();
     if (!root || !isVersionText(version)) return;
-    const before = this._options.runKey.version(root);
-    const binary = join(root, version, this.binaryName());
-    if (!before || before === version || !existsSync(binary)) return;
     try {
-      this._options.runKey.pointTo(binary);
+      const before = await this._options.runKey.version(root);
+      const binary = join(root, version, this.binaryName());
+      if (!before || before === version || !existsSync(binary)) return;
+      await this._options.runKey.pointTo(binary);
       this._options.log(`Run-Key nachgezogen: v${before} → v${version}`);
     } catch (failure) {
       this._options.log(`Run-Key-Nachzug fehlgeschlagen: ${messageOf(failure)}`);
@@ -190,15 +190,25 @@ export class BridgeVersions {
    * Deletes old versions. What starts next, the one below it, what ran last and the autostart's target stay. So does a
    * version that is known to be bad: without its marker it would be fetched again.
    */
-  gc(): void {
+  async gc(): Promise<void> {
     const root = this.managedRoot();
     if (!root) return;
-    const found = this.listVersionDirs();
-    if (found.length > 1) this._removeOld(found, this._options.runKey.version(root));
+    // First: an update may begin while the rest waits.
     remove(join(root, ".staging"));
+    if (this.listVersionDirs().length < 2) return;
+    let autostart: string | null;
+    try {
+      autostart = await this._options.runKey.version(root);
+    } catch (failure) {
+      // It may need any of them.
+      this._options.log(`gc: Run-Key nicht lesbar, alle Versionen bleiben: ${messageOf(failure)}`);
+      return;
+    }
+    this._removeOld(autostart);
   }
 
-  private _removeOld(found: readonly { version: string; dir: string }[], autostart: string | null): void {
+  private _removeOld(autostart: string | null): void {
+    const found = this.listVersionDirs();
     const active = this.versionToStart();
     const fallback = found.find(({ version }) => cmpVersion(version, active) < 0)?.version;
     const keep = new Set([active, fallback ?? NO_VERSION, lastRun(found) ?? this.readHighwater()]);
