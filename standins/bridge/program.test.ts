@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { app } from "electron";
 import { rolldown } from "rolldown";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess";
+import { type BridgeManagerOptions, BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess";
 import type { BridgeLifecycleState, BridgeStatusSnapshot, Tick } from "../../src/page-api/types";
 import { createClock } from "../clock";
 import { createMarket } from "../market";
@@ -18,6 +19,7 @@ let folder: string;
 let program: string;
 let accounts: MtAccounts;
 let link: BridgeLink;
+let options: Partial<BridgeManagerOptions>;
 let manager: BridgeSubprocessManager;
 let lines: string[];
 
@@ -37,7 +39,7 @@ beforeEach(async () => {
   link = await serveBridges({ accounts });
   lines = [];
   const write = (...parts: unknown[]) => lines.push(parts.map((part) => JSON.stringify(part)).join(" "));
-  manager = new BridgeSubprocessManager({
+  options = {
     resolveSpawn: () => ({
       command: process.execPath,
       args: [program, "--terminal-mode"],
@@ -45,7 +47,8 @@ beforeEach(async () => {
       version: null,
     }),
     log: { log: write, warn: write, error: write },
-  });
+  };
+  manager = new BridgeSubprocessManager(options);
 });
 afterEach(async () => {
   link.faults.ignoreShutdown = false;
@@ -125,6 +128,24 @@ test.skipIf(process.env.WINELOADER).each(["stop", "kill"] as const)(
     expect(await answer).toMatch(/^bridge (stopping|exited)/);
     wakeUp?.();
     await vi.waitFor(() => expect(isAlive(program?.pid ?? 0)).toBe(false), 10_000);
+    expect(accounts.positions("mt5-1")).toEqual([]);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "a bridge that hangs when its terminal crashes carries nothing out after the next start",
+  async () => {
+    vi.spyOn(app, "getPath").mockReturnValue(folder);
+    await manager.start();
+    const [left] = link.programs;
+    const wakeUp = await left?.hang();
+    const order = { connection_id: "mt5-1", action: "buy", symbol: "BTCUSD", volume: 0.01, command_id: "late" };
+    void manager.call("trade", order).catch(() => {});
+    const next = new BridgeSubprocessManager(options);
+    await next.start();
+    wakeUp?.();
+    await vi.waitFor(() => expect(isAlive(left?.pid ?? 0)).toBe(false), 10_000);
+    await next.stop();
     expect(accounts.positions("mt5-1")).toEqual([]);
   },
 );

@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, execFileSync, spawn } from "node:child_process";
+import { noteGroup } from "./stale-bridges";
 
 const TASKKILL_LIMIT_MS = 5_000;
 
@@ -24,6 +25,7 @@ export function startBridge(
       return killFirst(signal);
     };
   } else {
+    noteGroup(pid);
     program.kill = (signal) => signalGroup(pid, signal);
     // One that ended in order has taken the second with it, and may have left a MetaTrader to its user.
     program.once("exit", (code) => code !== 0 && signalGroup(pid, "SIGKILL"));

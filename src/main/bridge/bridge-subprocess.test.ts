@@ -244,6 +244,11 @@ test("a bridge that hangs on an order is killed with the order in its pipe, and 
 });
 
 test("the run changes with the program, unless the one before may still be at work", async () => {
+  endsOthers = false;
+  await startReady();
+  expect(manager.getRun()).toBeUndefined();
+  endsOthers = true;
+  current().exit(1);
   await startReady();
   const first = manager.getRun();
   endsOthers = false;

@@ -118,7 +118,10 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state;
   }
 
-  /** What was on its way when this changed, and had not been begun by then, will never be done. */
+  /**
+   * What was on its way when this changed, and had not been begun by then, will never be done. Undefined while the bridge
+   * of an earlier terminal may still be at work.
+   */
   getRun(): string | undefined {
     return this._run;
   }
@@ -236,7 +239,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._scheduleRestart();
       return;
     }
-    if (isAlone || !this._run) this._run = randomUUID();
+    if (isAlone) this._run = randomUUID();
     this._log.log("bridge", `spawned PID=${this._child.pid}`);
     this._endWatch = askUntilReady(this._child, this._log);
     this._endReadyLimit = startLimit(READY_TIMEOUT_MS, () => this._onReadyDeadline());

@@ -1,15 +1,22 @@
 import { execFile } from "node:child_process";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { promisify } from "node:util";
+import { app } from "electron";
 import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 
 const RUN_LIMIT_MS = 5_000;
-/** Names are compared without regard to case. */
-const LIST_COMMAND =
-  "$all = Get-CimInstance Win32_Process; $all | Where-Object { $_.Name -eq 'Brantel-Bridge.exe'" +
-  " -and $_.CommandLine -like '*--terminal-mode*' -and $_.ParentProcessId -notin $all.ProcessId }" +
-  " | ForEach-Object { $_.ProcessId }";
+const MAX_LIST_BYTES = 64 * 1024 * 1024;
+/**
+ * Names are compared without regard to case. Windows soon gives a process number to another program: whatever started
+ * after the bridge is not its parent. And without the first setting a broken service would read as an empty list.
+ */
+const WINDOWS_LIST =
+  "$ErrorActionPreference = 'Stop'; $all = Get-CimInstance Win32_Process; foreach ($one in $all) {" +
+  " if ($one.Name -eq 'Brantel-Bridge.exe' -and $one.CommandLine -like '*--terminal-mode*' -and -not ($all | Where-Object" +
+  " { $_.ProcessId -eq $one.ParentProcessId -and $_.CreationDate -le $one.CreationDate })) { $one.ProcessId } }";
 
 export interface CleanUpOptions {
   platform: NodeJS.Platform;
@@ -19,23 +26,25 @@ export interface CleanUpOptions {
 }
 
 /**
- * Ends the bridges on Windows whose terminal, or whose own first process, is gone. One of them would keep the local port
- * on which MetaTrader 4 looks for the bridge, and carry out what it has still to read. All others have a terminal. False when one may be left.
+ * Ends the bridges whose terminal, or whose own first process, is gone. One of them would keep the local port on which
+ * MetaTrader 4 looks for the bridge, and carry out what it has still to read. All others have a terminal. False when one
+ * may be left.
  */
 export async function killStaleBridgeProcesses(options: Partial<CleanUpOptions> = {}): Promise<boolean> {
   const { platform = process.platform, run = runHidden, log = logger } = options;
-  if (platform !== "win32") return true;
-  let list: string;
+  const isWindows = platform === "win32";
+  let ids: number[];
   try {
-    list = await run("powershell.exe", ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", LIST_COMMAND]);
+    ids = await (isWindows ? orphans(run) : leftGroup(run));
   } catch (failure) {
-    log.warn("bridge", "stale-reap: Prozessliste via PowerShell nicht lesbar:", messageOf(failure));
+    const source = isWindows ? "PowerShell" : "ps";
+    log.warn("bridge", `stale-reap: Prozessliste via ${source} nicht lesbar:`, messageOf(failure));
     return false;
   }
-  const ids = list.split("\n").map((line) => Number.parseInt(line.trim(), 10));
-  for (const id of new Set(ids.filter((id) => id > 0))) {
+  for (const id of ids) {
     try {
-      await run("taskkill", ["/F", "/T", "/PID", String(id)]);
+      if (isWindows) await run("taskkill", ["/F", "/T", "/PID", String(id)]);
+      else process.kill(-id, "SIGKILL");
       log.log("bridge", `stale-reap: verwaiste Terminal-Bridge PID=${id} beendet (vor Spawn)`);
     } catch {
       // It has ended by itself.
@@ -44,8 +53,42 @@ export async function killStaleBridgeProcesses(options: Partial<CleanUpOptions> 
   return true;
 }
 
+async function orphans(run: CleanUpOptions["run"]): Promise<number[]> {
+  const list = await run("powershell.exe", ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", WINDOWS_LIST]);
+  const ids = list.split("\n").map((line) => Number.parseInt(line.trim(), 10));
+  return [...new Set(ids.filter((id) => id > 0))];
+}
+
+const noteFile = () => join(app.getPath("userData"), "bridge.pid");
+
+/** Elsewhere an orphan can't be told from a terminal's own by its parent. So each terminal notes its bridge's group. */
+export function noteGroup(leader: number): void {
+  try {
+    writeFileSync(noteFile(), String(leader));
+  } catch {
+    // It is needed only when this terminal ends before its bridge.
+  }
+}
+
+async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
+  let leader: number;
+  try {
+    leader = Number.parseInt(readFileSync(noteFile(), "utf8"), 10);
+    // Smaller ones, and none at all, would mean every process there is.
+    if (!(leader > 1)) return [];
+    process.kill(-leader, 0);
+  } catch {
+    return [];
+  }
+  // The number may be another program's by now, or the bridge have left a MetaTrader to its user.
+  const list = await run("ps", ["-A", "-ww", "-o", "pgid=", "-o", "args="]);
+  const isBridge = (line: string) => Number.parseInt(line, 10) === leader && line.includes("--terminal-mode");
+  return list.split("\n").some(isBridge) ? [leader] : [];
+}
+
 async function runHidden(command: string, args: string[]): Promise<string> {
-  const run = promisify(execFile)(command, args, { timeout: RUN_LIMIT_MS, windowsHide: true });
+  const options = { timeout: RUN_LIMIT_MS, windowsHide: true, maxBuffer: MAX_LIST_BYTES };
+  const run = promisify(execFile)(command, args, options);
   // PowerShell reads on until its input ends.
   run.child.stdin?.end();
   return (await run).stdout;
