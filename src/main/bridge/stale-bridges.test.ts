@@ -13,7 +13,8 @@ async function cleanUp(platform: NodeJS.Platform, list?: string) {
         if (list === undefined) throw new Error("no PowerShell");
         return list;
       }
-      if (args.includes("12")) throw new Error("already gone");
+      if (args.includes("12")) throw Object.assign(new Error("already gone"), { code: 128 });
+      if (args.includes("13")) throw Object.assign(new Error("access denied"), { code: 1 });
       kills.push(args.join(" "));
       return "";
     },
@@ -32,5 +33,6 @@ test("left-over bridges are ended once each, with what they started", async () =
 });
 
 test("without the list none is ended, as it might be another terminal's, and one may be left", async () => {
+  expect(await cleanUp("win32", "13")).toMatchObject({ isAlone: false, kills: [] });
   expect(await cleanUp("win32")).toMatchObject({ isAlone: false, kills: [] });
 });

@@ -8,6 +8,8 @@ import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";
 
 const RUN_LIMIT_MS = 5_000;
+/** The exit code of `taskkill` for a process that has ended by itself. */
+const NOT_FOUND = 128;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 /**
  * Names are compared without regard to case. Windows soon gives a process number to another program: whatever started
@@ -41,16 +43,20 @@ export async function killStaleBridgeProcesses(options: Partial<CleanUpOptions> 
     log.warn("bridge", `stale-reap: Prozessliste via ${source} nicht lesbar:`, messageOf(failure));
     return false;
   }
+  let isAlone = true;
   for (const id of ids) {
     try {
       if (isWindows) await run("taskkill", ["/F", "/T", "/PID", String(id)]);
       else process.kill(-id, "SIGKILL");
       log.log("bridge", `stale-reap: verwaiste Terminal-Bridge PID=${id} beendet (vor Spawn)`);
-    } catch {
-      // It has ended by itself.
+    } catch (failure) {
+      const { code } = failure as { code?: unknown };
+      if (code === NOT_FOUND || code === "ESRCH") continue;
+      log.warn("bridge", `stale-reap: verwaiste Terminal-Bridge PID=${id} nicht beendet:`, messageOf(failure));
+      isAlone = false;
     }
   }
-  return true;
+  return isAlone;
 }
 
 async function orphans(run: CleanUpOptions["run"]): Promise<number[]> {
