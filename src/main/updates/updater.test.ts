@@ -163,6 +163,16 @@ test.each([
   expect(framework.quitAndInstall).toHaveBeenCalledTimes(times);
 });
 
+test("a checked installer no longer runs once another may lie in its place", async () => {
+  const { updater, framework, on, download } = await start();
+  await download();
+  updater.install();
+  on().available({ version: "2.0.1" });
+  expect(framework.setInstallAtQuit).toHaveBeenLastCalledWith(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(framework.quitAndInstall).not.toHaveBeenCalled();
+});
+
 test("stops the bridge first, but waits for it at most 12 s", async () => {
   const { updater, framework, download } = await start();
   updater.setBeforeInstall(() => new Promise(() => {}));

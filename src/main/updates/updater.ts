@@ -38,7 +38,7 @@ export class TerminalUpdater {
   /** A computer that was offline at its first look must not stay with the last feed for weeks. */
   private _beginsAnew = false;
   private _pending: { version: string | null; releaseNotes: string | null } = { version: null, releaseNotes: null };
-  /** Counts the downloads, so that only the newest one's check decides. */
+  /** Counts what the feed offered and what was downloaded, so that only the newest file's check decides. */
   private _gate = 0;
   private _passedGate = 0;
   private _beforeInstall: BeforeInstall | null = null;
@@ -89,6 +89,9 @@ export class TerminalUpdater {
     framework.listen({
       checking: () => this._setStatus({ state: "checking" }),
       available: (update) => {
+        // Its file takes the checked one's place before the framework tells of it.
+        this._armForQuit(framework, false);
+        this._gate++;
         this._remember(update);
         this._setStatus({ state: "available", ...this._pending });
       },
