@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createKeyFixture } from "../testing/bridge-keys";
@@ -44,4 +44,14 @@ test("the key of the next user is stored as soon as the file is free", async () 
   const next = { ...KEY, userId: "ben" };
   await Promise.all([file.delete(), file.save(next)]);
   expect([file.load(), open().load()]).toEqual([next, next]);
+});
+
+test("what an interrupted save has left behind takes no later one along", async () => {
+  const { file, open, path, files } = start();
+  writeFileSync(`${path}.tmp`, "half");
+  held.set(`${path}.tmp`, 2);
+  expect(file.load()).toBeNull();
+  await file.save(KEY);
+  expect(open().load()).toEqual(KEY);
+  expect(files()).toEqual(["bridge-key.enc"]);
 });

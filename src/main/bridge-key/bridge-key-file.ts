@@ -60,9 +60,11 @@ export function createBridgeKeyFile(
         if (!isProtected(encryption)) return;
         const whenFree = newWish();
         isDeleted = false;
-        const record = JSON.stringify({ key, serverUrl, savedAt: Date.now(), userId });
-        writeFileSync(temporaryPath(), encryption.encryptString(record), { mode: 0o600 });
-        await whenFree(() => renameSync(temporaryPath(), path()));
+        const record = encryption.encryptString(JSON.stringify({ key, serverUrl, savedAt: Date.now(), userId }));
+        await whenFree(() => {
+          writeFileSync(temporaryPath(), record, { mode: 0o600 });
+          renameSync(temporaryPath(), path());
+        });
       } catch (error) {
         log.warn("lifecycle", `persisted bridge-key nicht speicherbar: ${messageOf(error)}`);
       }

@@ -52,6 +52,18 @@ test("a file that another program reads costs no older one", () => {
   restarted.log("app", "afterwards");
   expect(read()).toMatch(/^.* afterwards\n$/);
   expect([2, 3].map((number) => read(`main.${number}.log`))).toEqual(["copy 1", "copy 2"]);
+
+  // Refused again in the middle of moving them all.
+  const older = () => [2, 3].map((number) => read(`main.${number}.log`));
+  writeFileSync(join(folder, "logs", "main.1.log"), "copy 0");
+  writeFileSync(join(folder, "logs", "main.0.log"), "moved aside");
+  writeFileSync(join(folder, "logs", "main.log"), "x".repeat(5 * 1024 * 1024));
+  held.set(join(folder, "logs", "main.0.log"), 1);
+  makeLogger().log("app", "new file");
+  expect(older()).toEqual(["copy 0", "copy 1"]);
+  writeFileSync(join(folder, "logs", "main.log"), "x".repeat(5 * 1024 * 1024));
+  makeLogger().log("app", "next file");
+  expect([read("main.1.log"), ...older()]).toEqual(["moved aside", "copy 0", "copy 1"]);
 });
 
 test("gives the last lines, and none before the first was written", () => {

@@ -106,8 +106,10 @@ function rotate(folder: string): void {
   try {
     // One that an earlier rotation moved aside goes first.
     if (!existsSync(copy(0))) renameSync(join(folder, "main.log"), copy(0));
-    for (let number = MAX_BACKUPS; number >= 1; number--) {
-      if (!existsSync(copy(number - 1))) continue;
+    // Only up to the first place that is free, as an interrupted rotation leaves one.
+    let last = 1;
+    while (last < MAX_BACKUPS && existsSync(copy(last))) last++;
+    for (let number = last; number >= 1; number--) {
       // Windows refuses to rename onto an existing file.
       rmSync(copy(number), { force: true });
       renameSync(copy(number - 1), copy(number));

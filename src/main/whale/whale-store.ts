@@ -44,7 +44,7 @@ export async function keyErzeugen(encryption: SecureStorage, folder: string, rep
     await patiently(() => renameSync(keyFile(folder), join(folder, `whale-key-${Date.now()}.bin`)));
   }
   const { pkcs8Der, publicRaw } = keys.neuesSchluesselpaar();
-  schluesselAblegen(folder, encryption.encryptString(pkcs8Der.toString("base64")));
+  await schluesselAblegen(folder, encryption.encryptString(pkcs8Der.toString("base64")));
   const keyId = `key-${randomBytes(8).toString("hex")}`;
   const geraetId = `terminal-${randomBytes(8).toString("hex")}`;
   try {
@@ -91,11 +91,13 @@ export function identitaetLesen(folder: string): WhaleIdentity | null {
 }
 
 /** Linked into place whole, and never over another key: a half-written one, as on a full disk, would block for ever. */
-function schluesselAblegen(folder: string, blob: Buffer): void {
+async function schluesselAblegen(folder: string, blob: Buffer): Promise<void> {
   const temporary = `${keyFile(folder)}.tmp`;
   try {
-    writeFileSync(temporary, blob, { mode: OWNER_ONLY });
-    linkSync(temporary, keyFile(folder));
+    await patiently(() => {
+      writeFileSync(temporary, blob, { mode: OWNER_ONLY });
+      linkSync(temporary, keyFile(folder));
+    });
   } catch (failure) {
     throw (failure as NodeJS.ErrnoException).code === "EEXIST" ? new Error(KEY_EXISTS) : failure;
   } finally {
@@ -106,8 +108,10 @@ function schluesselAblegen(folder: string, blob: Buffer): void {
 /** Moved into place whole: a half-written identity would make the key useless for ever. */
 async function identitaetSchreiben(folder: string, identity: WhaleIdentity): Promise<void> {
   const temporary = `${identityFile(folder)}.tmp`;
-  writeFileSync(temporary, JSON.stringify(identity, null, 1), { mode: OWNER_ONLY });
-  await patiently(() => renameSync(temporary, identityFile(folder)));
+  await patiently(() => {
+    writeFileSync(temporary, JSON.stringify(identity, null, 1), { mode: OWNER_ONLY });
+    renameSync(temporary, identityFile(folder));
+  });
 }
 
 /** Null without a key file; a foreign or damaged one fails. */
