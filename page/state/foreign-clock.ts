@@ -1,29 +1,20 @@
-/** So long all messages must say that the difference has grown: the computer's clock was set, or it runs fast. */
-const BELIEVED_AFTER_MS = 10_000;
 /** Below it, the difference may be that of the way. */
 const UNSURE_MS = 2000;
 
 /**
  * The clock of a server, read by its messages. The computer's own may be minutes off, and nobody notices. Each message was
- * written before it came: the smallest difference between the two clocks is the true one, and what exceeds it is age.
+ * written before it came: the smallest difference between the two clocks is the true one, and what exceeds it is age. Only an
+ * answer can show that the difference has grown, as when the computer's clock was set: a line that brings all its messages
+ * late looks the same.
  */
 export class ForeignClock {
   private _difference = Number.POSITIVE_INFINITY;
-  /** The smallest since a moment of the computer's clock, which takes over in its time. */
-  private _latest = Number.POSITIVE_INFINITY;
-  private _since = Number.NEGATIVE_INFINITY;
 
-  /** A message says when it was written, in ms. */
-  hear(time: number): void {
+  /** A message says when it was written, in ms. One that was asked for is no older than the question. */
+  hear(time: number, questionAgeMs = Number.POSITIVE_INFINITY): void {
     if (!Number.isFinite(time)) return;
-    const now = Date.now();
-    if (Math.abs(now - this._since) >= BELIEVED_AFTER_MS) {
-      this._difference = this._latest;
-      this._latest = Number.POSITIVE_INFINITY;
-      this._since = now;
-    }
-    this._latest = Math.min(this._latest, now - time);
-    this._difference = Math.min(this._difference, this._latest);
+    const most = Date.now() - time;
+    this._difference = Math.min(most, Math.max(this._difference, most - questionAgeMs));
   }
 
   /** How long ago a message was written; at least one must have been heard. */

@@ -73,6 +73,16 @@ test("an answer that comes after the end is dropped", async () => {
   expect(take).not.toHaveBeenCalled();
 });
 
+test("an answer that lay there while the computer slept is asked for again", async () => {
+  const slow = later<string>();
+  ask.mockReturnValueOnce(slow.promise);
+  poll = startPoll({ everyMs: 1000, ask, take });
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  slow.settle("of last night");
+  await pass(0);
+  expect(take.mock.calls).toEqual([["news"]]);
+});
+
 test("only what is just looked at rests while the window is hidden, and is new when it is seen again", async () => {
   setWindowSeen(false);
   poll = startPoll({ everyMs: 1000, ask, restsHidden: true });

@@ -1,6 +1,7 @@
 import { isWindowSeen, onWindowSight } from "../ui/window-sight";
 import { soonOrFailed } from "./server/api-client";
 import { AuthStore } from "./server/auth-store";
+import { steadyNow } from "./steady-clock";
 
 type Pause = number | (() => number);
 
@@ -70,6 +71,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
   const attempt = async () => {
     let answer: T;
     const asked = turn;
+    const askedAt = steadyNow();
     const isLate = () => hasEnded || asked !== turn;
     try {
       answer = await soonOrFailed(ask(), PATIENCE_MS);
@@ -80,6 +82,11 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       return;
     }
     if (isLate()) return;
+    // The computer slept, and the limit with it: this is an answer of before.
+    if (steadyNow() - askedAt > PATIENCE_MS) {
+      isWanted = true;
+      return;
+    }
     failures = 0;
     take?.(answer);
   };

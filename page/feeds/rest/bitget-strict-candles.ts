@@ -6,7 +6,7 @@ import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
 import { bitgetCandlesUrl, bitgetData, bitgetSeries } from "./bitget-rest";
-import { FEED_REST_TIMEOUT_MS, fetchWithTimeout, readJson } from "./fetch-with-timeout";
+import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "./fetch-with-timeout";
 import { restMs } from "./rate-limits";
 
 export interface CandleFetchResult {
@@ -46,9 +46,9 @@ export async function fetchBitgetCandlesStrict(
   const endTime = endTimeMs === undefined ? undefined : Math.floor(endTimeMs);
   const url = bitgetCandlesUrl({ ...series, limit, endTime, history });
   try {
-    const result = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, async (response) => {
+    const result = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, async (response, json) => {
       if (!response.ok) return failed(Math.max(CANDLE_RETRY_MS, restMs(url)));
-      const answer = await readJson(url, response);
+      const answer = await json();
       const rows = bitgetData(answer);
       if (!rows) return failed(Math.max(CANDLE_RETRY_MS, restMs(url)));
       const now = numberOf((answer as { requestTime?: unknown }).requestTime) || worldTime();

@@ -8,12 +8,11 @@ import {
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
 import { coinsPerUnit, singleOf } from "../base-coin";
-import { bitgetClock } from "../bitget-clock";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf } from "../numbers";
 import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
-import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout, readJson } from "./fetch-with-timeout";
+import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout } from "./fetch-with-timeout";
 
 export interface Quote {
   symbol: string;
@@ -99,7 +98,6 @@ export function bitgetQuoteHandle(symbol: string): { handle: string; markt: Cryp
 export async function fetchPairQuote(pair: string, market: CryptoMarket): Promise<Quote | null> {
   const own = await askTicker(pair, market);
   const answer = own === NOT_LISTED ? await askTicker(pair, market === "spot" ? "futures" : "spot") : own;
-  if (isRecord(answer)) bitgetClock.hear(numberOf(answer.requestTime));
   const coins = coinsPerUnit(pair);
   if (answer !== NOT_LISTED || coins === 1) return parseBitgetTickerQuote(answer, pair);
   const coin = await fetchPairQuote(singleOf(pair), market);
@@ -110,10 +108,9 @@ const BITGET = "bitget";
 const NOT_LISTED = Symbol("not listed");
 
 async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
-  const url = bitgetTickerUrl(pair, market);
-  const read = (response: Response) =>
-    response.status === 400 ? NOT_LISTED : response.ok ? readJson(url, response) : null;
-  return fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, undefined, read).catch(() => null);
+  return fetchWithTimeout<unknown>(bitgetTickerUrl(pair, market), FEED_REST_TIMEOUT_MS, undefined, (response, json) =>
+    response.status === 400 ? NOT_LISTED : response.ok ? json() : null,
+  ).catch(() => null);
 }
 
 function parseBitgetTickerQuote(answer: unknown, symbol: string): Quote | null {

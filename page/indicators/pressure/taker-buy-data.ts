@@ -147,9 +147,9 @@ async function loadFrom(entry: CacheEntry, url: string, fromMs: number): Promise
 const UNKNOWN_PAIR = "HTTP 400";
 
 const fetchRows = (url: string): Promise<unknown> =>
-  fetchWithTimeout(url, TIMEOUT_MS, undefined, (response) => {
+  fetchWithTimeout(url, TIMEOUT_MS, undefined, (response, json) => {
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    return response.json();
+    return json();
   });
 
 const OPEN_MS = 0;

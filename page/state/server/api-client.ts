@@ -1,6 +1,7 @@
 import { DEFAULT_SERVER_ORIGIN } from "../../../src/page-api/hosts";
 import type { ApiFetchResult } from "../../../src/page-api/types";
 import { serverClock } from "../foreign-clock";
+import { steadyNow } from "../steady-clock";
 import { AuthStore } from "./auth-store";
 
 /** Where relative paths lead; fixed for the life of the page. */
@@ -39,7 +40,10 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   // By now another user may have signed in: nobody's orders may go out in his name.
   if (authenticated && leaving === "signIn") throw { status: 401, message: "signing in" } satisfies ApiError;
   const request = { url, method, ...(body === undefined ? {} : { body }), ...(headers ? { headers } : {}) };
-  const send = () => api.fetch(request).then(withClockHeard, asFailedAnswer);
+  const send = () => {
+    const askedAt = steadyNow();
+    return api.fetch(request).then((answer) => withClockHeard(answer, askedAt), asFailedAnswer);
+  };
   const isRead = method === "GET" && body === undefined && !headers;
   const answer = await untilAborted(isRead ? sharedRead(url, send) : sendChange(send), signal);
   if (answer?.ok !== true) {
@@ -122,8 +126,9 @@ const isWebPage = ({ data, text }: ApiFetchResult): boolean => data == null && /
 
 const aborted = (): ApiError => ({ status: 0, message: "aborted" });
 
-function withClockHeard(answer: ApiFetchResult): ApiFetchResult {
-  if (answer?.answeredAt) serverClock.hear(answer.answeredAt);
+/** It is told in whole seconds. */
+function withClockHeard(answer: ApiFetchResult, askedAt: number): ApiFetchResult {
+  if (answer?.answeredAt) serverClock.hear(answer.answeredAt, steadyNow() - askedAt + 1000);
   return answer;
 }
 

@@ -2,7 +2,7 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { BITGET_REST_BASE } from "../../../feeds/endpoints";
 import { numberOf } from "../../../feeds/numbers";
 import { bitgetData, bitgetGranularity } from "../../../feeds/rest/bitget-rest";
-import { FEED_REST_TIMEOUT_MS, fetchWithTimeout, readJson } from "../../../feeds/rest/fetch-with-timeout";
+import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "../../../feeds/rest/fetch-with-timeout";
 import { barBucket } from "../../../state/prices/timeframes";
 import type { Candle } from "../../../state/types";
 
@@ -37,7 +37,7 @@ export async function fetchFuturesCandlesPaged(
       endTime: String(end),
     });
     const url = `${BITGET_REST_BASE}/api/v2/mix/market/candles?${query}`;
-    const rows = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, (response) => rowsOf(url, response));
+    const rows = await fetchWithTimeout(url, FEED_REST_TIMEOUT_MS, signal, rowsOf);
     const found = rows.flatMap(candleOf);
     for (const candle of found) candles.set(candle.time, candle);
     const oldest = Math.min(...found.map(({ time }) => time * 1000));
@@ -47,8 +47,8 @@ export async function fetchFuturesCandlesPaged(
   return [...candles.values()].sort((a, b) => a.time - b.time);
 }
 
-async function rowsOf(url: string, response: Response): Promise<unknown[]> {
-  const answer = await readJson(url, response).catch(() => null);
+async function rowsOf(response: Response, json: () => Promise<unknown>): Promise<unknown[]> {
+  const answer = await json().catch(() => null);
   const rows = response.ok ? bitgetData(answer) : null;
   if (rows) return rows;
   const { msg, code } = isRecord(answer) ? answer : {};

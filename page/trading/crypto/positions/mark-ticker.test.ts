@@ -74,7 +74,8 @@ test.each([-60, -8, 8, 60])("a clock that is %i s off, or is set by as much, cha
   expect(marks()).toEqual([null, ...Array.from({ length: 30 }, (_, at) => at + 1)]);
   vi.setSystemTime(Date.now() + ahead);
   ahead *= 2;
-  // A clock that was set forward makes every price look old until they all say the same.
+  // A clock that was set forward makes every price look old, until the exchange has answered a question.
+  fetched.mockImplementation(async () => Response.json({ requestTime: Date.now() - ahead }));
   for (let mark = 31; mark <= 60; mark++) await second(mark);
   expect(marks().slice(-10)).toEqual([51, 52, 53, 54, 55, 56, 57, 58, 59, 60]);
   push(61, Date.now() - ahead - 4000, Date.now() - ahead - 4000);

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PositionsStreamEvent } from "../../../../src/page-api/types";
 import { FakeSocket } from "../../../feeds/streams/fake-socket";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/symbols/crypto-catalogue";
-import { installHost, pushChannel, serverOf } from "../../../state/test-host";
+import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
 import { followRunPrice } from "./pair-prices";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -81,6 +81,17 @@ test.each(["DOGEUSDT", "PEPEUSDT"])("%s has a price, though no list of Bitget's 
   for (const exchange of ["kraken", "binance"]) setCryptoCatalogue([], [pair], exchange);
   await follow("kraken", pair);
   expect(price.now()).toBe(90);
+});
+
+test("a quote that was answered before the computer slept is no price of now", async () => {
+  markPrice = undefined;
+  const beforeSleep = later<Response>();
+  vi.stubGlobal("fetch", () => beforeSleep.promise);
+  await follow("kraken");
+  vi.setSystemTime(Date.now() + 30_000);
+  beforeSleep.settle(Response.json({ code: "00000", data: [{ symbol: "BTCUSDT", bidPr: "49", askPr: "51" }] }));
+  await pass(0);
+  expect(price.now()).toBeNull();
 });
 
 test("where the market is followed, a run goes by its last trade and not by the mark price", async () => {
