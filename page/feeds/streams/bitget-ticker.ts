@@ -29,7 +29,9 @@ export interface BitgetPriceTick {
 export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
   readonly exSymbol: string;
   private readonly _instType: string;
+  /** These two are moments of `steadyNow`. */
   private _socketHeardAt = 0;
+  private _lookedAt = 0;
   private _lastAcceptedSourceTs = 0;
 
   constructor(
@@ -51,6 +53,7 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
 
   override connect(): void {
     this._socketHeardAt ||= steadyNow();
+    this._lookedAt ||= steadyNow();
     super.connect();
   }
 
@@ -74,7 +77,17 @@ export class BitgetTickerStream extends PolledTicker<BitgetPriceTick> {
   }
 
   protected override watchdog(): void {
-    if (steadyNow() - this._socketHeardAt > TICKER_POLL_AFTER_MS) this._ask();
+    const now = steadyNow();
+    const sinceLook = now - this._lookedAt;
+    this._lookedAt = now;
+    if (now - this._socketHeardAt > TICKER_POLL_AFTER_MS) {
+      // The computer slept. Whoever opens it wants a price at once, and the line may have died without a word.
+      if (sinceLook > TICKER_POLL_AFTER_MS) {
+        this.heard();
+        this.renewLine();
+      }
+      this._ask();
+    }
     if (!this.hasFallenSilent()) return;
     this.teardown(true);
     this.reportClose();

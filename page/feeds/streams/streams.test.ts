@@ -257,6 +257,16 @@ describe("the Bitget ticker", () => {
     expect(lasts().at(-1)).toBe(51);
   });
 
+  test("has a price again as soon as the computer wakes up, and a new line", async () => {
+    push(entry(49));
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    restPrice = () => entry(50);
+    await pass(4000);
+    expect(closed).not.toHaveBeenCalled();
+    expect(lasts().slice(0, 2)).toEqual([49, 50]);
+    expect(FakeSocket.all).toHaveLength(2);
+  });
+
   test("ends only after 45 s without any price, however often the socket is refused", async () => {
     restPrice = () => entry(50);
     FakeSocket.last.close();
