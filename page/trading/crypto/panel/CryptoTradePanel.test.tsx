@@ -183,6 +183,23 @@ test("an order that was pressed for by the price from before a sleep is none", a
   expect(sent).toHaveLength(1);
 });
 
+test("nothing is ordered at the market while no price is shown, whatever the amount is counted in", async () => {
+  OrderSizeUnitStore.setState({ units: { "crypto-bitget": "coin" } });
+  await open("futures");
+  type("Menge (BTC)", "0.01");
+  await press("button", SEND);
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 502 }));
+  // It went while the risks were read.
+  await settle(4000);
+  await accept();
+  expect([sent, told()]).toEqual([[], [t("trade.priceWaiting")]]);
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: SEND }).disabled).toBe(true);
+  await press("radio", "Limit");
+  type("Limit-Preis", "50000");
+  await press("button", SEND);
+  expect(sent.map(({ body }) => body.size)).toEqual(["0.01"]);
+});
+
 test("a limit price that was typed for one pair is none for the next, nor are its coins", async () => {
   setCryptoCatalogue(["BTCUSDT", "ETHUSDT"], ["BTCUSDT", "ETHUSDT"], "bitget");
   const change = async (symbol: string) => {

@@ -22,9 +22,11 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
   const quoteSize = body && "quoteSize" in body ? body.quoteSize : undefined;
   const size = quoteSize ? `${quoteSize} USDT` : body?.size && `${body.size} ${baseCoinOf(ticket)}`;
   const isEmpty = form.amount.trim() === "";
+  const price = entryPrice(ticket);
   const whyOff = () => {
     if (running) return "trade.orderRunning";
     if (rule.online !== true) return "cryptoTrade.err.symbolNotTradeable";
+    if (price === null) return "trade.priceWaiting";
     if (isEmpty) return "cryptoTrade.amountMissing";
     return hasRoom ? null : "trade.panelTooSmall";
   };
@@ -36,7 +38,7 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
       busy={running !== undefined}
       {...(off && { title: t(off) })}
       side={t("cryptoTrade.submitOrder")}
-      price={formatPrice(entryPrice(ticket), rule.pricePrecision)}
+      price={formatPrice(price, rule.pricePrecision)}
       size={isEmpty ? t("cryptoTrade.amountMissing") : `${t(side)} ${size ?? "—"}`}
       onOrder={() => openOrder(desk)}
     />

@@ -6,7 +6,7 @@ import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
-import { orderOf } from "./crypto-ticket";
+import { entryPrice, orderOf } from "./crypto-ticket";
 import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
 
@@ -25,7 +25,9 @@ export function openOrder(desk: DeskNow): void {
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange, rule } = asked;
   const { source, gates, runs } = desk();
-  if (!source || !isStill(asked, ticketOf(source))) return void tellFault(panelId, t("trade.ticketChanged"));
+  const now = source && ticketOf(source);
+  if (!now || !isStill(asked, now)) return void tellFault(panelId, t("trade.ticketChanged"));
+  if (entryPrice(now) === null) return void tellFault(panelId, t("trade.priceWaiting"));
   const order = orderOf(asked);
   if (!order.ok) return void tellError(panelId, order.errorKey);
   const request = { ...order.body, exchange, ...gates.communityFlag() };
