@@ -39,7 +39,7 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private destroyed = false;
   /** The page whose window has its size. */
   private sized: string | undefined;
-  private readonly bounds: Rectangle;
+  private bounds: Rectangle;
 
   static getAllWindows(): BrowserWindow[] {
     return [...app.windows] as BrowserWindow[];
@@ -159,7 +159,6 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
   private async place(): Promise<void> {
     const { page } = this.webContents;
     if (!page) return;
-    const { x: left, y: top, width, height } = this.bounds;
     // The browser's window stands there from the start: one that is shown soon needn't go and come back.
     const isHidden = this.minimized || (!this.visible && this.webContents.getURL() !== "");
     // Without a screen there is nothing to hide, and a browser that thinks itself minimized stops painting.
@@ -167,6 +166,8 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
     // Once: a window that comes back from elsewhere may miss its size, and its user may have given it another one.
     const isNew = this.sized !== page.targetId;
     this.sized = page.targetId;
+    if (isNew && !SETTINGS.headless) this.bounds = await fitOnScreen(page, this.bounds).catch(() => this.bounds);
+    const { x: left, y: top, width, height } = this.bounds;
     await setBounds(page, [
       ...(isNew ? [{ left, top, width, height }] : []),
       // The browser takes another state only in the normal one.
@@ -179,6 +180,18 @@ export class BrowserWindow extends EventEmitter implements Pick<RealWindow, Meth
 type Bounds = Partial<Record<"left" | "top" | "width" | "height", number>> & {
   windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
 };
+
+/** The host chooses a window's place before the browser can tell how large the screen is. */
+async function fitOnScreen({ session }: BrowserPage, wanted: Rectangle): Promise<Rectangle> {
+  const expression = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
+  const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true });
+  const [left, top, roomAcross, roomDown] = result.value as [number, number, number, number];
+  const width = Math.min(wanted.width, roomAcross);
+  const height = Math.min(wanted.height, roomDown);
+  const x = Math.max(left, Math.min(wanted.x, left + roomAcross - width));
+  const y = Math.max(top, Math.min(wanted.y, top + roomDown - height));
+  return { x, y, width, height };
+}
 
 async function setBounds({ session, targetId }: BrowserPage, steps: Bounds[]): Promise<void> {
   const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
