@@ -113,11 +113,12 @@ async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
   ).catch(() => null);
 }
 
-function parseBitgetTickerQuote(answer: unknown, symbol: string): Quote | null {
-  const ticker = bitgetData(answer)?.[0];
+/** Orders are sized by it: another pair's price must not pass for this one's. */
+function parseBitgetTickerQuote(answer: unknown, pair: string): Quote | null {
+  const ticker = bitgetData(answer)?.find((one) => isRecord(one) && one.symbol === pair);
   if (!isRecord(ticker)) return null;
   const ts = numberOf(ticker.ts);
-  return quoteOf(symbol, ticker.bidPr, ticker.askPr, "bitget", isValidSourceTime(ts) ? ts : undefined);
+  return quoteOf(pair, ticker.bidPr, ticker.askPr, "bitget", isValidSourceTime(ts) ? ts : undefined);
 }
 
 /** Metals, indices and currency pairs, through the server. */

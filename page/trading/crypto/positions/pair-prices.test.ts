@@ -11,6 +11,8 @@ const stream = pushChannel<PositionsStreamEvent>();
 let markPrice: number | undefined;
 let isServerAway: boolean;
 let isBitgetAway: boolean;
+/** The pair that Bitget speaks of, whatever it was asked for. */
+let answered: string | undefined;
 let price: ReturnType<typeof followRunPrice>;
 
 beforeEach(() => {
@@ -19,12 +21,13 @@ beforeEach(() => {
   vi.stubGlobal("fetch", async (url: string) => {
     if (isBitgetAway) throw new Error("away");
     if (url.includes("PEPEUSDT") && url.includes("/mix/")) return Response.json({ code: "40034" }, { status: 400 });
+    const symbol = new URL(url).searchParams.get("symbol");
     return Response.json({
       code: "00000",
-      data: [{ symbol: "BTCUSDT", bidPr: "89", askPr: "91", ts: `${Date.now()}` }],
+      data: [{ symbol: answered ?? symbol, bidPr: "89", askPr: "91", ts: `${Date.now()}` }],
     });
   });
-  [markPrice, isServerAway, isBitgetAway] = [100, false, false];
+  [markPrice, isServerAway, isBitgetAway, answered] = [100, false, false, undefined];
   const positions = () => {
     if (isServerAway) throw 502;
     return {
@@ -81,6 +84,12 @@ test.each(["DOGEUSDT", "PEPEUSDT"])("%s has a price, though no list of Bitget's 
   for (const exchange of ["kraken", "binance"]) setCryptoCatalogue([], [pair], exchange);
   await follow("kraken", pair);
   expect(price.now()).toBe(90);
+});
+
+test("another pair's price is none", async () => {
+  [markPrice, answered] = [undefined, "ETHUSDT"];
+  await follow("kraken");
+  expect(price.now()).toBeNull();
 });
 
 test("a quote that was answered before the computer slept is no price of now", async () => {
