@@ -1,4 +1,5 @@
 import type { MarketTrade } from "../../feeds/streams/trades";
+import { worldTime } from "../../state/foreign-clock";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { BarVolume } from "./bar-volume";
@@ -35,7 +36,7 @@ export class Footprints {
   isAwaited = false;
 
   constructor(private readonly _timeframe: string) {
-    this.gaps = new TradeGaps(firstSecond(_timeframe, Date.now()));
+    this.gaps = new TradeGaps(firstSecond(_timeframe, worldTime()));
   }
 
   /** The trade's bar may not be on the chart yet: after an outage the trades are back before the candles. */

@@ -5,6 +5,7 @@ import { numberOf } from "../../feeds/numbers";
 import { bitgetData } from "../../feeds/rest/bitget-rest";
 import { fetchFeedJson } from "../../feeds/rest/fetch-with-timeout";
 import type { MarketTrade } from "../../feeds/streams/trades";
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import type { TradeGap, TradeRecords } from "./trade-gaps";
@@ -44,7 +45,7 @@ async function recordedTrades(
   { from, to }: Pick<TradeGap, "from" | "to">,
   signal: AbortSignal,
 ): Promise<TradeRecords> {
-  const end = Number.isFinite(to) ? (to + BEHIND) * 1000 - 1 : Date.now();
+  const end = Number.isFinite(to) ? (to + BEHIND) * 1000 - 1 : worldTime();
   const answer = await marketHistoryApi.trades(symbol, source, (from - BEFORE) * 1000, end, PAGE, signal);
   if (answer?.ok !== true || !Array.isArray(answer.trades)) throw new Error("The server has no records");
   const rows = answer.trades.filter(isRecord);

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
@@ -79,7 +80,7 @@ function minuteReader(symbol: string, signal: AbortSignal): () => Promise<Readin
     if (!name || steadyNow() < nextAt) return null;
     nextAt = steadyNow() + GESAMTBUCH_BANDS_MIN_GAP_MS;
     try {
-      const now = Date.now();
+      const now = worldTime();
       const from = now - BANDS_REACH_MS;
       const answer = await marketHistoryApi.orderbookBandsQuelle(name, "1m", from, now, "alle-futures", signal);
       const frame = answer?.frames?.at(-1);

@@ -1,3 +1,4 @@
+import { worldTime } from "../../state/foreign-clock";
 import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL, BINANCE_STREAM_BASE } from "../endpoints";
 import { SocketStream } from "../streams/socket-stream";
@@ -104,7 +105,7 @@ export class BinanceFullBookStream extends SocketStream<FullBookSnapshot> {
       return;
     }
     const book: FullBookSnapshot = {
-      ts: Date.now(),
+      ts: worldTime(),
       mid: state.mid(),
       bids: state.getBids(),
       asks: state.getAsks(),

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { numberOf } from "../numbers";
 import { okxContractValue } from "../streams/okx-contracts";
@@ -75,7 +76,7 @@ function eventOf(instId: string, instFamily: string, detail: Record<string, unkn
     contracts,
     qty,
     notionalUsdt: qty === null ? null : qty * price,
-    ts: isPositive(ts) ? ts : Date.now(),
+    ts: isPositive(ts) ? ts : worldTime(),
   };
 }
 

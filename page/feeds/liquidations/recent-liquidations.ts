@@ -1,3 +1,4 @@
+import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { singleOf } from "../base-coin";
@@ -27,7 +28,7 @@ export function followRecentLiquidations(
     slowestMs: 5 * REFRESH_MS,
     restsHidden: true,
     ask: async () => {
-      const now = Date.now();
+      const now = worldTime();
       const oldest = now - LIQUIDATION_ZONE_WINDOW_MS;
       const from = Math.max(oldest, Math.min(now, known.at(-1)?.ts ?? 0) - OVERLAP_MS);
       const newer = await loadRecentLiquidations(symbol, ending.signal, from);
@@ -53,11 +54,11 @@ export function followRecentLiquidations(
 export async function loadRecentLiquidations(
   symbol: string,
   signal?: AbortSignal,
-  since = Date.now() - LIQUIDATION_ZONE_WINDOW_MS,
+  since = worldTime() - LIQUIDATION_ZONE_WINDOW_MS,
 ): Promise<LiquidationPoint[]> {
   const points: LiquidationPoint[] = [];
   if (!hasLiquidationFeed(symbol)) return points;
-  const now = Date.now();
+  const now = worldTime();
   let from = since;
   for (let page = 0; page < MOST_PAGES; page++) {
     const answer = await marketHistoryApi.liquidations(singleOf(symbol), from, now, signal);

@@ -1,5 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { BookChecksum } from "../books/book-checksum";
@@ -121,7 +122,7 @@ abstract class IncrementalBookStream extends BookStream {
       symbol: this.symbol,
       bids,
       asks,
-      ts: isPositive(ts) ? ts : Date.now(),
+      ts: isPositive(ts) ? ts : worldTime(),
       ...this.extras(entry),
     });
   }
@@ -229,13 +230,12 @@ export class BinancePartialBookStream extends BookStream {
   protected override handleMessage(message: unknown): void {
     const { bids, asks } = (message ?? {}) as Record<string, unknown>;
     if (!Array.isArray(bids) || !Array.isArray(asks)) return;
-    const now = Date.now();
     this.heard();
     const book = {
       symbol: this.symbol,
       bids: parseLevels(bids).sort(dearestFirst),
       asks: parseLevels(asks).sort(cheapestFirst),
-      ts: now,
+      ts: worldTime(),
     };
     if (book.bids.length + book.asks.length > 0) this._queueEmit(book);
   }
@@ -255,10 +255,10 @@ export class BinancePartialBookStream extends BookStream {
         this._emitTimer = undefined;
         this._pending = undefined;
         if (!newest || !this.callback) return;
-        this._lastEmit = Date.now();
+        this._lastEmit = steadyNow();
         this.callback(newest);
       },
-      Math.max(0, this._lastEmit + DEPTH20_EMIT_MS - Date.now()),
+      Math.max(0, this._lastEmit + DEPTH20_EMIT_MS - steadyNow()),
     );
   }
 }

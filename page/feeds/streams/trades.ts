@@ -1,4 +1,5 @@
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { BITGET_FUTURES_STREAM_SYMBOLS, binanceTradeSymbolOf, bitgetSymbolOf, entryIn, okxInstId } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
@@ -59,7 +60,7 @@ export abstract class TradeStream extends SocketStream<MarketTrade> {
       price,
       size,
       side,
-      ts: isPositive(time) ? time : Date.now(),
+      ts: isPositive(time) ? time : worldTime(),
     });
   }
 }

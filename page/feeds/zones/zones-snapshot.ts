@@ -1,3 +1,4 @@
+import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { type BookMaps, bookBucketSize } from "../books/book-buckets";
@@ -45,7 +46,7 @@ export async function loadZonesSnapshot(
   const bucket = bookBucketSize(mid ?? medianLevelPrice(events) ?? 0);
   storeZonesSnapshot(symbol, [
     ...(book ? detectBookZones([book], bucket, mid) : []),
-    ...detectLiquidationZones(events, bucket, Date.now()),
+    ...detectLiquidationZones(events, bucket, worldTime()),
   ]);
   return snapshotWithin(symbol, ZONES_SNAPSHOT_MAX_AGE_MS);
 }

@@ -6,6 +6,7 @@ import { hasFullBook } from "../../feeds/books/full-book";
 import { hasLiquidationFeed } from "../../feeds/liquidations/liquidations";
 import { LiquidityZoneTracker, type WallEvent } from "../../feeds/zones/zone-tracker";
 import { storeZonesSnapshot } from "../../feeds/zones/zones-snapshot";
+import { worldTime } from "../../state/foreign-clock";
 import { steadyNow } from "../../state/steady-clock";
 import { useT } from "../../texts";
 import { usePlaceInSight } from "../../ui";
@@ -108,7 +109,7 @@ function useCurrentZones(
     const tracker = new LiquidityZoneTracker();
     const choice = { minNotionalUsd, maxZones, staerkste, standfest };
     const recompute = () => {
-      const current = currentZones(sources, choice, tracker, Date.now(), steadyNow());
+      const current = currentZones(sources, choice, tracker, worldTime(), steadyNow());
       storeZonesSnapshot(symbol, current.all);
       if (current.walls.length > 0) onWalls(current.walls);
       setZones(current);

@@ -7,7 +7,6 @@ import { zoneAgeMinutes } from "../../feeds/zones/zone-age";
 import { selectTopZones, strongestZones } from "../../feeds/zones/zone-choice";
 import type { LiquidityZoneTracker, WallEvent } from "../../feeds/zones/zone-tracker";
 import { medianLevelPrice } from "../../feeds/zones/zones-snapshot";
-import { worldTime } from "../../state/foreign-clock";
 import type { BookFrame } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 
@@ -44,7 +43,7 @@ export interface CurrentZones {
 /** It comes every second while it is whole: an older one holds walls that may be long gone. */
 const SPOT_MAX_AGE_MS = 15_000;
 
-/** The zones of this moment. `steady` is a clock that never runs backwards, for what the tracker compares. */
+/** The zones of this moment, a `worldTime`. `steady` is a clock that never runs backwards, for what the tracker compares. */
 export function currentZones(
   { minutes, liquidations, ...held }: Readonly<ZoneSources>,
   settings: ZoneChoice,
@@ -53,8 +52,7 @@ export function currentZones(
   steady: number,
 ): CurrentZones {
   const spot = held.spot && isFreshBook(held.spot.ts, now, SPOT_MAX_AGE_MS) ? held.spot : null;
-  const futures =
-    held.futures && isFreshBook(held.futures.ts, worldTime(now), held.futures.maxAgeMs) ? held.futures : null;
+  const futures = held.futures && isFreshBook(held.futures.ts, now, held.futures.maxAgeMs) ? held.futures : null;
   const mid = positive(spot?.mid) ?? positive(futures?.mid);
   const books = [spot, futures?.maps].filter((book) => book !== null && book !== undefined);
   const events = [...liquidations.values()];
@@ -72,7 +70,7 @@ export function currentZones(
     ...zone,
     isStrong: strong?.has(zone) ?? true,
     trend: mid === null ? null : tracker.trendOf(zone),
-    standMinutes: settings.standfest ? zoneAgeMinutes(minutes, zone, worldTime(now)) : null,
+    standMinutes: settings.standfest ? zoneAgeMinutes(minutes, zone, now) : null,
   }));
   return { all, shown, walls, isWaiting: books.length === 0 && events.length === 0 };
 }

@@ -10,6 +10,7 @@ import {
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
 import { LIQUIDATION_ZONE_WINDOW_MS } from "../../feeds/zones/liquidity-zones";
 import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
+import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
 import { type BookFrame, type BookFramesAnswer, marketHistoryApi } from "../../state/server/market-history-routes";
@@ -78,7 +79,7 @@ function minutesReader(ask: (from: number, to: number) => Promise<BookFramesAnsw
   let frames: readonly BookFrame[] = [];
   let sourcesByTime: NonNullable<BookFramesAnswer["quellenJeTs"]> = [];
   return async () => {
-    const now = Date.now();
+    const now = worldTime();
     const since = now - (ZONE_STAND_MAX_MINUTES + 1) * MINUTE_MS;
     const newest = frames.at(-1)?.ts ?? 0;
     // The last two may have been read before all exchanges were in them. A clock that was set back begins anew.
@@ -124,7 +125,7 @@ export function keepLiquidations(
   points: readonly LiquidationPoint[],
 ): void {
   for (const point of points) liquidations.set(liquidationKey(point), point);
-  const since = Date.now() - LIQUIDATION_ZONE_WINDOW_MS;
+  const since = worldTime() - LIQUIDATION_ZONE_WINDOW_MS;
   for (const [key, { ts }] of liquidations) {
     if (ts >= since && liquidations.size <= ZONES_MAX_LIQUIDATIONS) break;
     liquidations.delete(key);

@@ -1,3 +1,4 @@
+import { worldTime } from "../../state/foreign-clock";
 import { type ApiError, apiClient, soonOrFailed, statusOf, untilAborted } from "../../state/server/api-client";
 import { clockStampOf, steadyNow } from "../../state/steady-clock";
 import { type CalendarEvent, type CalendarWindow, validateCalendarWindow } from "./calendar-window";
@@ -54,7 +55,7 @@ export async function fetchNewsWindow(days: number, signal?: AbortSignal): Promi
   if (signal?.aborted) return ABORTED;
   let asked: TimeWindow;
   try {
-    asked = newsWindowFromDays(days);
+    asked = newsWindowFromDays(days, worldTime());
   } catch {
     return INVALID;
   }

@@ -38,7 +38,7 @@ export function eventWindowFromDate(date: string, days: number): TimeWindow {
 }
 
 /** The last days up to this moment. */
-export function newsWindowFromDays(days: number, now = Date.now()): TimeWindow {
+export function newsWindowFromDays(days: number, now: number): TimeWindow {
   if (!isDayCount(days) || !Number.isFinite(now)) throw new Error("invalid_news_window");
   return { von: new Date(now - days * DAY_MS).toISOString(), bis: new Date(now).toISOString() };
 }

@@ -1,5 +1,6 @@
 import { RotateCw } from "lucide-react";
 import { useState } from "react";
+import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
 import { useT } from "../../texts";
 import { IconButton, Panel, PanelToolbar, Select, ToolbarSpace } from "../../ui";
@@ -55,7 +56,9 @@ export function NewsFeedPanel() {
         />
       </PanelToolbar>
       <EventPanelBody key={days} load={load} failures={FAILURES} loadingText={t("newsFeed.loading")}>
-        {(window) => <NewsItems window={window} receivedAt={load.receivedAt} now={Math.max(now, load.receivedAt)} />}
+        {(window) => (
+          <NewsItems window={window} receivedAt={load.receivedAt} now={worldTime(Math.max(now, load.receivedAt))} />
+        )}
       </EventPanelBody>
     </Panel>
   );

@@ -1,5 +1,7 @@
 import { AccountClockStore, aheadAt } from "../accounts/account-clock";
+import { worldTime } from "../foreign-clock";
 import { timeframeSeconds } from "../prices/timeframes";
+import { steadyNow } from "../steady-clock";
 import type { Candle } from "../types";
 import { apiClient, bodyBytes, MAX_BODY_BYTES } from "./api-client";
 
@@ -24,8 +26,8 @@ export function uploadServerHistory(
   if (!isLent(timeframe) || bars.length < 2) return;
   const key = JSON.stringify([broker, symbol, timeframe]);
   const last = lastUploads.get(key);
-  if (last !== undefined && Date.now() - last < PAUSE_MS) return;
-  lastUploads.set(key, Date.now());
+  if (last !== undefined && steadyNow() - last < PAUSE_MS) return;
+  lastUploads.set(key, steadyNow());
   const closed = bars.slice(-MAX_BARS, hasEnded(connectionId, timeframe, bars) ? undefined : -1);
   const head = { broker, platform, symbol, tf: timeframe };
   const room = MAX_BODY_BYTES - bodyBytes({ ...head, bars: [] });
@@ -35,7 +37,7 @@ export function uploadServerHistory(
 /** The last bar is still forming, but for that of a closed market. */
 function hasEnded(connectionId: string, timeframe: string, bars: readonly Candle[]): boolean {
   const ahead = AccountClockStore.getState().ahead[connectionId];
-  const now = Date.now() / 1000;
+  const now = worldTime() / 1000;
   const end = (bars.at(-1)?.time ?? 0) + timeframeSeconds(timeframe);
   return ahead !== undefined && end <= now + aheadAt(ahead, now);
 }

@@ -85,7 +85,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
 
   override start(): () => void {
     const end = super.start();
-    subscribeFullBook(this.symbol, (book) => this._take({ ...book, ts: worldTime(book.ts) }), this.ending.signal);
+    subscribeFullBook(this.symbol, (book) => this._take(book), this.ending.signal);
     this._outerPoll = startPoll({
       everyMs: OUTER_LEVELS_MS,
       ask: () => {

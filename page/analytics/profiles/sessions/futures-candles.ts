@@ -3,6 +3,7 @@ import { BITGET_REST_BASE } from "../../../feeds/endpoints";
 import { numberOf } from "../../../feeds/numbers";
 import { bitgetData, bitgetGranularity } from "../../../feeds/rest/bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchWithTimeout } from "../../../feeds/rest/fetch-with-timeout";
+import { worldTime } from "../../../state/foreign-clock";
 import { barBucket } from "../../../state/prices/timeframes";
 import type { Candle } from "../../../state/types";
 
@@ -20,7 +21,7 @@ export async function fetchFuturesCandlesPaged(
   signal?: AbortSignal,
 ): Promise<Candle[]> {
   const granularity = bitgetGranularity(timeframe, "usdt-futures");
-  const running = barBucket(timeframe, Date.now());
+  const running = barBucket(timeframe, worldTime());
   if (!granularity || !running) return [];
   const candles = new Map<number, Candle>();
   // The exchange leaves out the candle that opens at the end, so the running one needs that of the next.
