@@ -5,6 +5,7 @@ import { worldTime } from "../../state/foreign-clock";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { timeframeSeconds } from "../../state/prices/timeframes";
+import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
 import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";
@@ -49,6 +50,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   let stopped = false;
   let lastTickMs = 0;
   let clockReadMs = 0;
+  /** A moment of `steadyNow`: a clock that is set back must not put off the account's own bars. */
   let barsDueMs = 0;
   let reading = false;
   /** Prices wait for the account's clock: until then nobody knows whose bar they belong to. */
@@ -58,7 +60,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   let price = 0;
   const isNews = createNewsCheck();
 
-  const isSilent = () => Date.now() - lastTickMs > SILENCE_MS;
+  const isSilent = () => Math.abs(Date.now() - lastTickMs) > SILENCE_MS;
   const accountTime = () => worldTime() / 1000 + (clock.offset ?? MAX_OFFSET);
 
   const apply = (nowMs: number) => {
@@ -69,7 +71,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     live.priced();
     if (time > newest.time) {
       live.append(beginBar(time, price, lentMinutes));
-      if (!isElsewhere) barsDueMs = Math.min(barsDueMs, nowMs + SOON_MS);
+      if (!isElsewhere) barsDueMs = Math.min(barsDueMs, steadyNow() + SOON_MS);
       return;
     }
     if (layPrice(newest, price)) live.changed();
@@ -98,14 +100,14 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const [own, newest] = [bars.at(-1), live.newest()];
     // Often nobody lends the server any bars of today.
     if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * timeframeSeconds(timeframe)))
-      barsDueMs = Date.now() + LENT_AGAIN_MS;
+      barsDueMs = steadyNow() + LENT_AGAIN_MS;
     if (stopped || !own || !newest) return;
     // While the bar runs, the price is newer than the answer.
     const isRunning = own.time === newest.time && clock.barTime(own.time, worldTime() / 1000) === own.time;
     if (isRunning && price > 0 && !isSilent()) layPrice(own, price);
     live.renew(bars, accountTime());
     // The clocks differ a little, and the account's bar still runs.
-    if (own.time < newest.time && !isElsewhere) barsDueMs = Date.now() + 5 * SOON_MS;
+    if (own.time < newest.time && !isElsewhere) barsDueMs = steadyNow() + 5 * SOON_MS;
   };
 
   /** Answers whether the market trades as far as the account's minutes tell. */
@@ -117,8 +119,9 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   };
 
   const readIfDue = async (): Promise<void> => {
-    const now = Date.now();
-    const isClockDue = !isSilent() && now - clockReadMs > (clock.isSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS);
+    const now = steadyNow();
+    const clockAge = Math.abs(Date.now() - clockReadMs);
+    const isClockDue = !isSilent() && clockAge > (clock.isSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS);
     const asksClock = isClockDue || waiting > 0;
     const asksBars = now >= barsDueMs || waiting > 0;
     if (reading || stopped || !(asksClock || asksBars)) return;

@@ -93,7 +93,8 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     if (!hasRealCandles) return;
     const check = () => {
       live.onCheck?.();
-      const age = Date.now() - live.lastPriceMs;
+      // What came before the clock was set back is old, too.
+      const age = Math.abs(Date.now() - live.lastPriceMs);
       setStatus((last) =>
         last === "dead" ? last : age > STALE_AFTER_MS ? "stale" : live.hasPrice ? "live" : "opening",
       );
