@@ -169,10 +169,6 @@ test("without prices the stream is stale, and with the next one live again", asy
   ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
   await wait(5000);
   expect(panel.streamStatus).toBe("live");
-  // A computer clock that is set back must not make that price one of now for an hour.
-  vi.setSystemTime(Date.now() - 3_600_000);
-  await wait(25_000);
-  expect(panel.streamStatus).toBe("stale");
 });
 
 test("a computer that wakes up finds the bars of the night on its chart", async () => {
@@ -192,4 +188,13 @@ test("one that wakes up to a closed market finds them too, though no price comes
   vi.setSystemTime(NOW + 8 * 3_600_000);
   await wait(5000);
   expect(panel.overlay.seriesRef.current?.data()).toHaveLength(200 + 8 * 4);
+});
+
+test("a price doesn't stay one of now because the computer's clock was set back", async () => {
+  ticks.send({ connection_id: "c", symbol: "EURUSD", bid: 1.1, ask: 1.1, time: null });
+  await wait(5000);
+  expect(panel.streamStatus).toBe("live");
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await wait(25_000);
+  expect(panel.streamStatus).toBe("stale");
 });

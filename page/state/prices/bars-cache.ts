@@ -1,3 +1,4 @@
+import { steadyNow } from "../steady-clock";
 import type { Candle } from "../types";
 
 export const BARS_CACHE_MAX = 20;
@@ -11,7 +12,7 @@ export const barsCacheKey = (connectionId: string, symbol: string, timeframe: st
 
 export function getCachedBars(key: string): Candle[] | null {
   const entry = cache.get(key);
-  if (!entry || Date.now() - entry.timestamp > BARS_CACHE_TTL_MS) return null;
+  if (!entry || steadyNow() - entry.timestamp > BARS_CACHE_TTL_MS) return null;
   cache.delete(key);
   cache.set(key, entry);
   return entry.bars;
@@ -20,7 +21,7 @@ export function getCachedBars(key: string): Candle[] | null {
 export function putCachedBars(key: string, bars: Candle[]): void {
   if (bars.length === 0) return;
   cache.delete(key);
-  cache.set(key, { bars, timestamp: Date.now() });
+  cache.set(key, { bars, timestamp: steadyNow() });
   for (const oldest of cache.keys()) {
     if (cache.size <= BARS_CACHE_MAX) break;
     cache.delete(oldest);
