@@ -162,6 +162,22 @@ test.each<[string, Partial<MakerRunOutcome>]>([
   screen.getByText("BTCUSDT Long: Position ist geschlossen");
   expect(screen.queryByText(/NICHT|unverändert|noch offen/)).toBeNull();
   expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
+  // The user still is in the market on that side, and reads it.
+  screen.getByText("Auf dieser Seite ist inzwischen eine andere Position offen.");
+  positions = [];
+  await pass(4000);
+  expect(screen.queryByText(/andere Position offen/)).toBeNull();
+});
+
+test("a position of which a target has closed a part is neither unchanged nor closed in its old size", async () => {
+  positions = [{ ...POSITION, size: 0.25, available: 0.25 }];
+  render(<MakerToastStack />);
+  end({ cTime: "5", art: "nicht_gefuellt", grund: "fremd_storniert" });
+  await pass(100);
+  screen.getByText("BTCUSDT Long: NICHT geschlossen");
+  expect(screen.queryByText(/unverändert/)).toBeNull();
+  press("Sofort zum Marktpreis");
+  screen.getByText(/0\.25/);
 });
 
 test("an end that nobody knows is not called a failure", () => {

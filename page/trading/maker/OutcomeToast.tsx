@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type Lookup, useT } from "../../texts";
-import { Badge, IconButton, useWindowSeen } from "../../ui";
+import { Badge, IconButton, plainNumber, useWindowSeen } from "../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { closeRestNow, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
@@ -24,7 +24,7 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   const isSeen = useWindowSeen();
   const [isHovered, setHovered] = useState(false);
   const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
-  const { art, zeitMs, menge, rest } = outcome;
+  const { art, zeitMs } = outcome;
   const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
   const closeNow = () => {
     const result = closeRestNow(runKey, outcome);
@@ -43,12 +43,13 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
 
   const left = usePositionLeft(runKey, outcome);
   // Where nobody took it the user is told where to go, and presses again from there.
-  const canClose = left === "held" || left === "unknown";
+  const canClose = left?.state === "held" || left?.state === "unknown";
+  const isClosed = left?.state === "closed";
   const mustCheck = needsOrderCheck(outcome);
   return (
     <div
       className={styles.toast}
-      data-tone={left === "closed" ? "warning" : TONES[art]}
+      data-tone={isClosed ? "warning" : TONES[art]}
       role={art === "gefuellt" ? "status" : "alert"}
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
@@ -59,20 +60,18 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
         <Badge>{art === "fehler" ? `${names.symbol} ${names.seite} · ${names.account}` : names.account}</Badge>
         <IconButton size="small" label={t("makerLauf.quittieren")} icon={<X />} onClick={dismiss} />
       </div>
-      <div>{left === "closed" ? t("makerLauf.positionZu") : reasonOf(t, outcome)}</div>
+      <div>{isClosed ? t("makerLauf.positionZu") : reasonOf(t, outcome)}</div>
       {linesOf(t, outcome, left).map((line) => (
         <div key={line}>{line}</div>
       ))}
       {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
-      {left && left !== "closed" && mustCheck && (
-        <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>
-      )}
+      {left && !isClosed && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
       {canClose && !mustCheck && (
         <div className={styles.buttons}>
           <ConfirmedButton
             label={t("makerLauf.sofort")}
             hint={t("makerLauf.sofortHint")}
-            question={t("makerLauf.sicher", { menge: rest ?? menge })}
+            question={t("makerLauf.sicher", { menge: stillToClose(outcome, left) })}
             onConfirm={closeNow}
           />
         </div>
@@ -87,7 +86,7 @@ function titleOf(
   names: { symbol: string; seite: string },
   left: PositionLeft | null,
 ): string {
-  if (left === "closed") return t("makerLauf.ausPositionZu", names);
+  if (left?.state === "closed") return t("makerLauf.ausPositionZu", names);
   const { art, aktion, gefuellt } = outcome;
   const isClose = aktion === "close";
   const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
@@ -95,7 +94,7 @@ function titleOf(
   if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
   if (art === "fehler") return t("makerLauf.ausFehler");
   // "NOT closed" would be a claim.
-  if (isUnknownEnd(outcome) || (isClose && left !== "held"))
+  if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
     return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
   return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
 }
@@ -108,14 +107,21 @@ function reasonOf(t: Lookup, { art, grund, text }: MakerRunOutcome): string {
 }
 
 function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null): string[] {
-  const { art, aktion, orderOffen, schritte, rest } = outcome;
+  const { art, aktion, orderOffen, schritte, menge, rest } = outcome;
   if (art === "gefuellt") return [];
   const lies = orderOffen ? [t("makerLauf.orderLiegtNoch")] : [];
-  if (left === "closed") return lies;
-  if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ?? "—" }), ...lies];
+  if (left?.state === "closed") return left.size > 0 ? [t("makerLauf.anderePositionOffen"), ...lies] : lies;
+  const open = stillToClose(outcome, left);
+  if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ? open : "—" }), ...lies];
   const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
   const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
-  const isKnown = !orderOffen && !isUnknownEnd(outcome) && (aktion !== "close" || left === "held");
+  const isKnown =
+    !orderOffen && !isUnknownEnd(outcome) && (aktion !== "close" || (left?.state === "held" && open === menge));
   const line = [...lies, ...(isKnown ? [unchanged] : []), ...after].join(" · ");
   return line ? [line] : [];
+}
+
+/** In coins. A target may have closed a part of the position meanwhile. */
+function stillToClose({ menge, rest = menge }: MakerRunOutcome, left: PositionLeft | null): string {
+  return left?.state === "held" && left.size < Number(rest) ? plainNumber(left.size) : rest;
 }

@@ -35,7 +35,7 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     const rule = keptRule(exchange, symbol) ?? (await ruleNow(exchange, symbol));
     const { futures } = await readCryptoPositions(exchange);
     const position = positionToClose(futures?.positions, request);
-    if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request)]));
+    if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request).state]));
     const order = closingOrder(position, amountToClose(menge, position.available), rule);
     if (!order.ok) return fail(t(`cryptoTrade.err.${order.errorKey}`));
     const outcome = await pressClose({
@@ -63,8 +63,9 @@ const ruleNow = (exchange: string, symbol: string): Promise<SizeRule | null> =>
     () => null,
   );
 
-const WHY_NONE: Record<Exclude<PositionLeft, "asking">, string> = {
+const WHY_NONE: Record<PositionLeft["state"], string> = {
   held: "chart.positionHeld",
   closed: "chartHandel.positionGeaendert",
+  asking: "cryptoTrade.err.exchangeUnreachable",
   unknown: "cryptoTrade.err.exchangeUnreachable",
 };

@@ -8,7 +8,14 @@ import {
 import { positionToClose } from "../crypto/sending/close-order";
 import { type MakerRunOutcome, parseMakerRunKey } from "./maker-runs";
 
-export type PositionLeft = "asking" | "held" | "closed" | "unknown";
+export interface PositionLeft {
+  state: "asking" | "held" | "closed" | "unknown";
+  /** What is open on that side now, in coins: of a closed position it is another one's. */
+  size: number;
+}
+
+const ASKING: PositionLeft = { state: "asking", size: 0 };
+const UNKNOWN: PositionLeft = { state: "unknown", size: 0 };
 
 /**
  * What became of the position that a run was to close. How the run ended doesn't tell: a stop, a liquidation or another
@@ -16,12 +23,12 @@ export type PositionLeft = "asking" | "held" | "closed" | "unknown";
  */
 export function usePositionLeft(runKey: string, { aktion, art, cTime, zeitMs }: MakerRunOutcome): PositionLeft | null {
   const isWanted = aktion === "close" && art !== "gefuellt";
-  const [left, setLeft] = useState<PositionLeft>("asking");
+  const [left, setLeft] = useState(ASKING);
   useEffect(() => {
     const run = parseMakerRunKey(runKey);
     if (!run || !isWanted) return;
     const { exchange, symbol, seite: holdSide } = run;
-    setLeft("asking");
+    setLeft(ASKING);
     // What was known before the run's end says nothing of what is left now.
     let isNews = false;
     const leave = [
@@ -31,7 +38,7 @@ export function usePositionLeft(runKey: string, { aktion, art, cTime, zeitMs }: 
       ),
       subscribePositionsFeedStatus(({ state }) => {
         // Whoever wants out must not wait for an answer that doesn't come.
-        if (state === "stale" || state === "unavailable") setLeft((last) => (last === "asking" ? "unknown" : last));
+        if (state === "stale" || state === "unavailable") setLeft((last) => (last === ASKING ? UNKNOWN : last));
       }, exchange),
     ];
     isNews = true;
@@ -47,9 +54,11 @@ export function usePositionLeft(runKey: string, { aktion, art, cTime, zeitMs }: 
 export function positionLeft(
   reply: Pick<CryptoPositionsReply, "futures"> | null,
   asked: Parameters<typeof positionToClose>[1],
-): Exclude<PositionLeft, "asking"> {
+): PositionLeft {
   const { positions, isIncomplete } = reply?.futures ?? {};
   const all = positions?.map((position) => ({ ...position, available: position.size }));
-  if (positionToClose(all, asked)) return "held";
-  return positions && !isIncomplete ? "closed" : "unknown";
+  const held = positionToClose(all, asked);
+  if (held) return { state: "held", size: held.size };
+  const other = positionToClose(all, { ...asked, cTime: null });
+  return positions && !isIncomplete ? { state: "closed", size: other?.size ?? 0 } : UNKNOWN;
 }
