@@ -97,7 +97,7 @@ function freeKey(run: OpenRun): void {
 
 function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder): void {
   const { exchange = "", symbol = "" } = parseMakerRunKey(run.key) ?? {};
-  if (!run.grund || run.grund === "zustand_unbekannt") askBeforeNext(id, run, size);
+  askBeforeNext(id, run, size);
   let missing = 0;
   const poll = startPoll({
     everyMs: ASK_EVERY_MS,

@@ -281,6 +281,19 @@ test("a stop that the exchange couldn't hear is carried out when it answers agai
   expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
 });
 
+test("beside an order that a run couldn't cancel no other goes out unasked", async () => {
+  const { stop } = start({ aktion: "open", ueberServer: false });
+  await pass(1000);
+  market.boerse.storniere = async () => Promise.reject(new Error("down"));
+  stop();
+  await pass(10_000);
+  const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
+  expect([asksFirst(), outcome()?.orderOffen, outcome()?.grund]).toEqual([true, true, "storno_fehlgeschlagen"]);
+  market.exchange.fill(1);
+  await pass(6000);
+  expect(asksFirst()).toBe(false);
+});
+
 test("an order that the exchange finds only later is never taken for none, and told when it is filled", async () => {
   const { setze, auskunft } = market.boerse;
   Object.assign(market.boerse, {
