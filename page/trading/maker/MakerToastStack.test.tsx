@@ -37,13 +37,10 @@ beforeEach(() => {
   positions = [POSITION];
   const server = serverOf({
     "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions } }),
-    "/api/crypto/trade/meta": () => ({
-      ok: true,
-      exchange: "bitget",
-      symbol: "BTCUSDT",
-      market: "futures",
-      rule: RULE,
-    }),
+    "/api/crypto/trade/meta": ({ url }: { url: string }) =>
+      url.includes("BTCUSDT")
+        ? { ok: true, exchange: "bitget", symbol: "BTCUSDT", market: "futures", rule: RULE }
+        : new Promise(() => {}),
     "/api/crypto/trade/order": ({ body }: { body?: unknown }) => {
       orders.push(typeof body === "string" ? JSON.parse(body) : (body as object));
       return { ok: true, orderId: "1" };
@@ -61,8 +58,8 @@ afterEach(() => {
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
-const end = (outcome: Partial<MakerRunOutcome>) =>
-  act(() => MakerRunStore.getState().meldeAusgang(KEY, { ...ABORTED, zeitMs: Date.now(), ...outcome }));
+const end = (outcome: Partial<MakerRunOutcome>, key = KEY) =>
+  act(() => MakerRunStore.getState().meldeAusgang(key, { ...ABORTED, zeitMs: Date.now(), ...outcome }));
 
 function showRunning() {
   const stop = vi.fn();
@@ -147,6 +144,18 @@ test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
   expect(orders).toMatchObject(sent);
   expect(orders).toHaveLength(sent.length);
   if (says) screen.getByText(says);
+});
+
+test("who closes all of a position doesn't wait for the pair's rules", async () => {
+  takes = false;
+  positions = [{ ...POSITION, symbol: "NEWUSDT" }];
+  render(<MakerToastStack />);
+  end({ cTime: "5", gefuellt: "0", rest: "3" }, "bitget|NEWUSDT|long");
+  await pass(100);
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  await pass(100);
+  expect(orders).toMatchObject([{ symbol: "NEWUSDT", action: "close", size: "3" }]);
 });
 
 test.each<[string, Partial<MakerRunOutcome>]>([

@@ -32,11 +32,14 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
   const fail = (text: string) =>
     recordMakerFailure(makerRunKey(exchange, symbol, holdSide), text, "close", menge, cTime ?? undefined);
   try {
-    const rule = keptRule(exchange, symbol) ?? (await ruleNow(exchange, symbol));
     const { futures } = await readCryptoPositions(exchange);
     const position = positionToClose(futures?.positions, request);
     if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request).state]));
-    const order = closingOrder(position, amountToClose(menge, position.available), rule);
+    const size = amountToClose(menge, position.available);
+    let order = closingOrder(position, size, keptRule(exchange, symbol));
+    // Only a part needs rules: whoever closes all doesn't wait for them.
+    if (!order.ok && order.errorKey === "closeRuleUnavailable")
+      order = closingOrder(position, size, await ruleNow(exchange, symbol));
     if (!order.ok) return fail(t(`cryptoTrade.err.${order.errorKey}`));
     const outcome = await pressClose({
       request: { ...order.body, exchange, ...flag },
@@ -56,7 +59,6 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
   }
 }
 
-/** All of a position can be closed without it. */
 const ruleNow = (exchange: string, symbol: string): Promise<SizeRule | null> =>
   readMeta(exchange, symbol, "futures").then(
     ({ rule }) => rule,
