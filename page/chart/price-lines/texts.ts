@@ -1,3 +1,4 @@
+import { digitsOfPrice, formatPrice } from "../../ui/format";
 import type { PriceLine } from "../contract";
 
 /** What the pills reckon with. */
@@ -30,7 +31,7 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   if (line.exactLabel) return label ?? "";
   const short = priceLineShortLabel(line);
   if (kind === "liq" || kind === "stopout" || kind === "liqpreview" || kind === "be") return label || short;
-  const price = line.price.toFixed(figures.digits);
+  const price = formatPrice(line.price, digitsOfPrice(line.price, figures.digits));
   if (kind === "entry") return `Entry ${price}`;
   if (kind === "alert") return `${short} ${price}`;
 

@@ -2,6 +2,7 @@ import type { ChartOverlayProps, PriceLine } from "../../chart/contract";
 import { moneySuffix } from "../../chart/price-lines/texts";
 import { useShownLines } from "../../chart/use-shown-lines";
 import { useT } from "../../texts";
+import { digitsOfPrice, formatPrice } from "../../ui/format";
 import { kiUnrealizedPnl, symbolsMatch } from "./ki-positions";
 import { KiTerminalStore } from "./ki-terminal-store";
 import type { KiPosition } from "./ki-types";
@@ -30,14 +31,15 @@ function kiLines(position: KiPosition, name: string, digits: number, hint: strin
     kind,
     source: "ki",
     draggable: false,
-    label: `${text} ${price.toFixed(digits)}${resultAt(price)}`,
+    label: `${text} ${formatPrice(price, digitsOfPrice(price, digits))}${resultAt(price)}`,
     exactLabel: true,
     titleText,
   });
   return [
     {
       ...line("entry", entryPreis, title),
-      labelAt: (current) => `${title} ${entryPreis.toFixed(digits)}${resultAt(current)} · ?`,
+      labelAt: (current) =>
+        `${title} ${formatPrice(entryPreis, digitsOfPrice(entryPreis, digits))}${resultAt(current)} · ?`,
       titleText: `${titleText} — ${hint}`,
       onClick: () => KiWarumStore.getState().oeffne(id),
     },
