@@ -132,6 +132,9 @@ test("panels pulled out of the dock trade and draw by the same keys as before", 
   const pullOut = (name: string | RegExp) => page.getByRole("tab", { name }).click({ modifiers: ["Shift"] });
   await pullOut("Trade-Panel");
   await expect.poll(() => buy.isEnabled()).toBe(true);
+  await shell.clickMenu("density.xxl");
+  await expect.poll(() => page.evaluate(() => getComputedStyle(document.documentElement).fontSize)).toBe("17px");
+  await expect.poll(() => buy.isEnabled()).toBe(true);
   // From the text field with the focus, a key would be meant for the text.
   await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
   await page.keyboard.press("Control+b");

@@ -101,8 +101,10 @@ export function DockWorkspace() {
   }, [t]);
 
   useChosenPreset((layoutName) => {
-    dock.current?.clear();
-    if (dock.current) buildPreset(dock.current, layoutName);
+    if (!dock.current) return;
+    dock.current.clear();
+    buildPreset(dock.current, layoutName);
+    fitting.current?.arrangedAs(dock.current.toJSON().grid);
   });
   useEvent("brantel:load-layout", (detail) => {
     // A damaged layout must not cost the user the one on the screen.

@@ -1,4 +1,4 @@
-import type { DockviewApi, IDockviewPanel, SerializedDockview } from "dockview-react";
+import type { DockviewApi, DockviewGroupPanel, SerializedDockview } from "dockview-react";
 import {
   fitGrid,
   type Grid,
@@ -11,6 +11,8 @@ import {
   withChanges,
   withRowBelowChart,
 } from "./dock-room";
+import { floatWindowSize } from "./float-layout";
+import { KnownArrangements } from "./known-arrangements";
 import { panelNeeds, textScale } from "./panel-needs";
 import { withRoomGivenBack } from "./room-given-back";
 
@@ -33,8 +35,9 @@ export interface DockFit {
 /** Holds all groups to their least sizes, and side columns to their pixels when the window changes. */
 export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   // A window made small and large again brings it back.
-  let arranged = api.toJSON().grid;
-  let fitted = arranged;
+  let shown = api.toJSON();
+  let arranged = shown.grid;
+  const known = new KnownArrangements();
   const fit = () => {
     if (place.clientWidth === 0 || place.clientHeight === 0) return;
     api.layout(place.clientWidth, place.clientHeight);
@@ -43,18 +46,25 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     const grid = gridFor(arranged, api, needsOf);
     if (orderOf(grid) !== orderOf(model.grid)) api.fromJSON({ ...model, grid }, { reuseExistingPanels: true });
     applySizes(api, groupSizes(grid), needsOf);
-    fitted = api.toJSON().grid;
+    holdFloats(api, needsOf);
+    shown = api.toJSON();
+    known.note(shown, arranged);
   };
   const followUser = () => {
     const model = api.toJSON();
     // The kit also tells of what was done here.
-    if (JSON.stringify(model.grid) === JSON.stringify(fitted)) return;
+    if (JSON.stringify(model.grid) === JSON.stringify(shown.grid)) return;
     const needsOf = needsIn(model);
-    arranged = withChanges(arranged, fitted, withRoomGivenBack(fitted, model.grid, needsOf), api, needsOf);
+    const changed = withRoomGivenBack(shown.grid, model.grid, needsOf);
+    arranged = known.recall(shown, model) ?? withChanges(arranged, shown.grid, changed, api, needsOf);
     fit();
   };
   const changes = api.onDidLayoutChange(followUser);
-  const floats = api.onDidMovePanel(({ panel }) => enlargeFloat(api, panel));
+  const floats = api.onDidMovePanel(({ panel: { group, api: panel } }) => {
+    // The kit opens all floating groups at one small size.
+    if (group.panels.length === 1) enlargeFloat(group, floatWindowSize(panel.component));
+    holdFloats(api, needsIn(api.toJSON()));
+  });
   const observer = new ResizeObserver(fit);
   observer.observe(place);
   return {
@@ -65,6 +75,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     },
     arrangedAs: (grid) => {
       arranged = grid;
+      known.clear();
       fit();
     },
     end: () => {
@@ -75,21 +86,18 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   };
 }
 
-/** The kit opens all floating groups at one size, at which an order ticket can't show what it must. */
-function enlargeFloat(api: DockviewApi, { group, api: { component } }: IDockviewPanel): void {
-  const place = group.element.closest<HTMLElement>(".dv-resize-container");
-  if (group.api.location.type !== "floating" || !place) return;
-  const { least } = panelNeeds(component);
-  // Above the tabs there is a bar to move it by.
-  const frame = Math.round(TAB_BAR_HEIGHT * textScale()) + place.offsetHeight - group.element.offsetHeight;
-  const wanted = { width: least.width, height: least.height + frame };
-  if (place.offsetWidth >= wanted.width && place.offsetHeight >= wanted.height) return;
-  api.addFloatingGroup(group, {
-    x: place.offsetLeft,
-    y: place.offsetTop,
-    width: Math.max(wanted.width, place.offsetWidth),
-    height: Math.max(wanted.height, place.offsetHeight),
-  });
+/** An order ticket can't trade in less than it needs, also when the text has grown since. */
+function holdFloats(api: DockviewApi, needsOf: ReturnType<typeof needsIn>): void {
+  for (const group of api.groups) enlargeFloat(group, needsOf({ views: group.panels.map(({ id }) => id) }).least);
+}
+
+function enlargeFloat({ api, element }: DockviewGroupPanel, wanted: Size): void {
+  // The kit itself learns its size a moment later.
+  const room = element.closest<HTMLElement>(".dv-resize-container .dv-grid-view");
+  if (api.location.type !== "floating" || room?.querySelectorAll(".dv-groupview").length !== 1) return;
+  const { offsetWidth: width, offsetHeight: height } = room;
+  if (width < wanted.width || height < wanted.height)
+    api.setSize({ width: Math.max(width, wanted.width), height: Math.max(height, wanted.height) });
 }
 
 function applySizes(api: DockviewApi, sizes: ReadonlyMap<string, Size>, needsOf: ReturnType<typeof needsIn>): void {

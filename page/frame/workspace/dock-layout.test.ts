@@ -1,7 +1,7 @@
-import { createDockview, type DockviewApi } from "dockview-react";
+import { createDockview, type DockviewApi, type IDockviewPanel } from "dockview-react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { LAYOUT_PRESETS } from "../../state/workspace/layout-presets";
-import { PANEL_IDS, type PanelId } from "../panels";
+import { isPanelId, PANEL_IDS, type PanelId } from "../panels";
 import { keepDockFitting } from "./dock-fit";
 import { buildPreset, openDockPanel } from "./dock-layout";
 
@@ -13,11 +13,12 @@ afterEach(() => {
   for (const end of ended.splice(0)) end();
 });
 
+const isChart = (panel: IDockviewPanel) => panel.api.component === "chart";
+
 /** The real dock, without its panels' contents. */
-function dockWith(layout: string): DockviewApi {
+function dockWith(layout: string, [width, height] = [1480, 840]): DockviewApi {
   const place = document.createElement("div");
-  for (const [side, size] of [["clientWidth", 1480] as const, ["clientHeight", 840] as const])
-    Object.defineProperty(place, side, { value: size });
+  Object.defineProperties(place, { clientWidth: { value: width }, clientHeight: { value: height } });
   const createComponent = () => ({ element: document.createElement("div"), init: () => {} });
   const api = createDockview(place, { createComponent });
   api.layout(place.clientWidth, place.clientHeight);
@@ -35,11 +36,19 @@ const placesOf = (api: DockviewApi) =>
 /** The kit tells of changes a moment later. */
 const settle = () => new Promise((resolve) => setTimeout(resolve));
 
-test.each([...LAYOUT_PRESETS.keys()])("%s: whatever is opened and closed leaves all as it was", async (layout) => {
-  const api = dockWith(layout);
+const WINDOWS: { size: [number, number]; text: number }[] = [
+  { size: [1480, 840], text: 13 },
+  { size: [1024, 544], text: 13 },
+  { size: [1024, 527], text: 17 },
+];
+const LAYOUTS = WINDOWS.flatMap((window) => [...LAYOUT_PRESETS.keys()].map((layout) => ({ ...window, layout })));
+
+test.each(LAYOUTS)("$layout at $size, text $text: whatever is opened and closed leaves all as it was", async (row) => {
+  document.documentElement.style.fontSize = `${row.text}px`;
+  const api = dockWith(row.layout, row.size);
   await settle();
   const before = placesOf(api);
-  const charts = api.panels.filter((panel) => panel.api.component === "chart");
+  const charts = api.panels.filter(isChart);
   for (const id of PANEL_IDS) {
     if (api.getPanel(id) || id === "chart") continue;
     openDockPanel(api, id);
@@ -52,6 +61,43 @@ test.each([...LAYOUT_PRESETS.keys()])("%s: whatever is opened and closed leaves 
     await settle();
     expect(placesOf(api), id).toEqual(before);
   }
+  const single = api.groups.filter(({ panels: [panel, other] }) => panel && !other && !isChart(panel));
+  for (const id of single.map(({ panels }) => panels[0]?.id ?? "")) {
+    if (!isPanelId(id)) continue;
+    api.getPanel(id)?.api.close();
+    await settle();
+    openDockPanel(api, id);
+    await settle();
+    expect(placesOf(api), id).toEqual(before);
+  }
+});
+
+test("what was opened in between leaves the sizes that were given by hand", async () => {
+  const api = dockWith("beginner");
+  await settle();
+  openDockPanel(api, "dom");
+  openDockPanel(api, "news");
+  await settle();
+  api.getPanel("watchlist")?.group.api.setSize({ width: 400 });
+  await settle();
+  api.getPanel("dom")?.api.close();
+  api.getPanel("news")?.api.close();
+  await settle();
+  expect(placesOf(api)).toMatchObject({ "chart-main": [1080, 840], watchlist: [400, 280], trade: [400, 560] });
+});
+
+test("beside panels that float above the dock others open in the dock", async () => {
+  const api = dockWith("beginner");
+  const [chart, ticket] = ["chart-main", "trade"].map((id) => api.getPanel(id) as IDockviewPanel);
+  for (const panel of [chart, ticket]) if (panel) api.addFloatingGroup(panel);
+  api.getPanel("watchlist")?.api.close();
+  chart?.api.setActive();
+  for (const id of ["watchlist", "dom", "news"] as const) {
+    openDockPanel(api, id);
+    await settle();
+    expect(api.getPanel(id)?.api.location.type, id).toBe("grid");
+  }
+  expect([chart?.group.panels.length, ticket?.group.panels.length]).toEqual([1, 1]);
 });
 
 test.each([

@@ -152,52 +152,67 @@ export function openDockPanel(api: DockviewApi, id: string): void {
 /** Where the layouts have its kind, without taking room from anything but the chart. */
 function addInPlace(api: DockviewApi, kind: PanelId, panel: Pick<AddPanelOptions, "id" | "title" | "params">): void {
   const docked = api.groups.filter((group) => group.api.location.type === "grid");
-  const widths = docked.map((group) => ({ group, width: group.width }));
+  const sizes = docked.map((group) => ({ group, width: group.width, height: group.height }));
   const { chart, ...place } = placeFor(api, kind);
-  const added = api.addPanel({ ...panel, component: kind, ...place });
-  if (!place.initialWidth) return;
-  // The kit takes a new column's room from all at its right, the order ticket first: here the chart alone gives it.
-  const taken = { group: added.group, width: place.initialWidth };
-  for (const { group, width } of [taken, ...widths])
-    group.api.setSize({ width: group === chart?.group ? width - taken.width : width });
+  const { group: added } = api.addPanel({ ...panel, component: kind, ...place });
+  const { initialWidth, initialHeight = 0 } = place;
+  if (!chart) return;
+  // The kit takes the room from all that stand after it, the order ticket first: here the chart alone gives it.
+  for (const { group, width, height } of sizes) {
+    const given = group === chart.group ? (initialWidth ?? initialHeight) : 0;
+    group.api.setSize(initialWidth ? { width: width - given } : { height: height - given });
+  }
+  added.api.setSize(initialWidth ? { width: initialWidth } : { height: initialHeight });
 }
 
 const findPanel = (api: DockviewApi, id: string) => api.getPanel(id) ?? api.getPanel(`${id}-1`);
 
 interface Place extends Pick<AddPanelOptions, "position" | "initialHeight" | "initialWidth"> {
-  /** That gives it a column of its width. */
+  /** That gives it a column of its width, or a row of its height. */
   chart?: IDockviewPanel;
 }
 
-/** Where the layouts have it; the kit would cover the chart that the user has just touched. */
+/** Where the layouts have it; the kit would cover whatever the user has just touched. */
 function placeFor(api: DockviewApi, kind: PanelId): Place {
+  const docked = api.panels.filter((panel) => panel.api.location.type === "grid");
+  const charts = docked.filter((panel) => isChart(panel.api));
+  const { activeTradePanelId } = TradeSourceStore.getState();
+  const used = charts.find(({ id }) => id === activeTradePanelId) ?? charts[0];
+  if (isChart({ component: kind })) return { position: used ? within(used) : { direction: "left" } };
+
+  const free = docked.filter(({ group }) => !group.panels.some((panel) => isChart(panel.api)));
+  const openAt = (home: string | undefined) =>
+    free.find((panel) => panel.api.component === home) ?? free.find((panel) => homeOf(panel.api.component) === home);
   const home = homeOf(kind);
-  const openAt = (place: string | undefined) =>
-    place && (findPanel(api, place) ?? api.panels.find((panel) => homeOf(panel.api.component) === place));
-  const used = api.getPanel(TradeSourceStore.getState().activeTradePanelId ?? "");
-  const chart = [used, api.getPanel("chart-main"), ...api.panels].find((panel) => panel && isChart(panel.api));
-  const width = chart?.group.width ?? 0;
-  // A chart too narrow to give a column away keeps its width.
-  const isNarrow = width < panelNeeds("chart").least.width + panelNeeds(kind).least.width;
-  const mate = openAt(home) || (home === "market" && isNarrow && openAt("positions"));
-  if (mate) return { position: { referencePanel: mate, direction: "within" } };
+  const mate = openAt(home);
+  if (mate) return { position: within(mate) };
 
   const { beside, side, size } = PANELS[isPanelId(home) ? home : kind];
   const neighbour = side && openAt(beside);
-  if (neighbour) {
-    const direction = hasRoomInColumn(neighbour, kind) ? side : "within";
-    const initialHeight = heightBeside(neighbour, kind, size[1]);
-    return { position: { referencePanel: neighbour, direction }, ...(direction === side ? { initialHeight } : {}) };
+  if (neighbour)
+    return hasRoomInColumn(neighbour, kind)
+      ? {
+          position: { referencePanel: neighbour, direction: side },
+          initialHeight: heightBeside(neighbour, kind, size[1]),
+        }
+      : { position: within(neighbour) };
+
+  if (!used) return { position: { direction: "right" } };
+  const width = side ? size[0] : 460;
+  const withRoomFor = (wanted: number) =>
+    [used, ...charts].find(({ group }) => group.width >= panelNeeds("chart").least.width + wanted);
+  // A chart too narrow to give a column away keeps its width.
+  if (home === "positions" || (home === "market" && !withRoomFor(panelNeeds(kind).least.width))) {
+    const row = openAt("positions") ?? (hasRoomInColumn(used, kind) ? undefined : openAt("market"));
+    if (row) return { position: within(row) };
+    return { position: { referencePanel: used, direction: "below" }, initialHeight: 220, chart: used };
   }
-  if (!chart || isChart({ component: kind })) return {};
-  return home === "positions"
-    ? { position: { referencePanel: chart, direction: "below" }, initialHeight: 220 }
-    : {
-        position: { referencePanel: chart, direction: "right" },
-        initialWidth: Math.min(side ? size[0] : 460, width / 2),
-        chart,
-      };
+  const chart = withRoomFor(width) ?? used;
+  const initialWidth = Math.min(width, chart.group.width / 2);
+  return { position: { referencePanel: chart, direction: "right" }, initialWidth, chart };
 }
+
+const within = (referencePanel: IDockviewPanel) => ({ referencePanel, direction: "within" }) as const;
 
 /** The panel whose group this one belongs to: its own, where it stands above or below another. */
 function homeOf(component: string): string | undefined {

@@ -87,7 +87,7 @@ const idOf = (node: Node | undefined) => (node && !Array.isArray(node.data) ? no
  * neither its sizes nor its order; a row that only the low window put below the chart is no wish of his.
  */
 export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: Size, needsOf: NeedsOf): Grid {
-  if (orderOf(fitted) === orderOf(changed) && hasSameSizes(fitted, changed)) return withTabsOf(arranged, changed);
+  if (isSameArrangement(fitted, changed)) return withTabsOf(arranged, changed);
   const { data } = withoutWrapping(arranged).root;
   const rowId = orderOf(arranged) !== orderOf(fitted) && Array.isArray(data) ? idOf(data.at(-1)) : undefined;
   const own = rowId === undefined ? changed : withRowAcross(changed, rowId);
@@ -95,8 +95,16 @@ export function withChanges(arranged: Grid, fitted: Grid, changed: Grid, size: S
   return orderOf(withRowBelowChart(own, size, needsOf)) === orderOf(changed) ? own : changed;
 }
 
+/** But for the tabs in its groups. */
+export const isSameArrangement = (one: Grid, other: Grid): boolean =>
+  orderOf(one) === orderOf(other) && hasSameSizes(one, other);
+
 function withTabsOf(grid: Grid, { root }: Grid): Grid {
-  const groups = new Map(groupsIn(root).map((group) => [group.id, group]));
+  return withGroups(grid, new Map(groupsIn(root).map((group) => [group.id, group])));
+}
+
+/** With others in the places of the groups with these ids. */
+export function withGroups(grid: Grid, groups: ReadonlyMap<string, Group | undefined>): Grid {
   const visit = (node: Node): Node =>
     Array.isArray(node.data)
       ? { ...node, data: node.data.map(visit) }
@@ -113,12 +121,12 @@ function hasSameSizes(one: Grid, other: Grid): boolean {
 }
 
 /** Which groups stand beside and below which. */
-export function orderOf({ root, orientation }: Grid): string {
-  const visit = ({ data }: Node): unknown => (Array.isArray(data) ? data.map(visit) : data.id);
+export function orderOf({ root, orientation }: Grid, nameOf = ({ id }: Group): unknown => id): string {
+  const visit = ({ data }: Node): unknown => (Array.isArray(data) ? data.map(visit) : nameOf(data));
   return JSON.stringify([orientation, visit(root)]);
 }
 
-const groupsIn = ({ data }: Node): Group[] => (Array.isArray(data) ? data.flatMap(groupsIn) : [data]);
+export const groupsIn = ({ data }: Node): Group[] => (Array.isArray(data) ? data.flatMap(groupsIn) : [data]);
 
 /** The size of each group by its id. */
 export function groupSizes(grid: Grid): ReadonlyMap<string, Size> {
