@@ -6,8 +6,8 @@ import { defineConfig } from "vitest/config";
 const define = { __LOCAL_WORLD__: "true" };
 const electron = fileURLToPath(new URL("./standins/electron/unit.ts", import.meta.url));
 
-/** Some tests start real programs, and a machine may be busy with other things. */
-const UNIT_TIMEOUT_MS = 30_000;
+/** They only say when a test hangs: a machine may be busy with other things, and some tests take a second on a quiet one. */
+const LIMITS = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000, interval: 20 } } };
 
 export default defineConfig({
   test: {
@@ -21,8 +21,7 @@ export default defineConfig({
           environment: "happy-dom",
           // Every file has a page of its own, four times as fast as with a process of its own.
           pool: "vmThreads",
-          testTimeout: UNIT_TIMEOUT_MS,
-          hookTimeout: UNIT_TIMEOUT_MS,
+          ...LIMITS,
           include: ["page/**/*.test.{ts,tsx}"],
           restoreMocks: true,
         },
@@ -34,8 +33,7 @@ export default defineConfig({
         test: {
           name: "host",
           pool: "threads",
-          testTimeout: UNIT_TIMEOUT_MS,
-          hookTimeout: UNIT_TIMEOUT_MS,
+          ...LIMITS,
           include: ["src/**/*.test.ts", "standins/**/*.test.ts", "scripts/**/*.test.ts"],
           restoreMocks: true,
         },
@@ -48,9 +46,7 @@ export default defineConfig({
           globalSetup: "e2e/set-up.ts",
           // Each test has a program and a world of its own, so their files may share what they load.
           isolate: false,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 15_000, interval: 20 } },
+          ...LIMITS,
           maxWorkers: "75%",
           // After the others, as it has its own number of workers.
           sequence: { groupOrder: 1 },

@@ -15,6 +15,8 @@ const listOf = (...names: string[]): BridgeCallResult => ({
 });
 
 beforeEach(() => {
+  // What failed is asked for again after a second.
+  vi.useFakeTimers();
   resetConnectionMemory();
   asked.mockClear();
   answers.clear();
@@ -33,9 +35,10 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   BrokerStore.getState().resetBrokerAuswahl();
+  vi.useRealTimers();
 });
 
-const settle = () => act(async () => void (await new Promise((resolve) => setTimeout(resolve))));
+const settle = () => act(() => vi.advanceTimersByTimeAsync(10));
 const show = (props: Partial<SymbolPickerProps> = {}) =>
   render(<SymbolPicker value="XAUUSD" onSelect={() => {}} {...props} />);
 const toggle = async () => {
@@ -59,7 +62,7 @@ test("an answer that comes after closing is not kept, and the list is asked for 
   answers.set("First", async () => listOf("EURUSD"));
   BrokerStore.getState().setConnections(await loadConnections());
   await toggle();
-  await screen.findByText("EURUSD");
+  screen.getByText("EURUSD");
   await toggle();
   await toggle();
   // The list that came is kept; the one that failed is asked for at every opening.
@@ -72,7 +75,7 @@ test("takes only listed names where free text is not allowed, from the first acc
   const onSelect = vi.fn();
   show({ onSelect, allowFreeText: false });
   await toggle();
-  await screen.findByText("EURUSD");
+  screen.getByText("EURUSD");
   type("nothing");
   enter();
   expect(onSelect).not.toHaveBeenCalled();
@@ -100,6 +103,6 @@ test("shows the first 60 of many", async () => {
   answers.set("First", async () => listOf(...Array.from({ length: 250 }, (_, i) => `SYM${i}`)));
   show();
   await toggle();
-  expect(await screen.findAllByText(/^SYM\d+$/)).toHaveLength(60);
+  expect(screen.getAllByText(/^SYM\d+$/)).toHaveLength(60);
   expect(screen.getByText("Weiter eingrenzen für mehr Treffer …")).toBeTruthy();
 });

@@ -33,7 +33,7 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
   const running = bars.pop() as Candle;
   const footprints = new Footprints("M1");
   const stop = followTrades("BTCUSD", "bitget", footprints);
-  await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 10_000);
+  await vi.waitFor(() => expect(footprints.isEmpty).toBe(false), 60_000);
   world.exchanges.bitget.dropSockets();
   const until = Math.min(Date.now() + 2500, (running.time + 60) * 1000 - 1);
   // By then the line is up again, and what was traded meanwhile has been asked for.
@@ -44,7 +44,7 @@ test("a candle's bands hold what the tape holds, also after the line was down", 
     expect(volumeOf(footprints, running)).toBeGreaterThanOrEqual(
       traded.reduce((sum, { size }) => sum + size, 0) - 1e-6,
     );
-  }, 15_000);
+  }, 60_000);
   stop();
   for (const bar of bars.slice(1)) expect(volumeOf(footprints, bar)).toBeCloseTo(bar.volume, 4);
 });
