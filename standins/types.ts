@@ -1,6 +1,8 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
-import type { BrokerClock } from "./market/broker-clock";
+
+/** By how many hours a broker's clock runs ahead of UTC; most have their day end when New York closes, at 17:00 there. */
+export type BrokerClock = number | "newYorkClose";
 
 /** The world's time: real by default; a test may set it, stop it or let it run faster. */
 export interface Clock {

@@ -1,4 +1,4 @@
-import type { BrokerClock } from "../market/broker-clock";
+import type { BrokerClock } from "../types";
 import type { AccountTerms } from "./account";
 import type { SymbolListOptions } from "./symbols";
 

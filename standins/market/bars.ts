@@ -1,4 +1,5 @@
-import { aheadOfUtc, type BrokerClock, utcOf } from "./broker-clock";
+import type { BrokerClock } from "../types";
+import { aheadOfUtc, utcOf } from "./broker-clock";
 import { DAY, HOUR } from "./calendar";
 import { type PricePath, SIZES as STORED_SIZES } from "./path";
 import type { Node } from "./split";

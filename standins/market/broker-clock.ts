@@ -1,5 +1,4 @@
-/** By how many hours a broker's clock runs ahead of UTC; most have their day end when New York closes, at 17:00 there. */
-export type BrokerClock = number | "newYorkClose";
+import type { BrokerClock } from "../types";
 
 const HOUR = 3_600_000;
 const inNewYork = new Intl.DateTimeFormat("en-US", { timeZone: "America/New_York", hour: "numeric", hourCycle: "h23" });

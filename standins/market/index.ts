@@ -1,6 +1,5 @@
-import type { Bar, Clock, Market, MarketQuote } from "../types";
+import type { Bar, BrokerClock, Clock, Market, MarketQuote } from "../types";
 import { isTimeframe, walkBars } from "./bars";
-import type { BrokerClock } from "./broker-clock";
 import { type Calendar, createCalendar } from "./calendar";
 import { createLevels, type Levels } from "./levels";
 import { ASSETS, LISTINGS, type Listing } from "./listings";

@@ -6,10 +6,10 @@ import { type Lookup, useT } from "../../texts";
 import { type Column, EmptyState, FittingTable, formatPrice } from "../../ui";
 import { formatCompactAmount } from "../heatmap/draw/amounts";
 import { liqPriceDigits } from "../heatmap/liquidations/event-grid";
+import { BIG_LIQUIDATION_USDT } from "../heatmap/liquidations/liquidation-heatmap";
 import styles from "./Liquidations.module.css";
 import type { BufferedLiquidation } from "./liquidation-buffer";
 import { type HistogramBucket, liquidationHistogram } from "./liquidation-histogram";
-import { BIG_LIQUIDATION_USDT } from "./liquidation-insights";
 import { LINE_TEXTS, type LiquidationLine } from "./use-liquidations";
 
 const SHOWN_EVENTS = 50;

@@ -1,10 +1,10 @@
 import type { LiquidationPoint } from "../../feeds/liquidations/liquidations";
 import type { Lookup } from "../../texts";
 import { formatCompactAmount } from "../heatmap/draw/amounts";
+import { BIG_LIQUIDATION_USDT } from "../heatmap/liquidations/liquidation-heatmap";
 import type { OrderFlowInsight } from "../source/OrderFlowExplainer";
 import { HOUR_MS } from "./liquidation-buffer";
 
-export const BIG_LIQUIDATION_USDT = 100_000;
 const BIG_WINDOW_MS = 300_000;
 /** From this share on one side has the hour. */
 const DOMINANCE = 0.7;

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { FakeSocket, playSockets } from "../../feeds/streams/fake-socket";
+import { FakeSocket, playSockets } from "../../feeds/lines/fake-socket";
 import { frameOf, parseServerBookFrame } from "./book-frame";
 import { acquireFrameRecorder, FRAME_RING_SIZE } from "./frame-recorder";
 

@@ -2,7 +2,7 @@ import { act, cleanup, render } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { createMarket, type PriceProcess } from "../../../standins/market";
-import type { BrokerClock } from "../../../standins/market/broker-clock";
+import type { BrokerClock } from "../../../standins/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost, pushChannel } from "../../state/test-host";

@@ -1,7 +1,7 @@
 import { worldTime } from "../../state/foreign-clock";
 import { binanceDepthSymbolOf } from "../catalogue";
 import { BINANCE_DEPTH_URL, BINANCE_STREAM_BASE } from "../endpoints";
-import { SocketStream } from "../streams/socket-stream";
+import { SocketStream } from "../lines/socket-stream";
 import { parseDepthDiff, parseDepthSnapshot } from "./depth-records";
 import { OrderBookState } from "./order-book-state";
 import { WholeBookRequest } from "./whole-book-request";

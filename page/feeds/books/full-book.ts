@@ -1,5 +1,5 @@
 import { binanceDepthSymbolOf } from "../catalogue";
-import type { FeedUnsubscribe } from "../streams/keep-streaming";
+import type { FeedUnsubscribe } from "../lines/keep-streaming";
 import { BinanceFullBookStream, type FullBookSnapshot } from "./full-book-stream";
 
 interface SharedBook {

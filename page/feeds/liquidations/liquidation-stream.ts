@@ -1,9 +1,9 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
+import { channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 import { okxContractValue } from "../streams/okx-contracts";
-import { channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../streams/socket-stream";
 
 /** A position that was closed by force, or a part of it. */
 export interface LiquidationEvent {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { FakeSocket, playSockets } from "../streams/fake-socket";
+import { FakeSocket, playSockets } from "../lines/fake-socket";
 import {
   hasLiquidationFeed,
   liquidationOn,

@@ -2,9 +2,9 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
 import { coinsPerUnit, requestCoinOf } from "../base-coin";
 import { entryIn, OKX_SWAP_INST_IDS } from "../catalogue";
+import { type FeedUnsubscribe, keepStreaming } from "../lines/keep-streaming";
 import { numberOf } from "../numbers";
 import { RecentKeys } from "../recent-keys";
-import { type FeedUnsubscribe, keepStreaming } from "../streams/keep-streaming";
 import { ensureOkxContractValues } from "../streams/okx-contracts";
 import { type LiquidationEvent, OkxLiquidationStream } from "./liquidation-stream";
 
@@ -17,6 +17,8 @@ export interface LiquidationPoint {
   notionalUsdt: number | null;
 }
 
+/** Those of the last hours make zones. */
+export const LIQUIDATION_ZONE_WINDOW_MS = 6 * 3_600_000;
 const REMEMBERED = 10_000;
 
 /** Every liquidation of the market, live and once. `onLine` hears whenever the line opens or breaks; it comes back by itself. */

@@ -2,8 +2,12 @@ import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { singleOf } from "../base-coin";
-import { LIQUIDATION_ZONE_WINDOW_MS } from "../zones/liquidity-zones";
-import { hasLiquidationFeed, type LiquidationPoint, parseLiquidationHistory } from "./liquidations";
+import {
+  hasLiquidationFeed,
+  LIQUIDATION_ZONE_WINDOW_MS,
+  type LiquidationPoint,
+  parseLiquidationHistory,
+} from "./liquidations";
 
 const REFRESH_MS = 60_000;
 const RETRY_MS = 2500;

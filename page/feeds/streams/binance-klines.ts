@@ -1,9 +1,9 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { BINANCE_KLINE_SYMBOLS, entryIn } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
+import { SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 import { BINANCE_REST_INTERVALS } from "../rest/candles";
-import { SocketStream } from "./socket-stream";
 
 /** The running candle. */
 export interface KlineUpdate {

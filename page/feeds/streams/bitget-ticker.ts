@@ -3,11 +3,11 @@ import { isPositive } from "../../state/numbers";
 import { steadyNow } from "../../state/steady-clock";
 import { isPriceOfNow } from "../bitget-clock";
 import { BITGET_TICKER_SYMBOLS, entryIn } from "../catalogue";
+import { bitgetWire, channelData } from "../lines/socket-stream";
 import type { BitgetMarket } from "../market-types";
 import { numberOf } from "../numbers";
 import { isBitgetMarket } from "../rest/bitget-rest";
 import { PolledTicker } from "./polled-ticker";
-import { bitgetWire, channelData } from "./socket-stream";
 
 export const TICKER_POLL_AFTER_MS = 10_000;
 const AGE = { maxAgeMs: 30_000, maxAheadMs: 5000 };

@@ -15,9 +15,9 @@ import {
   okxInstId,
 } from "../catalogue";
 import { BINANCE_STREAM_BASE, OKX_BOOK_URL } from "../endpoints";
+import { bitgetWire, channelData, okxWire, SocketStream, type StreamWire } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 import { contractSizeOf } from "./okx-contracts";
-import { bitgetWire, channelData, okxWire, SocketStream, type StreamWire } from "./socket-stream";
 
 export interface BookLevel {
   price: number;

@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { MarketStreamEvent } from "../../../src/page-api/types";
 import { installHost, pushChannel } from "../../state/test-host";
+import { FakeSocket, playSockets } from "../lines/fake-socket";
 import { BinanceKlineStream } from "./binance-klines";
-import { FakeSocket, playSockets } from "./fake-socket";
 import { OandaPriceStream } from "./server-prices";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);

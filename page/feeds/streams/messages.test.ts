@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { FakeSocket, playSockets } from "./fake-socket";
+import { FakeSocket, playSockets } from "../lines/fake-socket";
 import { type FeedExchange, subscribeOrderBook, subscribeTrades } from "./subscribe";
 
 playSockets();

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { FakeSocket, playSockets } from "./fake-socket";
+import { FakeSocket, playSockets } from "../lines/fake-socket";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const INSTRUMENTS = { data: [{ instId: "BTC-USDT-SWAP", ctVal: "0.01" }, { instId: "", ctVal: "1" }, null] };

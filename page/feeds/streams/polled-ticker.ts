@@ -1,8 +1,8 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { type Poll, startPoll } from "../../state/poll";
+import { SocketStream } from "../lines/socket-stream";
 import { bitgetData, bitgetTickerUrl } from "../rest/bitget-rest";
 import { fetchFeedJson } from "../rest/fetch-with-timeout";
-import { SocketStream } from "./socket-stream";
 
 const TICKER_POLL_MS = 1000;
 

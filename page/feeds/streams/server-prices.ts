@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { entryIn, OANDA_STREAM_INSTRUMENTS } from "../catalogue";
+import { type Line, type LineEvents, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
-import { type Line, type LineEvents, SocketStream } from "./socket-stream";
 
 export interface PriceTick {
   symbol: string;

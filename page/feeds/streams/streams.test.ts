@@ -1,8 +1,8 @@
 import { crc32 } from "node:zlib";
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { FakeSocket, playSockets } from "../lines/fake-socket";
 import { type BitgetPriceTick, BitgetTickerStream } from "./bitget-ticker";
 import { BitgetSpotBookStream } from "./books";
-import { FakeSocket, playSockets } from "./fake-socket";
 import { subscribeOrderBook, subscribeTrades } from "./subscribe";
 import { BitgetSpotTradeStream } from "./trades";
 

@@ -1,4 +1,6 @@
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import { type FeedOptions, type FeedUnsubscribe, keepStreaming } from "../lines/keep-streaming";
+import type { SocketStream } from "../lines/socket-stream";
 import {
   BinancePartialBookStream,
   BitgetFuturesBookStream,
@@ -7,9 +9,7 @@ import {
   type BookStream,
   OkxBookStream,
 } from "./books";
-import { type FeedOptions, type FeedUnsubscribe, keepStreaming } from "./keep-streaming";
 import { ensureOkxContractValues } from "./okx-contracts";
-import type { SocketStream } from "./socket-stream";
 import {
   BinanceTradeStream,
   BitgetFuturesTradeStream,

@@ -3,10 +3,10 @@ import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { BITGET_FUTURES_STREAM_SYMBOLS, binanceTradeSymbolOf, bitgetSymbolOf, entryIn, okxInstId } from "../catalogue";
 import { BINANCE_STREAM_BASE } from "../endpoints";
+import { bitgetWire, channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "../lines/socket-stream";
 import { numberOf } from "../numbers";
 import { RecentKeys } from "../recent-keys";
 import { contractSizeOf } from "./okx-contracts";
-import { bitgetWire, channelData, LINE_OVERLAP_MS, okxWire, SocketStream } from "./socket-stream";
 
 export interface MarketTrade {
   symbol: string;

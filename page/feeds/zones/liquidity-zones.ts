@@ -1,27 +1,10 @@
 import { isPositive } from "../../state/numbers";
 import { type BookMaps, bucketIndex, floorToBucket } from "../books/book-buckets";
-import type { LiquidationPoint } from "../liquidations/liquidations";
+import { LIQUIDATION_ZONE_WINDOW_MS, type LiquidationPoint } from "../liquidations/liquidations";
+import type { LiquidityZone, ZoneSide } from "./zone";
 import { type BucketSums, zonesFromBuckets } from "./zones-from-buckets";
 
-export type ZoneSide = "bid" | "ask" | "liq_long" | "liq_short";
-
-/** A narrow band of prices where much money waits in the order book, or where many positions were liquidated. */
-export interface LiquidityZone {
-  kind: "book" | "liquidation";
-  side: ZoneSide;
-  priceLow: number;
-  priceHigh: number;
-  /** The centre, weighted by the money. */
-  price: number;
-  notionalUsd: number;
-  /** Its width. */
-  buckets: number;
-  /** The middle of its strongest bucket. */
-  peakPrice: number;
-}
-
 const BOOK_ZONE_WINDOW_PCT = 15;
-export const LIQUIDATION_ZONE_WINDOW_MS = 6 * 3_600_000;
 /** Clocks differ. */
 const MAX_AHEAD_MS = 60_000;
 

@@ -1,5 +1,5 @@
 import type { BookFrame, BookFramesAnswer } from "../../state/server/market-history-routes";
-import type { LiquidityZone } from "./liquidity-zones";
+import type { LiquidityZone } from "./zone";
 
 type MinuteFrame = Pick<BookFrame, "ts" | "b" | "a">;
 

@@ -1,4 +1,4 @@
-import type { LiquidityZone } from "./liquidity-zones";
+import type { LiquidityZone } from "./zone";
 
 /** Without a least size only the largest are chosen, and all where there are few. */
 const ZONE_DEFAULT_RANK = 5;

@@ -1,4 +1,4 @@
-import type { LiquidityZone } from "./liquidity-zones";
+import type { LiquidityZone } from "./zone";
 
 /** A wall that lost most of its money. */
 export interface WallEvent {

@@ -1,5 +1,5 @@
 import { floorToBucket } from "../books/book-buckets";
-import type { LiquidityZone, ZoneSide } from "./liquidity-zones";
+import type { LiquidityZone, ZoneSide } from "./zone";
 
 /** Where a bucket starts, to the dollars in it. */
 export type BucketSums = Map<number, number>;

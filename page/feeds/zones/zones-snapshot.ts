@@ -8,7 +8,8 @@ import { BINANCE_DEPTH_URL } from "../endpoints";
 import type { LiquidationPoint } from "../liquidations/liquidations";
 import { loadRecentLiquidations } from "../liquidations/recent-liquidations";
 import { fetchFeedJson } from "../rest/fetch-with-timeout";
-import { detectBookZones, detectLiquidationZones, type LiquidityZone } from "./liquidity-zones";
+import { detectBookZones, detectLiquidationZones } from "./liquidity-zones";
+import type { LiquidityZone } from "./zone";
 
 /** One of the strongest zones of a symbol, for whoever can't look at a chart. */
 export type ZonesSnapshotEntry = Pick<LiquidityZone, "price" | "side" | "notionalUsd" | "kind">;

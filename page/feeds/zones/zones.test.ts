@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { detectBookZones, detectLiquidationZones, type LiquidityZone } from "./liquidity-zones";
+import { detectBookZones, detectLiquidationZones } from "./liquidity-zones";
 import { formatPriceRange } from "./price-range-text";
+import type { LiquidityZone } from "./zone";
 import { framesWithMostSources, mergeFramesPerMinute, zoneAgeMinutes } from "./zone-age";
 import { selectTopZones, strongestZones } from "./zone-choice";
 import { LiquidityZoneTracker } from "./zone-tracker";

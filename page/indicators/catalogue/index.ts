@@ -1,4 +1,4 @@
-import type { IndicatorCategory, IndicatorDefinition } from "./definition";
+import type { IndicatorCategory, IndicatorDefinition } from "../definition";
 import { cci } from "./momentum/cci";
 import { adx, directionalIndicator } from "./momentum/directional-movement";
 import { macd } from "./momentum/macd";
@@ -28,7 +28,7 @@ import { chaikinMoneyFlow, moneyFlowIndex, onBalanceVolume } from "./volume/mone
 import { vwap, vwapBands } from "./volume/vwap";
 import { waveAnchorVolume } from "./volume/wave-anchor-volume";
 
-export type * from "./definition";
+export type * from "../definition";
 
 /** Every indicator the charts offer, in the order of the picker. */
 export const indicatorCatalogue: readonly IndicatorDefinition[] = [

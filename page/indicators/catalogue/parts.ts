@@ -1,6 +1,4 @@
 import type { Column, Study } from "../../feeds/maths/study";
-import { PRICE_SOURCES, type PriceSource, VWAP_ANCHORS } from "../indicator-options";
-import { priceOf } from "../maths/prices";
 import type {
   BooleanParam,
   ChoiceParam,
@@ -8,7 +6,9 @@ import type {
   IndicatorSlot,
   IndicatorThreshold,
   NumberParam,
-} from "./definition";
+} from "../definition";
+import { PRICE_SOURCES, type PriceSource, VWAP_ANCHORS } from "../indicator-options";
+import { priceOf } from "../maths/prices";
 
 /** Short forms for the tables of the catalogue. */
 

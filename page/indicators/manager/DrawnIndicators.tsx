@@ -2,8 +2,8 @@ import { useEffect, useReducer, useRef } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
-import { subscribeIndicatorRecompute } from "../engine/recompute";
 import { useIndicators } from "../indicator-store";
+import { subscribeIndicatorRecompute } from "../recompute";
 import { IndicatorManager } from "./indicator-manager";
 
 /** Brings what is drawn in line with the panel's list, and with the bars. */

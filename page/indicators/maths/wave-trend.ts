@@ -1,6 +1,6 @@
 import { ema, sma } from "../../feeds/maths/averages";
 import type { Column, Study } from "../../feeds/maths/study";
-import type { IndicatorParams } from "../catalogue/definition";
+import type { IndicatorParams } from "../definition";
 
 /** How far a series is from its average, in terms of its usual distance, smoothed. */
 export function waveTrend(study: Study, source: Column, params: IndicatorParams) {

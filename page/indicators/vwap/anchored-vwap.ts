@@ -1,7 +1,7 @@
 import { lastBarAt } from "../../chart/last-bar-at";
 import { aheadOfNames, barTimeOf } from "../../chart/use-bars-ahead";
 import { type Column, NONE, type Study } from "../../feeds/maths/study";
-import type { IndicatorParams } from "../catalogue/definition";
+import type { IndicatorParams } from "../definition";
 import type { VwapAnchor } from "../indicator-options";
 import { priceOf } from "../maths/prices";
 import { periodsOf } from "../maths/times";

@@ -1,5 +1,5 @@
 import { steadyNow } from "../../state/steady-clock";
-import { notifyIndicatorRecompute } from "../engine/recompute";
+import { notifyIndicatorRecompute } from "../recompute";
 
 const FAILURE_PAUSE_MS = 5 * 60_000;
 const MOST_ENTRIES = 100;

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import type { Candle } from "../../state/types";
-import { subscribeIndicatorRecompute } from "../engine/recompute";
 import { runIndicator } from "../engine/run-indicator";
+import { subscribeIndicatorRecompute } from "../recompute";
 
 const HOUR = 3600;
 const LENGTHS: Record<string, number> = { "1m": 60, "1h": HOUR, "1d": 24 * HOUR, "1w": 7 * 24 * HOUR };

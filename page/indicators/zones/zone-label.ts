@@ -1,5 +1,5 @@
-import type { ZoneSide } from "../../feeds/zones/liquidity-zones";
 import { formatPriceRange, formatRangePrice } from "../../feeds/zones/price-range-text";
+import type { ZoneSide } from "../../feeds/zones/zone";
 import type { Lookup } from "../../texts";
 import { formatUsdShort } from "../../ui";
 import type { ShownZone } from "./current-zones";

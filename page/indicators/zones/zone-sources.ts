@@ -2,13 +2,13 @@ import { followAggregateBook } from "../../feeds/books/follow-aggregate-book";
 import { subscribeFullBook } from "../../feeds/books/full-book";
 import { historySymbolCandidates } from "../../feeds/catalogue";
 import {
+  LIQUIDATION_ZONE_WINDOW_MS,
   type LiquidationPoint,
   liquidationKey,
   liquidationOn,
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
-import { LIQUIDATION_ZONE_WINDOW_MS } from "../../feeds/zones/liquidity-zones";
 import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
 import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";

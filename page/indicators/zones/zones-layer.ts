@@ -2,7 +2,7 @@ import { type Pane, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import { PriceOrder } from "../../chart/texts/price-order";
 import type { TextRoom } from "../../chart/texts/text-room";
-import type { ZoneSide } from "../../feeds/zones/liquidity-zones";
+import type { ZoneSide } from "../../feeds/zones/zone";
 import type { Box } from "../../ui/box";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ShownZone } from "./current-zones";

@@ -14,12 +14,12 @@ import {
   PanelBody,
   Select,
 } from "../../ui";
+import { useFirstMoments } from "../history/use-first-moments";
 import styles from "./AccountPanel.module.css";
 import { addRounded, hasMixedCurrencies, TOTAL_ROW_ID, totalAccountSummary } from "./account-total";
 import { Buckets } from "./Buckets";
 import { type AccountRow, OldFigures } from "./OldFigures";
 import { useCryptoAccountSummaries } from "./use-crypto-accounts";
-import { useFirstMoments } from "./use-first-moments";
 import { useRealisedToday } from "./use-realised-today";
 import { useShownAccount } from "./use-shown-account";
 

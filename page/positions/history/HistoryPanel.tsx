@@ -19,12 +19,12 @@ import {
   PanelHeader,
   Select,
 } from "../../ui";
-import { useFirstMoments } from "../account/use-first-moments";
 import { formatPositionNumber } from "../open/position-rules";
 import { dealColumns, SPARED } from "./deal-columns";
 import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 import { useDeals } from "./use-deals";
+import { useFirstMoments } from "./use-first-moments";
 
 /** The deals of one account, with what each has brought after all costs. */
 export function HistoryPanel() {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { JournalNote, JournalPosition } from "../../state/server/journal-routes";
-import { readAnalysis, readNotes } from "./journal-records";
+import { readAnalysis, readNotes } from "../journal-records";
 import { formatJournalDuration, hasWords, JournalIndex, searchText } from "./journal-rules";
 
 const OPENED = 10_000_000;

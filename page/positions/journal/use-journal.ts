@@ -10,7 +10,7 @@ import {
   journalApi,
 } from "../../state/server/journal-routes";
 import { steadyNow } from "../../state/steady-clock";
-import { readAccounts, readAnalysis, readNotes, readScreenshots } from "./journal-records";
+import { readAccounts, readAnalysis, readNotes, readScreenshots } from "../journal-records";
 import { JournalIndex } from "./journal-rules";
 
 export const JOURNAL_PERIODS = [30, 90, 180, 365] as const;

@@ -8,7 +8,7 @@ import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 import { Button, classes, Dialog, IconButton, Notice, TextArea, TextField } from "../../ui";
-import { readNotes } from "../journal/journal-records";
+import { readNotes } from "../journal-records";
 import styles from "./NoteDialog.module.css";
 import { draftKey, forgetDraft, keepDraft, type NoteRequest, openedNote, storedDraft } from "./note-desk";
 import { notesForTarget, parseNoteTags } from "./note-rules";

@@ -1,6 +1,5 @@
 import type { PriceProcess } from "../../market";
-import type { BrokerClock } from "../../market/broker-clock";
-import type { Bar } from "../../types";
+import type { Bar, BrokerClock } from "../../types";
 
 const TIMEFRAMES = ["M5", "M15", "M30", "H1", "H4", "D1"];
 /** So many bars make one pattern. */

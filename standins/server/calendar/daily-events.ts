@@ -1,5 +1,5 @@
 import { hashText, Noise } from "../../market/noise";
-import type { PlannedEvent } from "./record";
+import type { PlannedEvent } from "./planned-event";
 
 /** title | country | impact | UTC | days of the week on which it may come | usual figure, its spread and unit */
 const CALENDAR = `

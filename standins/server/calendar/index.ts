@@ -3,7 +3,8 @@ import type { Clock } from "../../types";
 import { type Call, type Routes, refuse, text } from "../routes";
 import { eventsOf } from "./daily-events";
 import { NEWS_SOURCE, newsOf } from "./daily-news";
-import { CALENDAR_SOURCE, type PlannedEvent, recordOf } from "./record";
+import type { PlannedEvent } from "./planned-event";
+import { CALENDAR_SOURCE, recordOf } from "./record";
 
 type Layer = "kalender" | "news";
 

@@ -1,4 +1,4 @@
-import type { PlannedEvent } from "./record";
+import type { PlannedEvent } from "./planned-event";
 
 interface Figures {
   erwartet: string | null;

@@ -1,4 +1,5 @@
-import { CALENDAR_SOURCE, type PlannedEvent, recordOf } from "./record";
+import type { PlannedEvent } from "./planned-event";
+import { CALENDAR_SOURCE, recordOf } from "./record";
 
 /** Answers of the server, for unit tests that break them. */
 export type Loose = Record<string, unknown>;

@@ -1,5 +1,5 @@
-import type { LiquidityZone } from "../../../feeds/zones/liquidity-zones";
 import { formatPriceRange } from "../../../feeds/zones/price-range-text";
+import type { LiquidityZone } from "../../../feeds/zones/zone";
 import { selectTopZones } from "../../../feeds/zones/zone-choice";
 import { ZONES_DEFAULTS } from "../../../indicators/overlays/zones-store";
 import { formatUsdShort } from "../../../ui";

@@ -6,7 +6,6 @@ import {
 } from "../../../feeds/liquidations/liquidations";
 import { worldTime } from "../../../state/foreign-clock";
 import { marketHistoryApi } from "../../../state/server/market-history-routes";
-import { BIG_LIQUIDATION_USDT } from "../../liquidations/liquidation-insights";
 import { ColumnPool, steadyColumns } from "../draw/heat-grid";
 import { HEAT_PALETTES, type PaletteName } from "../draw/palettes";
 import type { HeatDot } from "../draw/prices";
@@ -17,6 +16,8 @@ import { missingSpan } from "../history/loaded-spans";
 import { readPages } from "../history/read-pages";
 import { DAY_MS, heatmapTimeWindow } from "../view/heatmap-view";
 import { autoPriceRangeForEvents, gridFromWeightedEvents, liqPriceDigits } from "./event-grid";
+
+export const BIG_LIQUIDATION_USDT = 100_000;
 
 export interface LiquidationFacts extends HeatmapFacts {
   hasData: boolean;

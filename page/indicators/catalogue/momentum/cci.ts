@@ -1,9 +1,9 @@
 import { sma } from "../../../feeds/maths/averages";
 import type { Column, Study } from "../../../feeds/maths/study";
 import { windowSum } from "../../../feeds/maths/windows";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { priceOf } from "../../maths/prices";
-import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, period, signedLevel, slot } from "../parts";
 
 export const cci: IndicatorDefinition = {

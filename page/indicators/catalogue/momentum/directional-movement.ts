@@ -1,9 +1,9 @@
 import { wilderAverage } from "../../../feeds/maths/averages";
 import type { Column, Study } from "../../../feeds/maths/study";
 import { windowSum } from "../../../feeds/maths/windows";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { trueRange } from "../../maths/channels";
-import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, period, slot } from "../parts";
 
 const { gold, red, green } = INDICATOR_PALETTE;

@@ -1,8 +1,8 @@
 import { ema, sinceFirstValue } from "../../../feeds/maths/averages";
 import type { Column } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { columnColour } from "../column-colour";
-import type { IndicatorDefinition } from "../definition";
 import { columns, LEVEL_COLOURS, level, number, priceSource, slot, sourceOf } from "../parts";
 
 export const macd: IndicatorDefinition = {

@@ -1,5 +1,5 @@
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import type { IndicatorDefinition } from "../definition";
 import { period, priceSource, slot, sourceOf } from "../parts";
 
 export const momentum: IndicatorDefinition = {

@@ -1,9 +1,9 @@
 import { sinceFirstValue, sma, wilderAverage } from "../../../feeds/maths/averages";
 import { type Column, NONE, type Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { divergenceLines } from "../../maths/divergence-lines";
 import { strengthIndex } from "../../maths/strength-index";
-import type { IndicatorDefinition } from "../definition";
 import { flag, LEVEL_COLOURS, level, number, period, priceSource, slot, sourceOf } from "../parts";
 
 const colour = INDICATOR_COLOURS;

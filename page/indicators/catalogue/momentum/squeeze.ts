@@ -1,9 +1,9 @@
 import { sma } from "../../../feeds/maths/averages";
 import type { Column, Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { bollinger, donchian, keltner } from "../../maths/channels";
 import { columnColour } from "../column-colour";
-import type { IndicatorDefinition } from "../definition";
 import { columns, LEVEL_COLOURS, level, number, slot } from "../parts";
 
 const { red, cyan } = INDICATOR_PALETTE;

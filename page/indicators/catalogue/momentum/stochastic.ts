@@ -1,7 +1,7 @@
 import type { Column, Study } from "../../../feeds/maths/study";
 import { highest, lowest, windowSum } from "../../../feeds/maths/windows";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, number, slot } from "../parts";
 
 const { outer, inner } = LEVEL_COLOURS;

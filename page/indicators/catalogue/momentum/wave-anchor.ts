@@ -1,9 +1,9 @@
 import type { Column } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { divergenceLines } from "../../maths/divergence-lines";
 import { priceOf } from "../../maths/prices";
 import { waveTrend } from "../../maths/wave-trend";
-import type { IndicatorDefinition } from "../definition";
 import { columns, LEVEL_COLOURS, number, signedLevel, slot, waveParams } from "../parts";
 
 const { blue, red, green } = INDICATOR_PALETTE;

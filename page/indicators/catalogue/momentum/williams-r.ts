@@ -1,6 +1,6 @@
 import { highest, lowest } from "../../../feeds/maths/windows";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, period, slot } from "../parts";
 
 export const williamsR: IndicatorDefinition = {

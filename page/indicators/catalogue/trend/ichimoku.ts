@@ -1,6 +1,6 @@
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { donchian } from "../../maths/channels";
-import type { IndicatorDefinition } from "../definition";
 import { number, slot } from "../parts";
 
 const colour = INDICATOR_COLOURS;

@@ -1,7 +1,7 @@
 import { dema, ema, hma, sma, tema, wma } from "../../../feeds/maths/averages";
 import type { Column, Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
-import type { IndicatorDefinition } from "../definition";
 import { period, priceSource, slot, sourceOf } from "../parts";
 
 const { gold, blue, green, cyan, orange, pink } = INDICATOR_PALETTE;

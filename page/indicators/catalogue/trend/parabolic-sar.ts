@@ -1,6 +1,6 @@
 import type { Column, Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
-import type { IndicatorDefinition } from "../definition";
 import { number, slot } from "../parts";
 
 export const parabolicSar: IndicatorDefinition = {

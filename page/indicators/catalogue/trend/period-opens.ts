@@ -1,7 +1,7 @@
 import { NONE } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { periodsOf } from "../../maths/times";
-import type { IndicatorDefinition } from "../definition";
 import { flag, slot } from "../parts";
 
 const PERIODS = ["tag", "woche", "monat"] as const;

@@ -1,7 +1,7 @@
 import { type Column, NONE, type Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition, SlotOutput } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { medianBarSpacing, type Period, periodsOf } from "../../maths/times";
-import type { IndicatorDefinition, SlotOutput } from "../definition";
 import { choice, flag, number, slot } from "../parts";
 
 const { pivot, pivotM } = INDICATOR_COLOURS;

@@ -1,7 +1,7 @@
 import type { Column, Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { atr } from "../../maths/channels";
-import type { IndicatorDefinition } from "../definition";
 import { number, slot } from "../parts";
 
 const colour = INDICATOR_COLOURS;

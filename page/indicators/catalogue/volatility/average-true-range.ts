@@ -1,6 +1,6 @@
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { atr } from "../../maths/channels";
-import type { IndicatorDefinition } from "../definition";
 import { period, slot } from "../parts";
 
 export const averageTrueRange: IndicatorDefinition = {

@@ -1,7 +1,7 @@
 import type { Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition, IndicatorParams } from "../../definition";
 import { INDICATOR_COLOURS, INDICATOR_PALETTE } from "../../indicator-options";
 import { bollinger } from "../../maths/channels";
-import type { IndicatorDefinition, IndicatorParams } from "../definition";
 import { number, period, priceSource, slot, sourceOf } from "../parts";
 
 const colour = INDICATOR_COLOURS;

@@ -1,6 +1,6 @@
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { donchian, keltner } from "../../maths/channels";
-import type { IndicatorDefinition } from "../definition";
 import { number, period, slot } from "../parts";
 
 const { gold, red, green, violet, orange } = INDICATOR_PALETTE;

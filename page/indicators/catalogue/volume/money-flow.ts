@@ -1,9 +1,9 @@
 import type { Column, Study } from "../../../feeds/maths/study";
 import { windowSum } from "../../../feeds/maths/windows";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { priceOf } from "../../maths/prices";
 import { strengthIndex } from "../../maths/strength-index";
-import type { IndicatorDefinition } from "../definition";
 import { LEVEL_COLOURS, level, period, slot } from "../parts";
 
 const { green, orange, violet } = INDICATOR_PALETTE;

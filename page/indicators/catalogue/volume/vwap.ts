@@ -1,7 +1,7 @@
 import { type Column, NONE } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_COLOURS } from "../../indicator-options";
 import { anchoredVwap } from "../../vwap/anchored-vwap";
-import type { IndicatorDefinition } from "../definition";
 import { flag, number, slot, vwapAnchor } from "../parts";
 
 const colour = INDICATOR_COLOURS;

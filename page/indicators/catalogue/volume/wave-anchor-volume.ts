@@ -1,8 +1,8 @@
 import type { Column, Study } from "../../../feeds/maths/study";
+import type { IndicatorDefinition } from "../../definition";
 import { INDICATOR_PALETTE } from "../../indicator-options";
 import { waveTrend } from "../../maths/wave-trend";
 import { getTakerBuyData, takerDelta } from "../../pressure/taker-buy-data";
-import type { IndicatorDefinition } from "../definition";
 import { choice, columns, LEVEL_COLOURS, signedLevel, slot, waveParams } from "../parts";
 
 const { cyan, orange } = INDICATOR_PALETTE;

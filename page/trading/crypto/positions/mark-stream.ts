@@ -1,8 +1,8 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { isPriceOfNow } from "../../../feeds/bitget-clock";
+import { bitgetWire, channelData, STREAM_SILENCE_MS } from "../../../feeds/lines/socket-stream";
 import { numberOf } from "../../../feeds/numbers";
 import { PolledTicker } from "../../../feeds/streams/polled-ticker";
-import { bitgetWire, channelData, STREAM_SILENCE_MS } from "../../../feeds/streams/socket-stream";
 import { isPositive } from "../../../state/numbers";
 import { steadyNow } from "../../../state/steady-clock";
 

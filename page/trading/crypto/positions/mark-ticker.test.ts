@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { FakeSocket, playSockets } from "../../../feeds/streams/fake-socket";
+import { FakeSocket, playSockets } from "../../../feeds/lines/fake-socket";
 import { type MarkTick, subscribeBitgetMark } from "./mark-ticker";
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PositionsStreamEvent } from "../../../../src/page-api/types";
-import { FakeSocket } from "../../../feeds/streams/fake-socket";
+import { FakeSocket } from "../../../feeds/lines/fake-socket";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/symbols/crypto-catalogue";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
 import { followRunPrice } from "./pair-prices";

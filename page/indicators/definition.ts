@@ -1,4 +1,4 @@
-import type { Column, Study } from "../../feeds/maths/study";
+import type { Column, Study } from "../feeds/maths/study";
 
 /** What a chart indicator is: its lines, its parameters, its maths and its drawing aids. The catalogue lists all of them. */
 export interface IndicatorDefinition {

@@ -1,5 +1,5 @@
-import { isRecord, recordsOf } from "../../../src/page-api/is-record";
-import { finiteOrNull, textOrNull } from "../../state/numbers";
+import { isRecord, recordsOf } from "../../src/page-api/is-record";
+import { finiteOrNull, textOrNull } from "../state/numbers";
 import type {
   JournalAccount,
   JournalAnalysis,
@@ -7,7 +7,7 @@ import type {
   JournalNote,
   JournalPosition,
   JournalScreenshot,
-} from "../../state/server/journal-routes";
+} from "../state/server/journal-routes";
 
 /** What is usable of the server's answers: an odd entry costs itself alone. */
 
