@@ -1,6 +1,6 @@
 import type { CryptoPosition, CryptoSymbolRule } from "../state/server/crypto-types";
 import { createStore, type Store } from "../state/storage/create-store";
-import type { LineGroups } from "./price-lines/line-groups";
+import type { LineGroups } from "./line-groups";
 
 /** Levels that another room has on the chart. They share one set of pills, so that none covers another. */
 export interface ShownLines {

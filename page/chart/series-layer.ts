@@ -10,19 +10,11 @@ import { useEffect, useState } from "react";
 import type { ChartOverlayProps } from "./contract";
 import { type CandleSeries, type ChartApi, quietly } from "./kit";
 import { lastBarAt } from "./last-bar-at";
+import type { Pane } from "./pane";
 import { textsOf } from "./texts/chart-texts";
 import type { TextRank, TextRoom } from "./texts/text-room";
 
 type Target = Parameters<IPrimitivePaneRenderer["draw"]>[0];
-
-/** Where a layer paints; sizes and places are those of the page, not of the screen's pixels. */
-export interface Pane {
-  context: CanvasRenderingContext2D;
-  width: number;
-  height: number;
-  chart: ChartApi;
-  series: CandleSeries;
-}
 
 type Paint<T> = (pane: Pane, data: T) => void;
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { AccountClockStore, tellAccountClock } from "../state/accounts/account-clock";
-import { barTimeOf, utcOfBarTime } from "./use-bars-ahead";
+import { barTimeOf, utcOfBarTime } from "./bar-time";
 
 const HOUR = 3600;
 const at = (iso: string) => Date.parse(`${iso}Z`) / 1000;

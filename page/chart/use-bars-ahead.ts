@@ -1,5 +1,4 @@
-import { AccountClockStore, aheadAt, type BarsAhead } from "../state/accounts/account-clock";
-import { TIMEFRAME_SECONDS, timeframeSeconds } from "../state/prices/timeframes";
+import { AccountClockStore, type BarsAhead } from "../state/accounts/account-clock";
 import type { ChartOverlayProps } from "./contract";
 
 /**
@@ -13,18 +12,3 @@ export function useBarsAhead({
   const ahead = AccountClockStore((state) => state.ahead[brokerBinding?.connectionId ?? ""]);
   return dataSource === "bitget" || !brokerBinding ? 0 : (ahead ?? null);
 }
-
-/** The time of the chart's own at an instant of UTC. All in seconds. */
-export const barTimeOf = (utc: number, ahead: BarsAhead): number => utc + aheadAt(ahead, utc);
-
-/** When it was, by UTC, what the chart shows at a time of its own. */
-export const utcOfBarTime = (time: number, ahead: BarsAhead): number =>
-  time - aheadAt(ahead, time - aheadAt(ahead, time));
-
-/**
- * For what is named by its bar, such as the end of a line. Bars of a day and longer are named by their date, which is the
- * same by every clock: by the clock the first hours of a day would fall into the day before. Until an account has told its
- * clock, the most common one stands in, so that lines can be drawn on a closed market.
- */
-export const aheadOfNames = (ahead: BarsAhead | null, timeframe: string): BarsAhead =>
-  timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.D1 ? 0 : (ahead ?? "newYorkClose");

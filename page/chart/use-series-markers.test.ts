@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Pane } from "./series-layer";
+import type { Pane } from "./pane";
 import { TextRoom } from "./texts/text-room";
 import { type CandleMarker, writeMarkers } from "./use-series-markers";
 

@@ -3,7 +3,8 @@ import type { Candle } from "../state/types";
 import type { ChartHandles } from "./contract";
 import { type CandleSeries, kitTime, quietly } from "./kit";
 import { lastBarAt } from "./last-bar-at";
-import { type Pane, SeriesLayer } from "./series-layer";
+import type { Pane } from "./pane";
+import { SeriesLayer } from "./series-layer";
 import { textBox } from "./texts/paint-texts";
 import type { TextRank, TextRoom } from "./texts/text-room";
 

@@ -4,7 +4,7 @@ import { OrderFlowExplainer } from "../analytics/source/OrderFlowExplainer";
 import { ChartPanel } from "../chart/ChartPanel";
 import { Panel } from "../ui";
 import styles from "./FootprintPanel.module.css";
-import type { PanelProps } from "./panels";
+import type { PanelProps } from "./panel-props";
 
 /** A chart that always begins with its footprint, and says how to read it. */
 export function FootprintPanel({ panelId, symbol = "BTCUSD", timeframe }: PanelProps) {

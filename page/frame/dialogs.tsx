@@ -1,13 +1,7 @@
 import type { ComponentType } from "react";
 import { LazyDialog } from "../controls/LazyDialog";
+import type { ShellDialogProps } from "./shell-store";
 import { closeDialog, type DialogId, ShellStore } from "./shell-store";
-
-export interface ShellDialogProps {
-  open: boolean;
-  onClose(): void;
-  /** The view or tab that the dialog opens on. */
-  view?: string | undefined;
-}
 
 interface DialogRow {
   id: DialogId;

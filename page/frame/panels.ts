@@ -1,17 +1,5 @@
 import type { ComponentType } from "react";
-import type { Role } from "./workspace/dock-room";
-
-/** What the workspace hands to a panel's content; each takes what it needs. */
-export interface PanelProps {
-  /** The instance id, unique in the workspace: the panel keeps its own state under it. */
-  panelId: string;
-  symbol?: string;
-  timeframe?: string;
-  modus?: string;
-  tage?: number;
-  /** Retitles the panel's tab or window. */
-  setTitle?: (title: string) => void;
-}
+import type { PanelProps, Role } from "./panel-props";
 
 export interface PanelRow {
   title: string;

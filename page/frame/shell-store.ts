@@ -32,3 +32,10 @@ export function showShellNotice(notice: string): void {
   ShellStore.setState({ notice });
   noticeTimer = setTimeout(() => ShellStore.setState({ notice: null }), SHELL_NOTICE_MS);
 }
+
+export interface ShellDialogProps {
+  open: boolean;
+  onClose(): void;
+  /** The view or tab that the dialog opens on. */
+  view?: string | undefined;
+}

@@ -1,6 +1,7 @@
 import { kitTime } from "../../chart/kit";
+import type { Pane } from "../../chart/pane";
 import type { BarRange } from "../../chart/price-chart/visible-bars";
-import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import { SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
 import type { Candle } from "../../state/types";

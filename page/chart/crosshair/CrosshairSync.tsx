@@ -3,10 +3,11 @@ import { useEffect, useRef } from "react";
 import { baseCoinOf } from "../../feeds/base-coin";
 import type { Candle } from "../../state/types";
 import { onEvent, sendEvent } from "../../state/window-events";
+import { aheadOfNames, barTimeOf, utcOfBarTime } from "../bar-time";
 import type { ChartOverlayProps } from "../contract";
 import { type CandleSeries, type ChartApi, kitTime, quietly } from "../kit";
 import { lastBarAt } from "../last-bar-at";
-import { aheadOfNames, barTimeOf, useBarsAhead, utcOfBarTime } from "../use-bars-ahead";
+import { useBarsAhead } from "../use-bars-ahead";
 
 interface Place {
   time: number | null;

@@ -113,3 +113,5 @@ export function drawingVisibleInPanel(
   const group = panelGroups[panelId] ?? "none";
   return drawing.sync === true && group !== "none" && panelGroups[drawing.panelId] === group;
 }
+
+export type StyledDrawing = Omit<Drawing, "points">;

@@ -1,6 +1,6 @@
 import type { BarsAhead } from "../../state/accounts/account-clock";
+import { barTimeOf, utcOfBarTime } from "../bar-time";
 import { type CandleSeries, type ChartApi, xOfPosition } from "../kit";
-import { barTimeOf, utcOfBarTime } from "../use-bars-ahead";
 import type { Drawing, DrawingPoint } from "./drawing";
 import { positionOfTime, timeOfPosition } from "./time-to-x";
 

@@ -1,7 +1,7 @@
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
-import { barTimeOf, utcOfBarTime } from "../use-bars-ahead";
+import { barTimeOf, utcOfBarTime } from "../bar-time";
 
 const { M15, H1, W1: WEEK } = TIMEFRAME_SECONDS;
 

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { pipSize } from "../../state/accounts/symbols/symbol-maths";
 import type { ChartOverlayProps } from "../contract";
+import { collectLines, fittedLevels } from "../line-groups";
 import { useLevelsInView } from "./levels-in-view";
-import { collectLines, fittedLevels } from "./line-groups";
 import { PriceLinePills } from "./PriceLinePills";
 import { useAlertLines } from "./use-alert-lines";
 

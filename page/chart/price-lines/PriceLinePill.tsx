@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { type CSSProperties, memo, type PointerEvent, useCallback } from "react";
 import { useT } from "../../texts";
 import { classes, MONEY } from "../../ui";
-import type { PriceLine } from "../contract";
+import type { PriceLine } from "../price-line";
 import { isPlanned, priceLineColor } from "./look";
 import styles from "./PriceLines.module.css";
 

@@ -1,6 +1,7 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from "react";
-import type { ChartHandles, ChartOverlayProps, PriceLine } from "../contract";
+import type { ChartHandles, ChartOverlayProps } from "../contract";
 import { claimPress, quietly } from "../kit";
+import type { PriceLine } from "../price-line";
 import { textsOf } from "../texts/chart-texts";
 import { NativeLines } from "./native-lines";
 import { type PillHands, PriceLinePill } from "./PriceLinePill";

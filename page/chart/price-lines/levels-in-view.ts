@@ -2,16 +2,11 @@ import type { AutoscaleInfoProvider } from "lightweight-charts";
 import { useEffect, useRef } from "react";
 import type { ChartHandles } from "../contract";
 import { quietly } from "../kit";
+import type { FittedLevel } from "../line-groups";
 
 interface PriceRange {
   minValue: number;
   maxValue: number;
-}
-
-export interface FittedLevel {
-  price: number;
-  /** How far outside the candles it may lie to be shown, in heights of theirs. */
-  reach: number;
 }
 
 /** A level in view stays a little longer, or the axis would jump to and fro at the limit. */

@@ -1,5 +1,5 @@
 import { LineStyle } from "lightweight-charts";
-import type { PriceLine, PriceLineKind, PriceLineSource } from "../contract";
+import type { PriceLine, PriceLineKind, PriceLineSource } from "../price-line";
 
 type Looked = Pick<PriceLine, "kind" | "source">;
 

@@ -1,7 +1,7 @@
 import type { IPriceLine } from "lightweight-charts";
 import { blend } from "../chart-look";
-import type { PriceLine } from "../contract";
 import { type CandleSeries, quietly } from "../kit";
+import type { PriceLine } from "../price-line";
 import { isPlanned, priceLineColor, priceLineStyle, priceLineWidth } from "./look";
 import { priceLineShortLabel } from "./texts";
 

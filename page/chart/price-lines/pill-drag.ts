@@ -1,4 +1,4 @@
-import type { PriceLine } from "../contract";
+import type { PriceLine } from "../price-line";
 
 export interface PillDragChart {
   /** The price at a height in the chart, null where the chart knows none. */

@@ -1,5 +1,5 @@
 import type { Box } from "../../ui/box";
-import type { PriceLine } from "../contract";
+import type { PriceLine } from "../price-line";
 import { PriceOrder } from "../texts/price-order";
 import type { TextRank, TextRoom } from "../texts/text-room";
 import { type Band, freeBand, layoutPriceLinePills, PILL_GAP_PX } from "./pill-layout";

@@ -1,5 +1,5 @@
 import { digitsOfPrice, formatPrice } from "../../ui/format";
-import type { PriceLine } from "../contract";
+import type { PriceLine } from "../price-line";
 
 /** What the pills reckon with. */
 export interface PriceLineFigures {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { PriceLine } from "../contract";
+import type { PriceLine } from "../price-line";
 
 const ARMED_MS = 4000;
 

@@ -9,7 +9,7 @@ import type {
 import type { Candle } from "../../state/types";
 import type { Box } from "../../ui/box";
 import { type CandleSeries, type ChartApi, paperColour, quietly } from "../kit";
-import type { Pane } from "../series-layer";
+import type { Pane } from "../pane";
 import { candleGround } from "./candle-ground";
 import { paintTexts } from "./paint-texts";
 import { type PlacedText, TEXT_RANKS, type TextRank, TextRoom } from "./text-room";

@@ -2,8 +2,9 @@ import { Clock } from "lucide-react";
 import { worldTime } from "../../state/foreign-clock";
 import { useNow } from "../../state/use-now";
 import { classes } from "../../ui";
+import { barTimeOf } from "../bar-time";
 import type { ChartOverlayProps } from "../contract";
-import { barTimeOf, useBarsAhead } from "../use-bars-ahead";
+import { useBarsAhead } from "../use-bars-ahead";
 import styles from "./CandleCountdown.module.css";
 import { candleSecondsLeft, formatCountdown } from "./candle-countdown";
 

@@ -2,7 +2,7 @@ import { Plug } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useT } from "../../texts";
 import { Dialog } from "../../ui";
-import type { ShellDialogProps } from "../dialogs";
+import type { ShellDialogProps } from "../shell-store";
 import { BridgeStatusView, DesktopConnectView } from "./BridgeViews";
 import { ComingSoonView } from "./ComingSoonView";
 import { ConnectHome } from "./ConnectHome";

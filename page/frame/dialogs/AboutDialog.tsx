@@ -3,7 +3,7 @@ import { HOSTS } from "../../../src/page-api/hosts";
 import { useAppVersion } from "../../state/use-host-value";
 import { useT } from "../../texts";
 import { Button, Dialog } from "../../ui";
-import type { ShellDialogProps } from "../dialogs";
+import type { ShellDialogProps } from "../shell-store";
 import styles from "./AboutDialog.module.css";
 
 const WEB_SITE = `https://${HOSTS.productDomain}`;

@@ -12,7 +12,7 @@ import { SettingsStore } from "../../state/settings-store";
 import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
-import type { ShellDialogProps } from "../dialogs";
+import type { ShellDialogProps } from "../shell-store";
 import styles from "./GuidedTour.module.css";
 
 /** Time for the marked panels to be mounted. */

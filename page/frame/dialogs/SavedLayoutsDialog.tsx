@@ -13,7 +13,7 @@ import {
   Tabs,
   TextField,
 } from "../../ui";
-import type { ShellDialogProps } from "../dialogs";
+import type { ShellDialogProps } from "../shell-store";
 import { applySavedLayout } from "../workspace/apply-saved-layout";
 import { readLiveLayout } from "../workspace/live-layout";
 import { type SavedLayout, SavedLayoutsStore } from "../workspace/saved-layouts-store";

@@ -4,7 +4,7 @@ import type { LocalSelfTestReport } from "../../../src/page-api/types";
 import { type ApiError, apiClient } from "../../state/server/api-client";
 import { currentLanguage, useT } from "../../texts";
 import { Button, Dialog, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
-import type { ShellDialogProps } from "../dialogs";
+import type { ShellDialogProps } from "../shell-store";
 import styles from "./SelfTestDialog.module.css";
 import {
   type Check,

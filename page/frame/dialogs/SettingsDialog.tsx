@@ -3,7 +3,7 @@ import { DEFAULT_FORMATIONS_COLOUR, type PositionLabelFields, SettingsStore } fr
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, useT } from "../../texts";
 import { setLeverageAcknowledged } from "../../trading/crypto/risk/risk-acknowledgements";
 import { Button, Checkbox, ColorField, FormRow, MovableDialog, RadioGroup, Section, Segmented, Select } from "../../ui";
-import type { ShellDialogProps } from "../dialogs";
+import type { ShellDialogProps } from "../shell-store";
 import styles from "./SettingsDialog.module.css";
 import { ThemeEditor } from "./ThemeEditor";
 

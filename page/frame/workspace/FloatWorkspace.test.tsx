@@ -2,7 +2,8 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { useEffect } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
-import { PANELS, type PanelProps } from "../panels";
+import type { PanelProps } from "../panel-props";
+import { PANELS } from "../panels";
 import { FloatWorkspace } from "./FloatWorkspace";
 
 afterEach(cleanup);

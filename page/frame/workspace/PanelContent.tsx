@@ -2,7 +2,8 @@ import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import { PanelFitContext } from "../../controls/panel-fit";
 import { SafetyNet } from "../../controls/SafetyNet";
 import { LoadingState, useLoaded } from "../../ui";
-import { isPanelId, PANELS, type PanelId, type PanelProps } from "../panels";
+import type { PanelProps } from "../panel-props";
+import { isPanelId, PANELS, type PanelId } from "../panels";
 import styles from "./PanelContent.module.css";
 import { panelNeeds } from "./panel-needs";
 

@@ -8,9 +8,9 @@ import {
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import type { Role } from "../panel-props";
 import { isPanelId, PANELS, type PanelId } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
-import type { Role } from "./dock-room";
 import { joinLayout, joinMarketOnScreen } from "./join-market";
 import { panelNeeds, textScale } from "./panel-needs";
 import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";

@@ -1,13 +1,10 @@
 import type { SerializedDockview } from "dockview-react";
+import { ROLES, type Role } from "../panel-props";
 
 export interface Size {
   width: number;
   height: number;
 }
-
-/** Who takes the difference when the dock becomes larger or smaller: charts first, the order ticket last. */
-const ROLES = ["gives", "keeps", "last"] as const;
-export type Role = (typeof ROLES)[number];
 
 export type Grid = SerializedDockview["grid"];
 export type Node = Grid["root"];

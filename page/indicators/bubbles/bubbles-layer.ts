@@ -1,5 +1,6 @@
 import { kitTime } from "../../chart/kit";
-import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
+import type { Pane } from "../../chart/pane";
+import { inView, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
 import { formatUsdShort } from "../../ui";

@@ -1,6 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
-import { barTimeOf } from "../../chart/use-bars-ahead";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import { isPositive } from "../../state/numbers";
 import { timeframeSeconds } from "../../state/prices/timeframes";

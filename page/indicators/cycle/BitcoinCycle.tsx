@@ -1,7 +1,8 @@
 import { useMemo } from "react";
+import { aheadOfNames } from "../../chart/bar-time";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { useSeriesLayer } from "../../chart/series-layer";
-import { aheadOfNames, useBarsAhead } from "../../chart/use-bars-ahead";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
 import styles from "../../chart/view/ChartLegend.module.css";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { requestCoinOf } from "../../feeds/base-coin";

@@ -1,9 +1,10 @@
+import { barTimeOf } from "../../chart/bar-time";
 import { positionOfTime } from "../../chart/drawings/time-to-x";
 import { type ChartApi, kitTime, xOfPosition } from "../../chart/kit";
-import { inView, type Pane, SeriesLayer } from "../../chart/series-layer";
+import type { Pane } from "../../chart/pane";
+import { inView, SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
-import { barTimeOf } from "../../chart/use-bars-ahead";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import { type CycleChannel, type CycleHigh, type CycleLine, cycleChannelAt } from "./cycle";
 

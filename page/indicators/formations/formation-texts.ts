@@ -1,4 +1,4 @@
-import { utcOfBarTime } from "../../chart/use-bars-ahead";
+import { utcOfBarTime } from "../../chart/bar-time";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Lookup } from "../../texts";
 import type { BrokenChannel, FormationEntry, FormationLine, Reife, Richtung } from "./formation-types";

@@ -1,7 +1,8 @@
 import { useEffect } from "react";
+import { aheadOfNames, utcOfBarTime } from "../../chart/bar-time";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
-import { aheadOfNames, useBarsAhead, utcOfBarTime } from "../../chart/use-bars-ahead";
+import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { IndicatorStore } from "../indicator-store";
 import { VwapAnchorPickStore } from "../vwap-anchor-pick";

@@ -1,6 +1,7 @@
 import { type ChartApi, paperColour, quietly } from "../../chart/kit";
+import type { Pane } from "../../chart/pane";
 import { LINE_CONTRAST, readableOn } from "../../chart/readable-colour";
-import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import { SeriesLayer } from "../../chart/series-layer";
 import type { TextRoom } from "../../chart/texts/text-room";
 import type { IndicatorContext } from "../../feeds/maths/study";
 import { NONE } from "../../feeds/maths/study";

@@ -1,4 +1,4 @@
-import { aheadOfNames, utcOfBarTime } from "../../chart/use-bars-ahead";
+import { aheadOfNames, utcOfBarTime } from "../../chart/bar-time";
 import type { Study } from "../../feeds/maths/study";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Candle } from "../../state/types";

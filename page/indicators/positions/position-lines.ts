@@ -1,5 +1,5 @@
+import { barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
-import { barTimeOf } from "../../chart/use-bars-ahead";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
 import type { LargePositions, Position, Side, SizeClass } from "./large-positions";

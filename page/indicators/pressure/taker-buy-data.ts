@@ -1,4 +1,4 @@
-import { utcOfBarTime } from "../../chart/use-bars-ahead";
+import { utcOfBarTime } from "../../chart/bar-time";
 import { askByCoin, tradedCoinOf } from "../../feeds/base-coin";
 import { entryIn } from "../../feeds/catalogue";
 import { BINANCE_REST_BASE } from "../../feeds/endpoints";

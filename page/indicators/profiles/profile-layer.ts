@@ -1,5 +1,6 @@
 import { timeToX } from "../../chart/drawings/time-to-x";
-import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import type { Pane } from "../../chart/pane";
+import { SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import type { TextRoom } from "../../chart/texts/text-room";
 import type { OverlayProfile, SessionProfile } from "./overlay-profiles";

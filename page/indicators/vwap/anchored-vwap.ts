@@ -1,5 +1,5 @@
+import { aheadOfNames, barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
-import { aheadOfNames, barTimeOf } from "../../chart/use-bars-ahead";
 import { type Column, NONE, type Study } from "../../feeds/maths/study";
 import type { IndicatorParams } from "../definition";
 import type { VwapAnchor } from "../indicator-options";

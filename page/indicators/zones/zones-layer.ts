@@ -1,4 +1,5 @@
-import { type Pane, SeriesLayer } from "../../chart/series-layer";
+import type { Pane } from "../../chart/pane";
+import { SeriesLayer } from "../../chart/series-layer";
 import { textBox } from "../../chart/texts/paint-texts";
 import { PriceOrder } from "../../chart/texts/price-order";
 import type { TextRoom } from "../../chart/texts/text-room";

@@ -10,12 +10,7 @@ import { localDateString } from "../events/local-dates";
 import { isRateLimited, useEventWindow } from "../events/use-event-window";
 import { CalendarEvents } from "./CalendarEvents";
 import { CalendarToolbar } from "./CalendarToolbar";
-
-export interface Period {
-  /** Null for the present day, also after midnight. */
-  start: string | null;
-  days: number;
-}
+import type { Period } from "./calendar-days";
 
 const REFRESH_MS = 300_000;
 const CLOCK_MS = 30_000;

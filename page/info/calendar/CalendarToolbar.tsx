@@ -5,7 +5,7 @@ import { IMPACT_LABEL_KEYS } from "../events/EventParts";
 import { IMPACTS, type Impact } from "../events/event-window";
 import { addDays } from "../events/local-dates";
 import styles from "./Calendar.module.css";
-import type { Period } from "./CalendarPanel";
+import type { Period } from "./calendar-days";
 
 interface Props {
   /** The first day shown. */

@@ -32,3 +32,9 @@ function byTime(a: CalendarEvent, b: CalendarEvent): number {
   if (a.zeitUtc === null || b.zeitUtc === null) return a.zeitUtc === null ? 1 : -1;
   return a.zeitUtc < b.zeitUtc ? -1 : 1;
 }
+
+export interface Period {
+  /** Null for the present day, also after midnight. */
+  start: string | null;
+  days: number;
+}

@@ -1,4 +1,4 @@
-import { aheadOfNames, utcOfBarTime } from "../../chart/use-bars-ahead";
+import { aheadOfNames, utcOfBarTime } from "../../chart/bar-time";
 import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
 import { matchBrokerSymbol } from "../../feeds/chart-data/broker-symbols";
 import { fetchCandles } from "../../feeds/rest/candles";

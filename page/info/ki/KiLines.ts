@@ -1,4 +1,5 @@
-import type { ChartOverlayProps, PriceLine } from "../../chart/contract";
+import type { ChartOverlayProps } from "../../chart/contract";
+import type { PriceLine } from "../../chart/price-line";
 import { moneySuffix } from "../../chart/price-lines/texts";
 import { useShownLines } from "../../chart/use-shown-lines";
 import { useT } from "../../texts";

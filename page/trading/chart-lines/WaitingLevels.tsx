@@ -1,6 +1,6 @@
 import { Check, X } from "lucide-react";
 import { useState } from "react";
-import type { PriceLine } from "../../chart/contract";
+import type { PriceLine } from "../../chart/price-line";
 import { useT } from "../../texts";
 import { IconButton, NumberField } from "../../ui";
 import { markSlip } from "../../ui/decimal";

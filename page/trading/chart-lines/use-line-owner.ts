@@ -1,4 +1,4 @@
-import type { PriceLine } from "../../chart/contract";
+import type { PriceLine } from "../../chart/price-line";
 import { useAccountName, useShortAccountName } from "../../state/accounts/account-name";
 import { useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 

@@ -1,8 +1,9 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
-import type { ChartCrypto, ChartOverlayProps, PriceLine } from "../../chart/contract";
+import type { ChartCrypto, ChartOverlayProps } from "../../chart/contract";
 import { createExchangeRecord } from "../../chart/exchange-record";
+import type { PriceLine } from "../../chart/price-line";
 import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
-import type { LineGroup } from "../../chart/price-lines/line-groups";
+import type { LineGroup } from "../../chart/line-groups";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button } from "../../ui";

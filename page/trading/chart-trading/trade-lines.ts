@@ -1,5 +1,5 @@
-import type { PriceLine } from "../../chart/contract";
-import type { LineGroups } from "../../chart/price-lines/line-groups";
+import type { LineGroups } from "../../chart/line-groups";
+import type { PriceLine } from "../../chart/price-line";
 import { t } from "../../texts";
 import { plainNumber } from "../../ui";
 import { formatCryptoPrice } from "../crypto/open-positions/figures";

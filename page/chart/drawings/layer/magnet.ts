@@ -1,8 +1,8 @@
 import type { BarsAhead } from "../../../state/accounts/account-clock";
 import type { MagnetMode } from "../../../state/settings-store";
 import type { Candle } from "../../../state/types";
+import { barTimeOf, utcOfBarTime } from "../../bar-time";
 import { lastBarAt } from "../../last-bar-at";
-import { barTimeOf, utcOfBarTime } from "../../use-bars-ahead";
 import type { DrawingPoint } from "../drawing";
 
 const WEAK_RADIUS_PX = 30;

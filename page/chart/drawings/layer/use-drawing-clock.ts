@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
+import { aheadOfNames } from "../../bar-time";
 import type { ChartOverlayProps } from "../../contract";
-import { aheadOfNames, useBarsAhead } from "../../use-bars-ahead";
+import { useBarsAhead } from "../../use-bars-ahead";
 
 /**
  * Whether drawings have their true places. "coming": the account is about to tell its clock with its first prices, and for

@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
+import { aheadOfNames } from "../../bar-time";
 import type { ChartOverlayProps } from "../../contract";
 import { quietly } from "../../kit";
-import { aheadOfNames, useBarsAhead } from "../../use-bars-ahead";
+import { useBarsAhead } from "../../use-bars-ahead";
 import { drawingVisibleInPanel } from "../drawing";
 import { DrawingsStore } from "../drawings-store";
 import { DrawingSheet } from "./drawing-sheet";

@@ -1,11 +1,10 @@
 import { X } from "lucide-react";
 import { type ReactNode, type RefObject, useId } from "react";
 import { Checkbox, ColorField, IconButton, RangeField, Segmented, Select } from "../../../ui";
-import type { Drawing } from "../drawing";
+import type { Drawing, StyledDrawing } from "../drawing";
 import { RECTANGLE_FILL_OPACITY } from "../renderers/rectangle";
 import styles from "./DrawingToolbar.module.css";
 import { FibLevels } from "./FibLevels";
-import type { StyledDrawing } from "./SelectedDrawing";
 import { usePanelPlace } from "./use-panel-place";
 
 interface Props {

@@ -3,12 +3,11 @@ import { useLayoutEffect, useRef, useState } from "react";
 import { LockClosedIcon, LockOpenIcon } from "../../../controls/toolbar-icons";
 import { IconButton, ToolbarSeparator } from "../../../ui";
 import type { ChartOverlayProps } from "../../contract";
-import type { Drawing } from "../drawing";
+import type { Drawing, StyledDrawing } from "../drawing";
 import { DrawingsStore } from "../drawings-store";
 import type { SheetRef } from "../layer/use-drawing-sheet";
 import { DrawingProperties } from "./DrawingProperties";
 import styles from "./DrawingToolbar.module.css";
-import type { StyledDrawing } from "./SelectedDrawing";
 import { isInSight, toolbarPlace } from "./toolbar-place";
 
 interface Props {

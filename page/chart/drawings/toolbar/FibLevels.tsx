@@ -1,7 +1,7 @@
 import { Checkbox } from "../../../ui";
+import type { StyledDrawing } from "../drawing";
 import { type Drawing, FIB_LEVELS_DEFAULT, FIB_LEVELS_SELECTABLE } from "../drawing";
 import styles from "./DrawingToolbar.module.css";
-import type { StyledDrawing } from "./SelectedDrawing";
 
 interface Props {
   drawing: StyledDrawing;

@@ -1,12 +1,11 @@
 import { useShallow } from "zustand/react/shallow";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import type { ChartOverlayProps } from "../../contract";
-import { type Drawing, drawingVisibleInPanel } from "../drawing";
+import type { StyledDrawing } from "../drawing";
+import { drawingVisibleInPanel } from "../drawing";
 import { DrawingsStore } from "../drawings-store";
 import type { SheetRef } from "../layer/use-drawing-sheet";
 import { DrawingToolbar } from "./DrawingToolbar";
-
-export type StyledDrawing = Omit<Drawing, "points">;
 
 interface Props {
   chart: ChartOverlayProps;

@@ -1,11 +1,12 @@
 import { useMemo, useState } from "react";
-import type { ChartOverlayProps, PriceLine } from "../../../chart/contract";
+import type { ChartOverlayProps } from "../../../chart/contract";
 import {
   ChartPositionsFilterStore,
   filterVisibleConnections,
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../../../chart/positions-filter-store";
+import type { PriceLine } from "../../../chart/price-line";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNotice } from "../../../controls/ChartNotice";
 import { useConnectionAccountSummaries } from "../../../state/accounts/account-summaries";

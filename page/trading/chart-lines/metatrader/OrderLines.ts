@@ -1,4 +1,5 @@
-import type { ChartOverlayProps, PriceLine } from "../../../chart/contract";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import type { PriceLine } from "../../../chart/price-line";
 import { parsePositivePrice } from "../../../chart/price-texts";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { useActiveBroker } from "../../../state/accounts/broker-store";

@@ -1,4 +1,4 @@
-import type { PriceLine } from "../../../chart/contract";
+import type { PriceLine } from "../../../chart/price-line";
 import { moneySuffix } from "../../../chart/price-lines/texts";
 import type { ChartMtPosition, PositionLevel } from "../../metatrader/chart/chart-mt-position";
 import type { LineOwner } from "../use-line-owner";

@@ -1,13 +1,13 @@
 import { useContext } from "react";
 import { createPortal } from "react-dom";
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { withAge } from "../../../chart/line-groups";
 import {
   ChartPositionsFilterStore,
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../../../chart/positions-filter-store";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
-import { withAge } from "../../../chart/price-lines/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
 import type { CryptoPosition } from "../../../state/server/crypto-types";

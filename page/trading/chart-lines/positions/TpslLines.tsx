@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { withAge } from "../../../chart/line-groups";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
-import { withAge } from "../../../chart/price-lines/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";

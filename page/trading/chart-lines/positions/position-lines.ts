@@ -1,6 +1,6 @@
 import { averageBreakEvenPrice } from "../../../chart/chart-levels";
-import type { PriceLine } from "../../../chart/contract";
-import type { LineGroups } from "../../../chart/price-lines/line-groups";
+import type { LineGroups } from "../../../chart/line-groups";
+import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatProfit } from "../../../ui";

@@ -1,4 +1,4 @@
-import type { PriceLine } from "../../../chart/contract";
+import type { PriceLine } from "../../../chart/price-line";
 import { sltpLineLabel } from "../../../chart/price-lines/texts";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";

@@ -1,4 +1,4 @@
-import type { PriceLine } from "../../../chart/contract";
+import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoEntriesAnswer, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { digitsOfPrice, formatProfit, plainNumber } from "../../../ui";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { PriceLine } from "../../../chart/contract";
+import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "../../chart-trading/market-reads";
 import { sendChartAction } from "../../chart-trading/send-action";

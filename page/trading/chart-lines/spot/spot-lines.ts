@@ -1,4 +1,4 @@
-import type { PriceLine } from "../../../chart/contract";
+import type { PriceLine } from "../../../chart/price-line";
 import type { Lookup } from "../../../texts";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
 

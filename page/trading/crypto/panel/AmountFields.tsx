@@ -9,8 +9,8 @@ import { OrderSizeUnitStore } from "../size-units";
 import { AmountMeaning } from "./AmountMeaning";
 import styles from "./CryptoPanel.module.css";
 import { baseCoinOf, isSpotMarketBuy, limitPriceSlip } from "./crypto-ticket";
+import type { FormProps } from "./form-props";
 import { type CryptoSource, useTicket } from "./order-desk";
-import type { FormProps } from "./SpotForm";
 
 /** How much, in which unit, and at which price. */
 export function AmountFields({ source, onChange }: FormProps) {

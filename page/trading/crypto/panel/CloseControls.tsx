@@ -9,8 +9,8 @@ import { closePosition } from "./close-position";
 import { type AskedClose, shareOf, typedQuantity } from "./close-quantity";
 import { baseCoinOf } from "./crypto-ticket";
 import { priceOfPosition } from "./FuturesAccount";
+import type { FormProps } from "./form-props";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
-import type { FormProps } from "./SpotForm";
 
 export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
   source: CryptoSource;

@@ -12,10 +12,10 @@ import type { AskedClose } from "./close-quantity";
 import { baseCoinOf } from "./crypto-ticket";
 import { colourOf } from "./Figures";
 import { positionsOf } from "./FuturesAccount";
+import type { FormProps } from "./form-props";
 import { MakerCloseChoice } from "./MakerBox";
 import { MakerRunLine } from "./MakerRunLine";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
-import type { FormProps } from "./SpotForm";
 import { TrancheRows } from "./TrancheRows";
 import type { MakerRunOfPanel } from "./use-maker-run";
 

@@ -6,13 +6,13 @@ import { AmountFields } from "./AmountFields";
 import { CloseList } from "./CloseList";
 import styles from "./CryptoPanel.module.css";
 import { ExistingPositions, FuturesAccount } from "./FuturesAccount";
+import type { FormProps } from "./form-props";
 import { Holdings } from "./Holdings";
 import { LeverageFields, MarginModeRow } from "./LeverageFields";
 import { MakerBox } from "./MakerBox";
 import { MarketLine } from "./MarketLine";
 import { OrderTypeChoice } from "./OrderTypeChoice";
 import type { DeskNow } from "./order-desk";
-import type { FormProps } from "./SpotForm";
 import { TpslSwitchRow } from "./TpslSwitchRow";
 import type { MakerRunOfPanel } from "./use-maker-run";
 

@@ -14,8 +14,8 @@ import styles from "./CryptoPanel.module.css";
 import { applyLeverage, changeMarginMode } from "./change-leverage";
 import { accountLeverage, chosenLeverage, entryPrice, leverageOptions, orderFees, orderSize } from "./crypto-ticket";
 import { positionsOf } from "./FuturesAccount";
+import type { FormProps } from "./form-props";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
-import type { FormProps } from "./SpotForm";
 
 /** The pair's leverage on the account, and what it means for the planned order. */
 export function LeverageFields({ source, desk, onChange }: FormProps & { desk: DeskNow }) {

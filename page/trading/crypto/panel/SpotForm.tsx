@@ -2,17 +2,11 @@ import { useT } from "../../../texts";
 import { formatMoney, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { AmountFields } from "./AmountFields";
-import type { CryptoForm } from "./crypto-form";
 import { Figures } from "./Figures";
+import type { FormProps } from "./form-props";
 import { Holdings } from "./Holdings";
 import { MarketLine } from "./MarketLine";
 import { OrderTypeChoice } from "./OrderTypeChoice";
-import type { CryptoSource } from "./order-desk";
-
-export interface FormProps {
-  source: CryptoSource;
-  onChange: (patch: Partial<CryptoForm>) => void;
-}
 
 export function SpotForm({ source, onChange }: FormProps) {
   const t = useT();

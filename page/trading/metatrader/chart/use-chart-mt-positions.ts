@@ -8,7 +8,8 @@ import { type CommandAction, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { checkMovedLevel } from "../maths/moved-level";
 import { findSymbolRecord, knownSymbolRecord, symbolTerms, toPriceStep } from "../maths/symbol-records";
-import { closePosition, movePositionLevel, type PositionId } from "../sending/position-commands";
+import type { PositionId } from "../sending/part-closes";
+import { closePosition, movePositionLevel } from "../sending/position-commands";
 import {
   type ChartMtPosition,
   chartMtPositions,

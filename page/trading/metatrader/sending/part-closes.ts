@@ -1,7 +1,6 @@
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { createStore } from "../../../state/storage/create-store";
-import type { PositionId } from "./position-commands";
 
 /** By ticket key: the volume that a position had before a part of it was closed. */
 export const PartClosesStore = createStore<{ before: ReadonlyMap<string, number | null> }>(() => ({
@@ -26,3 +25,8 @@ export const isVolumeOutdated = (
   key: string,
   volume: number | null,
 ): boolean => before.has(key) && before.get(key) === volume;
+
+export interface PositionId {
+  connectionId: string;
+  ticket: string;
+}

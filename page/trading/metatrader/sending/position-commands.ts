@@ -20,13 +20,9 @@ import {
   newPositionCommandId,
   notInList,
 } from "./mt-commands";
+import type { PositionId } from "./part-closes";
 import { markPartClosed } from "./part-closes";
 import { commandName, sendCommand } from "./send-command";
-
-export interface PositionId {
-  connectionId: string;
-  ticket: string;
-}
 
 /** How a close is pressed for. */
 export interface ClosePress {

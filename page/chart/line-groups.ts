@@ -1,5 +1,4 @@
-import type { PriceLine } from "../contract";
-import type { FittedLevel } from "./levels-in-view";
+import type { PriceLine } from "./price-line";
 
 /** The order in which lines are drawn, and in which pills of the same price claim their place. */
 const LINE_GROUPS = [
@@ -32,6 +31,12 @@ export function withAge(groups: LineGroups, isOld: boolean): LineGroups {
   if (!isOld) return groups;
   const dim = (lines: readonly PriceLine[]) => lines.map((line) => ({ ...line, dim: true }));
   return Object.fromEntries(Object.entries(groups).map(([group, lines = []]) => [group, dim(lines)]));
+}
+
+export interface FittedLevel {
+  price: number;
+  /** How far outside the candles it may lie to be shown, in heights of theirs. */
+  reach: number;
 }
 
 /** The levels that the price axis makes room for when they move. */
