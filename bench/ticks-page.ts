@@ -20,7 +20,7 @@ export const row: Row = {
       return () => host.delete(callback);
     };
     Object.assign(globalThis, { window: { terminal: { bridge: { onTick } } } });
-    const { addTickListener } = await import("../page/state/prices/bridge-pushes");
+    const { addTickListener } = await import("../page/state/accounts/bridge-pushes");
     const figures = { value: best(addTickListener, push), baseline: best(onTick, push) };
     // The rows after this one run without a page again.
     Reflect.deleteProperty(globalThis, "window");

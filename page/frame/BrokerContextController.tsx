@@ -1,10 +1,10 @@
 import { useEffect } from "react";
+import { BrokerStore } from "../state/accounts/broker-store";
 import {
   keepBrokerChoice,
   startBrokerContext,
   useResetBrokerOnUserChange,
-} from "../state/accounts/broker-context/broker-context";
-import { BrokerStore } from "../state/accounts/broker-store";
+} from "../state/broker-context/broker-context";
 import { AuthStore } from "../state/server/auth-store";
 
 /** Draws nothing: while it is mounted, the accounts, the active broker and his symbols are kept current. */

@@ -1,4 +1,4 @@
-import { type Listener, SharedPush } from "./prices/shared-push";
+import { type Listener, SharedPush } from "./shared-push";
 
 interface Source {
   end(): void;

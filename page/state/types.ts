@@ -68,3 +68,6 @@ export interface Candle {
 
 export type ColourGroup = "blue" | "green" | "red" | "yellow";
 export type LinkGroup = ColourGroup | "none";
+
+/** A closed deal as the bridge describes it. */
+export type MtDeal = Record<string, unknown>;

@@ -1,10 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeConnection, BridgeStatusSnapshot } from "../../src/page-api/types";
-import { startBrokerContext } from "../state/accounts/broker-context/broker-context";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { resetConnectionMemory } from "../state/accounts/connections";
 import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
+import { startBrokerContext } from "../state/broker-context/broker-context";
 import { SettingsStore } from "../state/settings-store";
 import { installHost, pushChannel, serverOf } from "../state/test-host";
 import { TradeSourceStore } from "../state/trade-route/trade-source-store";

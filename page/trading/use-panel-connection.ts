@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
-import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
+import { bindingForConnection } from "../state/accounts/broker-context-rules";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
 import { bindingOf } from "../state/trade-route/symbol-route";

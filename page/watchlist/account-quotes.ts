@@ -1,9 +1,9 @@
 import type { Tick } from "../../src/page-api/types";
 import { isPushHeld, isServed } from "../state/accounts/account-figures";
 import { subscribeBridgeAnswers } from "../state/accounts/bridge-data";
+import { addTickListener, requestTickSubscription } from "../state/accounts/bridge-pushes";
 import { BeatView } from "../state/beat";
 import { followFreshness, marketRests } from "../state/price-freshness/price-freshness-clock";
-import { addTickListener, requestTickSubscription } from "../state/prices/bridge-pushes";
 import { type BidAsk, normalizeTicks } from "../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../state/server/bridge-routes";
 import { steadyNow } from "../state/steady-clock";

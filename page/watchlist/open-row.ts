@@ -1,4 +1,4 @@
-import { bindingForConnection } from "../state/accounts/broker-context/broker-context-rules";
+import { bindingForConnection } from "../state/accounts/broker-context-rules";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingOf } from "../state/trade-route/symbol-route";
 import type { LinkGroup } from "../state/types";

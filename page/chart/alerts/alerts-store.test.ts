@@ -30,7 +30,7 @@ const authStatus = async () => ({ authenticated: server.signedIn !== null, userI
 async function startPage() {
   vi.resetModules();
   const { AuthStore } = await import("../../state/server/auth-store");
-  const { startWorkspaceSync } = await import("../../state/sync/workspace-sync");
+  const { startWorkspaceSync } = await import("../../state/workspace/workspace-sync");
   const alerts = await import("./alerts-store");
   const signIn = async (user: string) => {
     server.signedIn = user;

@@ -3,8 +3,8 @@ import { newClientId } from "../../state/client-id";
 import { isPositive } from "../../state/numbers";
 import { alertsApi } from "../../state/server/user-routes";
 import { createPersistedStore } from "../../state/storage/create-store";
+import { registerServerCopy } from "../../state/storage/server-copies";
 import { listCopy } from "../../state/sync/list-copy";
-import { registerServerCopy } from "../../state/sync/registry";
 
 export type AlertDirection = "above" | "below";
 

@@ -2,9 +2,9 @@ import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lis
 import { alertAccountOf, isExchange } from "../../feeds/price-account";
 import { fetchQuotesBatch } from "../../feeds/rest/quotes";
 import { knownAccounts } from "../../feeds/use-known-accounts";
+import { addTickListener, requestTickSubscription } from "../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { startPoll } from "../../state/poll";
-import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { AlertsStore } from "./alerts-store";
 import { crossedAlerts } from "./crossed-alerts";
 import { notifyOfAlert } from "./notify-of-alert";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { registeredCopies } from "../../state/sync/registry";
+import { registeredCopies } from "../../state/storage/server-copies";
 import { type Drawing, drawingVisibleInPanel, isValidDrawing } from "./drawing";
 import { DrawingsStore, type NewDrawing } from "./drawings-store";
 import { installDrawingUndoHotkeys } from "./undo-hotkeys";

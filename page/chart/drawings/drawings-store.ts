@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../../state/storage/create-store";
+import { registerServerCopy } from "../../state/storage/server-copies";
 import { listCopy } from "../../state/sync/list-copy";
-import { registerServerCopy } from "../../state/sync/registry";
 import { type Drawing, isValidDrawing, withSoundStyle } from "./drawing";
 
 export const DRAWINGS_WORKSPACE = "__drawings";

@@ -1,9 +1,9 @@
 import type { Tick } from "../../../src/page-api/types";
 import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { tellAccountClock } from "../../state/accounts/account-clock";
+import { addTickListener, requestTickSubscription } from "../../state/accounts/bridge-pushes";
 import { worldTime } from "../../state/foreign-clock";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
-import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { timeframeSeconds } from "../../state/prices/timeframes";
 import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";

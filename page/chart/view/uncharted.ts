@@ -1,5 +1,5 @@
 import { bitgetSymbolOf, isBitgetExchange } from "../../feeds/catalogue";
-import { isLent } from "../../state/server/history-upload";
+import { isLent } from "../../state/accounts/history-upload";
 import type { Connection } from "../../state/types";
 import type { ChartPanelModel } from "../contract";
 

@@ -1,8 +1,8 @@
+import { uploadServerHistory } from "../../state/accounts/history-upload";
 import { loadHistoryPaged } from "../../state/prices/bar-history";
 import { barsCacheKey, getCachedBars } from "../../state/prices/bars-cache";
 import { cutAtLastGap } from "../../state/prices/candles";
 import { timeframeSeconds } from "../../state/prices/timeframes";
-import { uploadServerHistory } from "../../state/server/history-upload";
 import type { Candle } from "../../state/types";
 import { backOffMs } from "./candle-recovery";
 import { clearBars, ownBars, type PanelAccess, rememberBars, showBars } from "./chart-bars";

@@ -1,4 +1,4 @@
-import { isLent } from "../../state/server/history-upload";
+import { isLent } from "../../state/accounts/history-upload";
 import { fetchServerHistory } from "../rest/server-history";
 import { backOffMs } from "./candle-recovery";
 import { ownBars, type PanelAccess, showBars } from "./chart-bars";

@@ -1,6 +1,6 @@
+import { isLent } from "../../state/accounts/history-upload";
 import { isSoundBar, sortUniqueBars } from "../../state/prices/candles";
 import { apiClient } from "../../state/server/api-client";
-import { isLent } from "../../state/server/history-upload";
 import type { Candle } from "../../state/types";
 
 /**

@@ -1,7 +1,7 @@
 import { Search } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { useAccountName } from "../../state/accounts/account-name";
-import { bindingForConnection } from "../../state/accounts/broker-context/broker-context-rules";
+import { bindingForConnection } from "../../state/accounts/broker-context-rules";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
 import type { Connection } from "../../state/types";

@@ -1,5 +1,5 @@
 import { netOf, readDeal, toCents } from "../../positions/history/deals";
-import type { MtDeal } from "../../state/accounts/closed-deals";
+import type { MtDeal } from "../../state/types";
 
 export interface CoachDeal {
   time: number;

@@ -1,6 +1,6 @@
 import type { AccountNews } from "../../state/accounts/account-news";
-import type { MtDeal } from "../../state/accounts/closed-deals";
 import { finiteOrNull, textOrNull } from "../../state/numbers";
+import type { MtDeal } from "../../state/types";
 
 /** A deal as its account's broker booked it. */
 export interface BookedDeal {

@@ -2,7 +2,7 @@ import { Check, Cloud, X } from "lucide-react";
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { MoreActions } from "../../controls/MoreActions";
 import { useNameOfAccount } from "../../state/accounts/account-name";
-import { isLocalOrCrypto } from "../../state/accounts/broker-context/broker-context-rules";
+import { isLocalOrCrypto } from "../../state/accounts/broker-context-rules";
 import { useConnections } from "../../state/accounts/broker-store";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { useT } from "../../texts";

@@ -5,10 +5,10 @@ import {
   hasHeardOfPositions,
   isAnyAccountConnected,
 } from "../../state/accounts/account-news";
+import { addTickListener, requestTickSubscription } from "../../state/accounts/bridge-pushes";
 import type { MtPosition } from "../../state/accounts/mt-position";
 import type { PositionsByAccount } from "../../state/accounts/mt-positions";
 import { BeatView } from "../../state/beat";
-import { addTickListener, requestTickSubscription } from "../../state/prices/bridge-pushes";
 import { PositionBook } from "./position-book";
 
 export interface MtPositions {

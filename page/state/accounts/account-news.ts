@@ -1,7 +1,6 @@
 import { useEffect, useSyncExternalStore } from "react";
 import type { BridgeAccountEvent, BridgePositionsEvent } from "../../../src/page-api/types";
 import { onBeat } from "../beat";
-import { addAccountListener, addPositionsListener } from "../prices/bridge-pushes";
 import { type BridgeData, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { steadyNow, steadyTimeOf } from "../steady-clock";
 import { createStore } from "../storage/create-store";
@@ -14,6 +13,7 @@ import {
   summaryOfPush,
 } from "./account-figures";
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "./bridge-data";
+import { addAccountListener, addPositionsListener } from "./bridge-pushes";
 import type { MtPosition } from "./mt-position";
 import { type PositionsByAccount, withChangedPosition, withPolledPositions, withPushedPositions } from "./mt-positions";
 import { forgetShownPrices, noteShownPrices } from "./symbols/shown-decimals";

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { readBrokerChoices, writeBrokerChoice } from "../broker-choice";
 import type { BrokerSymbol, Connection } from "../types";
-import { readBrokerChoices, writeBrokerChoice } from "./broker-context/broker-choice";
-import { applyBrokerChoice } from "./broker-context/broker-context-rules";
+import { applyBrokerChoice } from "./broker-context-rules";
 import { BrokerStore } from "./broker-store";
 import { symbolRoot } from "./symbols/symbol-root";
 

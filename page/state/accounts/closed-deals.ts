@@ -1,8 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { errorText } from "../error-text";
-
-/** A closed deal as the bridge describes it. */
-export type MtDeal = Record<string, unknown>;
+import type { MtDeal } from "../types";
 
 export interface DealsResult {
   deals: MtDeal[];

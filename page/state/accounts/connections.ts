@@ -1,10 +1,10 @@
-import { setRelayedTickConnections } from "../prices/bridge-pushes";
 import { statusOf } from "../server/api-client";
 import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
 import { createStore } from "../storage/create-store";
 import type { Connection } from "../types";
 import { wait } from "../wait";
+import { setRelayedTickConnections } from "./bridge-pushes";
 import { BrokerStore } from "./broker-store";
 import {
   applyAvailabilityMemory,

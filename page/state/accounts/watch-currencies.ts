@@ -1,7 +1,7 @@
-import { addAccountListener } from "../prices/bridge-pushes";
 import { connectionsOf, idOfBridgeData } from "../server/bridge-routes";
 import { forgetMtPositions } from "./account-news";
 import { subscribeBridgeAnswers } from "./bridge-data";
+import { addAccountListener } from "./bridge-pushes";
 import { readSymbolsAnew } from "./symbols/symbol-lists";
 
 /**

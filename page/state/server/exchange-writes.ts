@@ -1,4 +1,4 @@
-import { SharedPush } from "../prices/shared-push";
+import { SharedPush } from "../shared-push";
 
 /** What may be other than it was on an exchange account: waiting orders and stops, what is held, or rules and leverage. */
 export type AccountTopic = "orders" | "positions" | "terms";

@@ -1,4 +1,4 @@
-import type { MtDeal } from "../accounts/closed-deals";
+import type { MtDeal } from "../types";
 import { apiClient, soonOrFailed } from "./api-client";
 import { query } from "./crypto-routes";
 

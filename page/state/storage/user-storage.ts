@@ -1,7 +1,7 @@
-import { readBase } from "../sync/copy-base";
-import { registeredCopies } from "../sync/registry";
+import { readBase } from "./copy-base";
 import { flushPersistedStores, reloadPersistedStores } from "./create-store";
 import { hideKeys, readText, storedKeys, writeText } from "./local-storage";
+import { registeredCopies } from "./server-copies";
 import { tellStorageFull } from "./storage-full";
 import { belongsToUser } from "./user-keys";
 

@@ -1,7 +1,7 @@
 import type { PersistedStore } from "../storage/create-store";
 import { readJson } from "../storage/local-storage";
+import type { ServerCopy } from "../storage/server-copies";
 import { joinLists } from "./join";
-import type { ServerCopy } from "./registry";
 
 interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" | "delayMs"> {
   store: PersistedStore<S>;

@@ -1,12 +1,12 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../accounts/broker-context/broker-choice";
+import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { defaultTextOf, rehydrateStores } from "../storage/create-store";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
+import { registerServerCopy } from "../storage/server-copies";
 import { STORE_KEY } from "../storage/user-keys";
 import { storageOwner } from "../storage/user-storage";
 import { isSame, joinValues } from "./join";
-import { registerServerCopy } from "./registry";
 
 export const SETTINGS_WORKSPACE = "__einstellungen";
 

@@ -89,7 +89,7 @@ async function loadPage() {
   const { IndicatorStore } = await import("../../indicators/indicator-store");
   const { FavoritesStore } = await import("../workspace/favorites-store");
   const { SettingsStore } = await import("../settings-store");
-  const { startWorkspaceSync } = await import("./workspace-sync");
+  const { startWorkspaceSync } = await import("../workspace/workspace-sync");
   return { AuthStore, AlertsStore, DrawingsStore, FavoritesStore, IndicatorStore, SettingsStore, startWorkspaceSync };
 }
 

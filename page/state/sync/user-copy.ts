@@ -3,10 +3,10 @@ import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { workspacesApi } from "../server/user-routes";
-import { openBase, writeBase } from "./copy-base";
+import { openBase, writeBase } from "../storage/copy-base";
+import type { ServerCopy } from "../storage/server-copies";
 import { isSame } from "./join";
 import { readWorkspaces } from "./read-workspaces";
-import type { ServerCopy } from "./registry";
 
 const UPLOAD_DELAY_MS = 3_000;
 /** Another computer's upload that crossed ours has arrived by then. */

@@ -1,6 +1,6 @@
 import { createPersistedStore, layOver } from "../storage/create-store";
+import { registerServerCopy } from "../storage/server-copies";
 import { listCopy } from "../sync/list-copy";
-import { registerServerCopy } from "../sync/registry";
 
 export const FAVORITES_WORKSPACE = "__favorites";
 export const FAVORITE_SYMBOL_PATTERN = /^[A-Za-z0-9._/-]{1,32}$/;

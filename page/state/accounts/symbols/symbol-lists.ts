@@ -1,6 +1,6 @@
 import { type Poll, startPoll } from "../../poll";
 import { createStore } from "../../storage/create-store";
-import { connectedById, lostConnections } from "../broker-context/broker-context-rules";
+import { connectedById, lostConnections } from "../broker-context-rules";
 import { BrokerStore } from "../broker-store";
 import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
 import { readSymbols, type SymbolListResult } from "./read-symbols";

@@ -9,10 +9,10 @@ import type {
 } from "../../../../src/page-api/types";
 import { priceCheck } from "../../../../standins/bridge/price-check";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
+import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { watchCurrencies } from "../../../state/accounts/watch-currencies";
-import { setRelayedTickConnections } from "../../../state/prices/bridge-pushes";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";

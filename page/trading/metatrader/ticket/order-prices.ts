@@ -1,9 +1,9 @@
 import { isCurrent, isPushHeld, isServed } from "../../../state/accounts/account-figures";
 import { currentFigures, followAccounts } from "../../../state/accounts/account-news";
 import { BRIDGE_POLL_MS, subscribeBridgeAnswers } from "../../../state/accounts/bridge-data";
+import { addTickListener, requestTickSubscription } from "../../../state/accounts/bridge-pushes";
 import { notePrices } from "../../../state/accounts/symbols/shown-decimals";
 import { BEAT_MS, BeatView } from "../../../state/beat";
-import { addTickListener, requestTickSubscription } from "../../../state/prices/bridge-pushes";
 import { type BidAsk, normalizeTicks } from "../../../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../../../state/server/bridge-routes";
 import { steadyNow, steadyTimeOf } from "../../../state/steady-clock";

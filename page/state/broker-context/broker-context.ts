@@ -1,18 +1,18 @@
 import { useEffect } from "react";
-import type { TerminalApi } from "../../../../src/page-api/terminal";
-import { startPoll } from "../../poll";
-import type { Connection } from "../../types";
-import { BrokerStore } from "../broker-store";
+import type { TerminalApi } from "../../../src/page-api/terminal";
+import { applyBrokerChoice, chooseActiveBroker } from "../accounts/broker-context-rules";
+import { BrokerStore } from "../accounts/broker-store";
 import {
   connectionMemoryGeneration,
   loadConnections,
   resetConnectionMemory,
   sessionKey,
   setPreferredConnectionId,
-} from "../connections";
-import { holdSymbolLoad } from "../symbols/symbol-list-status";
-import { readBrokerChoice, writeBrokerChoice } from "./broker-choice";
-import { applyBrokerChoice, chooseActiveBroker } from "./broker-context-rules";
+} from "../accounts/connections";
+import { holdSymbolLoad } from "../accounts/symbols/symbol-list-status";
+import { readBrokerChoice, writeBrokerChoice } from "../broker-choice";
+import { startPoll } from "../poll";
+import type { Connection } from "../types";
 import { BrokerSymbols } from "./broker-symbols";
 import { matchLinkGroups, readResolvedBrokers } from "./match-link-groups";
 

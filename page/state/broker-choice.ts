@@ -1,6 +1,6 @@
-import { isRecord } from "../../../../src/page-api/is-record";
-import { parseJson, readJson, writeText } from "../../storage/local-storage";
-import type { SymbolBinding } from "../../types";
+import { isRecord } from "../../src/page-api/is-record";
+import { parseJson, readJson, writeText } from "./storage/local-storage";
+import type { SymbolBinding } from "./types";
 
 /** What outlives a run of the broker store, per user. */
 export interface BrokerChoice {

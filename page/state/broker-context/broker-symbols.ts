@@ -1,9 +1,9 @@
-import type { Connection } from "../../types";
-import { BrokerStore } from "../broker-store";
-import type { SymbolListResult } from "../symbols/read-symbols";
-import { holdSymbolLoad, setSymbolListComplete } from "../symbols/symbol-list-status";
-import { isCompleteList, loadSymbols, SymbolListsStore } from "../symbols/symbol-lists";
-import { connectedById, isUsableBroker } from "./broker-context-rules";
+import { connectedById, isUsableBroker } from "../accounts/broker-context-rules";
+import { BrokerStore } from "../accounts/broker-store";
+import type { SymbolListResult } from "../accounts/symbols/read-symbols";
+import { holdSymbolLoad, setSymbolListComplete } from "../accounts/symbols/symbol-list-status";
+import { isCompleteList, loadSymbols, SymbolListsStore } from "../accounts/symbols/symbol-lists";
+import type { Connection } from "../types";
 import { prefetchHistory } from "./prefetch-history";
 
 /**

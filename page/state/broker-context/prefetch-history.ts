@@ -1,8 +1,8 @@
-import { fetchHistoryPage } from "../../prices/bar-history";
-import { uploadServerHistory } from "../../server/history-upload";
-import type { BrokerSymbol } from "../../types";
-import { wait } from "../../wait";
-import { FavoritesStore } from "../../workspace/favorites-store";
+import { uploadServerHistory } from "../accounts/history-upload";
+import { fetchHistoryPage } from "../prices/bar-history";
+import type { BrokerSymbol } from "../types";
+import { wait } from "../wait";
+import { FavoritesStore } from "../workspace/favorites-store";
 
 const PREFETCH_MAX_SYMBOLS = 10;
 const PREFETCH_TIMEFRAMES = ["D1", "H4", "H1"];

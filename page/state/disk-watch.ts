@@ -1,5 +1,5 @@
-import { startPoll } from "../poll";
-import { endStorageFull, tellStorageFull } from "./storage-full";
+import { startPoll } from "./poll";
+import { endStorageFull, tellStorageFull } from "./storage/storage-full";
 
 const LOOK_MS = 60_000;
 

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { BridgeConnection, BridgeStatusSnapshot } from "../../../../src/page-api/types";
-import { installHost, pushChannel, serverOf } from "../../test-host";
-import type { Connection } from "../../types";
-import { SymbolGroupStore } from "../../workspace/symbol-groups-store";
-import { type BrokerReason, BrokerStore } from "../broker-store";
-import { forgetConnection, resetConnectionMemory } from "../connections";
-import { placeholderSymbol } from "../symbols/read-symbols";
+import type { BridgeConnection, BridgeStatusSnapshot } from "../../../src/page-api/types";
+import { chooseActiveBroker } from "../accounts/broker-context-rules";
+import { type BrokerReason, BrokerStore } from "../accounts/broker-store";
+import { forgetConnection, resetConnectionMemory } from "../accounts/connections";
+import { placeholderSymbol } from "../accounts/symbols/read-symbols";
+import { installHost, pushChannel, serverOf } from "../test-host";
+import type { Connection } from "../types";
+import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
-import { chooseActiveBroker } from "./broker-context-rules";
 import { matchFavouritesOnBroker } from "./prefetch-history";
 
 const connection = (id: string, state = "connected"): Connection => ({

@@ -1,8 +1,8 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { flushPersistedStores } from "../storage/create-store";
-import { readJson, writeText } from "../storage/local-storage";
-import { USER_MARK_PREFIX } from "../storage/user-keys";
-import type { ServerCopy } from "./registry";
+import { flushPersistedStores } from "./create-store";
+import { readJson, writeText } from "./local-storage";
+import type { ServerCopy } from "./server-copies";
+import { USER_MARK_PREFIX } from "./user-keys";
 
 /**
  * To be called when the sync of a copy begins. On a machine that never saw the server's copy the value of this moment is

@@ -1,5 +1,5 @@
-import type { Connection, SymbolBinding } from "../../types";
-import type { BrokerReason } from "../broker-store";
+import type { Connection, SymbolBinding } from "../types";
+import type { BrokerReason } from "./broker-store";
 
 /** What a poll of the connections says about the active broker. */
 type ChoiceStep =

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { toast } from "../../ui/toast";
+import { toast } from "../ui/toast";
 import { watchDisk } from "./disk-watch";
 
 afterEach(() => {

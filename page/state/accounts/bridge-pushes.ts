@@ -1,9 +1,9 @@
 import type { BridgeAccountEvent, BridgePositionsEvent, Tick, TickSubscription } from "../../../src/page-api/types";
-import { isServed } from "../accounts/account-figures";
-import { relayBridgePrices } from "../accounts/bridge-data";
+import { normalizeTicks } from "../prices/ticks-normalize";
 import { type BridgeData, connectionsOf, idOfBridgeData } from "../server/bridge-routes";
-import { type Listener, SharedPush } from "./shared-push";
-import { normalizeTicks } from "./ticks-normalize";
+import { type Listener, SharedPush } from "../shared-push";
+import { isServed } from "./account-figures";
+import { relayBridgePrices } from "./bridge-data";
 
 const bridge = () => window.terminal?.bridge;
 

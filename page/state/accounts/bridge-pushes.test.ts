@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeLifecycleState, Tick, TickSubscription } from "../../../src/page-api/types";
+import { normalizeTicks } from "../prices/ticks-normalize";
 import { installHost, pushChannel, serverOf } from "../test-host";
-import { normalizeTicks } from "./ticks-normalize";
 
 const tick: Tick = { connection_id: "c1", symbol: "EURUSD", bid: 1.1, ask: 1.2, time: 5 };
 
@@ -85,7 +85,7 @@ test("prices that only the server sees come with the accounts' own data, each se
   });
   installHost({ api: server });
   const { addTickListener, setRelayedTickConnections } = await import("./bridge-pushes");
-  const { setBridgeDataEnabled, subscribeBridgeData } = await import("../accounts/bridge-data");
+  const { setBridgeDataEnabled, subscribeBridgeData } = await import("./bridge-data");
   const asked = async (ms: number) => {
     const before = server.asked.length;
     await vi.advanceTimersByTimeAsync(ms);

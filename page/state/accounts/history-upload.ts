@@ -1,9 +1,9 @@
-import { AccountClockStore, aheadAt } from "../accounts/account-clock";
 import { worldTime } from "../foreign-clock";
 import { timeframeSeconds } from "../prices/timeframes";
+import { apiClient, bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { steadyNow } from "../steady-clock";
 import type { Candle } from "../types";
-import { apiClient, bodyBytes, MAX_BODY_BYTES } from "./api-client";
+import { AccountClockStore, aheadAt } from "./account-clock";
 
 const TIMEFRAMES = new Set(["M1", "M5", "M15", "M30", "H1", "H4", "D1"]);
 const MAX_BARS = 5000;

@@ -50,10 +50,10 @@ async function startPage() {
   vi.resetModules();
   const { AuthStore } = await import("../server/auth-store");
   const { startWorkspaceSync } = await import("./workspace-sync");
-  const { FavoritesStore } = await import("../workspace/favorites-store");
+  const { FavoritesStore } = await import("./favorites-store");
   const { SettingsStore } = await import("../settings-store");
-  const { WorkspaceStore } = await import("../workspace/workspace-store");
-  const { scheduleLayoutAutosave } = await import("../workspace/layout-autosave");
+  const { WorkspaceStore } = await import("./workspace-store");
+  const { scheduleLayoutAutosave } = await import("./layout-autosave");
   const signIn = async (user: string) => {
     server.signedIn = user;
     await AuthStore.getState().login();
@@ -183,7 +183,7 @@ test.each([
 test("no later start takes back what was changed after the last upload, in whichever store", async () => {
   const first = await startPage();
   await first.signIn("anna");
-  const { ChartToolsStore } = await import("../workspace/chart-tools-store");
+  const { ChartToolsStore } = await import("./chart-tools-store");
   ChartToolsStore.getState().setRandRechts(20);
   first.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -194,7 +194,7 @@ test("no later start takes back what was changed after the last upload, in which
     await next.signIn("anna");
     await vi.advanceTimersByTimeAsync(10_000);
   }
-  const { ChartToolsStore: last } = await import("../workspace/chart-tools-store");
+  const { ChartToolsStore: last } = await import("./chart-tools-store");
   expect(last.getState().randRechts).toBe(30);
 });
 
@@ -532,8 +532,8 @@ test("a list with a route of its own that is first needed later follows the same
   const page = await startPage();
   await page.signIn("anna");
   const { createPersistedStore } = await import("../storage/create-store");
-  const { listCopy } = await import("./list-copy");
-  const { registerServerCopy } = await import("./registry");
+  const { listCopy } = await import("../sync/list-copy");
+  const { registerServerCopy } = await import("../storage/server-copies");
   const AlertsStore = createPersistedStore({ key: "brantel-alerts-v1" }, () => ({ alerts: ["old"], counter: 0 }));
   const load = vi.fn().mockRejectedValueOnce({ status: 0 }).mockResolvedValue(["server"]);
   const save = vi.fn().mockResolvedValue(null);

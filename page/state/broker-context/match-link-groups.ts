@@ -1,9 +1,9 @@
-import { readJson, writeText } from "../../storage/local-storage";
-import type { Connection } from "../../types";
-import { LINK_GROUPS, SymbolGroupStore } from "../../workspace/symbol-groups-store";
-import { BrokerStore } from "../broker-store";
-import { symbolRoot } from "../symbols/symbol-root";
-import { bindingForConnection } from "./broker-context-rules";
+import { bindingForConnection } from "../accounts/broker-context-rules";
+import { BrokerStore } from "../accounts/broker-store";
+import { symbolRoot } from "../accounts/symbols/symbol-root";
+import { readJson, writeText } from "../storage/local-storage";
+import type { Connection } from "../types";
+import { LINK_GROUPS, SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
  * The first time the user chooses a broker, the link groups' symbols take the names under which he lists them.

@@ -2,13 +2,13 @@ import { t } from "../../texts";
 import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { AuthStore } from "../server/auth-store";
+import { openBase } from "../storage/copy-base";
+import { followCopies } from "../storage/server-copies";
 import { storageOwner, UNNAMED } from "../storage/user-storage";
-import { closeLayouts, openLayouts, restoreLayouts } from "../workspace/layout-autosave";
-import { openBase } from "./copy-base";
-import { readWorkspaces } from "./read-workspaces";
-import { followCopies } from "./registry";
-import "./settings-bag";
-import { keepUserCopy } from "./user-copy";
+import { readWorkspaces } from "../sync/read-workspaces";
+import { closeLayouts, openLayouts, restoreLayouts } from "./layout-autosave";
+import "../sync/settings-bag";
+import { keepUserCopy } from "../sync/user-copy";
 
 /** Most often the server names the user with the first repetition. */
 const UNNAMED_PATIENCE_MS = 10_000;
