@@ -147,6 +147,12 @@ test("panels pulled out of the dock trade and draw by the same keys as before", 
   await page.getByRole("tab", { name: /^Chart/ }).focus();
   await page.keyboard.press("Escape");
   await expect.poll(() => board.count()).toBe(0);
+
+  const chart = await page.locator("[data-tagebuch-symbol]").boundingBox();
+  const pointer = { x: (chart?.x ?? 0) + 250, y: (chart?.y ?? 0) + 50 };
+  await page.mouse.click(pointer.x, pointer.y, { button: "right" });
+  const menu = await page.getByRole("menu").boundingBox();
+  expect(Math.hypot((menu?.x ?? 0) - pointer.x, (menu?.y ?? 0) - pointer.y)).toBeLessThan(10);
 });
 
 test("a ticket that another window covers takes no quick trade, and comes to the front", async () => {

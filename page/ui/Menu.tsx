@@ -1,6 +1,7 @@
 import { Check, ChevronRight } from "lucide-react";
 import { ContextMenu as ContextKit, DropdownMenu as DropKit } from "radix-ui";
 import { Fragment, type ReactElement, type ReactNode, useEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
 import { classes } from "./classes";
 import styles from "./Menu.module.css";
 
@@ -83,9 +84,13 @@ export function PointMenu({ at, items, onClose }: PointMenuProps) {
   });
   return (
     <DropKit.Root modal={false} open={at !== null} onOpenChange={(open) => !open && onClose()}>
-      <DropKit.Trigger asChild>
-        <span aria-hidden className={styles.point} style={{ left: at?.x, top: at?.y }} />
-      </DropKit.Trigger>
+      {/* Inside a floating panel, window coordinates would count from that panel's corner. */}
+      {createPortal(
+        <DropKit.Trigger asChild>
+          <span aria-hidden className={styles.point} style={{ left: at?.x, top: at?.y }} />
+        </DropKit.Trigger>,
+        document.body,
+      )}
       <DropKit.Portal>
         <DropKit.Content
           className={styles.menu}
