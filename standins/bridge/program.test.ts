@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { app } from "electron";
 import { rolldown } from "rolldown";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type BridgeManagerOptions, BridgeSubprocessManager } from "../../src/main/bridge/bridge-subprocess";
 import type { BridgeLifecycleState, BridgeStatusSnapshot, Tick } from "../../src/page-api/types";
 import { createClock } from "../clock";
@@ -149,6 +149,19 @@ test.skipIf(process.platform === "win32")(
     expect(accounts.positions("mt5-1")).toEqual([]);
   },
 );
+
+test("a terminal in a copy of another one's folder leaves that one's bridge alone", async () => {
+  const copy = mkdtempSync(join(tmpdir(), "bridge-copy-"));
+  onTestFinished(() => rmSync(copy, { recursive: true }));
+  const getPath = vi.spyOn(app, "getPath").mockReturnValue(folder);
+  await manager.start();
+  cpSync(folder, copy, { recursive: true });
+  getPath.mockReturnValue(copy);
+  const next = new BridgeSubprocessManager(options);
+  await next.start();
+  await next.stop();
+  expect(manager.getState()).toBe("running");
+});
 
 test("a stop leaves no process, and the log never held the key", async () => {
   link.faults.leakKey = true;

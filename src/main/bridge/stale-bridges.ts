@@ -70,7 +70,7 @@ const noteFile = () => join(app.getPath("userData"), "bridge.pid");
 /** Elsewhere an orphan can't be told from a terminal's own by its parent. So each terminal notes its bridge's group. */
 export function noteGroup(leader: number): void {
   try {
-    writeFileSync(noteFile(), String(leader));
+    writeFileSync(noteFile(), `${leader} ${noteFile()}`);
   } catch {
     // It is needed only when this terminal ends before its bridge.
   }
@@ -79,7 +79,10 @@ export function noteGroup(leader: number): void {
 async function leftGroup(run: CleanUpOptions["run"]): Promise<number[]> {
   let leader: number;
   try {
-    leader = Number.parseInt(readFileSync(noteFile(), "utf8"), 10);
+    const note = readFileSync(noteFile(), "utf8");
+    // In a copied folder it names the bridge of a terminal that may be at work in the other one.
+    if (!note.endsWith(` ${noteFile()}`)) return [];
+    leader = Number.parseInt(note, 10);
     // Smaller ones, and none at all, would mean every process there is.
     if (!(leader > 1)) return [];
     process.kill(-leader, 0);
