@@ -13,8 +13,11 @@ test("the drawn menu leads to panels by mouse and by keyboard, follows its texts
   await panel("Positionen").waitFor();
 
   // From where the cursor is in the page: to "Ansicht" and "News" by their letters.
-  await page.keyboard.press("Alt");
-  for (const key of ["a", "ArrowDown", "n", "Enter"]) await page.keyboard.press(key);
+  for (const key of ["Alt", "a", "Enter"]) await page.keyboard.press(key);
+  // The pointer still rests where that item comes up again.
+  await expect.poll(() => item("Offene Positionen").evaluate((element) => element.matches(":hover"))).toBe(true);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Watchlist");
+  for (const key of ["n", "Enter"]) await page.keyboard.press(key);
   await panel("News").waitFor();
 
   const [, frame] = page.frames();

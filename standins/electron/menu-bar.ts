@@ -15,6 +15,7 @@ export function menuBar(token: string): void {
   const shade = find<HTMLElement>("#shade");
   const frame = find<HTMLIFrameElement>("iframe");
   let opening: number | undefined;
+  let pointed: Element | null = null;
 
   const itemsOf = (menu: Element) => [...menu.children].filter((child) => child instanceof HTMLButtonElement);
   const menuOf = (item: Element) => (item.ariaHasPopup ? (item.nextElementSibling as HTMLElement) : undefined);
@@ -148,7 +149,7 @@ export function menuBar(token: string): void {
   }
 
   bar.addEventListener("keydown", onKey);
-  bar.addEventListener("click", ({ target }) => {
+  bar.addEventListener("click", ({ target, detail: presses }) => {
     const item = (target as Element).closest("button");
     if (!item || item.ariaDisabled === "true") return;
     const menu = menuOf(item);
@@ -156,11 +157,15 @@ export function menuBar(token: string): void {
       leave();
       send({ kind: "menu-item", commandId: Number(item.value) });
     } else if (item.parentElement === bar && !menu.hidden) leave();
-    else open(item);
+    else if (presses) open(item);
+    else openByKey(item);
   });
-  bar.addEventListener("pointerover", ({ target }) => {
-    clearTimeout(opening);
+  // Only a pointer that moves: a menu that opens by key below a resting one must not choose what happens to lie there.
+  bar.addEventListener("pointermove", ({ target }) => {
     const item = (target as Element).closest("button");
+    if (item === pointed) return;
+    pointed = item;
+    clearTimeout(opening);
     if (!item || shade.hidden) return;
     item.focus();
     // Time to cross other items on the way into an open submenu.
