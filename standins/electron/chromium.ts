@@ -15,8 +15,9 @@ export interface BrowserPage {
 /** Dark and empty, as the window is until its page paints. */
 export const BLANK = "data:text/html,<title>Kestrova Terminal</title><body style=background:%230b0e14>";
 
-/** The browser offers neither to translate the page nor to keep the password of the sign-in window. */
+/** The browser offers neither to translate the page nor to keep the sign-in window's password, and asks where files go. */
 const PREFERENCES = {
+  download: { prompt_for_download: true },
   translate: { enabled: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
