@@ -21,6 +21,19 @@ test.each([
   expect(utcOfBarTime(barTimeOf(at(iso), ahead), ahead)).toBe(at(iso));
 });
 
+test.each([
+  ["Europe's clock", "2026-03-20T12:00", 2, "2026-07-15T12:00", 3],
+  ["a clock that never changes", "2026-07-15T12:00", 2, "2026-01-15T12:00", 2],
+])(
+  "once %s was seen to differ from New York's, it is known for the rest of the year",
+  (_, seen, hours, later, ahead) => {
+    tellAccountClock("mt", 2 * HOUR, true, at("2026-01-15T12:00"));
+    tellAccountClock("mt", hours * HOUR, true, at(seen));
+    tellAccountClock("mt", ahead * HOUR, true, at(later));
+    expect(barTimeOf(at(seen), clock() ?? 0) - at(seen)).toBe(hours * HOUR);
+  },
+);
+
 test("any other clock runs ahead by as much all year", () => {
   tellAccountClock("mt", 2 * HOUR, true, at("2026-07-01T12:00"));
   expect(barTimeOf(at("2026-01-15T12:00"), clock() ?? 0)).toBe(at("2026-01-15T14:00"));

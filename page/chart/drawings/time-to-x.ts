@@ -1,6 +1,6 @@
 import type { Logical } from "lightweight-charts";
 import { kitTime, type TimeScale, xOfPosition } from "../kit";
-import { restsOn } from "../price-chart/future-slots";
+import { weekOn } from "../price-chart/future-slots";
 
 /** Enough bars for their mean distance to hold the nights and weekends too. */
 const MEAN_OVER = 500;
@@ -35,8 +35,8 @@ export function timeOfPosition(scale: TimeScale, position: number): number | nul
   const at = timeAt(scale, edge);
   if (at === null) return null;
   if (position === edge) return at;
-  const rests = restsOn(scale);
-  if (rests && position > last) return rests.week.timeAfter(at, (position - last) * rests.seconds);
+  const trading = weekOn(scale);
+  if (trading && position > last) return trading.week.timeAfter(at, (position - last) * trading.seconds);
   const next = position > edge && edge < last ? timeAt(scale, edge + 1) : null;
   const distance = next !== null ? next - at : position < 0 ? meanDistance(scale) : lastDistance(scale, last);
   return Number.isFinite(distance) ? Math.round(at + (position - edge) * distance) : at;
@@ -51,8 +51,8 @@ function timeAt(scale: TimeScale, position: number): number | null {
 
 /** How many places it is from the last one, at a time, to a later time. */
 function placesBehind(scale: TimeScale, last: number, at: number, time: number): number {
-  const rests = restsOn(scale);
-  return rests ? rests.week.tradedBetween(at, time) / rests.seconds : (time - at) / lastDistance(scale, last);
+  const trading = weekOn(scale);
+  return trading ? trading.week.tradedBetween(at, time) / trading.seconds : (time - at) / lastDistance(scale, last);
 }
 
 const lastDistance = (scale: TimeScale, last: number) => distanceOver(scale, last - 1, last);

@@ -3,8 +3,10 @@ import { fetchServerHistory } from "../../feeds/rest/server-history";
 import { AccountClockStore, type BarsAhead } from "../../state/accounts/account-clock";
 import { startPoll } from "../../state/poll";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
+import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
 import { AuthStore } from "../../state/server/auth-store";
-import { TradingWeek, tellingCount, tellingTimeframes, tellsWeek } from "../price-chart/trading-week";
+import { steadyNow } from "../../state/steady-clock";
+import { TELLING_TIMEFRAMES, TradingWeek, tellingCount } from "../price-chart/trading-week";
 import type { PanelRefs } from "./panel-refs";
 
 /** Hours of trading change a few times a year. */
@@ -33,12 +35,14 @@ export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
   // Another version is another chart.
   useEffect(() => {
     const chart = refs.priceChartRef.current;
-    if (!chart || !connectionId || tellingTimeframes(timeframe).length === 0) return;
+    // Weeks and months never rest.
+    if (!chart || !connectionId || timeframeSeconds(timeframe) >= TIMEFRAME_SECONDS.W1) return;
     let isKnown = false;
     return startPoll({
       everyMs: () => (isKnown ? AGAIN_MS : UNKNOWN_AGAIN_MS),
+      slowestMs: 30 * UNKNOWN_AGAIN_MS,
       worksOffline: true,
-      ask: () => tradingWeek({ connectionId, symbol, isElsewhere }, timeframe, ahead),
+      ask: () => tradingWeek({ connectionId, symbol, isElsewhere }, ahead),
       take: (week) => {
         isKnown = true;
         chart.setTradingWeek(week);
@@ -48,27 +52,27 @@ export function useTradingWeek(refs: PanelRefs, inputs: Inputs): void {
 }
 
 /** For all charts of a market, and for the one that comes when another timeframe is chosen. */
-const weeks = new Map<string, { askedMs: number; week: Promise<TradingWeek | null> }>();
+const weeks = new Map<string, { askedMs: number; week: Promise<TradingWeek> }>();
 
-function tradingWeek(market: Market, timeframe: string, ahead: BarsAhead): Promise<TradingWeek | null> {
-  const timeframes = tellingTimeframes(timeframe);
+function tradingWeek(market: Market, ahead: BarsAhead): Promise<TradingWeek> {
   // Another user's account can have the same id.
-  const key = JSON.stringify([AuthStore.getState().userId, market, timeframes, ahead]);
+  const key = JSON.stringify([AuthStore.getState().userId, market, ahead]);
   const last = weeks.get(key);
-  if (last && Date.now() - last.askedMs < AGAIN_MS) return last.week;
-  const week = readWeek(market, timeframes, ahead);
-  weeks.set(key, { askedMs: Date.now(), week });
+  if (last && steadyNow() - last.askedMs < AGAIN_MS) return last.week;
+  const week = readWeek(market, ahead);
+  weeks.set(key, { askedMs: steadyNow(), week });
   week.catch(() => weeks.delete(key));
   return week;
 }
 
-async function readWeek({ connectionId, symbol, isElsewhere }: Market, timeframes: string[], ahead: BarsAhead) {
-  for (const timeframe of timeframes) {
+async function readWeek({ connectionId, symbol, isElsewhere }: Market, ahead: BarsAhead): Promise<TradingWeek> {
+  for (const timeframe of TELLING_TIMEFRAMES) {
     const count = tellingCount(timeframe);
     const bars = isElsewhere
       ? await fetchServerHistory(symbol, timeframe, count)
       : (await fetchHistoryPage(connectionId, symbol, timeframe, 0, count)).bars;
-    if (tellsWeek(bars)) return TradingWeek.of(bars, timeframe, ahead);
+    const week = TradingWeek.of(bars, timeframe, ahead);
+    if (week) return week;
   }
   throw new Error("Too few bars");
 }

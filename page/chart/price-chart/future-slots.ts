@@ -10,14 +10,15 @@ const MAX_STEPS = 20;
 
 const weeks = new WeakMap<TimeScale, { week: TradingWeek; seconds: number }>();
 
-/** The market's week and the length of a bar, for who reckons on behind the last place; none where it never rests. */
-export const restsOn = (scale: TimeScale) => weeks.get(scale);
+/** The market's week, and for how long it trades from one place to the next: for who reckons on behind the last one. */
+export const weekOn = (scale: TimeScale) => weeks.get(scale);
 
 /** Empty places behind the last bar, where drawings and alerts can lie. */
 export class FutureSlots {
   readonly series: Whitespace;
   private readonly _scale: TimeScale;
   private readonly _seconds: number;
+  private _week: TradingWeek | null = null;
   private _last = 0;
   private _end = 0;
   private _count = 0;
@@ -41,10 +42,8 @@ export class FutureSlots {
   }
 
   /** No candle will come while the market rests, so there is no place for one. */
-  setWeek(week: TradingWeek | null): void {
-    if (!week && !restsOn(this._scale)) return;
-    if (week) weeks.set(this._scale, { week, seconds: this._seconds });
-    else weeks.delete(this._scale);
+  setWeek(week: TradingWeek): void {
+    this._week = week;
     const { _last: last, _count: count } = this;
     this._end = 0;
     if (last > 0) this.writeAll(last, count);
@@ -58,6 +57,10 @@ export class FutureSlots {
     this._last = lastTime ?? 0;
     this._end = points.at(-1)?.time ?? 0;
     this._count = count;
+    const [first] = points;
+    if (!this._week || !first) return;
+    const seconds = this._week.tradedBetween(first.time, this._end) / (points.length - 1);
+    weeks.set(this._scale, { week: this._week, seconds });
   }
 
   /**
@@ -80,7 +83,7 @@ export class FutureSlots {
   }
 
   private _pointsAfter(lastTime: number, count: number): { time: number }[] {
-    if (!restsOn(this._scale))
+    if (!this._week)
       return futureTimePoints(lastTime, this._seconds, count, this._calendar ? this._timeframe : undefined);
     let time = lastTime;
     return Array.from({ length: count }, () => {
@@ -91,9 +94,10 @@ export class FutureSlots {
 
   private _after(time: number): number {
     if (this._calendar) return barBucket(this._timeframe, time * 1000)?.nextTime ?? Number.NaN;
-    const week = restsOn(this._scale)?.week;
-    let next = time + this._seconds;
-    while (week && !week.trades(next)) next += this._seconds;
-    return next;
+    const next = time + this._seconds;
+    const week = this._week;
+    if (week?.tradedBetween(next, next + this._seconds) !== 0) return next;
+    // That in which the market opens again.
+    return next + Math.floor((week.timeAfter(next, 0) - next) / this._seconds) * this._seconds;
   }
 }

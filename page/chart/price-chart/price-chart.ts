@@ -190,8 +190,8 @@ export class PriceChart implements ChartCandleView {
     this.view.keepDuring(() => this._future.writeAll(bars.at(-1)?.time, count));
   }
 
-  /** When the market of an account trades; null where that isn't known, or always. */
-  setTradingWeek(week: TradingWeek | null): void {
+  /** When the market of an account trades. */
+  setTradingWeek(week: TradingWeek): void {
     this.view.keepDuring(() => this._future.setWeek(week));
   }
 

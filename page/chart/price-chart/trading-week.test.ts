@@ -5,7 +5,7 @@ import type { Candle } from "../../state/types";
 import { positionOfTime, timeOfPosition } from "../drawings/time-to-x";
 import { PriceChart } from "./price-chart";
 import { letChartsRun, TEST_STYLE } from "./test-kit";
-import { TradingWeek, tellingCount, tellingTimeframes, tellsWeek } from "./trading-week";
+import { TELLING_TIMEFRAMES, TradingWeek, tellingCount } from "./trading-week";
 
 const { H1: HOUR, D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
 const at = (iso: string) => Date.parse(`${iso}Z`) / 1000;
@@ -16,13 +16,13 @@ interface Market {
   isOpen: (hour: number, day: string) => boolean;
 }
 
-const forex: Market = { ahead: "newYorkClose", isOpen: (hour) => hour < 120 };
-const gold: Market = { ahead: "newYorkClose", isOpen: (hour) => hour < 120 && hour % 24 > 0 };
+const HOLIDAYS = new Set(["12-25", "01-01"]);
+const forex: Market = { ahead: "newYorkClose", isOpen: (hour, day) => hour < 120 && !HOLIDAYS.has(day) };
+const gold: Market = { ...forex, isOpen: (hour, day) => forex.isOpen(hour, day) && hour % 24 > 0 };
 const coins: Market = { ahead: "newYorkClose", isOpen: () => true };
-const HOLIDAYS = new Set(["2025-12-25", "2026-01-01"]);
-const withHolidays: Market = { ...forex, isOpen: (hour, day) => hour < 120 && !HOLIDAYS.has(day) };
 const byUtc: Market = { ...forex, ahead: 0 };
 const byFixedClock: Market = { ...gold, ahead: 3 * HOUR };
+const byEurope: Market = { ...forex, ahead: "europe" };
 
 /** The bars that begin from one instant of UTC until another, as the account stamps them. */
 function barsOf({ ahead, isOpen }: Market, timeframe: string, from: number, to: number): Candle[] {
@@ -31,16 +31,16 @@ function barsOf({ ahead, isOpen }: Market, timeframe: string, from: number, to: 
   for (let utc = from; utc < to; utc += Math.min(length, HOUR)) {
     const market = utc + aheadAt("newYorkClose", utc);
     const hour = Math.floor(((market - 4 * DAY) % WEEK) / HOUR);
-    if (!isOpen(hour, new Date(market * 1000).toISOString().slice(0, 10))) continue;
+    if (!isOpen(hour, new Date(market * 1000).toISOString().slice(5, 10))) continue;
     times.add(Math.floor((utc + aheadAt(ahead, utc)) / length) * length);
   }
   return [...times].map((time) => ({ time, open: 1, high: 1, low: 1, close: 1, volume: 1 }));
 }
 
-function weekOf(market: Market, timeframe: string, now: number): TradingWeek | null {
-  const [telling = ""] = tellingTimeframes(timeframe);
+function weekOf(market: Market, now: number): TradingWeek {
+  const [telling = ""] = TELLING_TIMEFRAMES;
   const bars = barsOf(market, telling, now - 8 * WEEK, now).slice(-tellingCount(telling));
-  return tellsWeek(bars) ? TradingWeek.of(bars, telling, market.ahead) : null;
+  return TradingWeek.of(bars, telling, market.ahead) as TradingWeek;
 }
 
 let chart: PriceChart;
@@ -55,7 +55,7 @@ function openChart(market: Market, timeframe: string, now: number): Candle[] {
   chart.kit.resize(1000, 400, true);
   const bars = barsOf(market, timeframe, now - 100 * timeframeSeconds(timeframe), now);
   chart.setSeriesData(bars, 0);
-  chart.setTradingWeek(weekOf(market, timeframe, now));
+  chart.setTradingWeek(weekOf(market, now));
   return bars;
 }
 
@@ -68,11 +68,15 @@ test.each<[string, Market, TimeframeCode, string]>([
   ["a currency on days", forex, "D1", "2026-09-17T12:00"],
   ["gold, which pauses each night", gold, "M15", "2026-09-16T20:00"],
   ["a coin", coins, "M15", "2026-09-18T20:00"],
-  ["a currency after two holidays on one weekday", withHolidays, "H1", "2026-01-07T12:00"],
+  ["a currency after two holidays on one weekday", forex, "H1", "2026-01-07T12:00"],
   ["a currency while the clocks change", forex, "M15", "2026-10-30T19:00"],
   ["one on an account by UTC while they change", byUtc, "M15", "2026-10-30T19:00"],
   ["gold on an account without summer time", byFixedClock, "H1", "2026-10-30T12:00"],
   ["a currency on an account by UTC, on days", byUtc, "D1", "2026-09-17T12:00"],
+  ["one by Europe's clock, whose weeks begin on Sunday until that changes, too", byEurope, "D1", "2026-03-12T12:00"],
+  ["a currency before Christmas", forex, "M15", "2026-12-23T12:00"],
+  ["a currency on days before Christmas", forex, "D1", "2026-12-10T12:00"],
+  ["a coin on an account by UTC while the clocks change", { ...coins, ahead: 0 }, "H1", "2026-10-30T12:00"],
 ])("the places ahead of %s are those of the candles to come", (_, market, timeframe, now) => {
   const length = timeframeSeconds(timeframe);
   const known = openChart(market, timeframe, at(now));
@@ -81,8 +85,8 @@ test.each<[string, Market, TimeframeCode, string]>([
   const coming = later.filter(({ time }) => time > (known.at(-1)?.time ?? 0));
 
   const last = chart.lastPosition();
-  // Further than the chart has places, too.
-  const steps = [1, 20, 79, 80, 81, 150].filter((step) => step <= coming.length);
+  // Further than the chart has places, too. On days that begins to be a guess, as some accounts have a few hours on Sundays.
+  const steps = [1, 20, 79, 80, 81, 150].filter((step) => step <= (timeframe === "D1" ? 80 : coming.length));
   const times = steps.map((step) => coming[step - 1]?.time ?? 0);
   expect(steps.map((step) => timeOfPosition(scale, last + step))).toEqual(times);
   expect(times.map((time) => positionOfTime(scale, time))).toEqual(steps.map((step) => last + step));

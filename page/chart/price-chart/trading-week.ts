@@ -3,49 +3,56 @@ import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timefram
 import type { Candle } from "../../state/types";
 import { barTimeOf, utcOfBarTime } from "../bar-time";
 
-const { M15, H1, W1: WEEK } = TIMEFRAME_SECONDS;
+const { D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
 
 /** So many that the two holidays at the turn of the year, which fall on one weekday, are outvoted. */
 const WEEKS = 5;
 
-type Bars = readonly Pick<Candle, "time">[];
-
-/** Whose bars tell when a market rests, the best first; none where a bar is as long as a week. */
-export function tellingTimeframes(timeframe: string): string[] {
-  const seconds = timeframeSeconds(timeframe);
-  if (seconds >= WEEK) return [];
-  return seconds < M15 ? ["M15", "H1"] : [timeframe];
-}
+/** Whose bars tell when a market rests, the best first. */
+export const TELLING_TIMEFRAMES = ["M15", "H1"];
 
 export const tellingCount = (timeframe: string): number => (WEEKS * WEEK) / timeframeSeconds(timeframe) + 1;
 
-const weeksIn = (bars: Bars): number => Math.floor(((bars.at(-1)?.time ?? 0) - (bars[0]?.time ?? 0)) / WEEK);
+type Bars = readonly Pick<Candle, "time">[];
 
-export const tellsWeek = (bars: Bars): boolean => weeksIn(bars) > 0;
-
-/** When a market trades, as its last weeks tell. All times are those of its account's bars. */
+/**
+ * When a market trades, as its last weeks tell. Markets rest when New York does, whatever the clock of their account. All
+ * times are those of the account's bars.
+ */
 export class TradingWeek {
-  /** Null for a market that never rests, and while there is less than a week of bars. */
+  /** Null for less than a week of bars. */
   static of(bars: Bars, timeframe: string, ahead: BarsAhead): TradingWeek | null {
-    const part = Math.max(timeframeSeconds(timeframe), M15);
-    // Markets rest when New York does. Longer bars begin by the clock of their account, and hide an hour.
-    const week = new TradingWeek(part, part > H1 ? "newYorkClose" : ahead);
-    week._learn(bars);
-    return week._whole > 0 && week._whole < WEEK ? week : null;
+    const newest = bars.at(-1)?.time ?? 0;
+    const weeks = Math.min(WEEKS, Math.floor((newest - (bars[0]?.time ?? 0)) / WEEK));
+    const told = bars.filter(({ time }) => time > newest - weeks * WEEK);
+    return weeks > 0 ? new TradingWeek(told, timeframeSeconds(timeframe), ahead) : null;
   }
 
-  /** For how many seconds was traded since the week began, at the begin of each of its parts. */
+  /** For how many seconds was traded since the week began, at the begin of each of its parts and at its end. */
   private readonly _before: number[] = [0];
-  private _whole = 0;
+  private readonly _whole: number;
+  /** Holidays count from here on. */
+  private readonly _year: number;
 
   private constructor(
+    bars: Bars,
     private readonly _part: number,
     private readonly _ahead: BarsAhead,
-  ) {}
-
-  trades(time: number): boolean {
-    const part = this._partOf(this._marketTime(time));
-    return this._before[part] !== this._before[part + 1];
+  ) {
+    const votes = new Array<number>(WEEK / _part).fill(0);
+    for (const { time } of bars) {
+      const part = this._partOf(this._marketTime(time));
+      votes[part] = (votes[part] ?? 0) + 1;
+    }
+    // Whole weeks can be missing in an account's history.
+    const most = Math.max(...votes);
+    let whole = 0;
+    for (const count of votes) {
+      if (2 * count >= most) whole += _part;
+      this._before.push(whole);
+    }
+    this._whole = whole;
+    this._year = yearOf(bars.at(-1)?.time ?? 0);
   }
 
   /** For how many seconds the market trades from one time to another. */
@@ -55,8 +62,9 @@ export class TradingWeek {
 
   /** When it will have traded for so many seconds more: at the end of a rest, never within. */
   timeAfter(from: number, seconds: number): number {
-    let before = from;
-    let after = from + (Math.floor(seconds / this._whole) + 2) * WEEK;
+    let length = WEEK;
+    while (this.tradedBetween(from, from + length) <= seconds) length *= 2;
+    let [before, after] = [from, from + length];
     while (after - before > 1) {
       const middle = Math.floor((before + after) / 2);
       if (this.tradedBetween(from, middle) <= seconds) before = middle;
@@ -65,27 +73,19 @@ export class TradingWeek {
     return before;
   }
 
-  private _learn(bars: Bars): void {
-    const newest = bars.at(-1)?.time ?? 0;
-    const told = Math.min(WEEKS, weeksIn(bars));
-    if (told === 0) return;
-    // An even number could be divided, as after a change of clocks.
-    const weeks = told % 2 === 0 ? told - 1 : told;
-    const votes = new Array<number>(WEEK / this._part).fill(0);
-    let last = Number.NaN;
-    for (const { time } of bars) {
-      const part = this._partOf(this._marketTime(time));
-      if (time > newest - weeks * WEEK && part !== last) votes[part] = (votes[part] ?? 0) + 1;
-      last = part;
+  private _tradedUntil(time: number): number {
+    // Coins trade at Christmas, too, and while the clocks change.
+    if (this._whole === WEEK) return time;
+    const at = this._marketTime(time);
+    let traded = this._tradedInWeeks(at);
+    for (let year = this._year; year <= yearOf(at); year++) {
+      for (const day of [Date.UTC(year, 0, 1) / 1000, Date.UTC(year, 11, 25) / 1000])
+        if (day < at) traded -= this._tradedInWeeks(Math.min(at, day + DAY)) - this._tradedInWeeks(day);
     }
-    for (const count of votes) {
-      if (2 * count > weeks) this._whole += this._part;
-      this._before.push(this._whole);
-    }
+    return traded;
   }
 
-  private _tradedUntil(time: number): number {
-    const at = this._marketTime(time);
+  private _tradedInWeeks(at: number): number {
     const part = this._partOf(at);
     const before = this._before[part] ?? 0;
     const within = this._before[part + 1] === before ? 0 : at % this._part;
@@ -100,3 +100,5 @@ export class TradingWeek {
     return this._ahead === "newYorkClose" ? time : barTimeOf(utcOfBarTime(time, this._ahead), "newYorkClose");
   }
 }
+
+const yearOf = (time: number): number => new Date(time * 1000).getUTCFullYear();

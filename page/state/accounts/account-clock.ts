@@ -2,11 +2,14 @@ import { createPersistedStore, repairEntries } from "../storage/create-store";
 
 const HOUR = 3600;
 
+/** Most brokers have their day end when New York closes, and change their clock with it. Some change it with Europe. */
+const CHANGING = ["newYorkClose", "europe"] as const;
+
 /**
- * By how many seconds the times of an account's bars run ahead of UTC. Most brokers have their day end when New York
- * closes, so that their clock changes with the summer time there: bars of last summer run further ahead than today's.
+ * By how many seconds the times of an account's bars run ahead of UTC. Where that changes, bars of last summer run further
+ * ahead than today's.
  */
-export type BarsAhead = number | "newYorkClose";
+export type BarsAhead = number | (typeof CHANGING)[number];
 
 /** By connection. Kept, since an account tells its clock with its prices only, and a closed market has none. */
 export const AccountClockStore = createPersistedStore<{ ahead: Readonly<Record<string, BarsAhead>> }>(
@@ -14,7 +17,7 @@ export const AccountClockStore = createPersistedStore<{ ahead: Readonly<Record<s
     key: "brantel-account-clocks-v1",
     merge: (stored) => ({
       ahead: repairEntries(stored, "ahead", (ahead) =>
-        ahead === "newYorkClose" || Number.isFinite(ahead) ? (ahead as BarsAhead) : undefined,
+        CHANGING.some((clock) => clock === ahead) || Number.isFinite(ahead) ? (ahead as BarsAhead) : undefined,
       ),
     }),
   },
@@ -24,19 +27,30 @@ export const AccountClockStore = createPersistedStore<{ ahead: Readonly<Record<s
 /** Takes what the account's newest bars tell. What isn't sure is the least that the clock runs ahead. */
 export function tellAccountClock(connectionId: string, seconds: number, isSure = true, now = Date.now() / 1000): void {
   const known = AccountClockStore.getState().ahead[connectionId];
-  const ahead = seconds === aheadAt("newYorkClose", now) ? "newYorkClose" : seconds;
-  if (ahead === known || (!isSure && known !== undefined && seconds <= aheadAt(known, now))) return;
+  const isRight = (ahead: BarsAhead) => aheadAt(ahead, now) === seconds;
+  // For most of the year several clocks say the same: the one that was also right before stays.
+  if (known !== undefined && (isRight(known) || (!isSure && seconds <= aheadAt(known, now)))) return;
+  const ahead = CHANGING.find(isRight) ?? seconds;
   AccountClockStore.setState((state) => ({ ahead: { ...state.ahead, [connectionId]: ahead } }));
 }
 
 /** In seconds, at an instant of UTC. */
-export const aheadAt = (ahead: BarsAhead, utc: number): number =>
-  ahead !== "newYorkClose" ? ahead : isSummerInNewYork(utc) ? 3 * HOUR : 2 * HOUR;
+export function aheadAt(ahead: BarsAhead, utc: number): number {
+  if (typeof ahead === "number") return ahead;
+  const isSummer = ahead === "europe" ? isSummerInEurope(utc) : isSummerInNewYork(utc);
+  return isSummer ? 3 * HOUR : 2 * HOUR;
+}
 
 /** From two o'clock on the second Sunday in March to two o'clock on the first in November. */
 function isSummerInNewYork(utc: number): boolean {
   const year = new Date(utc * 1000).getUTCFullYear();
   return utc >= firstSunday(year, 2, 8) + 7 * HOUR && utc < firstSunday(year, 10, 1) + 6 * HOUR;
+}
+
+/** From the last Sunday in March to the last in October, each at one o'clock of UTC. */
+function isSummerInEurope(utc: number): boolean {
+  const year = new Date(utc * 1000).getUTCFullYear();
+  return utc >= firstSunday(year, 2, 25) + HOUR && utc < firstSunday(year, 9, 25) + HOUR;
 }
 
 /** The midnight of UTC that begins the first Sunday from a day of a month on. */
