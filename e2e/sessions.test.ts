@@ -106,8 +106,10 @@ test("a user whose session has run out reads it below, and goes on where he was 
   await terminal.passTime(STATUS_POLL);
   const again = page.getByRole("contentinfo").getByRole("button", { name: "Neu anmelden" });
   await again.waitFor();
+  const button = await again.elementHandle();
   world.server.mend();
-  await again.click();
+  // The terminal asks by itself too, and may have taken the button away.
+  await button?.evaluate((element) => (element as HTMLElement).click());
   await again.waitFor({ state: "detached" });
   await page.getByRole("contentinfo").getByText("Verbunden", { exact: true }).waitFor();
   expect(await lots.inputValue()).toBe("0.37");
