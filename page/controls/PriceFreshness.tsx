@@ -1,3 +1,4 @@
+import { useMarketRests } from "../state/price-freshness/market-rests";
 import { computePriceFreshness, type PriceFreshness } from "../state/price-freshness/price-freshness";
 import { useFreshnessClock } from "../state/price-freshness/price-freshness-clock";
 import { ageText, freshnessTexts, readsEnglish } from "../state/price-freshness/price-freshness-texts";
@@ -27,11 +28,12 @@ export interface PriceFreshnessBadgeProps {
   streamStatus?: "live" | "stale" | "dead";
 }
 
-/** What a chart says of its prices: fresh only when the server's check and the chart's own stream agree. */
+/** What a chart says of its prices: fresh, or closed, only when the server's check and the prices themselves agree. */
 export function PriceFreshnessBadge({ connectionId, symbol, streamStatus = "live" }: PriceFreshnessBadgeProps) {
   const { snapshot, jetzt, offline } = useFreshnessClock();
   const freshness = computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline);
-  const doubted = freshness.zustand === "frisch" && streamStatus !== "live";
+  const rests = useMarketRests(connectionId, symbol);
+  const doubted = freshness.zustand === "markt_zu" ? !rests : freshness.zustand === "frisch" && streamStatus !== "live";
   return <FreshnessText anzeige={doubted ? UNCONFIRMED_STREAM : freshness} englisch={useReadsEnglish()} />;
 }
 

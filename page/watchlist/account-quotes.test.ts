@@ -96,3 +96,13 @@ test("a closed market's row begins with the last price that the server knows", a
   stop();
   setBridgeDataEnabled(false);
 });
+
+test("a row that nobody pushes a price to begins with the account's last one", async () => {
+  const tick = async () => ({ ok: true as const, result: { bid: 5, ask: 6 } });
+  installHost({ bridge: { subscribeTicks, onTick: () => () => {}, tick } });
+  const take = vi.fn();
+  const stop = followAccountQuotes("watchlist", [row("USOIL", "USOIL.m")], take);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(take.mock.calls).toMatchObject([[[{ symbol: "USOIL", bid: 5, ask: 6, isOld: true }]]]);
+  stop();
+});

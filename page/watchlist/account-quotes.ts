@@ -1,9 +1,11 @@
 import type { Tick } from "../../src/page-api/types";
 import { isPushHeld, isServed } from "../state/accounts/account-figures";
 import { subscribeBridgeAnswers } from "../state/accounts/bridge-data";
-import { addTickListener, requestTickSubscription } from "../state/accounts/bridge-pushes";
 import { BeatView } from "../state/beat";
-import { followFreshness, marketRests } from "../state/price-freshness/price-freshness-clock";
+import { followMarkets } from "../state/price-freshness/market-rests";
+import { marketRests } from "../state/price-freshness/price-freshness-clock";
+import { addTickListener, requestTickSubscription } from "../state/prices/bridge-pushes";
+import { fetchTick } from "../state/prices/tick-and-margin";
 import { type BidAsk, normalizeTicks } from "../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../state/server/bridge-routes";
 import { steadyNow } from "../state/steady-clock";
@@ -95,14 +97,20 @@ export function followAccountQuotes(
       }
     }
   };
-  const stopJudging = followFreshness(judge);
+  const stopJudging = followMarkets(judge);
   judge();
-  for (const [id, names] of accounts) void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
+  for (const [id, names] of accounts) {
+    void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
+    // The server doesn't know the prices of all symbols, and a closed market tells none by itself.
+    for (const [name, watched] of names)
+      void fetchTick(id, name).then((last) => last && accounts.has(id) && !watched.at && hear(watched, last, false));
+  }
   return () => {
     stopListening();
     stopPolling();
     stopJudging();
     view.end();
     for (const id of accounts.keys()) void requestTickSubscription(id, [], "watch", subscriber);
+    accounts.clear();
   };
 }

@@ -1,12 +1,8 @@
 import { useSyncExternalStore } from "react";
 import { type BridgeDataSnapshot, bridgeDataSnapshot, subscribeBridgeData } from "../accounts/bridge-data";
 import { onBeat } from "../beat";
-import { steadyTimeOf } from "../steady-clock";
-import { computePriceFreshness } from "./price-freshness";
 
 const CLOCK_MS = 2000;
-/** A price that moves is not shut out by each check of a calendar that is wrong. */
-const MOVES_ON_MS = 5000;
 
 export interface FreshnessClock {
   readonly snapshot: BridgeDataSnapshot;
@@ -20,23 +16,9 @@ let value = read();
 let end: (() => void) | null = null;
 
 /** One clock for every view that judges prices: they are judged anew at each poll and every two seconds. */
-export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribeOnBeat, current);
+export const useFreshnessClock = (): FreshnessClock => useSyncExternalStore(subscribeOnBeat, freshnessClock);
 
 const subscribeOnBeat = onBeat(followFreshness);
-
-/**
- * Whether a market of an account rests, by the server's check: one answer for all views. Only a price that has moved since
- * that check, a moment of `steadyNow`, knows better.
- */
-export function marketRests(connectionId: string, symbol: string, movedAt = Number.NEGATIVE_INFINITY): boolean {
-  const { snapshot, jetzt, offline } = current();
-  const { zustand, standS } = computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline);
-  return zustand === "markt_zu" && movedAt + MOVES_ON_MS <= steadyTimeOf(jetzt) - (standS ?? 0) * 1000;
-}
-
-/** Renders the view only when a market begins or ends to rest. */
-export const useMarketRests = (connectionId: string | null, symbol: string): boolean =>
-  useSyncExternalStore(followFreshness, () => connectionId !== null && marketRests(connectionId, symbol));
 
 /** Calls back whenever prices are to be judged anew. */
 export function followFreshness(redraw: () => void): () => void {
@@ -66,7 +48,7 @@ function tick(): void {
 }
 
 /** While the clock stands, the first view to come must not judge by the time at which it stopped. */
-function current(): FreshnessClock {
+export function freshnessClock(): FreshnessClock {
   if (end === null && Math.abs(Date.now() - value.jetzt) > CLOCK_MS) value = read();
   return value;
 }

@@ -621,21 +621,25 @@ test("without any account it shows demo prices and sends nothing", async () => {
   expect(orders).toEqual([]);
 });
 
-test("on a closed market Friday's price is called so and buys nothing; the first one that moves opens the ticket", async () => {
+test("a closed market's last price is called so and buys nothing; prices that move keep the ticket open", async () => {
   isClosed = true;
   serverTicks = [{ symbol: "EURUSD", bid: 1.1, ask: 1.1002 }];
   await open("classic");
   await settle(4000);
+  await price(1.1);
   expect(screen.getByText(/Markt geschlossen/)).toBeTruthy();
   expect(buy().textContent).toContain("1.10020");
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   await settle();
   expect(orders).toEqual([]);
-  // The server says so a moment later.
+  // The server's calendar doesn't know that this broker trades now.
   await price(1.1005);
+  await settle(60_000);
   expect(screen.getByText(/\(live\)/)).toBeTruthy();
   fireEvent.click(buy());
   await settle();
   expect(orders).toHaveLength(1);
+  await settle(90_000);
+  expect(buy().disabled).toBe(true);
 });

@@ -19,8 +19,6 @@ export interface OrderPrices {
   quote: BidAsk | null;
   /** The last quotes that were shown, this one included, and since when. */
   lately: readonly { quote: BidAsk; since: number }[];
-  /** When a price followed another one, by `steadyNow`; the first one may be an old one. */
-  movedAt: number;
   balance: number | null;
   freeMargin: number | null;
   /** Margin of one lot. */
@@ -36,7 +34,6 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
   createStore<OrderPrices>(() => ({
     quote,
     lately: [],
-    movedAt: Number.NEGATIVE_INFINITY,
     balance: null,
     freeMargin: null,
     marginLong: null,
@@ -71,7 +68,6 @@ export function followOrderPrices(
     store.setState({
       quote,
       lately: [...lately, { quote, since: performance.now() }].slice(-SHOWN_LATELY),
-      ...(last && { movedAt: steadyNow() }),
     });
   });
   let ready: ReturnType<typeof setTimeout> | undefined;

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { marketRests, useMarketRests } from "../../../state/price-freshness/price-freshness-clock";
+import { marketRests, useMarketRests } from "../../../state/price-freshness/market-rests";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import type { TradeMode } from "../../../state/settings-store";
 import { listedNames } from "../../../state/trade-route/tradability";
@@ -29,15 +29,14 @@ export function ticketOf({ connection, record, prices, ...own }: TicketSource): 
   const { symbol } = own;
   const { activeBroker, symbolsByConnection } = BrokerStore.getState();
   const listed = connection && listedNames(symbolsByConnection, connection.id)?.has(symbol.toUpperCase());
-  const now = prices.getState();
   return {
     ...own,
-    prices: now,
+    prices: prices.getState(),
     lines: tradeLinesOf(TradeLinesStore.getState(), symbol),
     draft: orderDraftOf(OrderDraftStore.getState(), symbol),
     terms: symbolTerms(record, symbol, connection?.id ?? null),
     unlisted: activeBroker !== null && !listed,
-    rests: connection !== null && marketRests(connection.id, symbol, now.movedAt),
+    rests: connection !== null && marketRests(connection.id, symbol),
   };
 }
 
