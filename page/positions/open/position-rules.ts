@@ -1,5 +1,5 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
-import { symbolDigits } from "../../state/accounts/symbols/symbol-maths";
+import { floorToVolumeStep, symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { isNearer, positiveOrNull } from "../../state/numbers";
 import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
 import { digitsOfPrice, formatGrouped } from "../../ui/format";
@@ -52,7 +52,7 @@ export const roundToVolumeStep = (lot: number, step: number): number =>
 export function halfOf(volume: number | null, step = 0): string {
   const known = positiveOrNull(volume);
   const half = known === null ? 0.01 : Math.max(0.01, Math.round(known * 50) / 100);
-  const whole = roundToVolumeStep(half, step);
+  const whole = floorToVolumeStep(half, step);
   return (whole > 0 && whole < (known ?? 0) ? whole : half).toFixed(2);
 }
 

@@ -399,6 +399,7 @@ test("break-even on a cheap coin keeps the decimals that its price has", async (
 
 test.each([
   [0.3, 0.1],
+  [0.5, 0.2],
   [0.1, 0.05],
 ])("half of %f lots of an index is offered as most brokers take it, where that leaves a part", async (volume, sent) => {
   held = [position("1", { symbol: "US30", volume })];

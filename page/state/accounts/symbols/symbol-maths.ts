@@ -5,7 +5,7 @@ import { decimalsOf, powerOfTenth } from "../../numbers";
 type Row<T> = readonly [name: RegExp, value: T];
 
 const COIN = /^(BTC|ETH|SOL|LTC|XRP|DOGE)/;
-const INDEX = /^([A-Z]{2,5}[1-9]\d{1,3}(?!\d)|NAS|SPX|DAX)/;
+const INDEX = /^([A-Z]{2,5}[1-9]\d{1,3}(?!\d)|NAS|SPX|DAX|USTEC)/;
 const OIL = /OIL|^X?(BRENT|WTI)|^X(BR|TI)USD/;
 const CURRENCY = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY";
 

@@ -90,6 +90,18 @@ test.each<[string, string, number[], number, number]>([
   expect(typeof terms === "object" && toPriceStep(stop, terms)).toBe(sent);
 });
 
+test("a relayed account's prices tell that it is coarser than another one", async () => {
+  const finer = listed({ name: "USTEC", digits: 2, point: 0.01, trade_tick_size: 0.01 });
+  const lists = new Map([
+    ["relayed", listed({ name: "USTEC" })],
+    ["a", finer],
+  ]);
+  SymbolListsStore.setState({ lists });
+  notePrices("relayed", "USTEC", ...[0, 0.25, 1.5, 2.75, 3, 3.25, 4.5, 5].map((more) => 22_677 + more));
+  const terms = await termsOf("relayed", "USTEC");
+  expect(typeof terms === "object" && toPriceStep(22_670.1, terms)).toBe(22_670);
+});
+
 const QUOTES = [105_733.3, 105_733.4, 105_740.1, 105_741, 105_752.6, 105_753.7, 105_760.2, 105_761.3];
 const bitcoinElsewhere = (record: Partial<BrokerSymbol>) => ["a", listed({ name: "BTCUSD", ...record })] as const;
 

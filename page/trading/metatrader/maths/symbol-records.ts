@@ -152,12 +152,13 @@ function likelyGrid(symbol: string, connectionId: string | null): PriceGrid {
       ({ trade_tick_size, point }) => positiveOrNull(trade_tick_size) ?? positiveOrNull(point) ?? 0,
     ),
   );
-  if (lent === 0 && connectionId !== null && (shown.isSure || isIndex(symbol))) {
-    const digits = shown.isSure ? shown.decimals : Math.max(symbolDigits(symbol), shown.decimals);
-    return { digits, priceStep: shownStep(connectionId, symbol) };
-  }
   // The account's own prices may lie between such steps.
-  const priceStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
-  if (shown.isSure) return { digits: shown.decimals, priceStep };
-  return { digits: Math.max(priceStep > 0 ? decimalsOf(priceStep) : symbolDigits(symbol), shown.decimals), priceStep };
+  const lentStep = shown.decimals > decimalsOf(lent) ? 0 : lent;
+  // A few prices of gold are whole by chance.
+  const isTold = connectionId !== null && (shown.isSure || (lent === 0 && isIndex(symbol)));
+  const byName = lentStep > 0 ? decimalsOf(lentStep) : symbolDigits(symbol);
+  return {
+    digits: shown.isSure ? shown.decimals : Math.max(byName, shown.decimals),
+    priceStep: Math.max(lentStep, isTold ? shownStep(connectionId, symbol) : 0),
+  };
 }
