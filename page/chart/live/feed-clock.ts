@@ -99,7 +99,10 @@ export class LentClock extends FeedClock {
     // The clock of this machine may be a minute slow.
     const least = Math.ceil((newest + barLength - MINUTE - now) / HOUR) * HOUR;
     if (barLength === MINUTE) {
-      const hasMoved = newest > this._newestMinute && now - this._lookedAt < SOON;
+      const isSoon = now - this._lookedAt < SOON;
+      const hasMoved = newest > this._newestMinute && isSoon;
+      // Meanwhile the account's clock may have been changed: another look, soon after, tells.
+      if (!isSoon && this._lookedAt > 0) this._isSure = false;
       this._newestMinute = newest;
       this._lookedAt = now;
       if (hasMoved && Math.abs(least) <= MAX_OFFSET) {

@@ -316,6 +316,20 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     stop();
   });
 
+  test.each<[string, string, number, string]>([
+    ["forward in spring", "2026-03-06", 2, "2026-03-09T11:00"],
+    ["back in autumn", "2026-10-30", 3, "2026-11-02T10:00"],
+  ])("follow the account's clock when that goes %s", async (_, friday, before, expected) => {
+    const monday = expected.slice(0, 10);
+    const read: ReadBars = (timeframe, count) =>
+      allBars(Date.now() / 1000 < at(`${monday}T00:00`) ? before : 5 - before, { finished: true })(timeframe, count);
+    const { price, times, stop } = chartOf("H1", `${friday}T10:00`, read, true);
+    for (const day of [friday, monday])
+      for (let minute = 10; minute < 50; minute++) await price(`${day}T08:${minute}`, minute);
+    stop();
+    expect(times().at(-1)).toBe(expected);
+  });
+
   test("are not misled by bars that are lent while the market is closed", async () => {
     let until = "2026-03-06T15:00";
     const read: ReadBars = (timeframe, count) => allBars(2, { finished: true, until })(timeframe, count);
