@@ -1,10 +1,9 @@
 import type { Tick } from "../../src/page-api/types";
 import { isPushHeld, isServed } from "../state/accounts/account-figures";
 import { subscribeBridgeAnswers } from "../state/accounts/bridge-data";
+import { addTickListener, requestTickSubscription } from "../state/accounts/bridge-pushes";
 import { BeatView } from "../state/beat";
-import { followMarkets } from "../state/price-freshness/market-rests";
-import { marketRests } from "../state/price-freshness/price-freshness-clock";
-import { addTickListener, requestTickSubscription } from "../state/prices/bridge-pushes";
+import { followMarkets, marketRests } from "../state/price-freshness/market-rests";
 import { fetchTick } from "../state/prices/tick-and-margin";
 import { type BidAsk, normalizeTicks } from "../state/prices/ticks-normalize";
 import { connectionsOf, idOfBridgeData } from "../state/server/bridge-routes";

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { ChartDataSource, RecoveryStatus } from "../../feeds/chart-data/types";
 import { useChartCandles } from "../../feeds/chart-data/use-chart-candles";
-import { useMarketRests } from "../../state/price-freshness/price-freshness-clock";
-import { isLent } from "../../state/server/history-upload";
+import { isLent } from "../../state/accounts/history-upload";
+import { useMarketRests } from "../../state/price-freshness/market-rests";
 import { useEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
 import { useLinkedSymbol, useLinkedTimeframe } from "../../state/workspace/panel-links";

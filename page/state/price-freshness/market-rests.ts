@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import type { Tick } from "../../../src/page-api/types";
+import { addTickListener } from "../accounts/bridge-pushes";
 import { quoteKey } from "../accounts/mt-position";
-import { addTickListener } from "../prices/bridge-pushes";
 import { steadyNow } from "../steady-clock";
 import { computePriceFreshness } from "./price-freshness";
 import { followFreshness, freshnessClock } from "./price-freshness-clock";
