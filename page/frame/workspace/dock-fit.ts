@@ -60,7 +60,8 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     fit();
   };
   const changes = api.onDidLayoutChange(followUser);
-  const floats = api.onDidMovePanel(({ panel: { group, api: panel } }) => {
+  const moves = api.onDidMovePanel(({ panel: { group, api: panel } }) => {
+    known.clear();
     // The kit opens all floating groups at one small size.
     if (group.panels.length === 1) enlargeFloat(group, floatWindowSize(panel.component));
     holdFloats(api, needsIn(api.toJSON()));
@@ -81,7 +82,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     end: () => {
       observer.disconnect();
       changes.dispose();
-      floats.dispose();
+      moves.dispose();
     },
   };
 }

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { LAYOUT_PRESETS } from "../../state/workspace/layout-presets";
 import { isPanelId, PANEL_IDS, type PanelId } from "../panels";
 import { keepDockFitting } from "./dock-fit";
-import { buildPreset, openDockPanel } from "./dock-layout";
+import { addNewDockPanel, buildPreset, openDockPanel } from "./dock-layout";
 
 const ended: (() => void)[] = [];
 beforeEach(() => {
@@ -84,6 +84,30 @@ test("what was opened in between leaves the sizes that were given by hand", asyn
   api.getPanel("news")?.api.close();
   await settle();
   expect(placesOf(api)).toMatchObject({ "chart-main": [1080, 840], watchlist: [400, 280], trade: [400, 560] });
+});
+
+test("what was docked by hand keeps its size when another panel closes", async () => {
+  const api = dockWith("beginner");
+  await settle();
+  const ticket = api.getPanel("trade") as IDockviewPanel;
+  api.addFloatingGroup(ticket);
+  openDockPanel(api, "dom");
+  await settle();
+  ticket.api.moveTo({ group: api.getPanel("watchlist")?.group, position: "bottom" });
+  await settle();
+  api.getPanel("dom")?.api.close();
+  await settle();
+  expect(placesOf(api)).toEqual({ "chart-main": [1180, 840], watchlist: [300, 420], trade: [300, 420] });
+});
+
+test("a chart gets most of a dock that has none", async () => {
+  const api = dockWith("beginner");
+  api.getPanel("chart-main")?.api.close();
+  api.getPanel("watchlist")?.api.close();
+  await settle();
+  addNewDockPanel(api, "chart");
+  await settle();
+  expect(placesOf(api)).toMatchObject({ "chart-1": [1036, 840], trade: [444, 840] });
 });
 
 test("beside panels that float above the dock others open in the dock", async () => {

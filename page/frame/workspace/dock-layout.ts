@@ -178,7 +178,8 @@ function placeFor(api: DockviewApi, kind: PanelId): Place {
   const charts = docked.filter((panel) => isChart(panel.api));
   const { activeTradePanelId } = TradeSourceStore.getState();
   const used = charts.find(({ id }) => id === activeTradePanelId) ?? charts[0];
-  if (isChart({ component: kind })) return { position: used ? within(used) : { direction: "left" } };
+  if (isChart({ component: kind }))
+    return used ? { position: within(used) } : { position: { direction: "left" }, initialWidth: 0.7 * api.width };
 
   const free = docked.filter(({ group }) => !group.panels.some((panel) => isChart(panel.api)));
   const openAt = (home: string | undefined) =>

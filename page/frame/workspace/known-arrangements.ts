@@ -3,7 +3,7 @@ import { type Grid, groupsIn, isSameArrangement, orderOf, withGroups } from "./d
 
 /**
  * Who opens a panel and closes it, or the other way round, finds all others at the sizes that they had. The room may
- * have come from several of them, and nothing in the dock tells from which.
+ * have come from several of them, and nothing in the dock tells from which. What he moves by hand begins anew.
  */
 export class KnownArrangements {
   private readonly _known = new Map<string, { shown: Grid; arranged: Grid }>();
