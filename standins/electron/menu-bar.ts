@@ -33,8 +33,8 @@ export function menuBar(token: string): void {
     button.append(item.label.replace(/&(.)/g, "$1"));
     if (item.accelerator) {
       const keys = document.createElement("kbd");
-      const control = frame.contentDocument?.documentElement.lang === "de" ? "Strg" : "Ctrl";
-      keys.textContent = item.accelerator.replace("CmdOrCtrl", control);
+      const isGerman = frame.contentDocument?.documentElement.lang === "de";
+      keys.textContent = isGerman ? item.accelerator.replace("Ctrl", "Strg") : item.accelerator;
       button.append(keys);
     }
     if (!item.items) return [button];

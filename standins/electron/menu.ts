@@ -106,7 +106,7 @@ export const drawnItems = (menu: Menu | null): DrawnItem[] =>
       type,
       enabled,
       checked,
-      accelerator: accelerator?.toString(),
+      accelerator: accelerator?.toString().replace("CmdOrCtrl", process.platform === "darwin" ? "Cmd" : "Ctrl"),
       items: submenu && drawnItems(submenu),
     }));
 
