@@ -5,19 +5,13 @@ import { expect, test } from "vitest";
 import type { BridgeUpdateStatus } from "../src/page-api/types";
 import { lineOf } from "../standins/electron/instance-lock.mjs";
 import { launch } from "./harness";
+import { accountState, LOCAL } from "./order-ticket";
 import type { Terminal } from "./terminal";
 
 const HOUR = 60 * 60 * 1000;
 const MINUTE = 60 * 1000;
 const READY_LIMIT = 10_000;
-const ACCOUNT = "mt5-1";
-
-/** What the page is told of the account on this machine. */
-const accountState = ({ page }: Terminal) =>
-  page.evaluate(async (id) => {
-    const status = await window.terminal?.bridge.getStatus();
-    return status?.connections?.find((connection) => connection.id === id)?.state;
-  }, ACCOUNT);
+const ACCOUNT = LOCAL.id;
 
 const processState = ({ page }: Terminal) =>
   page.evaluate(async () => (await window.terminal?.bridge.getState())?.state);

@@ -47,3 +47,10 @@ export async function drag({ page }: Terminal, label: Locator, dy: number): Prom
   await page.mouse.move(x, y + dy, { steps: 4 });
   await page.mouse.up();
 }
+
+/** What the page is told of the account on this machine. */
+export const accountState = ({ page }: Terminal) =>
+  page.evaluate(async (id) => {
+    const status = await window.terminal?.bridge.getStatus();
+    return status?.connections?.find((connection) => connection.id === id)?.state;
+  }, LOCAL.id);

@@ -2,7 +2,7 @@ import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { openExchangeDesk } from "./exchange-desk";
 import { launch } from "./harness";
-import { LOCAL, openTicket } from "./order-ticket";
+import { accountState, LOCAL, openTicket } from "./order-ticket";
 
 test("stop and target stand in view with the button that sends them, in every layout that has a ticket", async () => {
   const terminal = await launch();
@@ -42,8 +42,12 @@ test("a question about an order pushes neither stop nor target out of view", asy
   await ticket.getByRole("textbox", { name: "Take-Profit" }).fill((price + 0.006).toFixed(5));
   world.bridges.faults.silentMethod = "trade";
   await buy.click();
-  world.bridges.programs[0]?.kill();
+  const killed = world.bridges.programs[0];
+  killed?.kill();
   await ticket.getByText(/Timeout — keine Bestätigung/).waitFor();
+  // A question goes with the connection that it is about.
+  await expect.poll(() => world.bridges.programs.map(({ pid }) => pid !== killed?.pid)).toEqual([true]);
+  await expect.poll(() => accountState(terminal)).toBe("connected");
   // Without the deals the order's fate stays open, and the terminal has reason to ask.
   world.bridges.faults.silentMethod = "history_deals";
   // Sooner, the shortcut counts as the same press.
