@@ -1,5 +1,6 @@
-// Holds the doors of the house shut: which room may import from which. Prints every import that breaks a rule.
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+// Holds the doors of the house shut: which room may import from which, and nothing in circles, so that rooms, their folders
+// and their files read from bottom to top. Prints every import that breaks a rule.
+import { readdirSync, readFileSync } from "node:fs";
 import { join, posix, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -27,28 +28,70 @@ OPEN["page/chart"] = ["page/ui", "page/texts", "page/state", "page/feeds", "page
 for (const room of PANEL_ROOMS.filter((each) => each !== "page/chart"))
   OPEN[room] = ["page/ui", "page/texts", "page/state", "page/feeds", "page/controls", "src/page-api", ...PANEL_ROOMS];
 
-const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => file.startsWith(`${room}/`));
+const roomOf = (/** @type {string} */ file) => Object.keys(OPEN).find((room) => file.startsWith(`${room}/`)) ?? "";
+/** The room's own part in which the file stands: a folder, or the file itself. */
+const folderOf = (/** @type {string} */ file) =>
+  file.startsWith(`${roomOf(file)}/`) ? file.slice(0, `${file}/`.indexOf("/", roomOf(file).length + 1)) : file;
 
-const sources = ["page", "src", "standins"]
-  .flatMap((top) => readdirSync(join(ROOT, top), { recursive: true, encoding: "utf8" }).map((path) => `${top}/${path}`))
-  .map((path) => path.replaceAll(sep, "/"))
-  .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path));
+const sources = new Set(
+  ["page", "src", "standins"]
+    .flatMap((top) =>
+      readdirSync(join(ROOT, top), { recursive: true, encoding: "utf8" }).map((path) => `${top}/${path}`),
+    )
+    .map((path) => path.replaceAll(sep, "/"))
+    .filter((path) => /\.tsx?$/.test(path) && !/\.test\.tsx?$/.test(path)),
+);
 
-const faults = [];
-for (const file of sources) {
-  const room = roomOf(file);
-  if (room === "page/state" && file.endsWith(".tsx")) faults.push(`${file}: page/state holds no components`);
-  for (const [, target = ""] of readFileSync(join(ROOT, file), "utf8").matchAll(
-    /(?:from|import)\s*\(?\s*"(\.[^"]+)"/g,
-  )) {
-    const path = posix.join(posix.dirname(file), target);
-    const other = roomOf(`${path}/`);
-    if (!room || !other || other === room) continue;
-    if (!OPEN[room]?.includes(other)) faults.push(`${file}: ${room} may not import from ${other} (${target})`);
-    // A panel's component is reached through a registry, so that panels can change without each other.
-    else if (PANEL_ROOMS.includes(room) && PANEL_ROOMS.includes(other) && existsSync(join(ROOT, `${path}.tsx`)))
-      faults.push(`${file}: ${room} may not import a component of ${other} (${target})`);
-  }
+const imports = [...sources].flatMap((from) =>
+  [...readFileSync(join(ROOT, from), "utf8").matchAll(/(?:from|import)\s*\(?\s*"(\.[^"]+)"/g)].flatMap(
+    ([, target = ""]) => {
+      const path = posix.join(posix.dirname(from), target);
+      const to = [`${path}.ts`, `${path}.tsx`, `${path}/index.ts`].find((file) => sources.has(file));
+      return to ? [{ from, to }] : [];
+    },
+  ),
+);
+
+const faults = [...sources]
+  .filter((file) => roomOf(file) === "page/state" && file.endsWith(".tsx"))
+  .map((file) => `${file}: page/state holds no components`);
+for (const { from, to } of imports) {
+  const [room, other] = [roomOf(from), roomOf(to)];
+  if (!room || !other || other === room) continue;
+  if (!OPEN[room]?.includes(other)) faults.push(`${from}: ${room} may not import from ${other} (${to})`);
+  // A panel's component is reached through a registry, so that panels can change without each other.
+  else if (PANEL_ROOMS.includes(room) && PANEL_ROOMS.includes(other) && to.endsWith(".tsx"))
+    faults.push(`${from}: ${room} may not import a component of ${other} (${to})`);
 }
+for (const [name, placeOf] of /** @type {const} */ ([
+  ["rooms", roomOf],
+  ["folders", folderOf],
+  ["files", (/** @type {string} */ file) => file],
+]))
+  for (const circle of circlesOf(placeOf)) faults.push(`${name} import each other in a circle: ${circle.join(", ")}`);
+
 for (const fault of faults) console.error(fault);
 process.exitCode = faults.length > 0 ? 1 : 0;
+
+/**
+ * The places that reach each other by their imports.
+ * @param {(file: string) => string} placeOf
+ */
+function circlesOf(placeOf) {
+  /** @type {Map<string, Set<string>>} */
+  const graph = new Map();
+  for (const { from, to } of imports) {
+    const [place, other] = [placeOf(from), placeOf(to)];
+    if (place !== other) graph.set(place, (graph.get(place) ?? new Set()).add(other));
+  }
+  const reaches = (/** @type {string} */ start) => {
+    const seen = new Set(graph.get(start));
+    for (const place of seen) for (const next of graph.get(place) ?? []) seen.add(next);
+    return seen;
+  };
+  const known = new Map([...graph.keys()].map((place) => [place, reaches(place)]));
+  const circles = [...known].flatMap(([place, seen]) =>
+    seen.has(place) ? [[...seen].filter((other) => known.get(other)?.has(place)).sort()] : [],
+  );
+  return [...new Map(circles.map((circle) => [circle.join(), circle])).values()];
+}

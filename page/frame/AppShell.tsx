@@ -9,7 +9,7 @@ import { SettingsStore } from "../state/settings-store";
 import { applyTheme } from "../state/theme/apply-theme";
 import { useEvent } from "../state/window-events";
 import { menuTexts, setLanguage, useT } from "../texts";
-import { MakerToastStack } from "../trading/maker/MakerToastStack";
+import { MakerToastStack } from "../trading/crypto/maker/MakerToastStack";
 import { Marked, Toaster } from "../ui";
 import styles from "./AppShell.module.css";
 import { CHART_OVERLAYS } from "./chart-overlays";

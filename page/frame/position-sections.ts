@@ -4,8 +4,7 @@ import type { PositionSection } from "../positions/open/sections";
 export const POSITION_SECTIONS: readonly PositionSection[] = [
   {
     id: "exchanges",
-    load: async () =>
-      (await import("../trading/crypto/open-positions/CryptoPositionsSections")).CryptoPositionsSections,
+    load: async () => (await import("../trading/open-positions/CryptoPositionsSections")).CryptoPositionsSections,
   },
   { id: "ai-trader", load: async () => (await import("../info/ki/AiTraderPositions")).AiTraderPositions },
 ];

@@ -1,6 +1,6 @@
 import { LazyDialog } from "../controls/LazyDialog";
 import { KiWarumStore } from "../info/ki/ki-warum-store";
-import { closeNote, NoteDeskStore } from "../positions/notes/note-desk";
+import { closeNote, NoteDeskStore } from "../state/notes/note-desk";
 
 /** Dialogs about one record, which whoever shows the record opens through a store of its own. */
 

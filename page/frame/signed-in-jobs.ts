@@ -8,8 +8,8 @@ import { watchCurrencies } from "../state/accounts/watch-currencies";
 import { watchDisk } from "../state/disk-watch";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { startWorkspaceSync } from "../state/workspace/workspace-sync";
+import { resumeMakerRuns } from "../trading/crypto/maker/left-runs";
 import { resumeExchangeCommands } from "../trading/crypto/sending/send-exchange-command";
-import { resumeMakerRuns } from "../trading/maker/left-runs";
 import { resumeCommands } from "../trading/metatrader/sending/send-command";
 import "./synced-stores";
 

@@ -102,3 +102,6 @@ export function formatUsdShort(usd: Maybe): string {
   const value = size / unit;
   return `$${value >= 100 || unit === 1 ? Math.round(value) : Number(value.toPrecision(3))}${letter}`;
 }
+
+/** A sum or a size in a list of positions. */
+export const formatPositionNumber = (value: number, decimals = 2): string => formatGrouped(value, decimals);

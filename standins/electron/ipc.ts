@@ -1,8 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { IpcMain } from "electron";
-import { pressAccelerator } from "./menu";
+import { type Menu, pressAccelerator } from "./menu";
 import type { HostMessage, PageMessage } from "./page-shell";
-import type { WebContents } from "./web-contents";
 
 type Handler = Parameters<IpcMain["handle"]>[1];
 
@@ -21,7 +20,16 @@ class MainIpc extends EventEmitter implements Pick<IpcMain, "handle" | "removeHa
 
 export const ipcMain = new MainIpc();
 
-export function receiveFromPage(sender: WebContents, message: PageMessage, reply: (answer: HostMessage) => void): void {
+/** What a window's content does for its page. */
+interface Sender {
+  readonly menu: Menu | null;
+  readonly mainFrame: object;
+  emit(event: string, ...args: unknown[]): boolean;
+  drawMenu(): void;
+  clickMenu(commandId: number): void;
+}
+
+export function receiveFromPage(sender: Sender, message: PageMessage, reply: (answer: HostMessage) => void): void {
   if (message.kind === "accelerator") {
     pressAccelerator(sender.menu, message.keys);
     return;

@@ -7,7 +7,7 @@ import { soonOrFailed } from "../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../state/server/crypto-routes";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
 import { steadyNow } from "../../state/steady-clock";
-import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
 import { pollAccount } from "../../trading/crypto/pair/poll-account";
 import {
   isNotOffered,

@@ -19,7 +19,7 @@ import {
   PanelHeader,
   Select,
 } from "../../ui";
-import { formatPositionNumber } from "../open/position-rules";
+import { formatPositionNumber } from "../../ui/format";
 import { dealColumns, SPARED } from "./deal-columns";
 import { netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";

@@ -1,7 +1,8 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
 import { type Column, Cut, classes, formatPrice } from "../../ui";
-import { formatPositionNumber, priceDecimals } from "../open/position-rules";
+import { formatPositionNumber } from "../../ui/format";
+import { priceDecimals } from "../open/position-rules";
 import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 

@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { closeNote, NoteDeskStore } from "../../state/notes/note-desk";
 import { installHost, later, serverOf } from "../../state/test-host";
 import { NoteDialog } from "../notes/NoteDialog";
-import { closeNote, NoteDeskStore } from "../notes/note-desk";
 import { TagebuchPanel } from "./TagebuchPanel";
 
 const OPENED = Date.UTC(2026, 0, 5);

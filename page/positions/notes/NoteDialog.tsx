@@ -1,6 +1,15 @@
 import { Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useNameOfAccount } from "../../state/accounts/account-name";
+import {
+  draftKey,
+  forgetDraft,
+  keepDraft,
+  type NoteRequest,
+  openedNote,
+  storedDraft,
+} from "../../state/notes/note-desk";
+import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
 import { soonOrFailed } from "../../state/server/api-client";
 import { type JournalNote, journalApi } from "../../state/server/journal-routes";
 import { isSame } from "../../state/sync/join";
@@ -10,8 +19,6 @@ import { accountOf } from "../../trading/crypto/sending/exchange-commands";
 import { Button, classes, Dialog, IconButton, Notice, TextArea, TextField } from "../../ui";
 import { readNotes } from "../journal-records";
 import styles from "./NoteDialog.module.css";
-import { draftKey, forgetDraft, keepDraft, type NoteRequest, openedNote, storedDraft } from "./note-desk";
-import { notesForTarget, parseNoteTags } from "./note-rules";
 
 interface NoteDialogProps {
   open: boolean;

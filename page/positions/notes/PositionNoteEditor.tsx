@@ -1,7 +1,7 @@
 import { PencilLine } from "lucide-react";
+import { type NoteRequest, openNote } from "../../state/notes/note-desk";
 import { useT } from "../../texts";
 import { IconButton } from "../../ui";
-import { type NoteRequest, openNote } from "./note-desk";
 
 interface Props extends NoteRequest {
   klein?: boolean;

@@ -1,10 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { closeNote, NoteDeskStore, type NoteRequest, openNote } from "../../state/notes/note-desk";
+import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
 import type { JournalNote } from "../../state/server/journal-routes";
 import { later } from "../../state/test-host";
 import { NoteDialog } from "./NoteDialog";
-import { closeNote, NoteDeskStore, type NoteRequest, openNote } from "./note-desk";
-import { notesForTarget, parseNoteTags } from "./note-rules";
 
 const fetch = vi.fn();
 const TARGET: NoteRequest = { quelle: "mt5", kontoId: "A", symbol: "EURUSD", seite: "short" };

@@ -13,13 +13,14 @@ import {
   textSizeIn,
   useRoom,
 } from "../../ui";
+import { formatPositionNumber } from "../../ui/format";
+import { useMovedRows } from "../../ui/use-moved-rows";
 import { AccountHeading } from "./AccountHeading";
 import { isAccountLine, type PositionLine } from "./account-lines";
 import styles from "./MtPositionsTable.module.css";
-import { useMovedRows } from "./moved-rows";
 import { PositionActions } from "./PositionActions";
 import type { PositionDesk } from "./position-desk";
-import { formatPositionNumber, priceDecimals } from "./position-rules";
+import { priceDecimals } from "./position-rules";
 
 interface MtPositionsTableProps {
   lines: readonly PositionLine[];

@@ -16,7 +16,7 @@ import type { MtPosition } from "../../state/accounts/mt-position";
 import type { LinkGroup } from "../../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { useT } from "../../texts";
-import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
 import { Button, EmptyState, LoadingState, Panel, PanelBody, PanelHeader, ToastsOf, useLoaded } from "../../ui";
 import { lastSeen } from "./AccountHeading";
 import { linesByAccount, type SilentAccounts, silentAccounts } from "./account-lines";

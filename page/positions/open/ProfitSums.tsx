@@ -1,8 +1,8 @@
 import { Fragment } from "react";
 import { classes } from "../../ui";
+import { formatPositionNumber } from "../../ui/format";
 import { type OpenProfit, profitByCurrency } from "./account-lines";
 import styles from "./ProfitSums.module.css";
-import { formatPositionNumber } from "./position-rules";
 
 /** What open positions are worth together. */
 export function ProfitSums({ rows }: { rows: readonly OpenProfit[] }) {

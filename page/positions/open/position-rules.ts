@@ -2,7 +2,7 @@ import type { MtPosition } from "../../state/accounts/mt-position";
 import { floorToVolumeStep, symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { isNearer, positiveOrNull } from "../../state/numbers";
 import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
-import { digitsOfPrice, formatGrouped } from "../../ui/format";
+import { digitsOfPrice } from "../../ui/format";
 
 /** A text key, with what its text names. */
 export interface Fault {
@@ -55,8 +55,6 @@ export function halfOf(volume: number | null, step = 0): string {
   const whole = floorToVolumeStep(half, step);
   return (whole > 0 && whole < (known ?? 0) ? whole : half).toFixed(2);
 }
-
-export const formatPositionNumber = (value: number, decimals = 2): string => formatGrouped(value, decimals);
 
 /** Two decimals tell nothing of a price below 10, whatever the symbol is called. */
 export const priceDecimals = (symbol: string | null, price: number | null): number =>

@@ -7,7 +7,7 @@ import { useNow } from "../../state/use-now";
 import { sendEvent } from "../../state/window-events";
 import { type Lookup, useT } from "../../texts";
 import { cryptoOrdersErrorReason } from "../../trading/chart-lines/spot/spot-orders";
-import { exchangeAccounts } from "../../trading/crypto/open-positions/exchange-accounts";
+import { exchangeAccounts } from "../../trading/crypto/exchange-accounts";
 import { openOrders, planOrders, useKnown } from "../../trading/crypto/pair/pair-facts";
 import { Button, type Column, FittingTable, formatSize, Select } from "../../ui";
 import { CancelOrder } from "./CancelOrder";

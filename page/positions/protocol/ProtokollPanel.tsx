@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { useT } from "../../texts";
+import { figuresText, type ProtokollEntry, ProtokollStore } from "../../trading/commands/protocol-store";
 import {
   Button,
   Cut,
@@ -13,7 +14,6 @@ import {
   ToolbarSpace,
 } from "../../ui";
 import styles from "./ProtokollPanel.module.css";
-import { figuresText, type ProtokollEntry, ProtokollStore } from "./protocol-store";
 
 const FILTERS = ["alle", "klick", "order", "fuellung", "storno", "fehler"] as const;
 type Filter = (typeof FILTERS)[number];

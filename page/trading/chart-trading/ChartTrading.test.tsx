@@ -12,10 +12,10 @@ import { installHost, serverOf } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
 import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
+import { dispatchCloseRequest } from "../crypto/maker/close-requests";
+import { MakerRunStore } from "../crypto/maker/maker-runs";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
 import { OrderSizeUnitStore } from "../crypto/size-units";
-import { dispatchCloseRequest } from "../maker/close-requests";
-import { MakerRunStore } from "../maker/maker-runs";
 import { ChartTrading } from "./ChartTrading";
 import { useChartHandelPrefs } from "./prefs-store";
 

@@ -5,7 +5,7 @@ import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button, formatSize, IconButton, Select } from "../../ui";
-import { formatCryptoPrice } from "../crypto/open-positions/figures";
+import { formatCryptoPrice } from "../crypto/figures";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { AmountField } from "./AmountField";

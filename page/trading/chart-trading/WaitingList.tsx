@@ -4,11 +4,11 @@ import type { LineGroup } from "../../chart/line-groups";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
-import { PositionStops } from "../chart-lines/positions/PositionStops";
 import { WaitingLevels } from "../chart-lines/WaitingLevels";
 import { formatQuantity } from "../crypto/entries/tranche-figures";
 import { sideText } from "./actions";
 import { positionKey } from "./drafts";
+import { PositionStops } from "./PositionStops";
 import styles from "./TradeBox.module.css";
 
 interface Props {

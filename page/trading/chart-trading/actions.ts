@@ -1,6 +1,6 @@
 import { t } from "../../texts";
 import { formatSize, plainNumber } from "../../ui";
-import { formatCryptoPrice } from "../crypto/open-positions/figures";
+import { formatCryptoPrice } from "../crypto/figures";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 
 /** How an order that waits for its price is carried out then. */

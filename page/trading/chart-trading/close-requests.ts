@@ -1,7 +1,7 @@
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { CloseRequest } from "../crypto/maker/close-requests";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { amountToClose, positionToClose } from "../crypto/sending/close-order";
-import type { CloseRequest } from "../maker/close-requests";
 
 interface OwnPositions {
   exchangeId: string | null;

@@ -1,11 +1,11 @@
 import { t } from "../../texts";
 import { asksUnseen } from "../commands/ask-first";
 import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
+import type { CloseRequest } from "../crypto/maker/close-requests";
+import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { keptRule } from "../crypto/pair/kept-rules";
 import { accountOf } from "../crypto/sending/exchange-commands";
-import type { CloseRequest } from "../maker/close-requests";
-import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import type { ChartDesk } from "./chart-desk";
 import { resolveCloseRequest } from "./close-requests";
 import { sendClose } from "./send-action";

@@ -2,7 +2,7 @@ import type { LineGroups } from "../../chart/line-groups";
 import type { PriceLine } from "../../chart/price-line";
 import { t } from "../../texts";
 import { plainNumber } from "../../ui";
-import { formatCryptoPrice } from "../crypto/open-positions/figures";
+import { formatCryptoPrice } from "../crypto/figures";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 import { kaufText, sideText } from "./actions";
 import type { ChartOrderDraft } from "./drafts";

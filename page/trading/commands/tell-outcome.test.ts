@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { ProtokollStore } from "../../positions/protocol/protocol-store";
 import { toast } from "../../ui";
+import { ProtokollStore } from "./protocol-store";
 import { tellLearned } from "./tell-outcome";
 
 test("of many orders that ran after all the newest two stay beside the ticket, and whatever failed; the log has all", () => {

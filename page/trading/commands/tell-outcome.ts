@@ -1,6 +1,6 @@
-import { logProtokoll } from "../../positions/protocol/protocol-store";
 import { toast } from "../../ui";
 import type { CommandOutcome } from "./outcome";
+import { logProtokoll } from "./protocol-store";
 
 export interface ToldCommand {
   /** Of the command: what is learned of it later takes the place of what was told first. */

@@ -9,8 +9,8 @@ import type { Connection } from "../../state/types";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { t } from "../../texts";
 import { toast } from "../../ui";
+import { CryptoPositionsSection } from "../open-positions/CryptoPositionsSection";
 import { TradePanel } from "../TradePanel";
-import { CryptoPositionsSection } from "./open-positions/CryptoPositionsSection";
 import { keepRule } from "./pair/kept-rules";
 import { CryptoFormsStore } from "./panel/crypto-form";
 

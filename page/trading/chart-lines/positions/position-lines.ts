@@ -5,9 +5,9 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatProfit } from "../../../ui";
 import { formatQuantity } from "../../crypto/entries/tranche-figures";
+import { formatCryptoPrice } from "../../crypto/figures";
 import { buildLiquidationLines, mergeBreakEvenIntoEntries } from "../../crypto/liquidation/chart-level-labels";
 import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line-store";
-import { formatCryptoPrice } from "../../crypto/open-positions/figures";
 import { distancePercent } from "../../crypto/order-rules";
 import { livePositionPnl } from "../../crypto/positions/position-figures";
 

@@ -3,7 +3,7 @@ import { sltpLineLabel } from "../../../chart/price-lines/texts";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatProfit } from "../../../ui";
-import { formatCryptoPrice } from "../../crypto/open-positions/figures";
+import { formatCryptoPrice } from "../../crypto/figures";
 import { profitLoss } from "../../crypto/order-rules";
 import { kindOfPlan, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 

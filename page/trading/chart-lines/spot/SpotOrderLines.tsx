@@ -8,7 +8,7 @@ import { useT } from "../../../texts";
 import { formatMoney, usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
-import { formatCryptoPrice } from "../../crypto/open-positions/figures";
+import { formatCryptoPrice } from "../../crypto/figures";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { ChangeQuestion } from "./ChangeQuestion";

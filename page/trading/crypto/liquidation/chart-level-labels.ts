@@ -1,5 +1,5 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
-import { formatCryptoPrice } from "../open-positions/figures";
+import { formatCryptoPrice } from "../figures";
 
 interface Level {
   id: string;

@@ -1,7 +1,7 @@
-import { formatPositionNumber } from "../../../positions/open/position-rules";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button, formatProfit, NumberField, Segmented } from "../../../ui";
+import { formatPositionNumber } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./CryptoPanel.module.css";

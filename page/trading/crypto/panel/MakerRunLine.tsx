@@ -1,8 +1,8 @@
 import { X } from "lucide-react";
 import { useT } from "../../../texts";
 import { Button, formatPrice, IconButton } from "../../../ui";
-import { failureText } from "../../maker/run-errors";
-import type { MakerRunReport } from "../../maker/run-types";
+import { failureText } from "../maker/run-errors";
+import type { MakerRunReport } from "../maker/run-types";
 import styles from "./CryptoPanel.module.css";
 import type { PanelRun } from "./use-maker-run";
 

@@ -1,7 +1,7 @@
 import { isNearer } from "../../../state/numbers";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
-import { makerMode } from "../../maker/maker-runs";
+import { makerMode } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";

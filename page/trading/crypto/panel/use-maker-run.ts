@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import type { MakerPlace, MakerRunReport } from "../../maker/run-types";
+import type { MakerPlace, MakerRunReport } from "../maker/run-types";
 import { type OrderRun, startOrderRun } from "../sending/start-order-run";
 
 /** The last run that this panel started, while it is mounted. The register of runs knows them all. */

@@ -2,9 +2,9 @@ import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/s
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { tellFault } from "../../commands/tell-outcome";
-import type { CloseRequest } from "../../maker/close-requests";
-import { type makerMode, makerRunKey, recordMakerFailure } from "../../maker/maker-runs";
 import { withoutDust } from "../decimal-text";
+import type { CloseRequest } from "../maker/close-requests";
+import { type makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 import type { SizeRule } from "../pair/kept-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";

@@ -1,8 +1,8 @@
-import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
 import { t } from "../../../texts";
 import { askFirst } from "../../commands/ask-first";
+import { logProtokoll } from "../../commands/protocol-store";
 import {
   answerQuestions,
   CommandsStore,

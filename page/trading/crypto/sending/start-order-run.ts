@@ -1,10 +1,10 @@
 import { newClientId } from "../../../state/client-id";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
-import { hasLeftRun } from "../../maker/left-runs";
-import { MakerRunStore, makerRunKey } from "../../maker/maker-runs";
-import { isFinal, type MakerPlace, type MakerRunReport } from "../../maker/run-types";
-import { startMakerRun } from "../../maker/start-run";
+import { hasLeftRun } from "../maker/left-runs";
+import { MakerRunStore, makerRunKey } from "../maker/maker-runs";
+import { isFinal, type MakerPlace, type MakerRunReport } from "../maker/run-types";
+import { startMakerRun } from "../maker/start-run";
 import { MakerEntryStore } from "../maker-store";
 import { wakeExchange } from "../pair/account-news";
 import { followRunPrice } from "../positions/pair-prices";

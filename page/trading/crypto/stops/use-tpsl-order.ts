@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import { logProtokoll } from "../../../positions/protocol/protocol-store";
 import { newClientId } from "../../../state/client-id";
 import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
@@ -7,7 +6,8 @@ import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { markSlip } from "../../../ui/decimal";
-import { makerRunKey, protocolPlaceOf } from "../../maker/maker-runs";
+import { logProtokoll } from "../../commands/protocol-store";
+import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
 import { tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
 import { liesAbove } from "./tpsl-plans";

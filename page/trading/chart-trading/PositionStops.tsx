@@ -1,0 +1,70 @@
+import { useState } from "react";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { useT } from "../../texts";
+import { Field, Notice } from "../../ui";
+import { usePlans } from "../chart-lines/positions/pair-facts";
+import { deletePlan, movePlan, placeOfPlan } from "../chart-lines/positions/plan-changes";
+import { tpslLines } from "../chart-lines/positions/tpsl-lines";
+import { WaitingLevels } from "../chart-lines/WaitingLevels";
+import { CommandsStore, runningAt } from "../commands/running-commands";
+import { useExchangePositions } from "../crypto/panel/use-pair-data";
+import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
+import { liesAbove, matchPositionForPlan } from "../crypto/stops/tpsl-plans";
+import { useClosingOrders } from "./use-closing-orders";
+
+interface Props {
+  panelId: string;
+  exchange: string;
+  position: CryptoPosition;
+  onClose(): void;
+}
+
+/** All that waits to close a position, and the next stop or target, for whoever has no chart of the exchange. */
+export function PositionStops({ panelId, exchange, position, onClose }: Props) {
+  const t = useT();
+  const { symbol, holdSide, markPrice, openPriceAvg } = position;
+  const { rule, orders, isUnknown } = useClosingOrders(panelId, exchange, position);
+  const plans = usePlans(exchange, symbol);
+  const { reply } = useExchangePositions(exchange);
+  const positions = reply?.futures?.positions.filter((one) => one.symbol === symbol) ?? [];
+  const running = CommandsStore((state) => state.running);
+  const [kind, setKind] = useState<"tp" | "sl">("sl");
+  const own = plans?.filter((plan) => matchPositionForPlan(plan, positions)?.holdSide === holdSide) ?? [];
+  const change = (id: string, action: (plan: (typeof own)[number]) => Promise<void>) => {
+    const plan = own.find(({ orderId }) => orderId === id);
+    if (plan) void action({ ...plan, holdSide });
+  };
+  const place = { panelId, exchange };
+  const levels = tpslLines({
+    positions,
+    plans: own,
+    draft: null,
+    previews: {},
+    hasRule: rule !== null,
+    isBusy: (orderId) => runningAt({ running }, placeOfPlan(exchange, orderId)) !== undefined,
+    digits: rule?.pricePrecision ?? 2,
+    t,
+    onDrag: () => {},
+    onDragEnd: (id, price) => change(id, (plan) => movePlan(plan, price, rule, place)),
+    onRemove: (id) => change(id, (plan) => deletePlan(plan, place)),
+  });
+  const waiting = [...levels, ...orders];
+  // What stands in the field must not run after the market.
+  const [market] = useState(markPrice || openPriceAvg);
+  return (
+    <PositionTpslDialog
+      symbol={symbol}
+      kind={kind}
+      triggerPrice={market * (liesAbove(kind, holdSide) ? 1.01 : 0.99)}
+      position={position}
+      rule={rule}
+      exchange={exchange}
+      onKind={setKind}
+      onClose={onClose}
+      onDone={onClose}
+    >
+      {waiting.length > 0 && <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} />}</Field>}
+      {isUnknown && <Notice tone="warning">{t("chart.tpsl.ordersUnknown")}</Notice>}
+    </PositionTpslDialog>
+  );
+}

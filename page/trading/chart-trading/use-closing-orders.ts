@@ -1,0 +1,52 @@
+import { useEffect, useState } from "react";
+import type { PriceLine } from "../../chart/price-line";
+import type { CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
+import type { ChartOrderLine, ChartPlanLine } from "../crypto/orders/order-lines";
+import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
+import { sendChartAction } from "./send-action";
+import { tradeLines } from "./trade-lines";
+
+interface ClosingOrders {
+  rule: CryptoSymbolRule | null;
+  /** They can be cancelled. */
+  orders: readonly PriceLine[];
+  /** Some may be there that couldn't be read. */
+  isUnknown: boolean;
+}
+
+/** The orders that wait to close a position: what they hold can't be closed otherwise. */
+export function useClosingOrders(panelId: string, exchange: string, position: CryptoPosition): ClosingOrders {
+  const { symbol: pair, holdSide } = position;
+  const [market, setMarket] = useState<ChartMarket>(UNKNOWN_MARKET);
+  useEffect(
+    () => followMarket(exchange, pair, (part) => setMarket((known) => ({ ...known, ...part }))),
+    [exchange, pair],
+  );
+
+  const cancel = async (linie: ChartOrderLine | ChartPlanLine, isWanted = false) => {
+    const road = { panelId, exchange, pair, symbol: pair, rule: market.rule, flag: {}, isWanted };
+    const action =
+      "trigger" in linie ? ({ art: "planLoeschen", linie } as const) : ({ art: "stornieren", linie } as const);
+    await sendChartAction(action, { ...road, onWanted: () => void cancel(linie, true) });
+  };
+  const isClosing = ({ art, seite }: ChartOrderLine | ChartPlanLine) => art === "schliessen" && seite === holdSide;
+  const { futuresOrders = [] } = tradeLines({
+    market: { ...market, orders: market.orders.filter(isClosing), plans: market.plans.filter(isClosing) },
+    draft: null,
+    draftKind: null,
+    moved: null,
+    makerPrices: { long: null, short: null },
+    isBusy: false,
+    onMove: () => {},
+    onMoved: () => {},
+    onRemove: (line) => void cancel(line),
+    onDraftMove: () => {},
+    onDraftRemove: () => {},
+  });
+  return {
+    rule: market.rule,
+    // Another price means another order, which is asked about at the chart.
+    orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
+    isUnknown: market.bestand === "fehler" || market.isPlansUnknown,
+  };
+}

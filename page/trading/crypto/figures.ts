@@ -1,0 +1,42 @@
+import { finiteOrNull, positiveOrNull } from "../../state/numbers";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { digitsOfPrice, formatPositionNumber, formatPrice, formatSize } from "../../ui/format";
+
+type Maybe = number | null | undefined;
+
+const NONE = "—";
+
+/** What the closed parts of an open position have brought, with all that was paid for it. */
+export function netRealizedPnl({ achievedProfits, totalFee, deductedFee }: Partial<CryptoPosition>): number | null {
+  const [profit, funding, fees] = [achievedProfits, totalFee, deductedFee].map(finiteOrNull);
+  return profit == null || funding == null || fees == null ? null : profit + funding - fees;
+}
+
+/** Null when no row has the figure. */
+export function sumFinite<R>(rows: readonly R[], pick: (row: R) => unknown): number | null {
+  const known = rows.map((row) => finiteOrNull(pick(row))).filter((value) => value !== null);
+  return known.length > 0 ? known.reduce((sum, value) => sum + value, 0) : null;
+}
+
+/** On tables, pills and chips alike. `digits`: those of the pair or its chart, where they are known. */
+export function formatCryptoPrice(value: Maybe, digits?: number): string {
+  const price = positiveOrNull(value);
+  if (price === null) return NONE;
+  return formatPrice(price, digitsOfPrice(price, digits ?? (price < 1 ? 5 : price < 20 ? 4 : 2)));
+}
+
+export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);
+
+export const formatAmount = (value: Maybe): string => {
+  const amount = finiteOrNull(value);
+  return amount === null ? NONE : formatPositionNumber(withoutMinusZero(amount));
+};
+
+/** Money won or lost. */
+export const formatSigned = (value: Maybe): string =>
+  (withoutMinusZero(finiteOrNull(value) ?? -1) >= 0 ? "+" : "") + formatAmount(value);
+
+/** Fees come as what was paid. */
+export const formatFee = (value: Maybe): string => formatAmount(typeof value === "number" ? -value : value);
+
+const withoutMinusZero = (value: number) => (Math.abs(value) < 0.005 ? 0 : value);

@@ -1,0 +1,212 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { installHost, serverOf } from "../../../state/test-host";
+import { closeQuestion, leaveOpen } from "../../commands/running-commands";
+import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
+import { immediateCloseIntents } from "./immediate-close";
+import { MakerToastStack } from "./MakerToastStack";
+import { type MakerRunOutcome, MakerRunStore, makerRunStoppers } from "./maker-runs";
+
+const KEY = "bitget|BTCUSDT|long";
+const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {
+  art: "teilgefuellt",
+  grund: "abbruch",
+  orderOffen: false,
+  schritte: 2,
+  menge: "1",
+  gefuellt: "0.4",
+  rest: "0.6",
+  aktion: "close",
+};
+
+const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
+const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 3, available: 3, cTime: "5" };
+
+const closes: CloseRequest[] = [];
+const orders: object[] = [];
+let positions: object[];
+let ends: () => void;
+let takes: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  MakerRunStore.setState({ belegt: {}, preise: {}, fortschritt: {}, ausgang: {} });
+  closes.length = 0;
+  takes = true;
+  orders.length = 0;
+  positions = [POSITION];
+  const server = serverOf({
+    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions } }),
+    "/api/crypto/trade/meta": ({ url }: { url: string }) =>
+      url.includes("BTCUSDT")
+        ? { ok: true, exchange: "bitget", symbol: "BTCUSDT", market: "futures", rule: RULE }
+        : new Promise(() => {}),
+    "/api/crypto/trade/order": ({ body }: { body?: unknown }) => {
+      orders.push(typeof body === "string" ? JSON.parse(body) : (body as object));
+      return { ok: true, orderId: "1" };
+    },
+  });
+  installHost({ api: { fetch: server.fetch } });
+  ends = registerCloseRequestHandler((request) => takes && closes.push(request) > 0);
+});
+afterEach(() => {
+  cleanup();
+  ends();
+  immediateCloseIntents.clear();
+  vi.useRealTimers();
+});
+
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const end = (outcome: Partial<MakerRunOutcome>, key = KEY) =>
+  act(() => MakerRunStore.getState().meldeAusgang(key, { ...ABORTED, zeitMs: Date.now(), ...outcome }));
+
+function showRunning() {
+  const stop = vi.fn();
+  makerRunStoppers.set(KEY, stop);
+  const progress = { orderPreis: 64_000.1, schritte: 2, restMenge: "0.6", ort: "server", aktion: "close" } as const;
+  MakerRunStore.getState().meldeFortschritt(KEY, { ...progress, startMs: Date.now() - 30_000 });
+  render(<MakerToastStack />);
+  return stop;
+}
+
+test("a running run tells where it stands, and its seconds go on", async () => {
+  showRunning();
+  screen.getByText("BTCUSDT Long schließen");
+  screen.getByText("Order liegt bei 64000.10");
+  await pass(2000);
+  screen.getByText("2× nachgezogen · 32 s · noch 0.6");
+});
+
+test("the rest is closed at once only when no order is left, without a second question", async () => {
+  const stop = showRunning();
+  press("Jetzt sofort schließen");
+  expect(stop).not.toHaveBeenCalled();
+  press("Ja, jetzt");
+  expect(stop).toHaveBeenCalledTimes(1);
+  expect(closes).toEqual([]);
+  await pass(1000);
+  end({});
+  const rest = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null, menge: "0.6", sofort: true };
+  expect(closes).toEqual([rest]);
+  expect(MakerRunStore.getState().ausgang).toEqual({});
+});
+
+test.each<[string, Partial<MakerRunOutcome>, number]>([
+  ["an order still lies there", { orderOffen: true }, 1000],
+  ["nobody knows", { grund: "zustand_unbekannt" }, 1000],
+  ["it came too late", {}, 121_000],
+])("nothing is closed by itself when %s", async (_name, outcome, after) => {
+  showRunning();
+  press("Jetzt sofort schließen");
+  press("Ja, jetzt");
+  await pass(after);
+  end(outcome);
+  await pass(100);
+  expect(closes).toEqual([]);
+  const mayClose = screen.queryByRole("button", { name: "Sofort zum Marktpreis" }) !== null;
+  expect([mayClose, screen.queryByText(/^Erst die liegende Order/) !== null]).toEqual(
+    after > 120_000 ? [true, false] : [false, true],
+  );
+});
+
+test("a close that needs a question first is said where no view takes it, and can be pressed for again once one does", async () => {
+  takes = false;
+  leaveOpen("before", [{ account: "crypto-bitget", symbol: "BTCUSDT", side: "long" }], "may still run");
+  onTestFinished(() => closeQuestion("before"));
+  render(<MakerToastStack />);
+  end({ art: "nicht_gefuellt", grund: "zeit" });
+  await pass(100);
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  screen.getByText(/^Das Trade-Fenster zeigt gerade/);
+  screen.getByText("BTCUSDT Long: NICHT geschlossen");
+  takes = true;
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  expect(closes).toMatchObject([{ menge: "0.6", sofort: true }]);
+});
+
+test.each<[string, object, { sent: object[]; says: RegExp | null }]>([
+  ["its own position", {}, { sent: [{ side: "long", action: "close", orderType: "market", size: "0.6" }], says: null }],
+  ["a later position", { cTime: "9" }, { sent: [], says: /Position ist geschlossen$/ }],
+  ["what waits in an order", { available: 0 }, { sent: [], says: /^Die ganze Position wartet schon/ }],
+])("without a view of the account a close at once meets %s", async (_name, position, { sent, says }) => {
+  takes = false;
+  render(<MakerToastStack />);
+  end({ cTime: "5" });
+  await pass(100);
+  positions = [{ ...POSITION, ...position }];
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
+  await pass(3000);
+  expect(orders).toMatchObject(sent);
+  expect(orders).toHaveLength(sent.length);
+  if (says) screen.getByText(says);
+});
+
+test("who closes all of a position doesn't wait for the pair's rules", async () => {
+  takes = false;
+  positions = [{ ...POSITION, symbol: "NEWUSDT" }];
+  render(<MakerToastStack />);
+  end({ cTime: "5", gefuellt: "0", rest: "3" }, "bitget|NEWUSDT|long");
+  await pass(100);
+  press("Sofort zum Marktpreis");
+  press("Ja, jetzt");
+  await pass(100);
+  expect(orders).toMatchObject([{ symbol: "NEWUSDT", action: "close", size: "3" }]);
+});
+
+test.each<[string, Partial<MakerRunOutcome>]>([
+  ["its order was cancelled with it", { art: "nicht_gefuellt", grund: "fremd_storniert" }],
+  ["a part was filled before", {}],
+  ["closing it at once came too late", { art: "fehler", grund: "fehler", text: "Position hat sich geändert" }],
+])("a position that its stop has closed is called closed: %s", async (_name, outcome) => {
+  render(<MakerToastStack />);
+  positions = [{ ...POSITION, cTime: "9" }];
+  end({ cTime: "5", ...outcome });
+  expect(screen.queryByText(/NICHT|unverändert/)).toBeNull();
+  await pass(100);
+  screen.getByText("BTCUSDT Long: Position ist geschlossen");
+  expect(screen.queryByText(/NICHT|unverändert|noch offen/)).toBeNull();
+  expect(screen.queryByRole("button", { name: "Sofort zum Marktpreis" })).toBeNull();
+  // The user still is in the market on that side, and reads it.
+  screen.getByText("Auf dieser Seite ist inzwischen eine andere Position offen.");
+  positions = [];
+  await pass(4000);
+  expect(screen.queryByText(/andere Position offen/)).toBeNull();
+});
+
+test("a position of which a target has closed a part is neither unchanged nor closed in its old size", async () => {
+  positions = [{ ...POSITION, size: 0.25, available: 0.25 }];
+  render(<MakerToastStack />);
+  end({ cTime: "5", art: "nicht_gefuellt", grund: "fremd_storniert" });
+  await pass(100);
+  screen.getByText("BTCUSDT Long: NICHT geschlossen");
+  expect(screen.queryByText(/unverändert/)).toBeNull();
+  press("Sofort zum Marktpreis");
+  screen.getByText(/0\.25/);
+});
+
+test("an end that nobody knows is not called a failure", () => {
+  render(<MakerToastStack />);
+  end({ art: "nicht_gefuellt", grund: "zustand_unbekannt", aktion: "open", schritte: 0 });
+  expect(screen.queryByText(/NICHT|keine Position/)).toBeNull();
+  screen.getByText("Die Börse hat nicht beantwortet, was aus der Order wurde.");
+});
+
+test("a filled run is gone after six seconds, unless somebody reads it", async () => {
+  render(<MakerToastStack />);
+  end({ art: "gefuellt", grund: "gefuellt", menge: "0.1", auftrag: "1" });
+  const message = screen.getByText("BTCUSDT Long: 1 geschlossen");
+  const toast = screen.getByRole("status");
+  fireEvent.pointerEnter(toast);
+  await pass(60_000);
+  expect(message.isConnected).toBe(true);
+  fireEvent.pointerLeave(toast);
+  await pass(5900);
+  expect(message.isConnected).toBe(true);
+  await pass(200);
+  expect(message.isConnected).toBe(false);
+});

@@ -1,0 +1,127 @@
+import { X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { type Lookup, useT } from "../../../texts";
+import { Badge, IconButton, plainNumber, useWindowSeen } from "../../../ui";
+import { ConfirmedButton } from "./ConfirmedButton";
+import { closeRestNow, takeCloseIntent } from "./immediate-close";
+import styles from "./MakerToastStack.module.css";
+import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
+import { type PositionLeft, usePositionLeft } from "./use-position-left";
+import { useRunNames } from "./use-run-names";
+
+const FILLED_SHOWN_MS = 6000;
+
+const TONES = { gefuellt: "success", teilgefuellt: "warning", nicht_gefuellt: "warning", fehler: "danger" } as const;
+
+interface OutcomeToastProps {
+  runKey: string;
+  outcome: MakerRunOutcome;
+}
+
+export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
+  const t = useT();
+  const names = useRunNames(runKey);
+  const isSeen = useWindowSeen();
+  const [isHovered, setHovered] = useState(false);
+  const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
+  const { art, zeitMs } = outcome;
+  const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
+  const closeNow = () => {
+    const result = closeRestNow(runKey, outcome);
+    setClosed(result);
+    if (result === "ok") dismiss();
+  };
+  useEffect(() => {
+    setClosed(null);
+    if (takeCloseIntent(runKey, outcome)) closeNow();
+  }, [runKey, zeitMs]);
+  useEffect(() => {
+    if (art !== "gefuellt" || isHovered || !isSeen) return;
+    const timer = setTimeout(dismiss, FILLED_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [art, isHovered, isSeen, zeitMs]);
+
+  const left = usePositionLeft(runKey, outcome);
+  // Where nobody took it the user is told where to go, and presses again from there.
+  const canClose = left?.state === "held" || left?.state === "unknown";
+  const isClosed = left?.state === "closed";
+  const mustCheck = needsOrderCheck(outcome);
+  return (
+    <div
+      className={styles.toast}
+      data-tone={isClosed ? "warning" : TONES[art]}
+      role={art === "gefuellt" ? "status" : "alert"}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+    >
+      <div className={styles.head}>
+        <span className={styles.title}>{titleOf(t, outcome, names, left)}</span>
+        {/* The title of a failure names no pair. */}
+        <Badge>{art === "fehler" ? `${names.symbol} ${names.seite} · ${names.account}` : names.account}</Badge>
+        <IconButton size="small" label={t("makerLauf.quittieren")} icon={<X />} onClick={dismiss} />
+      </div>
+      <div>{isClosed ? t("makerLauf.positionZu") : reasonOf(t, outcome)}</div>
+      {linesOf(t, outcome, left).map((line) => (
+        <div key={line}>{line}</div>
+      ))}
+      {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
+      {left && !isClosed && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
+      {canClose && !mustCheck && (
+        <div className={styles.buttons}>
+          <ConfirmedButton
+            label={t("makerLauf.sofort")}
+            hint={t("makerLauf.sofortHint")}
+            question={t("makerLauf.sicher", { menge: stillToClose(outcome, left) })}
+            onConfirm={closeNow}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function titleOf(
+  t: Lookup,
+  outcome: MakerRunOutcome,
+  names: { symbol: string; seite: string },
+  left: PositionLeft | null,
+): string {
+  if (left?.state === "closed") return t("makerLauf.ausPositionZu", names);
+  const { art, aktion, gefuellt } = outcome;
+  const isClose = aktion === "close";
+  const values = { ...names, menge: outcome.auftrag ?? outcome.menge };
+  if (art === "teilgefuellt") return t("makerLauf.ausTeilweise", { ...values, gefuellt: gefuellt ?? "—" });
+  if (art === "gefuellt") return t(isClose ? "makerLauf.ausGefuelltZu" : "makerLauf.ausGefuelltAuf", values);
+  if (art === "fehler") return t("makerLauf.ausFehler");
+  // "NOT closed" would be a claim.
+  if (isUnknownEnd(outcome) || (isClose && left?.state !== "held"))
+    return t(isClose ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", values);
+  return t(isClose ? "makerLauf.ausNichtGeschlossen" : "makerLauf.ausNichtGeoeffnet", values);
+}
+
+function reasonOf(t: Lookup, { art, grund, text }: MakerRunOutcome): string {
+  if (text === UNDELIVERED_STOP) return t("makerLauf.grund.storno_fehlgeschlagen");
+  if (art === "fehler" && text) return text;
+  const reason = t(`makerLauf.grund.${grund}`, grund);
+  return art === "teilgefuellt" && text ? `${reason} (${text})` : reason;
+}
+
+function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null): string[] {
+  const { art, aktion, orderOffen, schritte, menge, rest } = outcome;
+  if (art === "gefuellt") return [];
+  const lies = orderOffen ? [t("makerLauf.orderLiegtNoch")] : [];
+  if (left?.state === "closed") return left.size > 0 ? [t("makerLauf.anderePositionOffen"), ...lies] : lies;
+  const open = stillToClose(outcome, left);
+  if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ? open : "—" }), ...lies];
+  const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
+  const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
+  const isKnown =
+    !orderOffen && !isUnknownEnd(outcome) && (aktion !== "close" || (left?.state === "held" && open === menge));
+  const line = [...lies, ...(isKnown ? [unchanged] : []), ...after].join(" · ");
+  return line ? [line] : [];
+}
+
+/** In coins. A target may have closed a part of the position meanwhile. */
+function stillToClose({ menge, rest = menge }: MakerRunOutcome, left: PositionLeft | null): string {
+  return left?.state === "held" && left.size < Number(rest) ? plainNumber(left.size) : rest;
+}

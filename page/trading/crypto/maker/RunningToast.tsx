@@ -1,0 +1,87 @@
+import { useState } from "react";
+import { decimalsOf } from "../../../state/numbers";
+import { steadyNow } from "../../../state/steady-clock";
+import { useNow } from "../../../state/use-now";
+import { useT } from "../../../texts";
+import { Badge, Button, formatAge, formatPrice } from "../../../ui";
+import { ConfirmedButton } from "./ConfirmedButton";
+import { immediateCloseIntents } from "./immediate-close";
+import styles from "./MakerToastStack.module.css";
+import { heardOfRun, type MakerRunProgress } from "./maker-runs";
+import { useRunNames } from "./use-run-names";
+
+/** A run tells of itself every few seconds: after this, what is shown is old. */
+const OLD_AFTER_MS = 10_000;
+
+interface RunningToastProps {
+  /** Under which it is heard of. */
+  id: string;
+  runKey: string;
+  progress: MakerRunProgress;
+  /** It holds its key no more: another run may be what a close for that key is about. */
+  isLeft?: boolean;
+  onStop(): void;
+}
+
+export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: RunningToastProps) {
+  const t = useT();
+  const now = useNow();
+  const [isStopping, setStopping] = useState(false);
+  const names = useRunNames(runKey);
+  const silentMs = steadyNow() - (heardOfRun.get(id) ?? steadyNow());
+  const { aktion, ort, orderPreis, schritte, restMenge, startMs } = progress;
+  const stop = () => {
+    setStopping(true);
+    onStop();
+  };
+  return (
+    <section className={styles.toast} data-tone="info" role="status" aria-live="off">
+      <div className={styles.head}>
+        <span className={styles.title}>
+          {t(aktion === "close" ? "makerLauf.titelSchliessen" : "makerLauf.titelOeffnen", names)}
+        </span>
+        <Badge title={t(ort === "server" ? "makerLauf.ortServerHint" : "makerLauf.ortTerminalHint")}>
+          {t(ort === "server" ? "makerLauf.ortServer" : "makerLauf.ortTerminal")}
+        </Badge>
+      </div>
+      <div className={styles.facts}>
+        <span>{names.account}</span>
+        <span>
+          {orderPreis === null
+            ? t("makerLauf.orderNochNicht")
+            : t("makerLauf.orderLiegt", { preis: formatOrderPrice(orderPreis) })}
+        </span>
+        <span>
+          {t("makerLauf.schrittUndZeit", { n: schritte, sek: Math.max(0, Math.round((now - startMs) / 1000)) })}
+          {" · "}
+          {t("makerLauf.rest", { menge: restMenge })}
+        </span>
+      </div>
+      {silentMs > OLD_AFTER_MS && (
+        <div className={styles.warning}>{t("positions.lastSeen", { age: formatAge(silentMs) })}</div>
+      )}
+      <div className={styles.buttons}>
+        {aktion === "close" && !isLeft && (
+          <ConfirmedButton
+            label={t("makerLauf.sofortWaehrend")}
+            hint={t("makerLauf.sofortWaehrendHint")}
+            question={t("makerLauf.sofortWaehrendFrage", { menge: restMenge })}
+            disabled={isStopping}
+            onConfirm={() => {
+              immediateCloseIntents.set(runKey, Date.now());
+              stop();
+            }}
+          />
+        )}
+        <Button size="small" busy={isStopping} onClick={stop}>
+          {t("makerLauf.abbrechen")}
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+/** Two decimals, and more for a coin whose price would otherwise not be told. */
+function formatOrderPrice(price: number): string {
+  return formatPrice(price, Math.max(2, decimalsOf(price)));
+}

@@ -1,0 +1,151 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { powerOfTenth } from "../../../state/numbers";
+import { t } from "../../../texts";
+import { ProtokollStore } from "../../commands/protocol-store";
+import { dispatchCloseRequest, registerCloseRequestHandler } from "./close-requests";
+import {
+  isRecentAbortedClose,
+  type MakerRunOutcome,
+  MakerRunStore,
+  makerMode,
+  makerRunKey,
+  needsOrderCheck,
+  recordMakerFailure,
+  UNDELIVERED_STOP,
+} from "./maker-runs";
+import { formatOrderSize, isPostOnlyRejection, makerStep, makerTargetPrice } from "./maker-step";
+import { failureText, textsOf } from "./run-errors";
+import { MAKER_END_REASONS } from "./run-types";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+test.each([
+  ["long", 100.07, 0.01, 1, 100.06],
+  ["short", 100.07, 0.01, 1, 100.08],
+  ["long", 100.07, 0.01, 3, 100.04],
+  ["long", 10.3, 0.5, 1, 9.5],
+  ["short", 10.3, 0.5, 1, 11],
+  ["long", 0.00002, powerOfTenth(5), 1, 0.00001],
+  ["long", 0.02, 10 ** -5, 2, 0.01998],
+  ["long", 0.01, 0.01, 1, null],
+  ["long", 0, 0.01, 1, null],
+] as const)("%s at %d, step %d, %d behind: %s", (seite, price, tick, n, target) => {
+  expect(makerTargetPrice(seite, price, tick, n)).toBe(target);
+});
+
+test("what a round does", () => {
+  const state = {
+    jetztMs: 10_000,
+    startMs: 0,
+    geduldSek: 60,
+    maxAbstandProzent: 1,
+    startPreis: 100,
+    aktuellerPreis: 100,
+    orderPreis: 99.9,
+    seite: "long",
+    tick: 0.1,
+    letzteAnpassungMs: 0,
+    minAbstandMs: 500,
+  } as const;
+  const kinds = [
+    {},
+    { orderPreis: null },
+    { aktuellerPreis: 100.04 },
+    { aktuellerPreis: 100.5 },
+    { aktuellerPreis: 100.5, letzteAnpassungMs: 9600 },
+    { aktuellerPreis: 101 },
+    { aktuellerPreis: 101, maxAbstandProzent: null },
+    { aktuellerPreis: 0, seite: "short" },
+    { geduldSek: 10 },
+    { geduldSek: 0, jetztMs: 1e9 },
+  ].map((change) => makerStep({ ...state, ...change } as typeof state, 1).art);
+  const WAIT = "warten";
+  expect(kinds).toEqual([WAIT, "setzen", WAIT, "verschieben", WAIT, "aufgeben", "verschieben", WAIT, "aufgeben", WAIT]);
+});
+
+test("sizes are plain, and a rejection is recognised by what the exchange says in the answer's data", () => {
+  expect([0.1, 2, -1, 1e-7, 0.3 - 0.1].map(formatOrderSize)).toEqual(["0.1", "2", "0", "0.0000001", "0.2"]);
+  const refusal = { status: 400, message: "HTTP 400", data: { message: "Order would immediately match" } };
+  expect(isPostOnlyRejection(textsOf(refusal))).toBe(true);
+});
+
+const outcome: MakerRunOutcome = {
+  art: "nicht_gefuellt",
+  grund: "abbruch",
+  orderOffen: false,
+  schritte: 0,
+  menge: "1",
+  zeitMs: 1_000_000,
+  aktion: "close",
+};
+
+test("one run for a key at a time, until its outcome or until a start has died", () => {
+  const { reservieren, meldeFortschritt, meldeAusgang } = MakerRunStore.getState();
+  const key = makerRunKey("bitget", "BTCUSDT", "long");
+  expect([reservieren(""), reservieren(key), reservieren(key)]).toEqual([false, true, false]);
+  vi.advanceTimersByTime(10_000);
+  expect(reservieren(key)).toBe(true);
+  meldeFortschritt(key, { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "open" });
+  vi.advanceTimersByTime(10_000_000);
+  expect(reservieren(key)).toBe(false);
+
+  recordMakerFailure(key, "refused", "open", "1");
+  expect(MakerRunStore.getState().ausgang[key]).toBeUndefined();
+  expect(ProtokollStore.getState().eintraege[0]).toMatchObject({ wo: "bitget BTCUSDT long", text: "refused" });
+
+  const unknown = { ...outcome, grund: "zustand_unbekannt" } as const;
+  meldeAusgang(key, unknown);
+  recordMakerFailure(key, "refused", "close", "1");
+  expect(MakerRunStore.getState().ausgang[key]).toBe(unknown);
+
+  meldeAusgang(key, outcome);
+  expect(MakerRunStore.getState()).toMatchObject({
+    belegt: {},
+    preise: {},
+    fortschritt: {},
+    ausgang: { [key]: outcome },
+  });
+  reservieren(key);
+  expect(MakerRunStore.getState().ausgang).toEqual({});
+});
+
+test("a close follows a stopped run only while that is fresh and nothing may be left in the market", () => {
+  const since = outcome.zeitMs - 1000;
+  expect(isRecentAbortedClose(outcome, since)).toBe(true);
+  expect(isRecentAbortedClose(outcome, undefined)).toBe(false);
+  expect(isRecentAbortedClose(outcome, outcome.zeitMs - 121_000)).toBe(false);
+  expect(isRecentAbortedClose({ ...outcome, aktion: "open" }, since)).toBe(false);
+  expect(isRecentAbortedClose({ ...outcome, orderOffen: true }, since)).toBe(false);
+  expect(needsOrderCheck(outcome)).toBe(false);
+  expect(needsOrderCheck({ ...outcome, grund: "zustand_unbekannt" })).toBe(true);
+  expect(needsOrderCheck({ ...outcome, art: "fehler", text: "stopp_nicht_zugestellt" })).toBe(true);
+});
+
+test("every end of a run is told in words", () => {
+  for (const reason of [...MAKER_END_REASONS, "fenster_zu"])
+    expect(t(`maker.stEnde.${reason}`)).not.toContain("maker.stEnde");
+  expect(failureText(t, UNDELIVERED_STOP)).toBe(t("maker.stEnde.storno_fehlgeschlagen"));
+  expect(failureText(t, "Zu klein")).toBe("Zu klein");
+});
+
+test("which way an order goes", () => {
+  expect(makerMode({ aktiv: true, istMarkt: true, laeuft: true })).toBe("blockieren");
+  expect(makerMode({ aktiv: true, istMarkt: false, laeuft: true })).toBe("normal");
+  expect(makerMode({ aktiv: true, istMarkt: true, laeuft: false })).toBe("maker");
+});
+
+test("the newest view that can close takes the request", () => {
+  const asked: string[] = [];
+  const view = (name: string, takes: boolean) => () => {
+    asked.push(name);
+    return takes;
+  };
+  const request = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null } as const;
+  expect(dispatchCloseRequest(request)).toBe(false);
+  const ends = [view("old", true), view("middle", true), view("new", false)].map(registerCloseRequestHandler);
+  expect(dispatchCloseRequest(request)).toBe(true);
+  expect(asked).toEqual(["new", "middle"]);
+  for (const end of ends) end();
+  expect(dispatchCloseRequest(request)).toBe(false);
+});

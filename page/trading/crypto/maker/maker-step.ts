@@ -1,0 +1,75 @@
+import { plainNumber } from "../../../ui/decimal";
+import { clientOidOf } from "../client-oid";
+import type { FollowSettings, MakerAction, MakerSide } from "./run-types";
+
+export type MakerDecision =
+  | { art: "aufgeben"; grund: "zeit" | "abstand" }
+  | { art: "setzen"; preis: number }
+  | { art: "verschieben"; preis: number }
+  | { art: "warten" };
+
+interface FollowState extends Pick<FollowSettings, "geduldSek" | "maxAbstandProzent" | "minAbstandMs"> {
+  jetztMs: number;
+  startMs: number;
+  startPreis: number;
+  /** 0 while it isn't known. */
+  aktuellerPreis: number;
+  orderPreis: number | null;
+  /** "long" buys, "short" sells. */
+  seite: MakerSide;
+  tick: number;
+  letzteAnpassungMs: number;
+}
+
+/** What to do with the order now, if it is to lie `n` price steps behind the price. */
+export function makerStep(state: FollowState, n: number): MakerDecision {
+  const { jetztMs, startMs, geduldSek, maxAbstandProzent, startPreis, aktuellerPreis, orderPreis, seite, tick } = state;
+  if (geduldSek > 0 && jetztMs - startMs >= geduldSek * 1000) return { art: "aufgeben", grund: "zeit" };
+  // Without a price nothing is known to have run away.
+  const isFar = (max: number) => aktuellerPreis > 0 && adverseMovePercent(seite, startPreis, aktuellerPreis) >= max;
+  if (maxAbstandProzent && maxAbstandProzent > 0 && isFar(maxAbstandProzent))
+    return { art: "aufgeben", grund: "abstand" };
+  const target = makerTargetPrice(seite, aktuellerPreis, tick, n);
+  if (target === null) return { art: "warten" };
+  if (orderPreis === null) return { art: "setzen", preis: target };
+  if (jetztMs - state.letzteAnpassungMs < state.minAbstandMs) return { art: "warten" };
+  return Math.abs(target - orderPreis) >= tick / 2 ? { art: "verschieben", preis: target } : { art: "warten" };
+}
+
+/** Closing a long sells, closing a short buys. */
+export function makerOrderSide(seite: MakerSide, aktion: MakerAction): MakerSide {
+  if (aktion === "open") return seite;
+  return seite === "long" ? "short" : "long";
+}
+
+/** On the grid of price steps, on the side of the market where an order waits; null without a usable price. */
+export function makerTargetPrice(seite: MakerSide, price: number, tick: number, n: number): number | null {
+  if (!(price > 0 && tick > 0) || !Number.isFinite(price) || !Number.isFinite(tick)) return null;
+  const distance = Math.max(1, Math.round(n)) * tick;
+  const raw = seite === "long" ? price - distance : price + distance;
+  if (!(raw > 0)) return null;
+  const steps = Number((raw / tick).toFixed(6));
+  const onGrid = (seite === "long" ? Math.floor(steps) : Math.ceil(steps)) * tick;
+  const target = Number(onGrid.toFixed(Math.max(0, Math.ceil(-Math.log10(tick)) + 1)));
+  return target > 0 ? target : null;
+}
+
+/** How far the price ran away from a buy or sell. */
+export function adverseMovePercent(seite: MakerSide, start: number, current: number): number {
+  if (!(start > 0)) return 0;
+  return ((seite === "long" ? current - start : start - current) / start) * 100;
+}
+
+const REJECTION_WORDS = ["post_only", "post only", "postonly", "immediately match", "would take", "taker"];
+
+/** Whether an exchange turned the order down because the market would have taken it at once. */
+export const isPostOnlyRejection = (text: string): boolean =>
+  REJECTION_WORDS.some((word) => text.toLowerCase().includes(word));
+
+export function formatOrderSize(amount: number): string {
+  if (!Number.isFinite(amount) || amount <= 0) return "0";
+  return plainNumber(Number(amount.toFixed(8)));
+}
+
+/** Under which the server places an order that was sent with this key. */
+export const makerClientOid = (key: string): string => clientOidOf("futures", key);

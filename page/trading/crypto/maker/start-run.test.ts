@@ -1,0 +1,313 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import { installHost } from "../../../state/test-host";
+import { MAKER_ENTRY_DEFAULTS } from "../maker-store";
+import { type MakerRunOutcome, needsOrderCheck } from "./maker-runs";
+import type { MakerAction, MakerRunReport } from "./run-types";
+import { testExchange } from "./test-exchange";
+
+const KEY = "bitget|BTCUSDT|long";
+const RUNNING = { art: "laeuft", orderPreis: 99.9, anpassungen: 0, seitMs: 0, restMenge: "1" };
+
+interface ServerRun {
+  id: string;
+  kennung: string;
+  laeuft: boolean;
+  status: unknown;
+}
+
+/** The server's own runner, and the exchange behind it. */
+let server: { runs: ServerRun[]; start: number; stop: number; list: number; stops: number; orders: number };
+let market: ReturnType<typeof testExchange>;
+let keys: number;
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+/** What was in the memory of the page before is gone. */
+async function loadPage() {
+  vi.clearAllTimers();
+  vi.resetModules();
+  const { ProtokollStore } = await import("../../commands/protocol-store");
+  const { startOrderRun } = await import("../sending/start-order-run");
+  const { LeftRunsStore, resumeMakerRuns } = await import("./left-runs");
+  const { MakerRunStore, stopMakerRun } = await import("./maker-runs");
+  const { OpenRunsStore } = await import("./open-runs");
+  const { startMakerRun } = await import("./start-run");
+  resumeMakerRuns();
+  const { warningAt } = await import("../../commands/running-commands");
+  return {
+    warningAt,
+    ProtokollStore,
+    startOrderRun,
+    LeftRunsStore,
+    MakerRunStore,
+    stopMakerRun,
+    OpenRunsStore,
+    startMakerRun,
+  };
+}
+let page: Awaited<ReturnType<typeof loadPage>>;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  keys = 0;
+  market = testExchange();
+  server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, orders: 0 };
+  installHost({ api: { fetch: async (request) => answerOf(request) } });
+  page = await loadPage();
+});
+afterEach(() => vi.useRealTimers());
+
+async function answerOf({ url, method, body }: ApiFetchRequest) {
+  const { pathname, searchParams } = new URL(url);
+  const route = pathname.split("/").pop();
+  const fields = (body ?? {}) as Record<string, string>;
+  const respond = (status: number, data: unknown) =>
+    status === 200 ? { status, ok: true, data } : { status, ok: false, error: `HTTP ${status}`, data: {} };
+  if (route === "maker-nachzieher") {
+    if (method === "GET") return respond(server.list, { auftraege: structuredClone(server.runs) });
+    if (fields.aktion === "start") {
+      // An answer of 503 may come from a server that has started the run.
+      if (server.start === 200 || server.start === 503)
+        server.runs.push({ id: "r1", kennung: fields.kennung ?? "", laeuft: true, status: RUNNING });
+      return respond(server.start, { id: "r1" });
+    }
+    server.stops += 1;
+    if (server.stop === 200) endRun({ art: "beendet", grund: "abbruch", orderOffen: false }, fields.id);
+    return respond(server.stop, {});
+  }
+  if (route === "order-info") {
+    const order = await market.boerse.auskunft(searchParams.get("clientOid") ?? "");
+    return respond(200, order ? { found: true, ...order, gefuellteMenge: order.gefuellt } : { found: false });
+  }
+  if (route === "orders") return respond(200, { ok: true, orders: await market.boerse.offeneOrders() });
+  if (method === "DELETE") return respond(200, await market.boerse.storniere(searchParams.get("orderId") ?? ""));
+  server.orders += 1;
+  const clientOid = `trade-futures-key-${keys}`;
+  return respond(200, {
+    orderId: await market.boerse.setze(Number(fields.price), fields.size ?? "", clientOid),
+    clientOid,
+  });
+}
+
+function endRun(status: unknown, id?: string) {
+  for (const run of server.runs) if (!id || run.id === id) Object.assign(run, { laeuft: false, status });
+}
+
+function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
+  const reports: MakerRunReport[] = [];
+  const places: string[] = [];
+  page.MakerRunStore.getState().reservieren(KEY);
+  const stop = page.startMakerRun(
+    {
+      exchangeId: "bitget",
+      exSymbol: "BTCUSDT",
+      seite: "long",
+      aktion,
+      menge: "1",
+      tick: 0.1,
+      kurs: () => 100,
+      einstellungen: { ...MAKER_ENTRY_DEFAULTS, geduldSek: 0, geduldSekSchliessen: 0 },
+      extra: { leverage_acknowledged: true },
+      idempotenzKey: () => `key-${++keys}`,
+    },
+    { pricePrecision: 1, meldeOrt: (place) => places.push(place) },
+    { key: KEY, ueberServer, cTime: "5", melde: (report) => reports.push(report) },
+  );
+  return { reports, places, stop };
+}
+
+const outcome = () => page.MakerRunStore.getState().ausgang[KEY];
+const progress = () => page.MakerRunStore.getState().fortschritt[KEY];
+
+async function reload() {
+  page = await loadPage();
+}
+
+test("the server's run is followed and stopped, and the protocol tells it all", async () => {
+  const { places, stop, reports } = start();
+  await pass(2000);
+  expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server", restMenge: "1" });
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  stop();
+  await pass(2000);
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false, cTime: "5" });
+  expect([places, server.stops, reports.at(-1)?.art]).toEqual([["server"], 1, "beendet"]);
+  const kinds = page.ProtokollStore.getState().eintraege.map(({ art }) => art);
+  expect(kinds).toEqual(["storno", "order", "klick"]);
+  expect(page.OpenRunsStore.getState().runs).toEqual({});
+});
+
+test.each([
+  ["started though the answer failed", { start: 503 }, undefined],
+  ["refused", { start: 400 }, { art: "fehler", grund: "fehler" }],
+  ["unclear, and the list can't be read", { start: 503, list: 502 }, { grund: "zustand_unbekannt", orderOffen: true }],
+])("a start that is %s", async (_name, answers, expected) => {
+  Object.assign(server, answers);
+  start();
+  await pass(2000);
+  if (expected) expect(outcome()).toMatchObject(expected);
+  else expect(progress()).toMatchObject({ orderPreis: 99.9 });
+});
+
+test("a run that nobody knew of shows as soon as the server can be heard, and is stopped as was wanted", async () => {
+  Object.assign(server, { start: 503, list: 502 });
+  start();
+  page.stopMakerRun(KEY);
+  await pass(1000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  server.list = 200;
+  await pass(70_000);
+  expect(server.runs).toMatchObject([{ laeuft: false }]);
+  expect(outcome()).toMatchObject({ grund: "abbruch", orderOffen: false });
+});
+
+test.each([
+  ["that was started here", () => {}],
+  ["of the page before", reload],
+])("a stop that isn't delivered to a run %s is said, and the run can still be stopped", async (_name, change) => {
+  start();
+  await pass(1600);
+  await change();
+  await pass(1600);
+  server.stop = 502;
+  page.stopMakerRun(KEY);
+  await pass(5000);
+  expect(outcome()).toMatchObject({ art: "fehler", text: "stopp_nicht_zugestellt" });
+  expect(Object.keys(page.LeftRunsStore.getState().runs)).toHaveLength(1);
+  const order = { market: "futures", symbol: "BTCUSDT", side: "long", orderType: "market", size: "1" } as const;
+  const request = { ...order, action: "open", leverage_acknowledged: true, exchange: "bitget" } as const;
+  expect(page.startOrderRun({ request, pricePrecision: 1 })).toBeNull();
+  server.stop = 200;
+  await pass(20_000);
+  expect(server.runs).toMatchObject([{ laeuft: false }]);
+  expect([outcome()?.grund, page.LeftRunsStore.getState().runs]).toEqual(["abbruch", {}]);
+});
+
+test.each([
+  ["is over without a last word", () => endRun(RUNNING)],
+  ["is gone from the list", () => server.runs.splice(0)],
+])("a server's run that %s ends as unknown and frees its key", async (_name, change) => {
+  start();
+  await pass(1600);
+  change();
+  await pass(8000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
+});
+
+test("of a start that the network has sent twice one run is left", async () => {
+  start();
+  await pass(0);
+  server.runs.unshift({ ...(server.runs[0] as ServerRun), id: "r0" });
+  server.runs.push({ id: "r9", kennung: "of another terminal", laeuft: true, status: RUNNING });
+  await pass(2000);
+  expect(server.runs.map(({ id, laeuft }) => [id, laeuft])).toEqual([
+    ["r0", false],
+    ["r1", true],
+    ["r9", true],
+  ]);
+  expect(progress()).toMatchObject({ orderPreis: 99.9 });
+});
+
+test("without a runner on the server the page follows the price itself", async () => {
+  server.start = 404;
+  const { places } = start();
+  await pass(1000);
+  market.exchange.fill(0.4);
+  await pass(3000);
+  expect(progress()).toMatchObject({ orderPreis: 100.1, ort: "terminal", restMenge: "0.6" });
+  market.exchange.fill(0.6);
+  await pass(3000);
+  expect([places, outcome()?.art, server.orders]).toEqual([["terminal"], "gefuellt", 1]);
+});
+
+test("after a reload the server's run holds its side at once, is shown and can be stopped", async () => {
+  start();
+  await pass(2000);
+  await reload();
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  await pass(2000);
+  expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server" });
+  page.stopMakerRun(KEY);
+  await pass(2000);
+  expect([server.stops, progress(), outcome()?.grund]).toEqual([1, undefined, "abbruch"]);
+  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
+});
+
+test("after a reload the page tells what became of its own order, until that is over", async () => {
+  start({ ueberServer: false });
+  await pass(1000);
+  market.exchange.fill(0.4);
+  await reload();
+  await pass(100);
+  expect(outcome()).toMatchObject({ art: "teilgefuellt", gefuellt: "0.4", rest: "0.6", orderOffen: true, cTime: "5" });
+  market.exchange.fill(0.6);
+  await pass(6000);
+  expect(outcome()).toMatchObject({ art: "gefuellt", orderOffen: false });
+  expect([server.orders, page.OpenRunsStore.getState().runs]).toEqual([1, {}]);
+});
+
+test("beside an order that a reload has left in the market no other goes out unasked, also when its notice is gone", async () => {
+  start({ aktion: "open", ueberServer: false });
+  await pass(1000);
+  await reload();
+  await pass(6000);
+  const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
+  expect([asksFirst(), outcome()?.orderOffen]).toEqual([true, true]);
+  page.MakerRunStore.getState().ausgangWeg(KEY);
+  await pass(20_000);
+  await reload();
+  await pass(6000);
+  expect([asksFirst(), outcome()]).toEqual([true, undefined]);
+  market.exchange.fill(1);
+  await pass(6000);
+  expect(asksFirst()).toBe(false);
+});
+
+test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {
+  const { stop } = start({ ueberServer: false });
+  await pass(1000);
+  const { auskunft, storniere } = market.boerse;
+  const fail = async () => Promise.reject(new Error("down"));
+  Object.assign(market.boerse, { auskunft: fail, storniere: fail });
+  stop();
+  await pass(2000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  Object.assign(market.boerse, { auskunft, storniere });
+  await pass(60_000);
+  expect(market.exchange.live()).toEqual([]);
+  expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false });
+});
+
+test("beside an order that a run couldn't cancel no other goes out unasked", async () => {
+  const { stop } = start({ aktion: "open", ueberServer: false });
+  await pass(1000);
+  market.boerse.storniere = async () => Promise.reject(new Error("down"));
+  stop();
+  await pass(10_000);
+  const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
+  expect([asksFirst(), outcome()?.orderOffen, outcome()?.grund]).toEqual([true, true, "storno_fehlgeschlagen"]);
+  market.exchange.fill(1);
+  await pass(6000);
+  expect(asksFirst()).toBe(false);
+});
+
+test("an order that the exchange finds only later is never taken for none, and told when it is filled", async () => {
+  const { setze, auskunft } = market.boerse;
+  Object.assign(market.boerse, {
+    setze: async (...order: Parameters<typeof setze>) => {
+      await setze(...order);
+      throw new Error("answer lost");
+    },
+    auskunft: async () => null,
+  });
+  start({ ueberServer: false });
+  await pass(1000);
+  expect(outcome() && needsOrderCheck(outcome() as MakerRunOutcome)).toBe(true);
+  Object.assign(market.boerse, { auskunft });
+  market.exchange.fill(1);
+  await pass(12_000);
+  expect([outcome()?.art, server.orders]).toEqual(["gefuellt", 1]);
+});

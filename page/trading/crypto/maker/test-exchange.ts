@@ -1,0 +1,90 @@
+import type { OrderAnswer } from "../orders/ask-order";
+import { makerClientOid } from "./maker-step";
+import type { MakerBoerse } from "./order-state";
+
+export type Fault =
+  /** The order got there, its answer did not come back. */
+  | "answer lost"
+  | "order lost"
+  | "refused"
+  | "post-only"
+  /** Taken, then cancelled by the exchange because the market would have filled it at once. */
+  | "post-only later"
+  | "cancel fails"
+  | "cancel answer lost"
+  | "fills before cancel"
+  | "no info"
+  | "not found";
+
+interface BookOrder extends OrderAnswer {
+  clientOid: string;
+  size: number;
+  price: number;
+}
+
+/**
+ * An exchange for tests, with a book of its own to compare a run's words with. `fault` is asked before every call which
+ * fault that call has; time passes only when the run waits.
+ */
+export function testExchange(
+  fault: (call: "place" | "cancel" | "info" | "orders") => Fault | undefined = () => undefined,
+) {
+  const book: BookOrder[] = [];
+  const exchange = {
+    book,
+    now: 0,
+    price: 100 as number | null,
+    /** Called whenever time has passed. */
+    onTime: () => {},
+    filled: () => Number(book.reduce((sum, order) => sum + order.gefuellt, 0).toFixed(8)),
+    live: () => book.filter(({ status }) => status === "live" || status === "partially_filled"),
+    fill: (amount: number) => {
+      for (const order of exchange.live()) {
+        order.gefuellt = Number(Math.min(order.size, order.gefuellt + amount).toFixed(8));
+        order.status = order.gefuellt === order.size ? "filled" : "partially_filled";
+      }
+    },
+    cancelAll: (stornoGrund?: string) => {
+      for (const order of exchange.live()) Object.assign(order, { status: "canceled", stornoGrund });
+    },
+    jetzt: () => exchange.now,
+    warte: async (ms: number) => {
+      exchange.now += ms;
+      exchange.onTime();
+    },
+  };
+  let keys = 0;
+  const boerse: MakerBoerse = {
+    kurs: () => exchange.price,
+    kennung: () => makerClientOid(`key-${++keys}`),
+    offeneOrders: async () => {
+      if (fault("orders")) throw new Error("timeout");
+      return exchange.live().map(({ orderId, size, gefuellt }) => ({ orderId, size, filledSize: gefuellt }));
+    },
+    setze: async (price, menge, clientOid) => {
+      const failure = fault("place");
+      if (failure === "post-only") throw { status: 400, message: "HTTP 400", data: { error: "post_only_rejected" } };
+      if (failure === "refused") throw { status: 400, message: "insufficient balance", data: {} };
+      if (failure === "order lost") throw { status: 0, message: "timeout" };
+      const orderId = `o${book.length + 1}`;
+      book.push({ orderId, clientOid, size: Number(menge), price, status: "live", gefuellt: 0 });
+      if (failure === "post-only later") exchange.cancelAll("post_only_cancel");
+      if (failure === "answer lost") throw { status: 0, message: "timeout" };
+      return orderId;
+    },
+    storniere: async () => {
+      const failure = fault("cancel");
+      if (failure === "cancel fails") throw { status: 502, message: "HTTP 502" };
+      if (failure === "fills before cancel") exchange.fill(0.3);
+      exchange.cancelAll();
+      if (failure === "cancel answer lost") throw { status: 0, message: "timeout" };
+    },
+    auskunft: async (clientOid) => {
+      const failure = fault("info");
+      if (failure === "no info") throw new Error("timeout");
+      const order = book.find((other) => other.clientOid === clientOid);
+      return order && failure !== "not found" ? { ...order } : null;
+    },
+  };
+  return { exchange, boerse };
+}

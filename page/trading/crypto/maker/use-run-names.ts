@@ -1,0 +1,12 @@
+import { useNameOfAccount } from "../../../state/accounts/account-name";
+import { useT } from "../../../texts";
+import { accountOf } from "../sending/exchange-commands";
+import { parseMakerRunKey } from "./maker-runs";
+
+/** What the texts call a run by. */
+export function useRunNames(runKey: string): { symbol: string; seite: string; account: string } {
+  const t = useT();
+  const run = parseMakerRunKey(runKey);
+  const account = useNameOfAccount(run && accountOf(run.exchange), run?.exchange ?? "—");
+  return { symbol: run?.symbol ?? "—", seite: run ? t(`makerLauf.seite.${run.seite}`) : "—", account };
+}

@@ -1,0 +1,37 @@
+import type { CryptoPosition, CryptoPositionsReply } from "../../state/server/crypto-types";
+import { useT } from "../../texts";
+import { formatAmount, formatSigned, netRealizedPnl, sumFinite } from "../crypto/figures";
+import styles from "./Section.module.css";
+
+interface Props {
+  konto: NonNullable<CryptoPositionsReply["konto"]>;
+  positions: readonly CryptoPosition[];
+}
+
+/** The futures account's money, and what its open positions have brought and cost so far. */
+export function AccountLine({ konto, positions }: Props) {
+  const t = useT();
+  const { guthabenUsdt, equityUsdt, unrealizedPL, maxOpenUsdt, marginMode } = konto;
+  const sum = (pick: (position: CryptoPosition) => unknown) => sumFinite(positions, pick);
+  const figures: [name: string, value: string, hasHint?: boolean][] = [
+    ["Guthaben", formatAmount(guthabenUsdt), true],
+    ["Eigenkapital", formatAmount(equityUsdt)],
+    ["Unrealisiert", formatSigned(unrealizedPL)],
+    ["Verfuegbar", formatAmount(maxOpenUsdt)],
+    ["Realisiert", formatSigned(sum(({ achievedProfits }) => achievedProfits)), true],
+    ["Gebuehren", formatAmount(sum(({ deductedFee }) => deductedFee)), true],
+    ["Funding", formatSigned(sum(({ totalFee }) => totalFee)), true],
+    ["Netto", formatSigned(sum(netRealizedPnl)), true],
+  ];
+  return (
+    <dl className={styles.figures}>
+      {figures.map(([name, value, hasHint]) => (
+        <div key={name} data-tooltip={hasHint && t(`positions.konto${name}Hint`)}>
+          <dt>{t(`positions.konto${name}`)}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+      <div>USDT · {marginMode === "crossed" ? "Cross" : "Isolated"}</div>
+    </dl>
+  );
+}

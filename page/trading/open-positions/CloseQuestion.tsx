@@ -1,0 +1,62 @@
+import { useT } from "../../texts";
+import { Button } from "../../ui";
+import { formatCryptoSize } from "../crypto/figures";
+import { MakerEntryStore } from "../crypto/maker-store";
+import { keptRule } from "../crypto/pair/kept-rules";
+import { usePairMeta } from "../crypto/panel/use-pair-data";
+import { type AskedClose, closeShare, closingShare, type SectionNow } from "./close-share";
+import styles from "./Section.module.css";
+
+interface Props extends Pick<AskedClose, "panelId" | "exchange" | "position" | "share"> {
+  now: () => SectionNow;
+  onDone: () => void;
+}
+
+/** Names the size that would really be closed, cut as the exchange takes it, and closes that one. */
+export function CloseQuestion({ panelId, exchange, position, share, now, onDone }: Props) {
+  const t = useT();
+  const { symbol, holdSide, available, leverage } = position;
+  const { meta, errorKey } = usePairMeta(exchange, symbol, "futures");
+  const rule = meta?.rule ?? keptRule(exchange, symbol);
+  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen) && rule !== null;
+  const order = closingShare(position, share, rule);
+  const isReading = !order.ok && !rule && !errorKey;
+  const fault = order.ok || isReading ? null : rule ? order.errorKey : errorKey;
+  const size = order.ok ? Number(order.body.size) : available * share;
+  const close = () => {
+    if (!order.ok) return;
+    const asked = { panelId, exchange, position, share, order: order.body, rule };
+    now().gates.withCommunityAck(() => {
+      onDone();
+      closeShare(asked, now);
+    });
+  };
+  return (
+    <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
+      <span>
+        {t(isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
+          anteil: share * 100,
+          menge: formatCryptoSize(size),
+          seite: holdSide.toUpperCase(),
+          hebel: leverage,
+        })}
+      </span>
+      {fault && <span className={styles.fault}>{t(`cryptoTrade.err.${fault}`)}</span>}
+      <Button size="small" onClick={onDone}>
+        {t("common.cancel")}
+      </Button>
+      <Button
+        size="small"
+        variant="danger"
+        disabled={!order.ok}
+        busy={isReading}
+        onClick={({ detail }) => detail < 2 && close()}
+      >
+        {t("positions.kryptoAusfuehren")}
+      </Button>
+    </div>
+  );
+}
+
+/** It stands under its row, which may be the last one in sight. */
+const intoView = (question: HTMLElement | null) => question?.scrollIntoView({ block: "nearest" });

@@ -1,0 +1,128 @@
+import { useMemo, useRef, useState } from "react";
+import { usePanelFits } from "../../controls/panel-fit";
+import { useAccountName } from "../../state/accounts/account-name";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { Connection } from "../../state/types";
+import { useT } from "../../texts";
+import { Badge, Cut, classes, fittingColumns, isCompactIn, Table, useRoom } from "../../ui";
+import { useMovedRows } from "../../ui/use-moved-rows";
+import { formatSigned, sumFinite } from "../crypto/figures";
+import { useExchangePositions } from "../crypto/panel/use-pair-data";
+import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
+import { exchangeTier } from "../crypto/risk/risk-acknowledgements";
+import { useRiskGates } from "../crypto/risk/use-risk-gates";
+import { AccountLine } from "./AccountLine";
+import { CloseQuestion } from "./CloseQuestion";
+import type { SectionNow, Share } from "./close-share";
+import { positionColumns, SPARED } from "./position-columns";
+import { RunLine } from "./RunLine";
+import styles from "./Section.module.css";
+
+interface Props {
+  panelId: string;
+  exchange: string;
+  connection: Connection;
+}
+
+const NONE: readonly CryptoPosition[] = [];
+
+/** The futures positions of one exchange account, with its money. */
+export function CryptoPositionsSection({ panelId, exchange, connection }: Props) {
+  const t = useT();
+  const label = useAccountName()(connection);
+  const { reply, state } = useExchangePositions(exchange);
+  const known = reply?.futures?.positions;
+  const positions = known ?? NONE;
+  const gates = useRiskGates({
+    exchange,
+    exchangeName: label,
+    tier: exchangeTier(exchange, null, connection),
+    remembers: "page",
+  });
+  const now = useRef<SectionNow>({ gates, positions });
+  now.current = { gates, positions };
+
+  /** One question at a time: whoever reads it must know which position it is about. */
+  const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
+  const [place, room] = useRoom();
+  const moved = useMovedRows(positions.map(rowKey), place);
+  const hasRoom = usePanelFits();
+  const columns = useMemo(() => {
+    const isLocked = (position: CryptoPosition) => !hasRoom || moved.has(rowKey(position));
+    const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
+    return fittingColumns(positionColumns({ t, panelId, exchange, room, isLocked, onAsk }), room.width, SPARED);
+  }, [t, panelId, exchange, room, moved, hasRoom]);
+  const detail = (position: CryptoPosition) => (
+    <>
+      <RunLine exchange={exchange} position={position} />
+      {asked?.position === rowKey(position) && (
+        <CloseQuestion
+          panelId={panelId}
+          exchange={exchange}
+          position={position}
+          share={asked.share}
+          now={() => now.current}
+          onDone={() => setAsked(null)}
+        />
+      )}
+    </>
+  );
+
+  return (
+    <section className={styles.section} aria-label={label}>
+      <header className={styles.heading}>
+        <Summary label={label} positions={known} isLoading={reply === null && state === "loading"} />
+        {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
+        <span className={styles.hint} data-tooltip={t("positions.kryptoAktionenHint")}>
+          <Cut>{t("positions.kryptoAktionen")}</Cut>
+        </span>
+      </header>
+      <PositionsStatusHint exchange={exchange} />
+      {known?.length === 0 && <p className={styles.note}>{t("positions.kryptoEmpty")}</p>}
+      {reply?.futures?.isIncomplete && <p className={styles.note}>{t("positions.kryptoUnvollstaendig")}</p>}
+      <div ref={place} className={classes(styles.place, state !== "live" && styles.old)}>
+        {positions.length > 0 && (
+          <Table
+            label={label}
+            className={styles.table}
+            isTight
+            hasSmallText={isCompactIn(room)}
+            columns={columns}
+            rows={positions}
+            rowKey={rowKey}
+            detail={detail}
+          />
+        )}
+      </div>
+      {gates.dialogs}
+    </section>
+  );
+}
+
+const rowKey = ({ symbol, holdSide, cTime }: CryptoPosition) => `${symbol} ${holdSide} ${cTime}`;
+
+interface SummaryProps {
+  label: string;
+  /** Undefined as long as nobody has said what is open. */
+  positions: typeof NONE | undefined;
+  isLoading: boolean;
+}
+
+function Summary({ label, positions, isLoading }: SummaryProps) {
+  const t = useT();
+  const total = positions ? sumFinite(positions, ({ unrealizedPL }) => unrealizedPL) : null;
+  const count = positions
+    ? `${positions.length} ${t(positions.length === 1 ? "positions.kryptoEine" : "positions.kryptoMehrere")}`
+    : t("positions.unknown");
+  return (
+    <span className={styles.summary}>
+      <Badge>{label}</Badge>
+      <span>{isLoading ? t("positions.kryptoLaedt") : count}</span>
+      {total !== null && (
+        <span>
+          · <b className={total < 0 ? styles.loss : styles.gain}>{formatSigned(total)}</b> USDT
+        </span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,87 @@
+import { PencilLine, X } from "lucide-react";
+import { useState } from "react";
+import { MoreActions } from "../../controls/MoreActions";
+import { openNote } from "../../state/notes/note-desk";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import { useT } from "../../texts";
+import { Button, IconButton } from "../../ui";
+import { PositionStops } from "../chart-trading/PositionStops";
+import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
+import { accountOf } from "../crypto/sending/exchange-commands";
+import type { Share } from "./close-share";
+import styles from "./Section.module.css";
+
+interface Props {
+  panelId: string;
+  exchange: string;
+  position: CryptoPosition;
+  isLocked: boolean;
+  /** Closing stands in the row, the rest in a popover. */
+  isTiny: boolean;
+  onAsk: (share: Share) => void;
+}
+
+/** None of them acts at once: closing asks first, and stops have a dialog. */
+export function PositionButtons({ panelId, exchange, position, isLocked, isTiny, onAsk }: Props) {
+  const t = useT();
+  const { symbol, holdSide, available } = position;
+  const place = { account: accountOf(exchange), symbol, side: holdSide };
+  const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
+  const [isSettingStops, setSettingStops] = useState(false);
+  const isHeld = available <= 0;
+  const isOff = isLocked || isClosing || !(available > 0);
+  const note = (
+    <IconButton
+      size="small"
+      icon={<PencilLine />}
+      label={t("positions.notizTitel")}
+      onClick={() => openNote({ quelle: "bitget-futures", kontoId: exchange, symbol, seite: holdSide })}
+    />
+  );
+  const stops = (
+    <Button size="small" title={t("positions.kryptoSlTpTitel")} onClick={() => setSettingStops(true)}>
+      SL/TP
+    </Button>
+  );
+  const name = `${symbol} · ${holdSide.toUpperCase()}`;
+  return (
+    <span className={styles.buttons}>
+      {isTiny ? (
+        <MoreActions name={name}>
+          {stops}
+          {note}
+        </MoreActions>
+      ) : (
+        note
+      )}
+      <Button
+        size="small"
+        title={t(isHeld ? "chart.positionHeld" : "positions.kryptoHalbTitel")}
+        disabled={isOff}
+        onClick={() => onAsk(0.5)}
+      >
+        ½
+      </Button>
+      <Button
+        size="small"
+        variant="danger"
+        title={t(isHeld ? "chart.positionHeld" : "positions.kryptoGanzTitel")}
+        aria-label={t("positions.close")}
+        disabled={isOff}
+        busy={isClosing}
+        onClick={() => onAsk(1)}
+      >
+        <X />
+      </Button>
+      {!isTiny && stops}
+      {isSettingStops && (
+        <PositionStops
+          panelId={panelId}
+          exchange={exchange}
+          position={position}
+          onClose={() => setSettingStops(false)}
+        />
+      )}
+    </span>
+  );
+}

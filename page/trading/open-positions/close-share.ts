@@ -1,0 +1,67 @@
+import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../state/server/crypto-types";
+import { t } from "../../texts";
+import { tellFault } from "../commands/tell-outcome";
+import { withoutDust } from "../crypto/decimal-text";
+import { MakerRunStore, makerMode, makerRunKey } from "../crypto/maker/maker-runs";
+import { MakerEntryStore } from "../crypto/maker-store";
+import type { SizeRule } from "../crypto/pair/kept-rules";
+import type { RiskGates } from "../crypto/risk/use-risk-gates";
+import { closingOrder, pressClose } from "../crypto/sending/close-order";
+import { nameOfCommand } from "../crypto/sending/exchange-commands";
+import { startOrderRun } from "../crypto/sending/start-order-run";
+
+/** Half a position or all of it. */
+export type Share = 0.5 | 1;
+
+export interface AskedClose {
+  panelId: string;
+  exchange: string;
+  /** As it was when the order was shown. */
+  position: CryptoPosition;
+  share: Share;
+  order: CryptoFuturesOrderRequest;
+  /** Null while it isn't known; a run would need it. */
+  rule: SizeRule | null;
+}
+
+/** What the section lends, always as new as its last render. */
+export interface SectionNow {
+  gates: RiskGates;
+  positions: readonly CryptoPosition[];
+}
+
+/** What waits in other orders can't be closed. */
+export const closingShare = (position: CryptoPosition, share: Share, rule: SizeRule | null) =>
+  closingOrder(position, withoutDust(position.available * share), rule);
+
+/** Sends the order that was shown, or has a maker run fill it where the settings say so. */
+export function closeShare(asked: AskedClose, now: () => SectionNow, isWanted = false): void {
+  const { panelId, exchange, position, share, order, rule } = asked;
+  const { gates, positions } = now();
+  if (!positions.some((one) => isSame(one, position))) {
+    tellFault(panelId, t("cryptoTrade.err.closePositionChanged"));
+    return;
+  }
+  const request = { ...order, exchange, ...gates.communityFlag() };
+  const { symbol: pair, side } = order;
+  const { cTime } = position;
+  void pressClose({
+    request,
+    cTime,
+    mode: makerMode({
+      aktiv: rule !== null && MakerEntryStore.getState().e.aktivSchliessen,
+      istMarkt: true,
+      laeuft: MakerRunStore.getState().laeuft(makerRunKey(exchange, pair, side)),
+    }),
+    startRun: () => startOrderRun({ request, pricePrecision: rule?.pricePrecision, cTime }) !== null,
+    panelId,
+    isWanted,
+    onWanted: () => closeShare(asked, now, true),
+    done: () =>
+      `${nameOfCommand({ kind: "order", request })}: ${t("positions.kryptoGeschlossen", { anteil: share * 100 })}`,
+  });
+}
+
+/** Neither a later position of the same side nor one of which another amount can be closed by now. */
+const isSame = (one: CryptoPosition, other: CryptoPosition) =>
+  (["symbol", "holdSide", "cTime", "available"] as const).every((field) => one[field] === other[field]);

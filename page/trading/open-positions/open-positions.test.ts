@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { Connection } from "../../state/types";
+import { exchangeAccounts } from "../crypto/exchange-accounts";
+import {
+  formatCryptoPrice,
+  formatCryptoSize,
+  formatFee,
+  formatSigned,
+  netRealizedPnl,
+  sumFinite,
+} from "../crypto/figures";
+import { closingShare } from "./close-share";
+
+const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015 } as CryptoPosition;
+const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
+
+test("half of what can be closed is cut as the exchange takes it, and refused when nothing sensible is left", () => {
+  expect(closingShare(LONG, 0.5, RULE)).toMatchObject({ ok: true, body: { size: "0.007", side: "long" } });
+  expect(closingShare(LONG, 1, RULE)).toMatchObject({ body: { size: "0.015" } });
+  expect(closingShare(LONG, 0.5, { ...RULE, minTradeAmount: 0.01 })).toEqual({ ok: false, errorKey: "tooSmall" });
+});
+
+test.each([
+  [64_000, undefined, "64000.00"],
+  [64_000, 1, "64000.0"],
+  [19, undefined, "19.0000"],
+  [0.5, undefined, "0.50000"],
+  [0.0000183, undefined, "0.00001830"],
+  [0.0000183, 2, "0.00001830"],
+  [0.000018312, 9, "0.000018312"],
+  [0, 2, "—"],
+])("the price %d of a coin with %s decimals reads %s", (price, digits, text) => {
+  expect(formatCryptoPrice(price, digits)).toBe(text);
+});
+
+test("tells what was paid as a loss, and no sum of which a part is unknown", () => {
+  const position = { achievedProfits: 10, totalFee: -2, deductedFee: 1.5 };
+  expect(netRealizedPnl(position)).toBe(6.5);
+  expect(netRealizedPnl({ ...position, totalFee: Number.NaN })).toBeNull();
+  expect(sumFinite([position, {}], (row: Partial<typeof position>) => row.totalFee)).toBe(-2);
+  expect(sumFinite([{}], () => undefined)).toBeNull();
+  expect([1.5, 0, undefined].map(formatFee)).toEqual(["-1.50", "0.00", "—"]);
+  expect([1234.5, -0.001, -3, null].map(formatSigned)).toEqual(["+1,234.50", "+0.00", "-3.00", "—"]);
+  expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1234.5", "0", "—"]);
+});
+
+test("counts hidden exchanges, and leaves out those that can't tell their positions, but none that can't be heard", () => {
+  const exchange = (name: string, more: Partial<Connection> = {}) =>
+    ({ id: `crypto-${name}`, platform: "crypto", state: "connected", ...more }) as Connection;
+  const all = [exchange("a"), exchange("b"), exchange("c", { state: "connecting" }), exchange("d", { enabled: false })];
+  const unheard = exchange("e", { verfuegbarkeitGrund: "auth" });
+  const unlinked = exchange("f", { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" });
+  const others = [unheard, unlinked, exchange("mt", { platform: "mt5" })];
+  const { shown, hiddenCount } = exchangeAccounts([...all, ...others], { "crypto-b": true });
+  expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-e"], 1]);
+});

@@ -1,0 +1,106 @@
+import { finiteOrNull } from "../../state/numbers";
+import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { Lookup } from "../../texts";
+import { type Column, classes, type Room, textSizeIn } from "../../ui";
+import { formatCryptoPrice, formatCryptoSize, formatFee, formatSigned, netRealizedPnl } from "../crypto/figures";
+import type { Share } from "./close-share";
+import { PositionButtons } from "./PositionButtons";
+import styles from "./Section.module.css";
+
+/** What can be missed first in a narrow panel comes first. Closing asks before it acts, and names the amount. */
+export const SPARED = [
+  "kontoFunding",
+  "kontoGebuehren",
+  "kontoRealisiert",
+  "kontoNetto",
+  "spTp",
+  "spSl",
+  "spEinstieg",
+  "spMark",
+  "spLiq",
+  "spMenge",
+  "spUnreal",
+];
+const TINY_WIDTH = 400;
+
+interface ColumnOptions {
+  t: Lookup;
+  panelId: string;
+  exchange: string;
+  room: Room;
+  isLocked: (position: CryptoPosition) => boolean;
+  onAsk: (position: CryptoPosition, share: Share) => void;
+}
+
+export function positionColumns({
+  t,
+  panelId,
+  exchange,
+  room,
+  isLocked,
+  onAsk,
+}: ColumnOptions): Column<CryptoPosition>[] {
+  const text = textSizeIn(room);
+  const isTiny = room.width < TINY_WIDTH;
+  const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
+    id,
+    header: t(`positions.${id}`),
+    align: "right",
+    width: width * text,
+    cell,
+  });
+  const price = (id: string, field: "openPriceAvg" | "markPrice" | "stopLoss" | "takeProfit") =>
+    column(id, 78, (position) => formatCryptoPrice(position[field]));
+  const result = (id: string, width: number, of: (position: CryptoPosition) => unknown) =>
+    column(id, width, (position) => <Result value={finiteOrNull(of(position))} />);
+  return [
+    { ...column("spSymbol", isTiny ? 70 : 78, ({ symbol }) => <b>{symbol}</b>), align: "left" },
+    { ...column("spSeite", isTiny ? 66 : 76, (position) => <Side {...position} />), align: "left" },
+    column("spMenge", 62, ({ size }) => formatCryptoSize(size)),
+    price("spEinstieg", "openPriceAvg"),
+    price("spMark", "markPrice"),
+    { ...result("spUnreal", isTiny ? 68 : 78, ({ unrealizedPL }) => unrealizedPL), title: t("positions.spUnrealHint") },
+    result("kontoRealisiert", 70, ({ achievedProfits }) => achievedProfits),
+    column("kontoGebuehren", 68, ({ deductedFee }) => <Result value={finiteOrNull(deductedFee)} isFee />),
+    result("kontoFunding", 62, ({ totalFee }) => totalFee),
+    result("kontoNetto", 66, netRealizedPnl),
+    price("spSl", "stopLoss"),
+    price("spTp", "takeProfit"),
+    {
+      ...column("spLiq", 98, ({ liquidationPrice = 0 }) =>
+        liquidationPrice > 0 ? `${t("positions.kryptoLiqKurz")} ${formatCryptoPrice(liquidationPrice)}` : "",
+      ),
+      title: t("positions.kryptoLiq"),
+    },
+    {
+      id: "actions",
+      header: t("positions.spAktionen"),
+      align: "right",
+      width: (isTiny ? 16 : 76) + 3 * room.press,
+      fixed: true,
+      cell: (position) => (
+        <PositionButtons
+          panelId={panelId}
+          exchange={exchange}
+          position={position}
+          isLocked={isLocked(position)}
+          isTiny={isTiny}
+          onAsk={(share) => onAsk(position, share)}
+        />
+      ),
+    },
+  ];
+}
+
+const Side = ({ holdSide, leverage }: CryptoPosition) => (
+  <span className={classes(styles.side, holdSide === "long" ? styles.gain : styles.loss)}>
+    {holdSide.toUpperCase()} {leverage > 0 && `${leverage}x`}
+  </span>
+);
+
+/** A fee is a loss that comes without its sign. */
+function Result({ value, isFee = false }: { value: number | null; isFee?: boolean }) {
+  const gain = isFee ? -(value ?? 0) : (value ?? 0);
+  const colour = gain > 0 ? styles.gain : gain < 0 ? styles.loss : undefined;
+  return <span className={colour}>{isFee ? formatFee(value) : formatSigned(value)}</span>;
+}
