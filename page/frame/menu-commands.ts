@@ -10,7 +10,7 @@ import { ChartToolsStore, type DrawingTool } from "../state/workspace/chart-tool
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
-import { DIALOGS } from "../ui";
+import { OPEN_DIALOGS } from "../ui";
 import { PANEL_IDS, PANELS, type PanelId } from "./panels";
 import { openDialog, showShellNotice } from "./shell-store";
 import { storeLiveLayout } from "./workspace/live-layout";
@@ -145,4 +145,4 @@ const TEXT_FIELDS =
 
 /** Behind a dialog nobody sees what he orders, and in a text field the keys were meant for the text. */
 const isTypingOrAsked = (): boolean =>
-  document.querySelector(DIALOGS) !== null || document.activeElement?.matches(TEXT_FIELDS) === true;
+  document.querySelector(OPEN_DIALOGS) !== null || document.activeElement?.matches(TEXT_FIELDS) === true;

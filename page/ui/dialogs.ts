@@ -1,2 +1,2 @@
 /** Whatever waits for an answer. A panel floating above the dock calls itself a dialog too, but says that it isn't modal. */
-export const DIALOGS = "[role=dialog]:not([aria-modal=false]), [role=alertdialog]";
+export const OPEN_DIALOGS = "[role=dialog]:not([aria-modal=false]), [role=alertdialog]";

@@ -17,7 +17,7 @@ export {
 } from "./Dialog";
 export { plainDecimal, plainNumber } from "./decimal";
 export { DIALOG_POSITIONS_KEY } from "./dialog-position";
-export { DIALOGS } from "./dialogs";
+export { OPEN_DIALOGS } from "./dialogs";
 export { Field } from "./Field";
 export { FittingTable } from "./FittingTable";
 export { fittingColumns, isCompactIn, type Room, textSizeIn, useRoom } from "./fitting-columns";

@@ -3,7 +3,7 @@
  * focus, or the whole text of a `data-cut` that has no room for it. Hundreds of buttons and table cells so
  * carry a tooltip without a component or a listener of their own.
  */
-import { DIALOGS } from "./dialogs";
+import { OPEN_DIALOGS } from "./dialogs";
 import styles from "./Tooltip.module.css";
 
 const DELAY_MS = 400;
@@ -83,7 +83,7 @@ function show() {
   bubble.className = styles.tooltip ?? "";
   bubble.textContent = text;
   // Inside a modal dialog everything outside of it is hidden from screen readers.
-  (owner.closest(DIALOGS) ?? document.body).append(bubble);
+  (owner.closest(OPEN_DIALOGS) ?? document.body).append(bubble);
   bubble.showPopover?.();
   if (owner.getAttribute("aria-label") !== text) owner.setAttribute("aria-describedby", bubble.id);
 

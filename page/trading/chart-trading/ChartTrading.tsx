@@ -11,7 +11,7 @@ import { usePairPrices } from "../crypto/positions/pair-prices";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import styles from "./ChartTrading.module.css";
 import { ChartDesk, type DeskView } from "./chart-desk";
-import { takeCloseRequest } from "./close-road";
+import { closeOnChart } from "./close-road";
 import { QuickTradeBar } from "./QuickTradeBar";
 import { TradeBox } from "./TradeBox";
 import { tradeLines } from "./trade-lines";
@@ -89,7 +89,7 @@ function useDeskLife(
   useEffect(() => (isShown ? desk.followMarket() : undefined), [desk, isShown]);
   useEffect(() => {
     if (!connected) return;
-    const endRequests = registerCloseRequestHandler((request) => takeCloseRequest(desk, request));
+    const endRequests = registerCloseRequestHandler((request) => closeOnChart(desk, request));
     return () => {
       endRequests();
       desk.forget();

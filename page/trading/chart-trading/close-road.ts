@@ -11,7 +11,7 @@ import { resolveCloseRequest } from "./close-requests";
 import { sendClose } from "./send-action";
 
 /** Closes a position of the chart's pair for whoever asked. Answers whether the chart takes the request. */
-export function takeCloseRequest(desk: ChartDesk, request: CloseRequest): boolean {
+export function closeOnChart(desk: ChartDesk, request: CloseRequest): boolean {
   const asked = resolve(desk, request);
   if (!asked || desk.hasEnded) return false;
   const { holdSide, menge, cTime } = asked;

@@ -4,10 +4,10 @@ import { formatCryptoSize } from "../crypto/figures";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { keptRule } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
-import { type AskedClose, closeShare, closingShare, type SectionNow } from "./close-share";
+import { closeShare, closingShare, type SectionNow, type ShareClose } from "./close-share";
 import styles from "./Section.module.css";
 
-interface Props extends Pick<AskedClose, "panelId" | "exchange" | "position" | "share"> {
+interface Props extends Pick<ShareClose, "panelId" | "exchange" | "position" | "share"> {
   now: () => SectionNow;
   onDone: () => void;
 }

@@ -13,7 +13,7 @@ import { startOrderRun } from "../crypto/sending/start-order-run";
 /** Half a position or all of it. */
 export type Share = 0.5 | 1;
 
-export interface AskedClose {
+export interface ShareClose {
   panelId: string;
   exchange: string;
   /** As it was when the order was shown. */
@@ -35,7 +35,7 @@ export const closingShare = (position: CryptoPosition, share: Share, rule: SizeR
   closingOrder(position, withoutDust(position.available * share), rule);
 
 /** Sends the order that was shown, or has a maker run fill it where the settings say so. */
-export function closeShare(asked: AskedClose, now: () => SectionNow, isWanted = false): void {
+export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = false): void {
   const { panelId, exchange, position, share, order, rule } = asked;
   const { gates, positions } = now();
   if (!positions.some((one) => isSame(one, position))) {

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
-import { DIALOGS } from "../../../ui";
+import { OPEN_DIALOGS } from "../../../ui";
 import { DrawingsStore } from "../drawings-store";
 import { isTextEntry } from "../text-entry";
 import { installDrawingUndoHotkeys } from "../undo-hotkeys";
@@ -46,4 +46,4 @@ function remove(selected: string | null): boolean {
 }
 
 const isInDialog = (target: EventTarget | null) =>
-  target instanceof Element && target.closest(`${DIALOGS}, [role=menu]`) !== null;
+  target instanceof Element && target.closest(`${OPEN_DIALOGS}, [role=menu]`) !== null;

@@ -23,10 +23,10 @@ import { accountOf } from "../../crypto/sending/exchange-commands";
 import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
 import { LevelChips } from "./LevelChips";
-import { useIsOld, useMark, usePairPositions, usePlans } from "./pair-facts";
 import { positionLines } from "./position-lines";
 import { TpslLines } from "./TpslLines";
 import { trancheLines } from "./tranche-lines";
+import { useIsOld, useMark, usePairPositions, usePlans } from "./use-pair-positions";
 import { useTranches } from "./use-tranches";
 
 const NONE: readonly CryptoPosition[] = [];

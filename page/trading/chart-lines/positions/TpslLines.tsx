@@ -14,7 +14,7 @@ import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
 import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
 import { deletePlan, movePlan, placeOfPlan } from "./plan-changes";
-import { DRAFT_ID, type TpslDraft, tpslLines } from "./tpsl-lines";
+import { DRAFT_ID, type DraftLevel, tpslLines } from "./tpsl-lines";
 
 interface Props {
   chart: ChartOverlayProps;
@@ -30,7 +30,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const t = useT();
   const rule = exchangeRecord((record) => record.rule);
   const running = CommandsStore((state) => state.running);
-  const [draft, setDraft] = useState<TpslDraft | null>(null);
+  const [draft, setDraft] = useState<DraftLevel | null>(null);
   /** The draft was let go where it is. */
   const [isAsking, setAsking] = useState(false);
   const [previews, setPreviews] = useState<Readonly<Record<string, number>>>({});

@@ -10,7 +10,7 @@ import { kindOfPlan, matchPositionForPlan } from "../../crypto/stops/tpsl-plans"
 type Kind = "sl" | "tp";
 
 /** A stop or target that is being placed, and isn't at the exchange yet. */
-export interface TpslDraft {
+export interface DraftLevel {
   kind: Kind;
   holdSide: "long" | "short";
   price: number;
@@ -23,7 +23,7 @@ export interface TpslLinesInput {
   positions: readonly CryptoPosition[];
   /** Null: not told yet, or not offered. */
   plans: readonly PositionTpslPlan[] | null;
-  draft: TpslDraft | null;
+  draft: DraftLevel | null;
   /** Where a plan's pill is being dragged, by the plan's id. */
   previews: Readonly<Record<string, number>>;
   /** Without the pair's rule a plan can't be moved. */

@@ -7,7 +7,7 @@ import { profitLoss } from "../../crypto/order-rules";
 import type { TranchenView } from "../../crypto/tranchen-view-store";
 
 /** One entry of a position, as line and list show it. */
-export interface Tranche {
+export interface EntryLevel {
   id: string;
   seite: "long" | "short";
   menge: number;
@@ -28,10 +28,10 @@ export interface TranchesInput {
   t: Lookup;
 }
 
-export const tranchesOf = ({ seiten }: CryptoEntriesAnswer, input: TranchesInput): Tranche[] =>
+export const tranchesOf = ({ seiten }: CryptoEntriesAnswer, input: TranchesInput): EntryLevel[] =>
   seiten.flatMap(({ seite, einstiege }) => einstiege.map((entry) => trancheOf(seite, entry, input)));
 
-function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInput): Tranche {
+function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInput): EntryLevel {
   const { id, preis, menge, zeitMs, gebuehr } = entry;
   const { current, digits, feeRate, view, t } = input;
   const quantity = formatQuantity(menge, input.quantityPrecision ?? 4);
@@ -69,7 +69,7 @@ const timeOfDay = (ms: number) => {
   return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
 };
 
-export const trancheLines = (tranches: readonly Tranche[], onClose: (id: string) => void): PriceLine[] =>
+export const trancheLines = (tranches: readonly EntryLevel[], onClose: (id: string) => void): PriceLine[] =>
   tranches.map(({ id, price, label, wert, title }) => ({
     id: `tranche-${id}`,
     price,

@@ -3,9 +3,9 @@ import { useT } from "../../../texts";
 import { useEinstiege } from "../../crypto/entries/use-einstiege";
 import { MakerEntryStore } from "../../crypto/maker-store";
 import { TranchenStore } from "../../crypto/tranchen-view-store";
-import { gapsOf, type Tranche, tranchesOf } from "./tranche-lines";
+import { type EntryLevel, gapsOf, tranchesOf } from "./tranche-lines";
 
-const NONE = { tranches: [] as Tranche[], gaps: [], isMissing: false };
+const NONE = { tranches: [] as EntryLevel[], gaps: [], isMissing: false };
 
 /** The entries of the pair's positions, each as if it were a position of its own, while the user wants to see them. */
 export function useTranches(

@@ -5,7 +5,7 @@ import { formatPositionNumber } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./CryptoPanel.module.css";
-import { closePosition } from "./close-position";
+import { closeExchangePosition } from "./close-position";
 import { type AskedClose, shareOf, typedQuantity } from "./close-quantity";
 import { baseCoinOf } from "./crypto-ticket";
 import { priceOfPosition } from "./FuturesAccount";
@@ -136,7 +136,7 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
             // The second click of the one that asked.
             if (detail > 1) return;
             onAsk(null);
-            closePosition(desk, { exchange, position, quantity });
+            closeExchangePosition(desk, { exchange, position, quantity });
           }}
         >
           {t("cryptoTrade.closeConfirm")}

@@ -25,7 +25,7 @@ import { exchangeTier } from "../risk/risk-acknowledgements";
 import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
 import styles from "./CryptoPanel.module.css";
-import { takeCloseRequest } from "./close-position";
+import { closeInTicket } from "./close-position";
 import { type CryptoForm, changeCryptoForm, cryptoFormOf, formOfPair, useCryptoForm, useMarket } from "./crypto-form";
 import { firstLeverage } from "./crypto-ticket";
 import { FuturesForm } from "./FuturesForm";
@@ -96,7 +96,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
     const typed = formOfPair(cryptoFormOf(panelId), pair, unit);
     changeCryptoForm(panelId, { ...typed, ...patch, typedFor: pair, typedIn: unit });
   };
-  useEffect(() => registerCloseRequestHandler((request) => takeCloseRequest(desk, request)), [desk]);
+  useEffect(() => registerCloseRequestHandler((request) => closeInTicket(desk, request)), [desk]);
   useEffect(() => () => dropQuestion(panelId), [panelId]);
   useEffect(() => () => dropFault(panelId), [panelId, exchange, symbol, market]);
   useMarketOfPanel(panelId, connection.id, group, market);

@@ -24,7 +24,7 @@ export interface PressedClose {
 }
 
 /** Who wants out is asked about an untested exchange, but never reads about the risks of leverage first. */
-export const closePosition = (desk: DeskNow, asked: PressedClose, onDropped?: () => void): void =>
+export const closeExchangePosition = (desk: DeskNow, asked: PressedClose, onDropped?: () => void): void =>
   desk().gates.withCommunityAck(() => send(desk, asked), onDropped);
 
 function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
@@ -63,7 +63,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
 }
 
 /** Takes a request from elsewhere, such as a maker run's notice, when the close can start now. */
-export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean {
+export function closeInTicket(desk: DeskNow, request: CloseRequest): boolean {
   const { source, runs } = desk();
   const { exchange, symbol, holdSide, menge, sofort: isImmediate = false } = request;
   if (!source || source.exchange !== exchange || source.pair !== symbol) return false;
@@ -78,7 +78,7 @@ export function takeCloseRequest(desk: DeskNow, request: CloseRequest): boolean 
   if (asksUnseen(source.panelId, place)) return false;
   const isBusy = isInTheWay(runningAt(CommandsStore.getState(), place), "close");
   if (isBusy || mode === "blockieren" || (mode === "maker" && isHeld())) return false;
-  closePosition(desk, asked, () =>
+  closeExchangePosition(desk, asked, () =>
     recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity, position.cTime),
   );
   return true;
