@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type MtPosition, normalizeBridgePosition } from "../../../state/accounts/mt-position";
-import { hasRun, isDealOf, type SentCommand } from "./command-traces";
+import { hasNetted, hasRun, isDealOf, type SentCommand } from "./command-traces";
 
 const ORDER: SentCommand = {
   account: "A",
@@ -22,7 +22,28 @@ test.each<[string, SentCommand, MtPosition[], boolean]>([
   ["a position of another size", ORDER, rows(OLD, { ticket: "2", volume: 0.3 }), false],
   ["a position of the other side", ORDER, rows(OLD, { ticket: "2", type: "sell" }), false],
   ["an account that nets has grown", ORDER, rows({ ticket: "1", volume: 0.3 }), true],
-  ["it has lost them from its sale", { ...SOLD, size: 0.04 }, rows({ ticket: "1", type: "sell", volume: 0.06 }), true],
+  ["nobody knows what there was before", { ...ORDER, before: null }, rows(OLD, { ticket: "2" }), false],
+  ["the closed position is gone", { ...POSITION, action: "close" }, rows(), true],
+  ["the position to close is there", { ...POSITION, action: "close" }, rows(OLD), false],
+  ["it is smaller", { ...POSITION, action: "part" }, rows({ ticket: "1", volume: 0.1 }), true],
+  ["it is as large as it was", { ...POSITION, action: "part" }, rows(OLD), false],
+  [
+    "the stop lies where it was sent",
+    { ...POSITION, action: "modify", level: { kind: "sl", price: 1.09 } },
+    rows({ ...OLD, sl: 1.09 }),
+    true,
+  ],
+])("whether a command has run: %s", (_, sent, now, expected) => {
+  expect(hasRun(sent, now)).toBe(expected);
+});
+
+test.each<[string, SentCommand, MtPosition[], boolean]>([
+  [
+    "the account has lost them from its sale",
+    { ...SOLD, size: 0.04 },
+    rows({ ticket: "1", type: "sell", volume: 0.06 }),
+    true,
+  ],
   ["it has turned its sale round", { ...SOLD, size: 0.3 }, rows({ ticket: "2", volume: 0.2 }), true],
   ["it has lost its sale", SOLD, rows(), true],
   [
@@ -37,19 +58,9 @@ test.each<[string, SentCommand, MtPosition[], boolean]>([
     rows({ ticket: "2", volume: 0.2 }),
     false,
   ],
-  ["nobody knows what there was before", { ...ORDER, before: null }, rows(OLD, { ticket: "2" }), false],
-  ["the closed position is gone", { ...POSITION, action: "close" }, rows(), true],
-  ["the position to close is there", { ...POSITION, action: "close" }, rows(OLD), false],
-  ["it is smaller", { ...POSITION, action: "part" }, rows({ ticket: "1", volume: 0.1 }), true],
-  ["it is as large as it was", { ...POSITION, action: "part" }, rows(OLD), false],
-  [
-    "the stop lies where it was sent",
-    { ...POSITION, action: "modify", level: { kind: "sl", price: 1.09 } },
-    rows({ ...OLD, sl: 1.09 }),
-    true,
-  ],
-])("whether a command has run: %s", (_, sent, now, expected) => {
-  expect(hasRun(sent, now)).toBe(expected);
+  ["a sale is gone that was twice as large", { ...SOLD, size: 0.05 }, rows(), false],
+])("whether an order has run against the held position: %s", (_, sent, now, expected) => {
+  expect(hasNetted(sent, now)).toBe(expected);
 });
 
 test("the position of an equal order isn't taken for that of the unclear one", () => {

@@ -61,18 +61,23 @@ export const isEqualOrder = (a: SentCommand, b: SentCommand): boolean =>
  */
 export function hasRun(sent: SentCommand, rows: readonly MtPosition[], others = 0): boolean {
   const { action, ticket, level } = sent;
-  if (action === "order") return isOrderListed(sent, heldLots(rows), others);
-  const position = rows.find((row) => row.ticket === ticket);
-  if (action === "modify") return Boolean(level && position && position[level.kind] === level.price);
-  if (!position) return true;
-  const lots = lotsBefore(sent, ticket);
-  return action === "part" && lots !== undefined && (position.volume ?? lots) < lots - 1e-9;
+  if (action === "modify")
+    return Boolean(level && rows.find((row) => row.ticket === ticket)?.[level.kind] === level.price);
+  return isListed(sent, heldLots(rows), others);
 }
 
-/** Whether the order's own position is among these. */
-export function isOrderListed(sent: SentCommand, held: readonly HeldLots[], others: number): boolean {
-  const times = added(sent, held).map(({ lots, isNew }) => timesIn(lots, sent.size, isNew));
-  return sum(times) > others || timesIn(netted(sent, held), sent.size, false) > others;
+/** Whether an order against the held position has taken its lots from it. Soon after the order: later others may have. */
+export const hasNetted = (sent: SentCommand, rows: readonly MtPosition[], others = 0): boolean =>
+  sent.action === "order" && timesIn(netted(sent, heldLots(rows)), sent.size, false) === others + 1;
+
+/** Whether these know of the order's own position, or of what a close took away. */
+export function isListed(sent: SentCommand, held: readonly HeldLots[], others: number): boolean {
+  if (sent.ticket === undefined)
+    return sum(added(sent, held).map(({ lots, isNew }) => timesIn(lots, sent.size, isNew))) > others;
+  const left = held.find(({ ticket }) => ticket === sent.ticket);
+  if (!left) return true;
+  const lots = lotsBefore(sent, sent.ticket);
+  return sent.action === "part" && lots !== undefined && left.lots < lots - sent.size + 1e-9;
 }
 
 /** The lots that the account has more of than before the order, or fewer of the position than before its close. */
@@ -98,11 +103,24 @@ export function isDealOf({ symbol, side, size, before }: SentCommand, deal: Reco
   );
 }
 
-/** As if that position had had so much less before. */
-export const withFewerLots = (sent: SentCommand, ticket: string, lots: number): SentCommand => ({
+/** As if the position had had so much less before. */
+export const withFewerLots = (sent: SentCommand, lots: number): SentCommand => ({
   ...sent,
-  before: sent.before?.map((held) => (held.ticket === ticket ? { ...held, lots: held.lots - lots } : held)) ?? null,
+  before:
+    sent.before?.map((held) => (held.ticket === sent.ticket ? { ...held, lots: held.lots - lots } : held)) ?? null,
 });
+
+/** Whether both change the lots of one symbol: on an account that nets, these then tell of neither. */
+export const meetsOther = (sent: SentCommand, other: SentCommand): boolean =>
+  other.account === sent.account &&
+  other.symbol === sent.symbol &&
+  other.action !== "modify" &&
+  !isEqualOrder(other, sent) &&
+  (other.ticket === undefined || other.ticket !== sent.ticket);
+
+/** What the lots tell of a command beside others: nothing, unless the account holds two positions of one symbol. */
+export const besideOthers = (sent: SentCommand, rows: readonly MtPosition[]): SentCommand =>
+  hasTwoOfOne(heldLots(rows)) || hasTwoOfOne(sent.before ?? []) ? sent : { ...sent, before: null };
 
 const lotsBefore = ({ before }: SentCommand, ticket: string | null | undefined) =>
   before?.find((held) => held.ticket === ticket)?.lots;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
 import { installHost, pushChannel } from "../../../state/test-host";
 import type { SentCommand } from "./command-traces";
@@ -316,6 +316,66 @@ test("a sale that the trader closes himself isn't taken for the trace of an orde
   await closing;
   push();
   expect(asks()).toBe(true);
+});
+
+describe("on an account that nets, where all commands change one position", () => {
+  const LOST: BridgeCallResult = { ok: false, error: "RPC timeout: method=trade" };
+  const DONE: BridgeCallResult = { ok: true, result: { success: true } };
+  const conn = { connectionId: "A", local: true, platform: "mt5" };
+  const order = (id: string, side: "buy" | "sell", volume: number) =>
+    page.sendCommand({ ...ORDER, id, side, size: volume, panelId: id, done: () => "done" }, (way) =>
+      placeMtOrder({ ...way, symbol: "EURUSD", side, volume, conn }),
+    );
+  const news = () => told().filter((text) => /wurde/.test(text));
+
+  test("an order isn't taken for done because another one was, or half of the position was closed", async () => {
+    push({ ticket: "1", type: "sell", volume: 0.4 });
+    answer = LOST;
+    await order("first", "buy", 0.1);
+    answer = DONE;
+    await order("other", "buy", 0.2);
+    await vi.advanceTimersByTimeAsync(1000);
+    push({ ticket: "1", type: "sell", volume: 0.2 });
+    const half = { ...POSITION, side: "sell", action: "part", size: 0.1, id: "half", panelId: "half" } as const;
+    await page.sendCommand({ ...half, done: () => "" }, (way) =>
+      closeMtPosition({ ...way, conn, ticket: "1", volume: 0.1 }),
+    );
+    answer = LOST;
+    await order("second", "buy", 0.1);
+    await vi.advanceTimersByTimeAsync(1000);
+    push({ ticket: "1", type: "sell", volume: 0.1 });
+    expect(news()).toEqual([]);
+  });
+
+  test("orders that cancelled each other out aren't called undone when their bridge has gone", async () => {
+    push();
+    answer = LOST;
+    await order("first", "buy", 0.1);
+    await order("second", "sell", 0.1);
+    const time = Date.now() / 1000;
+    deals = [
+      { symbol: "EURUSD", type: 1, entry: 1, volume: 0.1, time },
+      { symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time },
+    ];
+    run = "next";
+    for (const ms of [1000, 25_000]) {
+      await vi.advanceTimersByTimeAsync(ms);
+      push();
+      await vi.advanceTimersByTimeAsync(10);
+    }
+    expect(news()).toEqual([]);
+  });
+
+  test("a position that its owner closes elsewhere, much later, isn't taken for the order's work", async () => {
+    push({ ticket: "1", type: "sell" });
+    answer = LOST;
+    await order("first", "buy", 0.1);
+    await vi.advanceTimersByTimeAsync(1000);
+    push({ ticket: "1", type: "sell" });
+    await vi.advanceTimersByTimeAsync(60_000);
+    push();
+    expect(news()).toEqual([]);
+  });
 });
 
 test("a close isn't taken for done because its account has left the list", async () => {

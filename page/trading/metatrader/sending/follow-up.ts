@@ -1,13 +1,14 @@
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
+import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { keepAsking } from "../../../state/poll";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
 import { steadyNow } from "../../../state/steady-clock";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
-import { changedLots, hasRun, isDealOf, placeOf } from "./command-traces";
+import { besideOthers, changedLots, hasNetted, hasRun, isDealOf, placeOf } from "./command-traces";
 import { serverCommandResult } from "./mt-commands";
-import { besideCloses, changeCommand, type OpenCommand, openCommand } from "./open-commands";
+import { changeCommand, isBesideOthers, type OpenCommand, openCommand } from "./open-commands";
 
 /** What was learned later. A part carries the lots that were done; null when the command has lost its object. */
 export type Learned = { ran: boolean } | { filled: number } | null;
@@ -55,16 +56,20 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       if (!command) return learn(null);
       const { sent, others, isPartly } = command;
       const { rows, toldAt = 0, pushedAt = 0 } = positions.get(sent.account) ?? { rows: [] };
+      const isAlone = !isBesideOthers(command);
+      const known = isAlone ? sent : besideOthers(sent, rows);
       // An old list may have lost its rows: a position that is missing there isn't closed. And while an equal order is on
       // its way, a new position may be that one's.
       if (toldAt <= since || !isCurrent(toldAt, now) || runningAt(CommandsStore.getState(), placeOf(sent))) return;
-      if (sent.action === "modify" && !rows.some(({ ticket }) => ticket === sent.ticket)) learn(null);
+      const isAboutNothing = sent.ticket !== undefined && !rows.some(({ ticket }) => ticket === sent.ticket);
+      if (isAboutNothing && (sent.action === "modify" || isPartly)) learn(null);
       else if (isPartly) {
-        const filled = changedLots(sent, rows);
-        if (filled > 0) learn({ filled });
-      } else if (hasRun(besideCloses(sent), rows, others)) learn({ ran: true });
+        const filled = isAlone && others === 0 ? changedLots(sent, rows) : 0;
+        if (filled > 0 && filled < sent.size) learn({ filled });
+      } else if (hasRun(known, rows, others)) learn({ ran: true });
+      else if (now - since < COMMAND_SHOWN_MS && hasNetted(known, rows, others)) learn({ ran: true });
       else if (setAt !== undefined && toldAt > setAt + SETTLED_MS) learn(null);
-      else if (pushedAt > since) void askBridge(command, pushedAt);
+      else if (pushedAt > since) void askBridge({ ...command, sent: known }, pushedAt);
     }),
   );
   ends.push(
@@ -97,9 +102,9 @@ async function isBridgeReplaced({ bridgeRun }: OpenCommand): Promise<boolean> {
 export const currentBridgeRun = async (): Promise<string | undefined> =>
   (await window.terminal?.bridge?.getState?.().catch(() => undefined))?.run;
 
-/** An order that was filled and closed again at once has left no position. */
+/** An order that was filled and closed again at once has left no position. Of a part, only the lots before it tell. */
 async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {
-  if (sent.action !== "order") return true;
+  if (sent.action !== "order") return sent.action !== "part" || sent.before !== null;
   const { deals, error } = await loadHistoryDeals(sent.account, 1);
   // Brokers east of Greenwich may stamp earlier deals with later times: then it stays unclear.
   return error === null && !deals.some((deal) => isDealOf(sent, deal) && Number(deal.time) * 1000 > at - DEAL_SLACK_MS);

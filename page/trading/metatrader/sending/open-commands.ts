@@ -1,6 +1,7 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { storedCommands } from "../../commands/stored-commands";
-import { isEqualOrder, isOrderListed, type SentCommand, withFewerLots } from "./command-traces";
+import { isEqualOrder, isListed, meetsOther, type SentCommand, withFewerLots } from "./command-traces";
 
 /** A command whose outcome isn't known yet, because it is on its way or because nobody has told. */
 export interface OpenCommand {
@@ -15,6 +16,8 @@ export interface OpenCommand {
   at: number;
   /** How many equal orders were carried out whose positions weren't listed before this one: they are not its own. */
   others: number;
+  /** Another command has changed the lots of its symbol. */
+  isMixed?: boolean | undefined;
   /** Of a change: the price to which a later one has moved the same level. */
   movedOnTo?: number | undefined;
   /** Under which the server lists what came of it. */
@@ -39,64 +42,54 @@ export const mayBeClosing = (
     ({ sent, isPartly }) => !isPartly && sent.action !== "modify" && sent.account === account && sent.ticket === ticket,
   );
 
-/** What an order is judged by: a position that is being closed isn't lost to the order against it. */
-export const besideCloses = (sent: SentCommand): SentCommand => ({
-  ...sent,
-  before:
-    sent.before?.map((held) => {
-      const isOpposite = held.side !== sent.side;
-      return isOpposite && mayBeClosing(OpenCommandsStore.getState(), sent.account, held.ticket)
-        ? { ...held, lots: 0 }
-        : held;
-    }) ?? null,
-});
-
-/** An account may take so long to list a position that its command has opened. */
-const LISTED_WITHIN_MS = 5000;
+/** Whether the lots of the symbol may be another command's work, be it done, on its way or unclear. */
+export const isBesideOthers = ({ sent, isMixed = false }: OpenCommand): boolean =>
+  isMixed || Object.values(OpenCommandsStore.getState().commands).some((other) => meetsOther(sent, other.sent));
 
 const carriedOut: { command: OpenCommand; at: number }[] = [];
 
 export function noteCommand(id: string, command: Omit<OpenCommand, "at" | "others">): void {
-  const others = carriedOut.filter(
-    (done) => performance.now() - done.at < LISTED_WITHIN_MS && isOtherOrder(done.command, command.sent),
-  ).length;
-  open.note(id, { ...command, at: Date.now(), others });
+  const unlisted = carriedOut.filter(({ at }) => performance.now() - at < COMMAND_SHOWN_MS);
+  open.note(
+    id,
+    unlisted.reduce<OpenCommand>((noted, done) => beside(done.command, noted), {
+      ...command,
+      at: Date.now(),
+      others: 0,
+    }),
+  );
 }
 
 /** It was carried out. What it did must not pass for the trace of another one whose outcome nobody knows. */
 export function noteCarriedOut(id: string): void {
-  const command = openCommand(id);
+  const done = openCommand(id);
   forgetCommand(id);
-  if (!command) return;
-  carriedOut.push({ command, at: performance.now() });
+  if (!done) return;
+  carriedOut.push({ command: done, at: performance.now() });
   if (carriedOut.length > 20) carriedOut.shift();
+  // With a position, all that was to be done to it is over.
+  const isOver = ({ sent }: OpenCommand) => done.sent.action === "close" && isOfOnePosition(done.sent, sent);
   open.replace((all) =>
     Object.fromEntries(
-      Object.entries(all).flatMap(([other, each]) => {
-        const left = leftBeside(command, each);
-        return left ? [[other, left]] : [];
-      }),
+      Object.entries(all).flatMap(([other, each]) => (isOver(each) ? [] : [[other, beside(done, each)]])),
     ),
   );
 }
 
-/** Whether its position may turn up beside that of an equal order. One that stood there before is known. */
-const isOtherOrder = ({ sent, others }: OpenCommand, order: SentCommand): boolean =>
-  isEqualOrder(sent, order) && !isOrderListed(sent, order.before ?? [], others);
-
-/** Nothing for what has lost its object: with a position, all that was to be done to it is over. */
-function leftBeside(done: OpenCommand, open: OpenCommand): OpenCommand | undefined {
-  const { action, account, ticket, level, size } = done.sent;
+/** As the command is judged once the other one was carried out, of which the list before it may have known. */
+function beside({ sent: done, at, others }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
-  if (isOtherOrder(done, sent)) return { ...open, others: open.others + 1 };
-  if (ticket === undefined || account !== sent.account) return open;
-  if (sent.action === "order" && action !== "modify")
-    return done.sent.side === sent.side ? open : { ...open, sent: withFewerLots(sent, ticket, size) };
-  if (ticket !== sent.ticket) return open;
-  if (action === "close") return undefined;
-  if (level && level.kind === sent.level?.kind && done.at >= open.at) return { ...open, movedOnTo: level.price };
-  return action === "part" ? { ...open, sent: withFewerLots(sent, ticket, size) } : open;
+  if (sent.before && isListed(done, sent.before, others)) return open;
+  if (isEqualOrder(done, sent)) return { ...open, others: open.others + 1 };
+  if (meetsOther(sent, done)) return { ...open, isMixed: true };
+  if (!isOfOnePosition(done, sent)) return open;
+  const { level, action, size } = done;
+  if (level && level.kind === sent.level?.kind && at >= open.at) return { ...open, movedOnTo: level.price };
+  return action === "part" ? { ...open, sent: withFewerLots(sent, size) } : open;
 }
+
+const isOfOnePosition = (a: SentCommand, b: SentCommand) =>
+  a.ticket !== undefined && a.ticket === b.ticket && a.account === b.account;
 
 function repaired(entry: unknown): OpenCommand | undefined {
   if (!isRecord(entry) || !isRecord(entry.sent)) return undefined;
