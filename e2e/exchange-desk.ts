@@ -1,6 +1,7 @@
 import { expect } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
+import { drag } from "./order-ticket";
 
 const BITCOIN = { groupSymbols: { blue: "BTCUSD" }, groupTimeframes: { blue: "M15" } };
 const STORAGE = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: BITCOIN, version: 0 } };
@@ -65,11 +66,7 @@ export async function openExchangeDesk(exchanges: string[], { closesAsMaker = fa
     async drag(id: string, by: number) {
       const line = page.locator(`[data-price-line^="${id}"]`);
       await expect.poll(() => line.isVisible()).toBe(true);
-      const { x = 0, y = 0 } = (await line.boundingBox()) ?? {};
-      await page.mouse.move(x + 10, y + 10);
-      await page.mouse.down();
-      await page.mouse.move(x + 10, y + 10 + by, { steps: 4 });
-      await page.mouse.up();
+      await drag(terminal, line, by);
     },
   };
 }

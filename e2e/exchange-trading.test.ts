@@ -31,6 +31,7 @@ test("a long is opened, protected and closed in parts on every road, and the acc
   const stop = () => position()?.stopLoss ?? 0;
   await expect.poll(stop).toBeGreaterThan(0);
   const first = stop();
+  await pill("crypto-sl-tpsl-draft").waitFor({ state: "detached" });
   await drag("crypto-sl-", -15);
   await expect.poll(stop).toBeGreaterThan(first);
 

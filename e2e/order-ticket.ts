@@ -1,4 +1,5 @@
 import type { Locator } from "playwright-core";
+import { expect } from "vitest";
 import type { Terminal } from "./terminal";
 
 export const LOCAL = { id: "mt5-1", name: "Nordwind Markets" };
@@ -39,7 +40,14 @@ export async function openTicket(terminal: Terminal, account: typeof LOCAL, symb
 
 /** Takes a level's label on the chart and moves it by so many pixels. */
 export async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
-  const box = await label.boundingBox();
+  let box = await label.boundingBox();
+  // The scale may still make room for it.
+  const hasMoved = async () => {
+    const last = JSON.stringify(box);
+    box = await label.boundingBox();
+    return last !== JSON.stringify(box);
+  };
+  await expect.poll(hasMoved).toBe(false);
   if (!box) throw new Error("The level isn't on the chart");
   const [x, y] = [box.x + box.width / 3, box.y + box.height / 2];
   await page.mouse.move(x, y);
