@@ -14,7 +14,10 @@ export function SignInComputer() {
     setBusy(true);
     const result = await window.terminal?.bridge.renewKey().catch(() => undefined);
     setBusy(false);
-    if (!result?.ok) toast.show({ id: "computer-sign-in", text: t("status.computer.failed"), tone: "error" });
+    if (result?.ok) return;
+    const needsUser = result?.reason === "auth_required";
+    const text = t(needsUser ? "status.key.auth_required" : "status.computer.failed");
+    toast.show({ id: "computer-sign-in", text, tone: "error" });
   };
   return (
     <Button size="small" busy={isBusy} title={t("status.computer.hint")} onClick={signIn}>

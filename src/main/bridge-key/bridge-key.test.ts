@@ -206,6 +206,7 @@ test("a long loss of the bridge server leads to one push every five minutes, als
 
 test("a key that the server refuses is told after ten minutes, and replaced only when the user says so", async () => {
   await keys.pushBridgeKey();
+  report("connected");
   report("disconnected");
   await wait(11 * MINUTE);
   expect(fixture.status.getKeyStatus()).toMatchObject({ ok: true });
@@ -231,6 +232,8 @@ test("a key that the server refuses is told after ten minutes, and replaced only
   expect(await keys.renewKey()).toEqual({ ok: true });
   expect(fixture.server.issued).toBe(3);
   expect(fixture.manager.log.at(-1)).toBe("key key-3");
+  // The server knows this one: whatever keeps the bridge out, a further key wouldn't help.
+  await wait(24 * 60 * MINUTE);
   expect(fixture.status.getKeyStatus()).toMatchObject({ ok: true });
 });
 

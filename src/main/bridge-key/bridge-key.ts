@@ -77,19 +77,28 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     file,
     issueKey: () => issueBridgeKey(internalApiFetch),
     serverWahl,
-    onKeyGone: () => noteAccepted(),
+    onKeyGone() {
+      isKeyNew = true;
+      noteAccepted();
+    },
     log,
   });
   const serverLoss = createServerLoss({
     chooseServerAgain,
     isServerUp: options.isServerUp ?? isBridgeServerUp,
     onRefused() {
+      if (isKeyNew) return;
       log.warn("lifecycle", "bridge-server erreichbar, nimmt den Key aber nicht an");
       status.setRevoked(true);
     },
   });
 
   let closed = false;
+  /**
+   * The server has just issued it. If it doesn't let the bridge in all the same, something on the way keeps it out, and each
+   * further key would only cost another computer its own.
+   */
+  let isKeyNew = false;
   /** Why the last start left the bridge without a key; null when it has one. */
   let owedSince: string | null = null;
   let isRunning = false;
@@ -179,6 +188,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
       isServerConnected = snapshot.server?.state === "connected";
       if (isServerConnected) {
         keyRetry.cancel();
+        isKeyNew = false;
         noteAccepted();
       } else watchServer();
     },
