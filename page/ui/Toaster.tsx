@@ -26,7 +26,8 @@ export function Toaster({ label, closeLabel, children }: ToasterProps) {
   useFreePlace(place);
   return (
     <section ref={place} className={styles.toaster} aria-label={label} aria-live="polite">
-      {toasts.map((record) => (
+      {/* The newest first: where they are too many, the last ones are out of sight. */}
+      {toasts.toReversed().map((record) => (
         <Toast key={record.id} record={record} closeLabel={closeLabel} />
       ))}
       {children}

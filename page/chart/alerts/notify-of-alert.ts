@@ -9,15 +9,17 @@ import type { PriceAlert } from "./alerts-store";
  * A message of the desktop's own, as the window may lie in the tray, and one in the window that stays: a muted system
  * drops the first, and whoever was away finds the second.
  */
-export function notifyOfAlert({ id, symbol, price: level, direction }: PriceAlert, price: number): void {
+export function notifyOfAlert({ symbol, price: level, direction }: PriceAlert, price: number): void {
   const text = direction === "above" ? "alerts.notifyAbove" : "alerts.notifyBelow";
   const title = t("alerts.notifyTitle", { symbol });
   const body = t(text, { level: formatAlertPrice(level), price: formatAlertPrice(price) });
-  // Found hours later, the price in it must not read as the one of now.
+  // Those of a whole night are one message: ten would lie over the charts.
+  const earlier = toast.list().find(({ id }) => id === ALERTS);
   toast.show({
-    id: `alert-${id}`,
+    id: ALERTS,
+    // Found hours later, the price in it must not read as the one of now.
     title: `${title} · ${formatShortDateTime(Date.now())}`,
-    text: body,
+    text: earlier ? `${body}\n\n${earlier.title}\n${earlier.text}` : body,
     duration: null,
   });
   const open = () => {
@@ -26,6 +28,8 @@ export function notifyOfAlert({ id, symbol, price: level, direction }: PriceAler
   };
   void show(title, body, open).catch(() => {});
 }
+
+const ALERTS = "price-alerts";
 
 async function show(title: string, body: string, onClick: () => void): Promise<void> {
   const { permission } = Notification;

@@ -128,6 +128,12 @@ test("whoever presses the notice sees the chart, and whoever gets none reads it 
   AlertsStore.getState().addAlert("XAUUSD", 2020, "above");
   price(2030);
   await vi.advanceTimersByTimeAsync(0);
+  expect(toast.list()).toMatchObject([
+    {
+      title: expect.stringContaining("17.09., 14:02"),
+      text: expect.stringMatching(/2020.00.*\n\n.*16.09., 14:02\n.*2000.00/),
+    },
+  ]);
   SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD");
   const open = vi.fn();
   const leave = onEvent("brantel:open-panel", open);
