@@ -1,6 +1,6 @@
 import { useContext } from "react";
 import { createPortal } from "react-dom";
-import type { ChartOverlayProps } from "../../../chart/contract";
+import type { ChartOverlayProps, PriceLine } from "../../../chart/contract";
 import { withAge } from "../../../chart/line-groups";
 import {
   ChartPositionsFilterStore,
@@ -67,12 +67,11 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
   const { lines, chips } = positionLines(input);
   const owner = useLineOwner()(accountOf(exchangeId ?? ""));
-  const cryptoEntries = lines.cryptoEntries?.map((line) => ({ ...line, ...owner }));
+  const owned = (list: readonly PriceLine[] = []) => list.map((line) => ({ ...line, ...owner }));
+  const cryptoEntries = owned(lines.cryptoEntries);
+  const trancheEntries = owned(view.linien ? trancheLines(tranches, closeTranche) : []);
   useShownLines(exchangeRecord, "positions", {
-    lines: withAge(
-      { ...lines, cryptoEntries, tranches: view.linien ? trancheLines(tranches, closeTranche) : [] },
-      isOld,
-    ),
+    lines: withAge({ ...lines, cryptoEntries, tranches: trancheEntries }, isOld),
   });
 
   const notices = useContext(ChartNoticeContext);
