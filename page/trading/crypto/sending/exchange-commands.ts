@@ -51,6 +51,8 @@ export interface ExchangeOutcome extends CommandOutcome {
   reply?: Record<string, unknown>;
   /** Of a cancel: the order is gone, and nobody said that it was this that ended it. */
   mayBeFilled?: boolean;
+  /** Taken by the exchange, which couldn't say yet how much of it the market took. */
+  isUnseen?: boolean;
   /** Of a refusal: there is nothing left to look for. */
   isOver?: boolean;
 }

@@ -101,7 +101,7 @@ async function sendAgain(command: ExchangeCommand, key: string): Promise<Learned
     if (saysNothingRan(outcome)) learned = { what: "didNotRun", why: outcome.message };
     if (outcome.result !== "done") return;
     const trace = command.kind === "order" ? await soonTraced(command, key) : null;
-    learned = trace ?? { what: isWaiting(command) ? "placed" : "ran" };
+    learned = trace ?? (isWaiting(command) ? { what: "placed" } : { what: "ran", isUnseen: true });
   });
   return learned;
 }

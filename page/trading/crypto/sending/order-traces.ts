@@ -18,7 +18,7 @@ import { type ExchangeCommand, isPositionPlan, type OrderCommand, type PositionP
  * it that it was filled.
  */
 export type LearnedOfExchange =
-  | { what: "ran" }
+  | { what: "ran"; isUnseen?: boolean }
   | { what: "placed" }
   | { what: "gone" }
   | { what: "didNotRun"; why?: string }
@@ -70,7 +70,9 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
   if (status === "filled") return { what: "ran" };
   if (status !== "canceled") return { what: "placed" };
   if (gefuellt === 0) return { what: "didNotRun" };
-  return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size ?? gefuellt) - gefuellt)) };
+  // Of an order over a sum of money some cents are always left.
+  if (!size) return { what: "ran" };
+  return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size) - gefuellt)) };
 }
 
 async function leverageTrace({ symbol, exchange, leverage, marginMode }: LeverageRequest): Promise<Trace> {

@@ -75,12 +75,12 @@ function doneText({ kind, request }: PositionPlanCommand): string {
  */
 async function runOrder(command: OrderCommand, key: string): Promise<ExchangeOutcome> {
   const outcome = await runExchangeCommand(command, key);
-  const { orderType, force, size } = command.request;
+  const { orderType, force } = command.request;
   if (outcome.result !== "done" || (orderType !== "market" && force !== "post_only")) return outcome;
   const trace = await soonTraced(command, key);
-  // Of an order over a sum of money some cents are always left.
-  if (trace?.what === "partly" && size) return { result: "partly", message: partlyText(trace) };
-  if (trace?.what !== "didNotRun") return outcome;
+  if (trace?.what === "partly") return { result: "partly", message: partlyText(trace) };
+  if (!trace) return { ...outcome, isUnseen: true };
+  if (trace.what !== "didNotRun") return outcome;
   return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
 }
 

@@ -1,5 +1,6 @@
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
+import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { askFirst } from "../../commands/ask-first";
 import { logProtokoll } from "../../commands/protocol-store";
@@ -27,7 +28,7 @@ import {
   unclearOutcome,
 } from "./exchange-commands";
 import { followExchangeCommand, isOldStop, type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
-import type { LearnedOfExchange, NewStop } from "./order-traces";
+import { type LearnedOfExchange, type NewStop, soonTraced } from "./order-traces";
 import { partlyText, runCommand } from "./run-command";
 
 export interface CommandPress {
@@ -117,7 +118,30 @@ export async function sendExchangeCommand(
   else tell(key, command, panelId, outcome);
   if (outcome.result === "unclear") pursue(key);
   else if (!step) openExchangeCommands.forget(key);
+  if (outcome.isUnseen) void lookAgain(command, key, panelId);
   return outcome;
+}
+
+const LOOK_AGAIN_MS = [2000, 5000, 15_000];
+
+/** An exchange's look-up may be seconds behind its market: what was called done may have been filled by half, or not at all. */
+async function lookAgain(command: ExchangeCommand, key: string, panelId: string): Promise<void> {
+  if (command.kind !== "order") return;
+  for (const pause of LOOK_AGAIN_MS) {
+    await wait(pause);
+    const learned = await soonTraced(command, key);
+    if (!learned) continue;
+    if (learned.what === "partly" || learned.what === "didNotRun") tellOfLearned(command, key, panelId, learned);
+    return;
+  }
+}
+
+/** Answers whether the exchange has it. */
+function tellOfLearned(command: ExchangeCommand, id: string, panelId: string, learned: LearnedOfExchange): boolean {
+  const isThere = learned.what === "ran" || learned.what === "placed";
+  const text = learnedText(learned, nameOfCommand(command));
+  tellLearned({ id, panelId, text, isThere, where: protocolPlace(command) });
+  return isThere;
 }
 
 /** Whatever stands against the cancel of an old stop now: two must not stay there for good. */
@@ -168,10 +192,9 @@ function pursue(key: string): void {
     followUps.delete(key);
     openExchangeCommands.forget(key);
     closeQuestion(key);
-    const isThere = learned.what === "ran" || learned.what === "placed";
-    const text = learnedText(learned, name);
-    tellLearned({ id: key, panelId, text, isThere, where: protocolPlace(command) });
+    const isThere = tellOfLearned(command, key, panelId, learned);
     wakeExchange(command.request.exchange);
+    if (learned.what === "ran" && learned.isUnseen) void lookAgain(command, key, panelId);
     if (!isThere || !replaces) return;
     // Not sent at once: the user may have deleted the new stop since.
     const old = { command: replaces, panelId, at: Date.now(), newStop };

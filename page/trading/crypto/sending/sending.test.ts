@@ -130,6 +130,23 @@ test("a market order is not called done while the market took a part of it, or n
   expect(await press()).toMatchObject({ result: "refused" });
 });
 
+test.each([
+  ["at once", [] as Fault[]],
+  ["after its answer was lost", [() => NO_ANSWER] as Fault[]],
+])(
+  "a market order that was called done %s is looked at again while the exchange's look-up is behind",
+  async (_, those) => {
+    faults = those;
+    isLooking = false;
+    [status, filled] = ["canceled", 0.2];
+    await press();
+    await pass(3000);
+    isLooking = true;
+    await pass(10_000);
+    expect(told()).toContain(`${NAME}: ${t("trade.partlyFilled", { filled: "0.2", rest: "0.3" })}`);
+  },
+);
+
 test("a maker's order that the exchange takes and drops at once isn't called placed", async () => {
   [status, filled] = ["canceled", 0];
   const request = { ...ORDER, orderType: "limit", price: "100", force: "post_only" } as const;
