@@ -1,12 +1,13 @@
 import { useContext } from "react";
 import { createPortal } from "react-dom";
-import type { ChartOverlayProps, PriceLine } from "../../../chart/contract";
+import type { ChartOverlayProps } from "../../../chart/contract";
 import { withAge } from "../../../chart/line-groups";
 import {
   ChartPositionsFilterStore,
   hiddenConnectionsForGroup,
   isConnectionVisible,
 } from "../../../chart/positions-filter-store";
+import type { PriceLine } from "../../../chart/price-line";
 import { CHART_CONTROLS } from "../../../chart/price-lines/chart-controls";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
