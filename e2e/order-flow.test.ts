@@ -76,9 +76,9 @@ test("liquidations are shown with what the server expects, and what it refuses i
   await page.getByRole("heading", { name: "ETH" }).waitFor();
 });
 
-test("a market without order flow says so", async () => {
+test("a market without an order book says so", async () => {
   const { page } = await launch({ storage: storageWith(["dom", "liquidationHeatmap"], "EURUSD") });
-  await page.getByText("Kein Order-Flow für dieses Symbol").waitFor();
+  await page.getByText("Kein Orderbuch für dieses Symbol").waitFor();
   await page.getByText("Für EUR liegen noch nicht genug Stunden").waitFor();
 });
 

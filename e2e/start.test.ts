@@ -15,8 +15,11 @@ test("starts once, lives on in the tray and ends in order", async () => {
   expect(await shell.windows()).toMatchObject([{ isVisible: false }]);
   // Has all that the page follows asked for anew, but for what is only looked at.
   await page.evaluate(async () => {
+    const answer = () => window.terminal?.api.fetch({ url: "https://kestrova.test/api/health" });
+    // By then the page has been told that it is hidden.
+    await answer();
     dispatchEvent(new Event("online"));
-    await window.terminal?.api.fetch({ url: "https://kestrova.test/api/health" });
+    await answer();
   });
   expect(readings()).toBe(1);
   await terminal.startAgain();
