@@ -98,11 +98,19 @@ export function followAccountQuotes(
   };
   const stopJudging = followMarkets(judge);
   judge();
+  /**
+   * The server doesn't know the prices of all symbols, and a closed market tells none by itself. One after the other: an
+   * order must not wait behind a long list of them.
+   */
+  const askMissing = async (id: string, names: ReadonlyMap<string, Watched>) => {
+    for (const [name, watched] of names) {
+      const last = watched.at > 0 || !accounts.has(id) ? null : await fetchTick(id, name);
+      if (last && accounts.has(id) && !watched.at) hear(watched, last, false);
+    }
+  };
   for (const [id, names] of accounts) {
     void requestTickSubscription(id, [...names.keys()], "watch", subscriber);
-    // The server doesn't know the prices of all symbols, and a closed market tells none by itself.
-    for (const [name, watched] of names)
-      void fetchTick(id, name).then((last) => last && accounts.has(id) && !watched.at && hear(watched, last, false));
+    void askMissing(id, names);
   }
   return () => {
     stopListening();
