@@ -55,8 +55,9 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     // The kit also tells of what was done here.
     if (JSON.stringify(model.grid) === JSON.stringify(shown.grid)) return;
     const needsOf = needsIn(model);
-    const changed = withRoomGivenBack(shown.grid, model.grid, needsOf);
-    arranged = known.recall(shown, model) ?? withChanges(arranged, shown.grid, changed, api, needsOf);
+    arranged =
+      known.recall(shown, model) ??
+      withChanges(arranged, shown.grid, withRoomGivenBack(shown.grid, model.grid, needsOf), api, needsOf);
     fit();
   };
   const changes = api.onDidLayoutChange(followUser);

@@ -5,9 +5,9 @@ import { type Axis, across, axisOf, type Grid, groupSizes, type NeedsOf, type No
  * others keep theirs. Any other change is left as it is.
  */
 export function withRoomGivenBack(before: Grid, changed: Grid, needsOf: NeedsOf): Grid {
-  const left = groupSizes(changed);
-  const gone = [...groupSizes(before).keys()].filter((id) => !left.has(id));
-  const isOnlyLess = gone.length > 0 && left.size > 0 && groupSizes(before).size === left.size + gone.length;
+  const [all, left] = [groupSizes(before), groupSizes(changed)];
+  const gone = [...all.keys()].filter((id) => !left.has(id));
+  const isOnlyLess = gone.length > 0 && left.size > 0 && all.size === left.size + gone.length;
   if (!isOnlyLess) return changed;
   const root = withoutGroups(before.root, axisOf(before), new Set(gone), needsOf);
   return root ? withSizes(changed, groupSizes({ ...before, root })) : changed;
