@@ -128,7 +128,7 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
         </Notice>
       )}
       <Steps target={target} />
-      <TextField {...field("apiKey", "api-key", "cryptoApiKey")} />
+      <TextField autoFocus {...field("apiKey", "api-key", "cryptoApiKey")} />
       <SecretField {...secret} {...field("apiSecret", "api-secret", "cryptoApiSecret")} />
       {needsPassphrase && <SecretField {...secret} {...field("passphrase", "passphrase", "cryptoPassphrase")} />}
       <p className={styles.note}>{t("connectDialog.cryptoSecurityNote")}</p>
