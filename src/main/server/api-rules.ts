@@ -80,6 +80,7 @@ function capOf(path: string): number {
   if (path === PICTURES_PATH) return MAX_PICTURE_BYTES;
   // Up to 5,000 events of several kilobytes, each with its explanation and with what a model makes of it.
   if (path === "/api/market/ereignisse") return 32 * 1024 * 1024;
-  // A year may have thousands of trades and notes.
-  return path.startsWith("/api/personal-journal/") ? 4 * 1024 * 1024 : 1024 * 1024;
+  // A year may have thousands of trades and notes. Drawings, settings and layouts come all at once, each as large as a
+  // request may be.
+  return path.startsWith("/api/personal-journal/") || path === "/api/workspaces" ? 4 * 1024 * 1024 : 1024 * 1024;
 }
