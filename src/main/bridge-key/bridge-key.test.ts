@@ -177,11 +177,11 @@ test("a bridge that crashed before it had a key gets one when it is up again", a
 
 const report = (state: string) => keys.noteStatus({ server: { state } });
 const MINUTE = 60_000;
+/** After the first. */
+const pushes = () => fixture.manager.log.filter((entry) => entry.startsWith("key")).length - 1;
 
 test("a long loss of the bridge server leads to one push every five minutes, also when it is told only once", async () => {
-  fixture.server.isUp = false;
   await keys.pushBridgeKey();
-  const pushes = () => fixture.manager.log.filter((entry) => entry.startsWith("key")).length - 1;
   report("disconnected");
   await wait(89_999);
   expect(pushes()).toBe(0);
@@ -200,8 +200,20 @@ test("a long loss of the bridge server leads to one push every five minutes, als
   report("connected");
   await wait(60 * MINUTE);
   expect(pushes()).toBe(2);
-  expect(fixture.reports).not.toContain("repush key_revoked");
   expect(fixture.server.issued).toBe(1);
+});
+
+test("while the bridge server itself is away, the accounts are left alone and the key isn't called refused", async () => {
+  fixture.server.isUp = false;
+  await keys.pushBridgeKey();
+  report("disconnected");
+  await wait(60 * MINUTE);
+  expect(pushes()).toBe(0);
+  expect(fixture.reports).not.toContain("repush key_revoked");
+  // It may be back under its other name alone.
+  fixture.server.isUp = true;
+  await wait(5 * MINUTE);
+  expect(pushes()).toBe(1);
 });
 
 test("a key that the server refuses is told after ten minutes, and replaced only when the user says so", async () => {

@@ -37,7 +37,10 @@ export function createServerLoss({ chooseServerAgain, isServerUp, onRefused }: S
 
   async function act(loss: Loss): Promise<void> {
     lastChoice = steadyNow();
-    const isRefused = (await chooseServerAgain(loss.since)) && (await isServerUp());
+    const isUp = await isServerUp();
+    if (loss !== current) return;
+    // One that is away lets nobody in, and the accounts here are to be traded on undisturbed.
+    const isRefused = isUp && (await chooseServerAgain(loss.since));
     if (loss !== current) return;
     loss.refusals = isRefused ? loss.refusals + 1 : 0;
     if (loss.refusals === REFUSALS) onRefused();
