@@ -16,8 +16,8 @@ test.each<[string, Look[], number | null]>([
   ["silent with an order in its pipe", times(60, silent("trade")), 13],
   ["silent with an order that was given up", [...times(5, silent("trade")), ...times(60, silent())], 13],
   ["whose broker takes twelve seconds for an order", [...times(12, silent("trade")), spoke, silent()], null],
-  ["loading a long history", times(44, silent("history")), null],
-  ["deaf to every question", times(60, silent()), 45],
+  ["starting a MetaTrader that can't sign in", times(75, silent("connect")), null],
+  ["deaf to every question", times(100, silent()), 90],
   ["silent for long before it gets an order", [...times(14, silent("history")), ...times(14, silent("trade"))], 27],
   [
     "slow with an order, but alive",

@@ -1,7 +1,10 @@
 /** A bridge with accounts reports twice a second. One that has none may rest, but it answers when it is asked. */
 const ASK_EVERY = 5;
-/** It may be fetching a long history or starting a MetaTrader, and reports nothing meanwhile. */
-const SILENCE_LIMIT = 45;
+/**
+ * It may be fetching a long history, or wait out the minute that a MetaTrader has to start and sign in, and reports nothing
+ * meanwhile. Ended for that, it would begin with the same MetaTrader again, and no account would ever come up.
+ */
+const SILENCE_LIMIT = 90;
 /**
  * What a hung bridge has not read yet, it would carry out whenever it wakes, at the price of that moment. But a broker
  * may take ten seconds and more for one order, and a bridge that waits for it reports nothing either: ended then, its
