@@ -227,10 +227,16 @@ test("changes to the other feed once, for everything that follows", async () => 
   expect(updater.getStatus()).toEqual({ state: "error", message: "unreachable" });
   expect(framework.setFeed).toHaveBeenCalledTimes(2);
 
-  // Perhaps it was the computer that was offline.
-  framework.check.mockImplementation(async () => {});
-  await vi.advanceTimersByTimeAsync(4 * 60 * 60 * 1000);
-  expect(framework.setFeed.mock.calls.slice(2)).toEqual([[feeds[0]]]);
+  // It may be the computer that is offline, and soon is no more.
+  await vi.advanceTimersByTimeAsync(30_000 + 1000);
+  expect(framework.check).toHaveBeenCalledTimes(4);
+  expect(updater.getStatus()).toEqual({ state: "error", message: "unreachable" });
+  framework.check.mockImplementation(async () => on().notAvailable());
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(updater.getStatus()).toEqual({ state: "idle" });
+  expect(framework.setFeed.mock.calls.slice(2)).toEqual([[feeds[0]], [feeds[1]], [feeds[0]]]);
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  expect(framework.check).toHaveBeenCalledTimes(5);
 });
 
 test.each<[Partial<UpdaterOptions>, object]>([

@@ -11,6 +11,9 @@ import { type DownloadedUpdate, type FoundUpdate, loadFramework, type UpdateFram
 
 const FIRST_CHECK_MS = 15_000;
 const AUSWEICH_VERZOEGERUNG_MS = 1_000;
+/** After a look that reached no feed: a computer that has just woken up may have no network yet. */
+const FIRST_REPEAT_MS = 30_000;
+const REPEAT_MS = 5 * 60_000;
 const BEFORE_INSTALL_TIMEOUT_MS = 12_000;
 const QUITTING_WINDOW_MS = 120_000;
 
@@ -37,6 +40,8 @@ export class TerminalUpdater {
   private _switchPending = false;
   /** A computer that was offline at its first look must not stay with the last feed for weeks. */
   private _beginsAnew = false;
+  private _repeatMs = FIRST_REPEAT_MS;
+  private _repetition: NodeJS.Timeout | undefined;
   private _pending: { version: string | null; releaseNotes: string | null } = { version: null, releaseNotes: null };
   /** Counts what the feed offered and what was downloaded, so that only the newest file's check decides. */
   private _gate = 0;
@@ -190,19 +195,27 @@ export class TerminalUpdater {
     this._disposed = true;
     for (const timer of this._timers) clearTimeout(timer);
     this._timers.clear();
+    clearTimeout(this._repetition);
     this._listeners.clear();
     this._framework = null;
     this._switchPending = false;
   }
 
   private async _check(): Promise<void> {
+    clearTimeout(this._repetition);
     try {
       // The user may ask before the framework is there.
       await this._ready;
       if (this._beginsAnew) this._takeFeed(0);
       await this._framework?.check();
+      this._repeatMs = FIRST_REPEAT_MS;
     } catch (failure) {
       this._failed(failure);
+      if (this._disposed || this._switchPending) return;
+      // Meanwhile the window shows an error, and no update that was ready.
+      clearTimeout(this._repetition);
+      this._repetition = setTimeout(() => void this._check(), this._repeatMs);
+      this._repeatMs = REPEAT_MS;
     }
   }
 
