@@ -213,13 +213,17 @@ describe("linked panels", () => {
     expect(result.current).toMatchObject({ timeframe: "H1", eigenstaendig: false });
   });
 
-  test("panels of one group share the symbol, one outside keeps its own", () => {
+  test("panels of one group share the symbol, one outside keeps its own, also over a restart", () => {
     const panels = renderHook(() => ["chart-main", "watchlist", "coach"].map((id) => useLinkedSymbol(id, "OWN")));
     const symbols = () => panels.result.current.map(({ symbol }) => symbol);
     act(() => panels.result.current[0]?.setSymbol("DAX40"));
     expect(symbols()).toEqual(["DAX40", "DAX40", "OWN"]);
     act(() => panels.result.current[2]?.setSymbol("UK100"));
     expect(symbols()).toEqual(["DAX40", "DAX40", "UK100"]);
+    panels.unmount();
+    SymbolGroupStore.rehydrate();
+    const next = renderHook(() => useLinkedSymbol("coach", "OWN"));
+    expect(next.result.current.symbol).toBe("UK100");
   });
 
   test("a closed panel is forgotten as a trade source, and nobody hears of what was not there", () => {

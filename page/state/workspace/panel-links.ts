@@ -10,16 +10,21 @@ export interface LinkedSymbol {
   group: LinkGroup;
 }
 
-/** The symbol a panel shows: its group's, or its own when it is in none. Each call holds an own one for itself. */
+/** The symbol a panel shows: its group's, or its own when it is in none. */
 export function useLinkedSymbol(panelId: string, fallback: string): LinkedSymbol {
   const group = useGroup(panelId);
-  const [own, setOwn] = useState(fallback);
-  const shared = SymbolGroupStore((state) => (group === "none" ? null : state.groupSymbols[group]));
-  const setSymbol = useCallback(
-    (symbol: string) => (group === "none" ? setOwn(symbol) : SymbolGroupStore.getState().setGroupSymbol(group, symbol)),
-    [group],
+  const symbol = SymbolGroupStore((state) =>
+    group === "none" ? state.panelSymbols[panelId] : state.groupSymbols[group],
   );
-  return { symbol: group === "none" ? own : shared || fallback, setSymbol, group };
+  const setSymbol = useCallback(
+    (next: string) => {
+      const { setPanelSymbol, setGroupSymbol } = SymbolGroupStore.getState();
+      if (group === "none") setPanelSymbol(panelId, next);
+      else setGroupSymbol(group, next);
+    },
+    [group, panelId],
+  );
+  return { symbol: symbol || fallback, setSymbol, group };
 }
 
 interface LinkedTimeframe {

@@ -45,9 +45,12 @@ interface SymbolGroupState {
   panelGroups: Record<string, LinkGroup>;
   /** A panel's own timeframe, which wins over its group's. */
   panelTimeframes: Record<string, string>;
+  /** What a panel shows while it is in no group. */
+  panelSymbols: Record<string, string>;
   setGroupSymbol(group: LinkGroup, symbol: string): void;
   setGroupTimeframe(group: LinkGroup, timeframe: string): void;
   setPanelTimeframe(panelId: string, timeframe: string): void;
+  setPanelSymbol(panelId: string, symbol: string): void;
   /** The panel follows its group again. */
   panelTimeframeLoesen(panelId: string): void;
   setPanelGroup(panelId: string, group: LinkGroup): void;
@@ -68,6 +71,7 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
         groupSymbols: { ...initial.groupSymbols, ...texts("groupSymbols") },
         groupTimeframes: { ...initial.groupTimeframes, ...texts("groupTimeframes") },
         panelTimeframes: texts("panelTimeframes"),
+        panelSymbols: texts("panelSymbols"),
       };
     },
   },
@@ -76,6 +80,7 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
     groupTimeframes: { blue: "H1", green: "M15", red: "H1", yellow: "M5" },
     panelGroups: { ...DEFAULT_PANEL_GROUPS },
     panelTimeframes: {},
+    panelSymbols: {},
     setGroupSymbol: (group, symbol) => {
       if (group === "none" || get().groupSymbols[group] === symbol) return;
       set(({ groupSymbols }) => ({ groupSymbols: { ...groupSymbols, [group]: symbol } }));
@@ -92,6 +97,10 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
         !panelId || !timeframe || typeof timeframe !== "string" || state.panelTimeframes[panelId] === timeframe
           ? state
           : { panelTimeframes: { ...state.panelTimeframes, [panelId]: timeframe } },
+      ),
+    setPanelSymbol: (panelId, symbol) =>
+      set((state) =>
+        state.panelSymbols[panelId] === symbol ? state : { panelSymbols: { ...state.panelSymbols, [panelId]: symbol } },
       ),
     panelTimeframeLoesen: (panelId) =>
       set((state) => {
