@@ -1,6 +1,5 @@
 import { Pencil, Trash2, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { currentLanguage, useT } from "../../texts";
 import {
   Button,
@@ -14,7 +13,7 @@ import {
   TextField,
 } from "../../ui";
 import type { ShellDialogProps } from "../shell-store";
-import { applySavedLayout } from "../workspace/apply-saved-layout";
+import { applySavedLayout, symbolSnapshot } from "../workspace/apply-saved-layout";
 import { readLiveLayout } from "../workspace/live-layout";
 import { type SavedLayout, SavedLayoutsStore } from "../workspace/saved-layouts-store";
 import styles from "./SavedLayoutsDialog.module.css";
@@ -37,16 +36,11 @@ export function SavedLayoutsDialog({ open, onClose, view }: ShellDialogProps) {
     const dockModel = readLiveLayout("dock");
     if (!name.trim()) return setError("layouts.errName");
     if (!dockModel) return setError("layouts.errSnapshot");
-    const { groupSymbols, groupTimeframes, panelGroups } = SymbolGroupStore.getState();
     const id = SavedLayoutsStore.getState().save({
       name: name.trim(),
       dockModel,
       includesSymbols: withSymbols,
-      symbolSnapshot: {
-        groupSymbols: withSymbols ? { ...groupSymbols } : {},
-        groupTimeframes: { ...groupTimeframes },
-        panelGroups: { ...panelGroups },
-      },
+      symbolSnapshot: symbolSnapshot(withSymbols),
     });
     if (id === null) return setError("layouts.errStorage");
     setError(null);

@@ -6,6 +6,9 @@ export interface SymbolSnapshot {
   groupSymbols: Partial<Record<LinkGroup, string>>;
   groupTimeframes: Partial<Record<LinkGroup, string>>;
   panelGroups: Record<string, LinkGroup>;
+  /** What panels show by themselves. Layouts of earlier versions don't tell. */
+  panelTimeframes?: Record<string, string>;
+  panelSymbols?: Record<string, string>;
 }
 
 /** A named copy of the dock layout. It stays on this machine. */

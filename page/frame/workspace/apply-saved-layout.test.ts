@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
+import { applySavedLayout, symbolSnapshot } from "./apply-saved-layout";
+import { SavedLayoutsStore } from "./saved-layouts-store";
+
+const groups = () => SymbolGroupStore.getState();
+const save = (includesSymbols: boolean, snapshot = symbolSnapshot(includesSymbols)) =>
+  SavedLayoutsStore.getState().save({ name: "a", dockModel: {}, includesSymbols, symbolSnapshot: snapshot }) ?? "";
+
+test("a saved layout brings back what each panel showed, its own timeframe and symbol too", () => {
+  groups().setPanelGroup("chart-5", "none");
+  groups().setPanelSymbol("chart-5", "GBPJPY");
+  groups().setPanelTimeframe("chart-main", "M5");
+  const [all, withoutSymbols] = [save(true), save(false)];
+  const { panelTimeframes: _, panelSymbols: __, ...earlier } = symbolSnapshot(true);
+  const ofEarlierVersion = save(true, earlier);
+
+  const change = () => {
+    groups().setPanelSymbol("chart-5", "XAUUSD");
+    groups().setPanelTimeframe("chart-main", "H4");
+    groups().setPanelTimeframe("chart-2", "D1");
+  };
+  const shown = () => [groups().panelSymbols["chart-5"], groups().panelTimeframes];
+  change();
+  applySavedLayout(all);
+  expect(shown()).toEqual(["GBPJPY", { "chart-main": "M5" }]);
+  change();
+  applySavedLayout(withoutSymbols);
+  expect(shown()).toEqual(["XAUUSD", { "chart-main": "M5" }]);
+  change();
+  applySavedLayout(ofEarlierVersion);
+  expect(shown()).toEqual(["XAUUSD", { "chart-main": "H4", "chart-2": "D1" }]);
+});
