@@ -81,6 +81,8 @@ test("days of trading on two accounts and an exchange add up to the cent in ever
 
   await shell.clickMenu("panels.toggleHistory");
   const history = page.getByRole("tabpanel", { name: "Verlauf" });
+  await history.getByLabel("Konto wählen").selectOption({ label: "Bitget · Hauptkonto" });
+  await history.getByText("Börsenkonten haben hier keinen").waitFor();
   for (const { id, name } of [EUROS, DOLLARS]) {
     await history.getByLabel("Konto wählen").selectOption({ label: name });
     const deals = accounts.deals(id, 30).filter(({ type }) => type !== 2);

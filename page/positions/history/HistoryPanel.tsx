@@ -51,7 +51,7 @@ export function HistoryPanel() {
       />
     );
   }
-  const isElsewhere = !account.local;
+  const isReadHere = account.local && account.platform !== "crypto";
   return (
     <Panel>
       <PanelHeader
@@ -86,7 +86,7 @@ export function HistoryPanel() {
       <PanelBody className={styles.body}>
         <div className={styles.place}>
           {error !== null ? (
-            <ErrorState title={t("history.error")} detail={isElsewhere && t("history.elsewhere")} />
+            <ErrorState title={t("history.error")} detail={!isReadHere && t("history.elsewhere")} />
           ) : deals.length > 0 ? (
             <FittingTable
               label={t("history.title")}
