@@ -39,7 +39,10 @@ test("the account that prices a row", () => {
     active: b,
     activeNames: new Set(),
     bindings: { GBPUSD: boundTo("a"), USDJPY: boundTo("a"), ETHUSD: boundTo("gone", "crypto") },
-    lists: [listOf("a", "EURUSD.m", "GBPUSD.m", "US500"), listOf("b", "EURUSD", "GBPUSD", "USDJPY", "BTCUSD")],
+    lists: [
+      listOf("a", "EURUSD.m", "GBPUSD.m", "US500", "CHF/SGD.m", "CHF/JPY.m"),
+      listOf("b", "EURUSD", "GBPUSD", "USDJPY", "BTCUSD"),
+    ],
   };
   const of = (symbol: string, more: Partial<KnownAccounts> = {}) => {
     const account = priceAccountOf(symbol, { ...known, ...more });
@@ -49,6 +52,8 @@ test("the account that prices a row", () => {
   expect(of("EURUSD", { active: a })).toBe("a EURUSD.m");
   expect(of("GBPUSD")).toBe("a GBPUSD.m");
   expect(of("SPX500")).toBe("a US500");
+  // Not the first pair of the same currency.
+  expect(["CHF/JPY", "CHFJPY", "CHF/SEK"].map((symbol) => of(symbol))).toEqual(["a CHF/JPY.m", "a CHF/JPY.m", null]);
   // Its own account doesn't list it, and no other one's price may stand in.
   expect(of("USDJPY")).toBeNull();
   expect(of("BTCUSD")).toBe("b BTCUSD");

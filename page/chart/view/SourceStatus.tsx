@@ -91,8 +91,8 @@ function AccountSymbolHint({ chart: { source, overlay, setSymbol } }: Props) {
   const { symbol } = overlay;
   const isBound = source.brokerBinding !== null;
   const sym = useMemo(() => {
-    if (isBound) return undefined;
     const [name, root] = [symbol.toUpperCase(), symbolRoot(symbol)];
+    if (isBound || root === "") return undefined;
     return symbols.find((other) => other.name.toUpperCase() !== name && symbolRoot(other.name) === root)?.name;
   }, [isBound, symbol, symbols]);
   if (!sym) return null;

@@ -74,6 +74,6 @@ test.each(["[1]", "{", "null"])("a damaged record of choices (%s) is replaced by
 
 test.each([
   ["EURUSD.pro", "EURUSD"],
-  ["xau/usd", "XAU"],
+  ["xau/usd.m", "XAUUSD"],
   [".x", ""],
 ])("root of %s", (name, root) => expect(symbolRoot(name)).toBe(root));

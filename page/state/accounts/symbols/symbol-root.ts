@@ -1,4 +1,4 @@
-/** The name without what a broker appends: EURUSD.pro gives EURUSD. */
+/** The name without what a broker appends: EURUSD.pro and EUR/USD.m give EURUSD. EUR alone would be any of its pairs. */
 export function symbolRoot(name: string): string {
-  return /^[A-Z0-9]*/.exec(name.toUpperCase())?.[0] ?? "";
+  return /^[A-Z0-9]*/.exec(name.toUpperCase().replace("/", ""))?.[0] ?? "";
 }

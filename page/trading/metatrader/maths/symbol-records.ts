@@ -37,13 +37,10 @@ export const likelyVolumeStep = (connectionId: string, symbol: string): number =
   positiveOrNull(knownSymbolRecord(connectionId, symbol)?.volume_step) ?? volumesElsewhere(symbol).volume_step ?? 0;
 
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
-  const root = rootOf(symbol);
+  const root = symbolRoot(symbol);
   if (root === "") return [];
   return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byRoot(symbols).get(root) ?? []);
 }
-
-// USD/JPY says nothing about USD/CHF.
-const rootOf = (name: string) => symbolRoot(name.replace("/", ""));
 
 /** Where no other account has the symbol. Most brokers take no less of an index. */
 const USUAL_OF_INDEX = { volume_min: 0.1, volume_step: 0.1 };
@@ -74,7 +71,7 @@ const byName = oncePerList((symbols) => {
 const byRoot = oncePerList((symbols) => {
   const list = new Map<string, BrokerSymbol[]>();
   for (const symbol of symbols) {
-    const root = rootOf(symbol.name);
+    const root = symbolRoot(symbol.name);
     const known = list.get(root);
     if (known) known.push(symbol);
     else list.set(root, [symbol]);
