@@ -561,6 +561,11 @@ test("says that there are none only while the account says so, and greys what ha
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText("Positionen unbekannt")).toBeTruthy();
   act(() => ServerAccountsStore.setState({ isMissing: false }));
+  const { connections, setConnections } = BrokerStore.getState();
+  const [own] = connections as [Connection];
+  act(() => setConnections([own, { ...own, id: "crypto-okx", platform: "crypto", state: "connecting" }]));
+  expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
+  act(() => setConnections(connections));
   await settle(62_000);
   expect(screen.queryByText("Du hast keine offenen Positionen.")).toBeNull();
   expect(screen.getByText("A: zuletzt gesehen vor 1 min")).toBeTruthy();

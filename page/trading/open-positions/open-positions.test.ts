@@ -52,6 +52,7 @@ test("counts hidden exchanges, and leaves out those that can't tell their positi
   const unheard = exchange("e", { verfuegbarkeitGrund: "auth" });
   const unlinked = exchange("f", { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" });
   const others = [unheard, unlinked, exchange("mt", { platform: "mt5" })];
-  const { shown, hiddenCount } = exchangeAccounts([...all, ...others], { "crypto-b": true });
+  const { shown, hiddenCount, away } = exchangeAccounts([...all, ...others], { "crypto-b": true });
   expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-e"], 1]);
+  expect(away.map(({ id }) => id)).toEqual(["crypto-c"]);
 });
