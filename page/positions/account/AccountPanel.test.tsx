@@ -42,6 +42,10 @@ test("one lost answer doesn't make an account poorer, but says from when its mon
   await settle(10_000);
   expect(figure("Saldo")).toBe("1,200.00");
   expect(screen.getByText(/^Stand/)).toBeTruthy();
+  // Nor does the server's word that it doesn't reach the exchange.
+  act(() => BrokerStore.getState().setConnections([{ ...exchange, state: "connecting" }]));
+  await settle();
+  expect(figure("Saldo")).toBe("1,200.00");
 });
 
 test("an exchange that comes or goes costs the others nothing of what is known of them", async () => {

@@ -26,10 +26,11 @@ export interface CryptoAccount extends CryptoAccountSummary {
 
 type CryptoAccounts = ReadonlyMap<string, CryptoAccount>;
 
-/** The money of every connected exchange account that tells it; one that has fallen silent keeps its last figures. */
+/** The money of every linked exchange account that tells it; one that has fallen silent keeps its last figures. */
 export function useCryptoAccountSummaries(): readonly CryptoAccount[] {
-  const connected = exchangeAccounts(useConnections(), {}).shown.map(({ id }) => id);
-  const ids = JSON.stringify([...connected].sort());
+  const { shown, away } = exchangeAccounts(useConnections(), {});
+  const linked = [...shown, ...away].map(({ id }) => id);
+  const ids = JSON.stringify([...linked].sort());
   const [accounts, setAccounts] = useState<CryptoAccounts>(new Map());
   // Each goes on while others come and go: what has been read of it must not be lost.
   const followed = useRef(new Map<string, () => void>());
@@ -62,7 +63,7 @@ export function useCryptoAccountSummaries(): readonly CryptoAccount[] {
       current.clear();
     };
   }, []);
-  return connected.flatMap((id) => accounts.get(id) ?? []);
+  return linked.flatMap((id) => accounts.get(id) ?? []);
 }
 
 /** Null for an exchange that has nothing to tell. */
