@@ -29,7 +29,7 @@ export function RunLine({ exchange, position }: { exchange: string; position: Cr
         </Button>
       </div>
     );
-  if (outcome?.aktion !== "close") return null;
+  if (outcome?.aktion !== "close" || !isAbout(outcome, position)) return null;
   return (
     <div className={styles.detail}>
       <span>
@@ -44,6 +44,10 @@ export function RunLine({ exchange, position }: { exchange: string; position: Cr
     </div>
   );
 }
+
+/** An earlier position of the same side may be the one whose close has ended so. */
+const isAbout = ({ cTime }: MakerRunOutcome, position: CryptoPosition): boolean =>
+  cTime == null || String(cTime) === String(position.cTime);
 
 function Running({ progress: { orderPreis, schritte: n, startMs } }: { progress: MakerRunProgress }) {
   const t = useT();

@@ -1,3 +1,5 @@
+import { render } from "@testing-library/react";
+import { createElement } from "react";
 import { expect, test } from "vitest";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Connection } from "../../state/types";
@@ -10,7 +12,9 @@ import {
   netRealizedPnl,
   sumFinite,
 } from "../crypto/figures";
+import { MakerRunStore, makerOutcome, makerRunKey } from "../crypto/maker/maker-runs";
 import { closingShare } from "./close-share";
+import { RunLine } from "./RunLine";
 
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015 } as CryptoPosition;
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
@@ -55,4 +59,15 @@ test("counts hidden exchanges, and leaves out those that can't tell their positi
   const { shown, hiddenCount, away } = exchangeAccounts([...all, ...others], { "crypto-b": true });
   expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-e"], 1]);
   expect(away.map(({ id }) => id)).toEqual(["crypto-c"]);
+});
+
+test("how the close of an earlier position ended is not told of the one that is open now", () => {
+  const end = { art: "beendet", grund: "zeit", orderOffen: false } as const;
+  MakerRunStore.getState().meldeAusgang(
+    makerRunKey("bitget", "BTCUSDT", "long"),
+    makerOutcome(end, "0.02", 1, "close", "5"),
+  );
+  const lineOf = (cTime: string) =>
+    render(createElement(RunLine, { exchange: "bitget", position: { ...LONG, cTime } })).container.textContent;
+  expect([lineOf("5"), lineOf("9")]).toEqual([expect.stringContaining("Geduld"), ""]);
 });
