@@ -1,8 +1,10 @@
+import { rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 
 test("a new user is led through the terminal once, and again when he asks", async () => {
-  const { page, shell } = await launch({ storage: {} });
+  const terminal = await launch({ storage: {} });
+  const { page, shell, world } = terminal;
   const next = page.getByRole("button", { name: /^Weiter \(/ });
   const done = page.getByRole("button", { name: "Fertig" });
   const pressByKey = async (button: typeof next) => {
@@ -36,4 +38,14 @@ test("a new user is led through the terminal once, and again when he asks", asyn
   await next.waitFor();
   await page.keyboard.press("Escape");
   await next.waitFor({ state: "detached" });
+
+  // On another computer only his server copy tells that he has seen it.
+  const copies = () => JSON.stringify(world.server.users.all.map(({ workspaces }) => workspaces));
+  await expect.poll(copies).toMatch(/hasSeenTour\W+true/);
+  await terminal.quit();
+  rmSync(terminal.dataFolder, { recursive: true });
+  await terminal.start({});
+  await terminal.page.getByRole("tab").first().waitFor();
+  await terminal.page.waitForTimeout(1_500);
+  await expect.poll(() => terminal.page.getByRole("button", { name: /^Weiter \(/ }).count()).toBe(0);
 });

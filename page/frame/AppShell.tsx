@@ -20,7 +20,7 @@ import { LoginScreen } from "./LoginScreen";
 import { handleMenuCommand } from "./menu-commands";
 import { POSITION_SECTIONS } from "./position-sections";
 import { Residents } from "./residents";
-import { openDialog, ShellStore } from "./shell-store";
+import { closeDialog, openDialog, ShellStore } from "./shell-store";
 import { SIGNED_IN_JOBS, startJobs } from "./signed-in-jobs";
 import { StatusBar } from "./status-bar/StatusBar";
 import { isVerdict } from "./status-bar/status-bar-rules";
@@ -151,7 +151,10 @@ function useSignedInWork(authenticated: boolean): void {
   // The server may name the user late, and his own work comes with his name.
   useEffect(() => (authenticated ? startJobs(SIGNED_IN_JOBS) : undefined), [authenticated, userId]);
   useEffect(() => {
-    if (authenticated && !hasSeenTour) openDialog("tour");
+    if (!authenticated || hasSeenTour) return;
+    openDialog("tour");
+    // On another computer only his server copy tells, a moment later, that he knows the terminal.
+    return () => closeDialog("tour");
   }, [authenticated, hasSeenTour]);
   useEvent("brantel:open-symbol-manager", () => AuthStore.getState().authenticated && openDialog("symbols"));
   useEffect(() => {
