@@ -53,6 +53,13 @@ export function useOpenChart(chart: OpenChart): void {
   }, [panelId, group, symbol, timeframe]);
 }
 
+/** Blue, which the main chart follows; where no blue chart can be seen, that of the chart in use. */
+export function groupInUse(): LinkGroup {
+  const isBlueSeen = OpenChartsStore.getState().charts.some((chart) => chart.group === "blue" && chart.isSeen());
+  const used = chartInUse()?.group ?? "none";
+  return isBlueSeen || used === "none" ? "blue" : used;
+}
+
 /** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */
 export function showInChart(symbol: string, timeframe?: string): void {
   const { panelGroups, setGroupSymbol, setGroupTimeframe } = SymbolGroupStore.getState();

@@ -1,6 +1,7 @@
-import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
+import { useOpenChart } from "../../chart/open-charts";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost } from "../../state/test-host";
@@ -53,6 +54,21 @@ test("finds one of thousands while typing, and opens it where it was found", () 
     SYM4711: { connectionId: "Near", broker: "Near", platform: "mt5" },
   });
   expect(onClose).toHaveBeenCalled();
+});
+
+test.each([
+  [true, "BTCUSD"],
+  [false, "USOIL"],
+])("with a blue chart on the screen (%s) the green one shows %s", (isSeen, shown) => {
+  SymbolGroupStore.getState().setGroupSymbol("green", "BTCUSD");
+  const chart = { symbol: "BTCUSD", timeframe: "H1", changeTimeframe: () => {} };
+  renderHook(() => useOpenChart({ ...chart, panelId: "chart-2", group: "green", isSeen: () => true }));
+  renderHook(() => useOpenChart({ ...chart, panelId: "chart-3", group: "blue", isSeen: () => isSeen }));
+  render(<SymbolManagerDialog open onClose={() => {}} />);
+  choose(/Marktdaten/);
+  search("usoil");
+  fireEvent.doubleClick(screen.getByText("USOIL"));
+  expect(SymbolGroupStore.getState().groupSymbols).toMatchObject({ blue: "USOIL", green: shown });
 });
 
 test("a symbol of the market list is traded on no account in particular", () => {

@@ -1,5 +1,6 @@
 import { Search } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { groupInUse } from "../../chart/open-charts";
 import { useAccountName } from "../../state/accounts/account-name";
 import { bindingForConnection } from "../../state/accounts/broker-context-rules";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
@@ -133,10 +134,13 @@ function NoSymbols({ t, list }: { t: Lookup; list: TabSymbols }) {
   );
 }
 
-/** Always in the blue group, which the main chart follows; traded where it was found. */
+/** In the blue group, which the main chart follows; traded where it was found. */
 function openSymbol(name: string, connection: Connection | undefined): void {
-  SymbolGroupStore.getState().setGroupSymbol("blue", name);
   const { setBinding, clearBinding } = BrokerStore.getState();
   if (connection) setBinding(name, bindingForConnection(connection));
   else clearBinding(name);
+  const { setGroupSymbol } = SymbolGroupStore.getState();
+  setGroupSymbol("blue", name);
+  // Where no blue chart can be seen, the one that he looks at must show what he has chosen.
+  setGroupSymbol(groupInUse(), name);
 }
