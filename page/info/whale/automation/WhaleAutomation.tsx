@@ -44,6 +44,8 @@ export function WhaleAutomation() {
               key={name}
               label={t(label)}
               inputMode="decimal"
+              // The answer takes the place of all that was typed.
+              readOnly={state.busy}
               value={textIn(name, settings, edits)}
               onChange={(text) => edit(name, text)}
             />

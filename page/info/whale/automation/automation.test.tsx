@@ -51,6 +51,13 @@ test("the switch saves the whole form, and nothing while a number is none", asyn
   expect(field("Leverage").value).toBe("1.5");
 });
 
+test("takes no number while the others are saved, which the answer would undo", async () => {
+  fireEvent.click(screen.getByRole("button", { name: "Save" }));
+  expect(field("Leverage").readOnly).toBe(true);
+  await pass();
+  expect(field("Leverage").readOnly).toBe(false);
+});
+
 test("what another computer switched off isn't switched on again by saving a number", async () => {
   await press("OFF", "switch");
   type("Leverage", "5");
