@@ -170,15 +170,18 @@ test("a futures order waits for the risks to be read, and is one order however o
   expect(told()).toEqual(["Long 0.02 BTCUSDT · Bitget: Order platziert."]);
 });
 
-test("an order that was pressed for by the price from before a sleep is none", async () => {
-  await open("spot");
-  await press("button", "Guthaben 1'234.56 USDT");
+test.each([
+  ["before the press", false],
+  ["while the risks are read", true],
+])("the price from before a sleep orders nothing, be it %s", async (_, isAsked) => {
+  await open(isAsked ? "futures" : "spot");
+  type(isAsked ? "Einsatz / Marge (USDT)" : "Betrag (USDT)", "100");
+  if (isAsked) await press("button", SEND);
   // The timers slept, too: nothing has noticed yet.
   vi.setSystemTime(Date.now() + 3_600_000);
-  fireEvent.click(screen.getByRole("button", { name: SEND }));
-  expect(told()).toEqual([t("trade.priceWaiting")]);
-  await settle();
-  expect(sent).toEqual([]);
+  if (isAsked) await accept();
+  else await press("button", SEND);
+  expect([sent, told()]).toEqual([[], [t("trade.priceWaiting")]]);
   await press("button", SEND);
   expect(sent).toHaveLength(1);
 });

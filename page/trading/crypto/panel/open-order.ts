@@ -14,7 +14,6 @@ import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-de
 export function openOrder(desk: DeskNow): void {
   const { source, gates } = desk();
   if (!source) return;
-  if (dropOldPrices(source.prices)) return void tellFault(source.panelId, t("trade.priceWaiting"));
   const asked = ticketOf(source);
   gates.withCommunityAck(() => {
     if (asked.market === "spot") send(desk, asked);
@@ -25,6 +24,8 @@ export function openOrder(desk: DeskNow): void {
 function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange, rule } = asked;
   const { source, gates, runs } = desk();
+  // The computer may also have slept over a question.
+  if (source && dropOldPrices(source.prices)) return void tellFault(panelId, t("trade.priceWaiting"));
   const now = source && ticketOf(source);
   if (!now || !isStill(asked, now)) return void tellFault(panelId, t("trade.ticketChanged"));
   if (entryPrice(now) === null) return void tellFault(panelId, t("trade.priceWaiting"));
