@@ -33,7 +33,8 @@ export interface PairFact<T> {
 }
 
 interface FactOptions<T> {
-  about: AccountTopic;
+  /** What of the account changes it. */
+  about: readonly AccountTopic[];
   ask(place: PairPlace): Promise<T>;
   /** Such as the rules of a pair: asked for until they are known, then rarely. */
   isLasting?(place: PairPlace): boolean;
@@ -50,7 +51,7 @@ export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: Fact
       known = { ...known, ...patch };
       tell(known);
     };
-    return pollAccount(place.exchange, [about], {
+    return pollAccount(place.exchange, about, {
       ...(isLasting?.(place) && { everyMs: () => (known.value ? LASTING_MS : POLL_MS) }),
       restsHidden,
       ask: () => {

@@ -3,13 +3,15 @@ import type { ApiFetchRequest, PositionsStreamEvent } from "../../../../src/page
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
 import type { Known } from "./known";
-import { openOrders, ordersOf, planOrders } from "./pair-facts";
+import { openOrders, ordersOf, pairTerms, planOrders } from "./pair-facts";
 
 const PAIR = { exchange: "bitget", market: "futures", symbol: "BTCUSDT" } as const;
 const ORDERS = "/api/crypto/trade/orders";
+const META = "/api/crypto/trade/meta";
 const listOf = (...ids: string[]) => ({ ok: true, exchange: "bitget", orders: ids.map((orderId) => ({ orderId })) });
 
 const stream = pushChannel<PositionsStreamEvent>();
+let availableUsdt: number;
 let answer: (request: ApiFetchRequest) => unknown;
 let server: ReturnType<typeof serverOf>;
 let ends: (() => void)[];
@@ -22,6 +24,7 @@ beforeEach(() => {
     [ORDERS]: (request) => answer(request),
     "/api/crypto/trade/plan-order": (request) => answer(request),
     "/api/crypto/trade/order": () => ({ ok: true }),
+    [META]: () => ({ ...PAIR, rule: { pricePrecision: 1, quantityPrecision: 4 }, futures: { availableUsdt } }),
   });
   installHost({ api: server, cryptoStrom: { start: async () => true, stop: async () => true, onEreignis: stream.on } });
 });
@@ -72,6 +75,23 @@ test("what the exchange tells of is read once for all its events, and another ex
   stream.send({ art: "positionen", boerse: "bitget" });
   await pass(900);
   expect(reads()).toBe(2);
+});
+
+test("what can still be spent is known as soon as an order, or a stop at the exchange, has changed it", async () => {
+  const told = vi.fn();
+  const available = () => told.mock.lastCall?.[0].value.futures.availableUsdt;
+  availableUsdt = 1000;
+  ends.push(pairTerms.subscribe(PAIR, told));
+  await pass(0);
+  availableUsdt = 200;
+  const order = { side: "long", action: "open", orderType: "market", size: "1", leverage_acknowledged: true } as const;
+  await cryptoTradeApi.placeOrder({ ...PAIR, ...order }, "key");
+  await pass(0);
+  expect(available()).toBe(200);
+  availableUsdt = 900;
+  stream.send({ art: "positionen", boerse: "bitget" });
+  await pass(1000);
+  expect(available()).toBe(900);
 });
 
 test("a failure keeps what was known and says that it is old; it is never none", async () => {
