@@ -97,6 +97,8 @@ test.each([
   ["SOLUSDT", "SOL-USDT-SWAP"],
   ["1000BONKUSD", "BONK-USDT-SWAP"],
   ["EURUSD", null],
+  ["AUDUSD", null],
+  ["XPTUSD", null],
   ["USDJPY", null],
   ["US30", null],
   ["btcusd", null],

@@ -40,7 +40,8 @@ export async function subscribeLiquidations(
   return keepStreaming(stream, { signal, upkeep: ensureOkxContractValues });
 }
 
-const WITHOUT_SWAP = new Set(["EUR", "GBP", "JPY", "CHF", "XAU", "XAG"]);
+/** Currencies and metals, whose names look like those of coins. */
+const WITHOUT_SWAP = new Set(["EUR", "GBP", "JPY", "CHF", "AUD", "NZD", "XAU", "XAG", "XPT", "XPD"]);
 
 /** The swap whose liquidations belong to a terminal symbol. OKX trades no coin by the thousand. */
 export function okxSwapInstId(symbol: string): string | null {
