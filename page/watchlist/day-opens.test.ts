@@ -1,29 +1,35 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../state/types";
 import { followDayOpens } from "./day-opens";
 import { FigureBook } from "./figure-book";
 
 const asked = vi.hoisted(() => vi.fn());
+const askedExchange = vi.hoisted(() => vi.fn());
 vi.mock("../state/prices/bar-history", () => ({ fetchHistoryPage: asked }));
+vi.mock("../feeds/rest/candles", () => ({ fetchBitgetCandles: askedExchange }));
 
-const connection = (id: string, local: boolean) =>
-  ({ id, platform: "mt5", label: id, broker: id, state: "connected", enabled: true, local }) satisfies Connection;
+const connection = (id: string, local: boolean, platform = "mt5") =>
+  ({ id, platform, label: id, broker: id, state: "connected", enabled: true, local }) satisfies Connection;
 
 beforeEach(() => {
-  BrokerStore.getState().setConnections([connection("office", false), connection("here", true)]);
+  const exchange = connection("crypto-bitget", false, "crypto");
+  BrokerStore.getState().setConnections([connection("office", false), connection("here", true), exchange]);
+  setCryptoCatalogue(["BTCUSDT"], [], "bitget");
   const list = { platform: "mt5", state: "connected", complete: true };
   BrokerSymbolListsStore.setState({
     lists: [
-      { ...list, connectionId: "office", broker: "office", names: ["EURUSD", "JP225"] },
+      { ...list, connectionId: "office", broker: "office", names: ["EURUSD", "JP225", "BTCUSD"] },
       { ...list, connectionId: "here", broker: "here", names: ["EURUSD.m"] },
     ],
   });
 });
 
-test("the day of an account elsewhere is told by one of this computer that has the symbol", async () => {
+test("the day of an account elsewhere is told by one of this computer or an exchange that has the symbol", async () => {
   asked.mockResolvedValue({ bars: [{ open: 1.1 }, { open: 1.2 }] });
+  askedExchange.mockResolvedValue([{ open: 94_000 }, { open: 95_000 }]);
   const row = (symbol: string) => ({
     symbol,
     account: { connectionId: "office", broker: "office", platform: "mt5", name: symbol },
@@ -31,8 +37,9 @@ test("the day of an account elsewhere is told by one of this computer that has t
     isWatchedByAi: false,
   });
   const book = new FigureBook();
-  const stop = followDayOpens([row("JP225"), row("EURUSD")], book);
-  await vi.waitFor(() => expect(book.of("EURUSD").open).toEqual({ price: 1.2, from: "office" }));
+  const stop = followDayOpens([row("JP225"), row("EURUSD"), row("BTCUSD")], book);
+  await vi.waitFor(() => expect(book.of("BTCUSD").open).toEqual({ price: 95_000, from: "office" }));
+  expect(book.of("EURUSD").open).toEqual({ price: 1.2, from: "office" });
   stop();
   expect(asked.mock.calls).toEqual([["here", "EURUSD.m", "D1", 0, 2]]);
 });

@@ -1,8 +1,6 @@
-import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
-import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
-import { isExchange, type PriceAccount } from "../feeds/price-account";
+import { isExchange, type PriceAccount, priceAccountOf } from "../feeds/price-account";
 import { fetchBitgetCandles } from "../feeds/rest/candles";
-import { BrokerStore } from "../state/accounts/broker-store";
+import { knownAccounts } from "../feeds/use-known-accounts";
 import { fetchHistoryPage } from "../state/prices/bar-history";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";
@@ -38,20 +36,22 @@ export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () 
 }
 
 async function readDayOpen(symbol: string, account: PriceAccount): Promise<number | undefined> {
-  if (isExchange(account)) return (await fetchBitgetCandles(symbol, "D1", 2)).at(-1)?.open;
-  const teller = localAccountFor(symbol, account);
+  const teller = tellerOf(symbol, account);
   if (!teller) return;
-  const { bars } = await fetchHistoryPage(teller.connectionId, teller.name, "D1", 0, 2);
+  const bars = isExchange(teller)
+    ? await fetchBitgetCandles(symbol, "D1", 2)
+    : (await fetchHistoryPage(teller.connectionId, teller.name, "D1", 0, 2)).bars;
   return bars.at(-1)?.open;
 }
 
-/** Only the bridge of this computer tells an account's days: for one elsewhere, another that has the symbol does. */
-function localAccountFor(symbol: string, account: PriceAccount): Pick<PriceAccount, "connectionId" | "name"> | null {
-  const elsewhere = new Set(
-    BrokerStore.getState().connections.flatMap(({ id, local }) => (local === false ? [id] : [])),
-  );
-  if (!elsewhere.has(account.connectionId)) return account;
-  const lists = BrokerSymbolListsStore.getState().lists.filter(({ connectionId }) => !elsewhere.has(connectionId));
-  const match = findBrokerSymbolMatch(symbol, lists, null);
-  return match && { connectionId: match.connectionId, name: match.brokerSymbol };
+/**
+ * Only the bridge of this computer tells an account's days: for one elsewhere, another account or exchange that has the
+ * symbol does.
+ */
+function tellerOf(symbol: string, account: PriceAccount): PriceAccount | null {
+  const known = knownAccounts();
+  const elsewhere = new Set(known.connections.flatMap(({ id, local }) => (local === false ? [id] : [])));
+  if (isExchange(account) || !elsewhere.has(account.connectionId)) return account;
+  const lists = known.lists.filter(({ connectionId }) => !elsewhere.has(connectionId));
+  return priceAccountOf(symbol, { ...known, lists, bindings: {} });
 }
