@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { TextRoom } from "../../chart/texts/text-room";
 import type { Candle } from "../../state/types";
 import { findIndicatorDef, type IndicatorDefinition, type SlotOutput } from "../catalogue";
 import { FollowedBars } from "./followed-bars";
@@ -7,7 +8,7 @@ import { nearestTo } from "./hover/nearest";
 import { crossingOf } from "./painting/fills";
 import { axisLevels, readableLevels } from "./painting/levels";
 import type { PaneView } from "./painting/pane-view";
-import { lineRuns } from "./painting/run-labels";
+import { lineRuns, writeRunLabels } from "./painting/run-labels";
 import { paneShares } from "./pane-shares";
 import { indicatorShortLabel } from "./short-label";
 import type { DrawnSlot } from "./slot-look";
@@ -104,6 +105,17 @@ const drawn = (key: string, kind: DrawnSlot["kind"], ...values: number[]): Drawn
   const slot = { key, label: key, defaultColor: "#fff", defaultWidth: 1 };
   return { slot, output: outputOf(...values), kind, colour: "#fff", width: 1 };
 };
+
+test("the running period is named behind the newest candles where these stand at its start", () => {
+  const output = { ...outputOf(...Array(10).fill(50)), starts: (at: number) => at === 5 };
+  const ground = { width: 200, height: 100, controls: [], hasCandle: () => false };
+  const room = new TextRoom({ ...ground, hasNewestCandle: ({ left }) => left < 95 });
+  room.rank = "indicators";
+  const context = { measureText: () => ({ width: 40 }) } as unknown as CanvasRenderingContext2D;
+  const labels = { slot: drawn("Tag", "line").slot, output, runs: lineRuns(output, 10), colour: "#fff" };
+  writeRunLabels(room, context, { ...view, width: 200 }, [labels], {}, String);
+  expect(room.texts.map(({ text, box }) => [text, box.left])).toEqual([["Tag (50)", 96]]);
+});
 
 test("the pointer finds the nearest line across its direction, and columns only where no line is", () => {
   const slots = [

@@ -58,8 +58,12 @@ export function writeRunLabels(
       const y = view.y(value);
       if (x === null || y < -10 || y > view.height + 10) continue;
       const written = ohnePreis ? name : `${name} (${priceText(value)})`;
-      const places = STEPS_UP.map((steps) =>
-        textBox(context, written, look, { x: x - 4, y: y - (steps + 0.5) * LINE_HEIGHT, height: LINE_HEIGHT }),
+      // The newest run begins among the newest candles, which no text may cover. Behind them there is room.
+      const behind = run === runs.at(-1) ? [view.x(run.to) + view.spacing / 2 + 1] : [];
+      const places = STEPS_UP.flatMap((steps) =>
+        [x - 4, ...behind].map((left) =>
+          textBox(context, written, look, { x: left, y: y - (steps + 0.5) * LINE_HEIGHT, height: LINE_HEIGHT }),
+        ),
       );
       room.write(written, look, places);
     }
