@@ -1,4 +1,4 @@
-import { utcOfBarTime } from "../../chart/bar-time";
+import { aheadOfNames, utcOfBarTime } from "../../chart/bar-time";
 import type { BarsAhead } from "../../state/accounts/account-clock";
 import type { Lookup } from "../../texts";
 import type { BrokenChannel, FormationEntry, FormationLine, Reife, Richtung } from "./formation-types";
@@ -27,21 +27,22 @@ export function formationName({ typ, reife, vermerk }: FormationEntry, t: Lookup
  * Patterns in an account's bars have its times: `barsAhead` is by how many seconds they run ahead of UTC. While nobody
  * knows it, no time is told.
  */
-function utcMinute(seconds: number, barsAhead: BarsAhead | null): string {
+function utcMinute(seconds: number, timeframe: string, barsAhead: BarsAhead | null): string {
   if (barsAhead === null) return "";
-  return ` ${new Date(utcOfBarTime(seconds, barsAhead) * 1000).toISOString().slice(0, 16).replace("T", " ")} UTC`;
+  const utc = utcOfBarTime(seconds, aheadOfNames(barsAhead, timeframe));
+  return ` ${new Date(utc * 1000).toISOString().slice(0, 16).replace("T", " ")} UTC`;
 }
 
 export const brokenChannelName = ({ tf, typ, bruch }: BrokenChannel, barsAhead: BarsAhead | null, t: Lookup): string =>
-  `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]}${utcMinute(bruch.time, barsAhead)}`;
+  `${tf}: ${formationTypeName(typ, t)} ${ARROWS[bruch.richtung]}${utcMinute(bruch.time, tf, barsAhead)}`;
 
 /** The letter of a swing point, or what is known of a break; undefined for a line. */
 export function lineText(
-  { label, broken, labelTfs }: FormationLine,
+  { label, timeframe, broken, labelTfs }: FormationLine,
   barsAhead: BarsAhead | null,
   t: Lookup,
 ): string | undefined {
   if (!broken || !labelTfs) return label;
   const where = labelTfs.length > 1 ? `${labelTfs.length} TF` : labelTfs[0];
-  return `${where} ${ARROWS[broken.richtung]} ${t("formationen.brokenLabel")}${utcMinute(broken.time, barsAhead)}`;
+  return `${where} ${ARROWS[broken.richtung]} ${t("formationen.brokenLabel")}${utcMinute(broken.time, timeframe, barsAhead)}`;
 }

@@ -105,6 +105,13 @@ test("reads 32 broken channels at most, and writes one text for a break that two
   expect(lines.find(({ label }) => label)?.punkte).toEqual([{ time: 300, price: 40 }]);
 });
 
+test("a break on daily bars has the date that the chart gives its bar, whatever the account's clock", () => {
+  const [day, clock] = [86_400, 10_800];
+  const daily = { ...channel, seit: day, bruch: { ...channel.bruch, time: 5 * day } };
+  const { lines } = buildFormationModel("BTCUSD", { eintraege: [{ tf: "D1", daten: { gebrochene: [daily] } }] });
+  expect(lines.flatMap((line) => lineText(line, clock, t) ?? []).join()).toContain("1970-01-06 00:00 UTC");
+});
+
 const slots = Array.from({ length: 101 }, (_, at) => ({ time: at * 10 }));
 const placed = (daten: object, name: string) => {
   const line = model(daten).lines.find(({ id }) => id.endsWith(name)) as FormationLine;
