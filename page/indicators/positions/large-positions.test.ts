@@ -95,6 +95,6 @@ test("the pointer finds the nearest line, and of two as near the real one", () =
 test("amounts and prices are as short as they can be read", () => {
   const amounts = [2.5e9, 3e9, 4.2e6, 45e6, 560_000];
   expect(amounts.map(formatAmountDe)).toEqual(["2.5 Mrd", "3 Mrd", "4.2 Mio", "45 Mio", "560 Tsd"]);
-  const prices = [(1235).toLocaleString("de-CH"), "12.30", "0.1235"];
-  expect([1234.6, 12.3, 0.12345].map(formatPositionPrice)).toEqual(prices);
+  const prices = [(1235).toLocaleString("de-CH"), "12.30", "0.1235", "0.00001024"];
+  expect([1234.6, 12.3, 0.12345, 0.00001024].map(formatPositionPrice)).toEqual(prices);
 });

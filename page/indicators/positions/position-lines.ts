@@ -1,6 +1,7 @@
 import { barTimeOf } from "../../chart/bar-time";
 import { lastBarAt } from "../../chart/last-bar-at";
 import type { BarsAhead } from "../../state/accounts/account-clock";
+import { digitsOfPrice } from "../../ui/format";
 import type { PositionenFilter, PositionenSettings } from "../overlays/positionen-store";
 import type { LargePositions, Position, Side, SizeClass } from "./large-positions";
 
@@ -91,5 +92,7 @@ export function formatAmountDe(usd: number): string {
 }
 
 export function formatPositionPrice(price: number): string {
-  return price >= 1000 ? Math.round(price).toLocaleString("de-CH") : price.toFixed(price >= 10 ? 2 : 4);
+  return price >= 1000
+    ? Math.round(price).toLocaleString("de-CH")
+    : price.toFixed(price >= 10 ? 2 : digitsOfPrice(price, 4));
 }
