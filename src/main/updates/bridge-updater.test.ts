@@ -53,8 +53,8 @@ test("a virus scanner that looks at the new program costs no download", async ()
   expect(await update("1.0.0")).toMatchObject({ phase: "staged", activeVersion: "1.0.0" });
 });
 
-test("the feed is asked again after the computer's clock was set back", async () => {
-  vi.useFakeTimers({ toFake: ["Date", "performance"] });
+test("a feed that was out of reach is asked again half an hour later, also when the clock is set back", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "performance", "setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const { versions, base } = await bridgeWorld(createFeed);
   const ask = vi.fn(() => {
@@ -65,8 +65,7 @@ test("the feed is asked again after the computer's clock was set back", async ()
   vi.setSystemTime(Date.now() - 30 * 24 * 60 * 60 * 1000);
   await updater.runCycle("interval");
   expect(ask).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(30 * 60 * 1000);
-  await updater.runCycle("interval");
+  await vi.advanceTimersByTimeAsync(30 * 60 * 1000);
   expect(ask).toHaveBeenCalledTimes(2);
 });
 

@@ -29,6 +29,7 @@ export class BridgeUpdater {
   private _dependencies: Partial<BridgeUpdaterDependencies> = {};
   private _status: BridgeUpdateStatus = { phase: "idle" };
   private _timers: NodeJS.Timeout[] = [];
+  private _repetition: NodeJS.Timeout | undefined;
   private _inFlight = false;
   private _lastFetchAt = Number.NEGATIVE_INFINITY;
 
@@ -64,6 +65,7 @@ export class BridgeUpdater {
   dispose(): void {
     for (const timer of this._timers) clearTimeout(timer);
     this._timers = [];
+    clearTimeout(this._repetition);
   }
 
   /** One at a time; what comes meanwhile is dropped. */
@@ -90,6 +92,9 @@ export class BridgeUpdater {
     const feed = this._feed();
     const manifest = await fetchManifest(feed, send).catch((failure) => {
       if (failure.code === 404) return null;
+      // A computer that sleeps a lot is always just waking up when a look is due, and has no network yet.
+      clearTimeout(this._repetition);
+      this._repetition = setTimeout(() => void this.runCycle("interval"), MANIFEST_THROTTLE_MS);
       throw failure;
     });
     if (!manifest) return this._setStatus({ phase: "idle", note: "no_manifest" });
