@@ -72,7 +72,11 @@ function openAccount(exchange: Exchange, tell: (news: AccountNews) => void) {
   const stream = window.terminal?.cryptoStrom;
   // Without the stream the polls do all the work.
   const leaveStream = stream?.start ? stream.onEreignis?.(hear) : undefined;
-  if (leaveStream) void stream?.start(name);
+  if (leaveStream) {
+    // One that a page before this one had opened is still open, and tells only at its beginning that it is.
+    void stream?.stop(name);
+    void stream?.start(name);
+  }
   return {
     end: () => {
       leaveWrites();

@@ -84,6 +84,23 @@ test("while the server tells of changes the feed asks rarely, and at each of the
   expect(states).toEqual(["loading", "live"]);
 });
 
+test("a stream that the page before had left open spares the server as well", async () => {
+  const open = new Set([exchange]);
+  const start = async (name = "") => {
+    // It says so at its beginning alone.
+    if (!open.has(name)) stream.send({ art: "bereit", boerse: name });
+    open.add(name);
+    return true;
+  };
+  const end = async (name = "") => open.delete(name);
+  installHost({ api: server, cryptoStrom: { start, stop: end, onEreignis: stream.on } });
+  follow();
+  await pass(0);
+  server.asked.length = 0;
+  await pass(60_000);
+  expect(server.asked).toHaveLength(3);
+});
+
 test("what a change needs is asked for after the request that runs, and nothing reaches those who left", async () => {
   const slow = later<unknown>();
   answer = () => slow.promise;
@@ -96,6 +113,7 @@ test("what a change needs is asked for after the request that runs, and nothing 
   const late = later<unknown>();
   answer = () => late.promise;
   refreshCryptoPositions();
+  stop.mockClear();
   leave();
   expect(stop).toHaveBeenCalledWith(exchange);
   late.settle({ ok: true });
