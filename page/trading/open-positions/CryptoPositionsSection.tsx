@@ -1,5 +1,4 @@
 import { useMemo, useRef, useState } from "react";
-import { usePanelFits } from "../../controls/panel-fit";
 import { useAccountName } from "../../state/accounts/account-name";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { Connection } from "../../state/types";
@@ -46,12 +45,11 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const [asked, setAsked] = useState<{ position: string; share: Share } | null>(null);
   const [place, room] = useRoom();
   const moved = useMovedRows(positions.map(rowKey), place);
-  const hasRoom = usePanelFits();
   const columns = useMemo(() => {
-    const isLocked = (position: CryptoPosition) => !hasRoom || moved.has(rowKey(position));
+    const isLocked = (position: CryptoPosition) => moved.has(rowKey(position));
     const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
     return fittingColumns(positionColumns({ t, panelId, exchange, room, isLocked, onAsk }), room.width, SPARED);
-  }, [t, panelId, exchange, room, moved, hasRoom]);
+  }, [t, panelId, exchange, room, moved]);
   const detail = (position: CryptoPosition) => (
     <>
       <RunLine exchange={exchange} position={position} />

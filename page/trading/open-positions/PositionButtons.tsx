@@ -1,6 +1,7 @@
 import { PencilLine, X } from "lucide-react";
 import { useState } from "react";
 import { MoreActions } from "../../controls/MoreActions";
+import { usePanelFits } from "../../controls/panel-fit";
 import { openNote } from "../../state/notes/note-desk";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
@@ -28,8 +29,9 @@ export function PositionButtons({ panelId, exchange, position, isLocked, isTiny,
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const [isSettingStops, setSettingStops] = useState(false);
-  const isHeld = available <= 0;
-  const isOff = isLocked || isClosing || !(available > 0);
+  const hasRoom = usePanelFits();
+  const isOff = !hasRoom || isLocked || isClosing || !(available > 0);
+  const tip = (own: string) => t(!hasRoom ? "trade.panelTooSmall" : available <= 0 ? "chart.positionHeld" : own);
   const note = (
     <IconButton
       size="small"
@@ -54,18 +56,13 @@ export function PositionButtons({ panelId, exchange, position, isLocked, isTiny,
       ) : (
         note
       )}
-      <Button
-        size="small"
-        title={t(isHeld ? "chart.positionHeld" : "positions.kryptoHalbTitel")}
-        disabled={isOff}
-        onClick={() => onAsk(0.5)}
-      >
+      <Button size="small" title={tip("positions.kryptoHalbTitel")} disabled={isOff} onClick={() => onAsk(0.5)}>
         ½
       </Button>
       <Button
         size="small"
         variant="danger"
-        title={t(isHeld ? "chart.positionHeld" : "positions.kryptoGanzTitel")}
+        title={tip("positions.kryptoGanzTitel")}
         aria-label={t("positions.close")}
         disabled={isOff}
         busy={isClosing}
