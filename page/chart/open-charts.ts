@@ -62,14 +62,16 @@ export function groupInUse(): LinkGroup {
 
 /** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */
 export function showInChart(symbol: string, timeframe?: string): void {
-  const { panelGroups, setGroupSymbol, setGroupTimeframe } = SymbolGroupStore.getState();
+  const { panelGroups, setGroupSymbol, setGroupTimeframe, setPanelGroup } = SymbolGroupStore.getState();
   const own = panelGroups.chart;
   const group = !own || own === "none" ? "blue" : own;
   setGroupSymbol(group, symbol);
   if (timeframe) setGroupTimeframe(group, timeframe);
   const { charts } = OpenChartsStore.getState();
-  if (!charts.some((chart) => chart.group === group && chart.isSeen()))
-    sendEvent("brantel:open-panel", { id: "chart" });
+  if (charts.some((chart) => chart.group === group && chart.isSeen())) return;
+  // It may have left its group.
+  setPanelGroup("chart", group);
+  sendEvent("brantel:open-panel", { id: "chart" });
 }
 
 /** Brings a chart that shows the symbol to the front; another one changes to it only where none does. */
