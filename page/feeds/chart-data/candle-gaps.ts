@@ -23,6 +23,18 @@ export function recoveryFetchCount(bars: readonly Candle[], timeframe: string, n
   return Math.max(MIN_FETCH, count);
 }
 
+/**
+ * The bars without what lies before a hole that nobody asks back to any more, as after days without a network. On the chart
+ * its sides would touch; who looks back loads the older ones anew, and those between. `answered` is the first candle of the
+ * exchange's answer.
+ */
+export function withoutLostPast(bars: Candle[], answered: Candle, timeframe: string): Candle[] {
+  const at = bars.findLastIndex(({ time }) => time < answered.time);
+  const before = bars[at];
+  if (!before || bars.length - 1 - at < CHECKED_BARS) return bars;
+  return barBucket(timeframe, before.time * 1000)?.nextTime === answered.time ? bars : bars.slice(at + 1);
+}
+
 function barBeforeGap(bars: readonly Candle[], timeframe: string): Candle | undefined {
   for (let at = Math.max(0, bars.length - CHECKED_BARS); at < bars.length - 1; at++) {
     const [bar, next] = [bars[at] as Candle, bars[at + 1] as Candle];

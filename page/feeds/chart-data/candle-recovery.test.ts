@@ -109,6 +109,18 @@ describe("the repair loop", () => {
     Object.assign(serverClock, new ForeignClock());
   });
 
+  test.each([
+    ["too far back to be asked for again: what lies before it goes", 3000, 1000, 1000],
+    ["that a later run can fill: all stays", 500, 20, 25],
+  ])("a hole %s", async (_, age, answered, left) => {
+    bars = minutes(5, age);
+    answer = () => ok(minutes(answered));
+    start();
+    await passSeconds(0);
+    expect(bars).toHaveLength(left);
+    expect(status).toHaveBeenLastCalledWith(left === answered ? "ready" : "gap");
+  });
+
   test("requests share one run, 3 s after the last one began", async () => {
     const recovery = start();
     await passSeconds(1);

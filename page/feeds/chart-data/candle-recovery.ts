@@ -2,7 +2,7 @@ import { worldTime } from "../../state/foreign-clock";
 import { barBucket } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { CANDLE_RETRY_MS, type CandleFetchResult } from "../rest/bitget-strict-candles";
-import { hasCandleGap, recoveryFetchCount } from "./candle-gaps";
+import { hasCandleGap, recoveryFetchCount, withoutLostPast } from "./candle-gaps";
 import { firstChangedBar, mergeRecoveredCandles } from "./candle-merge";
 import type { RecoveryStatus } from "./types";
 
@@ -76,7 +76,9 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
     failures = 0;
     const now = Date.now();
     const bars = getBars();
-    const merged = mergeRecoveredCandles(bars, result.candles, timeframe, worldTime(now), getLastTickMs() > lastTick);
+    const keepsClose = getLastTickMs() > lastTick;
+    const joined = mergeRecoveredCandles(bars, result.candles, timeframe, worldTime(now), keepsClose);
+    const merged = withoutLostPast(joined, result.candles[0] ?? newest, timeframe);
     if (first || firstChangedBar(bars, merged) < merged.length) {
       try {
         apply(merged, first);

@@ -114,7 +114,8 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
       : bitgetPage(panel, history, source.marketType, oldest.time * 1000, ending.signal));
     // A source of its own means a load of its own, which has reset the mark.
     if (ending.signal.aborted || !panel.isCurrent() || history.source !== source) return;
-    takePage(page, source);
+    // The list may have lost its past meanwhile: then this page doesn't join on to it.
+    if (barsRef.current[0]?.time === oldest.time) takePage(page, source);
     setLoading(false);
     // Who waits at the left end need not move for the next try.
     if (history.notBefore > Date.now()) look();

@@ -247,6 +247,22 @@ describe("a Bitget chart", () => {
     expect(chart.view.fitView).toHaveBeenCalledTimes(1);
   });
 
+  test("after weeks without a network it is as whole as a new one, also for who looks back", async () => {
+    const rows = Array.from({ length: 500 }, (_, at) => hourly(3000 + at));
+    const old = rows.map(([time = 0, ...rest]) => [String(time * 1000), ...rest]);
+    respond.mockImplementationOnce(() => Response.json({ code: "00000", data: old }));
+    const chart = panel(crypto);
+    await pass(0);
+    respond.mockImplementationOnce(() => Response.json({ code: "00000", data: [] }));
+    await chart.scrollToStart();
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(true);
+    await pass(15_000);
+    expect(chart.setHistoryStart).toHaveBeenLastCalledWith(false);
+    await chart.scrollToStart();
+    expect(chart.barsRef.current).toHaveLength(1200);
+    expect(isWhole(chart.barsRef.current)).toBe(true);
+  });
+
   test("a rate limit holds older pages back without ending the history", async () => {
     const chart = panel(crypto);
     await pass(0);

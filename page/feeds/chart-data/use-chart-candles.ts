@@ -121,11 +121,16 @@ function recoverBitgetCandles(panel: PanelAccess, history: ChartHistory, market:
     getLastTickMs: () => bitgetLastTickMsRef.current,
     fetch: (count, signal) => fetchBitgetCandlesStrict(symbol, timeframe, market, count, signal),
     apply: (bars, first) => {
-      const { userScaledRef, setDataSource } = panel.options();
+      const { userScaledRef, setDataSource, setHistoryStart } = panel.options();
       const fit = first && !userScaledRef.current;
       const from = first ? 0 : firstChangedBar(barsRef.current, bars);
       if (!showBars(panel, bars, { fit, from })) throw new Error("Chart not ready for recovery");
       setDataSource("bitget");
+      if (from === 0 && history.exhausted) {
+        // The bars that reached back to the start may be gone.
+        history.exhausted = false;
+        setHistoryStart(false);
+      }
       history.source ??= { kind: "market", source: "bitget", marketType: market };
     },
     status: (status) => {
