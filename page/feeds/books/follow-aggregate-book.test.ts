@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setWindowSeen } from "../../ui/window-sight";
 import { type AggregateBook, followAggregateBook } from "./follow-aggregate-book";
 
 /** What the server answers, by the end of the route. */
@@ -56,6 +57,19 @@ test("while the live book fails, the last minute's stands in, under the name tha
   stop();
   await pass(10_000);
   expect(books).toHaveLength(received);
+});
+
+test("nobody asks for the whole book while the terminal is in the tray", async () => {
+  answers = { live: () => good({ ok: true, ...book(1) }), bands: () => failed(500) };
+  const stop = followAggregateBook("BTCUSD", (next) => books.push(next));
+  await pass(0);
+  setWindowSeen(false);
+  await pass(3_600_000);
+  expect(asked.length).toBeLessThan(3);
+  setWindowSeen(true);
+  await pass(0);
+  expect(books).toHaveLength(2);
+  stop();
 });
 
 test("a refusal ends it, a lost connection doesn't", async () => {

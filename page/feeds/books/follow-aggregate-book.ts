@@ -47,6 +47,7 @@ export function followAggregateBook(symbol: string, onBook: (book: AggregateBook
   };
   const poll = startPoll({
     everyMs: GESAMTBUCH_POLL_MS,
+    restsHidden: true,
     ask: read,
     take: (reading) => {
       if (reading === OFF) poll.end();
