@@ -57,7 +57,9 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
     restsHidden: true,
     ask: () => Promise.all([buch === "futures" ? [] : readSpot(), buch === "spot" ? [] : readFutures()]),
     take: (books) => {
-      sources.minutes = mergeFramesPerMinute(books);
+      const told = books.filter(({ length }) => length > 0).map((frames) => new Set(frames.map(minuteOf)));
+      // Where one of the books is missing, every wall would look as if it had just come.
+      sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) => told.every((minutes) => minutes.has(ts)));
     },
     failed: (error) => {
       const { status } = error as ApiError;
@@ -73,6 +75,8 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
     sources.minutes = [];
   };
 }
+
+const minuteOf = ({ ts }: { ts: number }) => Math.floor(ts / MINUTE_MS) * MINUTE_MS;
 
 /** The minutes of one recording. Those that are over don't change, so only what came since is asked for. */
 function minutesReader(ask: (from: number, to: number) => Promise<BookFramesAnswer>) {

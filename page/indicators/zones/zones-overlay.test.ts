@@ -79,6 +79,28 @@ test("of the recorded minutes only the new ones are asked for, by the exchange's
   vi.unstubAllGlobals();
 });
 
+test("a wall of both books is as old as both know, also while the newest minute lacks one", async () => {
+  const now = Math.floor(NOW / 60_000) * 60_000 + 30_000;
+  vi.useFakeTimers({ now });
+  const fetch = async ({ url }: { url: string }) => {
+    const isFutures = new URL(url).searchParams.has("source");
+    const times = Array.from({ length: 10 }, (_, at) => now - 30_000 - (9 - at) * 60_000);
+    // One exchange had a break, and has yet to tell of the last minute.
+    const quellenJeTs = times.map((ts, at) => ({ ts, quellen: at === 5 || at === 9 ? ["a"] : ["a", "b"] }));
+    const frames = times.map((ts) => ({ ts, b: [[99_900, isFutures ? 30 : 10]], a: [] }));
+    return { status: 200, ok: true, data: { ok: true, frames, ...(isFutures && { quellenJeTs }) } };
+  };
+  vi.stubGlobal("terminal", { api: { fetch } });
+  const kept = sources({ spot: { ...book(99_900 * 40), ts: now, mid: MID } });
+  const end = followMinutes("BTCUSD", kept, "beide");
+  await vi.advanceTimersByTimeAsync(0);
+  const { shown } = currentZones(kept, ZONES_DEFAULTS, new LiquidityZoneTracker(), now, 0);
+  expect(shown.find(({ side }) => side === "bid")?.standMinutes).toBe(8);
+  end();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
 test("a futures book that comes or goes is no wall that was pulled", () => {
   const tracker = new LiquidityZoneTracker();
   const spot = spotBook(1e6);
