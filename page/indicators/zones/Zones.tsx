@@ -26,7 +26,7 @@ export function Zones(chart: ChartOverlayProps) {
   const settings = useZonesSettings(panelId);
   const { source, style, genaueLinie } = settings;
   const [lacksBook, lacksLiquidations] = [!hasFullBook(symbol), !hasLiquidationFeed(symbol)];
-  const [messages, tellWalls] = useWallMessages();
+  const [messages, tellWalls] = useWallMessages(symbol);
   const zones = useCurrentZones(symbol, settings, usePlaceInSight(panelId), tellWalls);
 
   const { text } = look.colours;

@@ -11,13 +11,16 @@ interface Message {
 const SHOWN_MS = 25_000;
 const MOST = 3;
 
-/** The newest first, each for some seconds. */
-export function useWallMessages(): [messages: readonly Message[], tell: (walls: readonly WallEvent[]) => void] {
+/** The newest first, each for some seconds, and none of another market. */
+export function useWallMessages(
+  symbol: string,
+): [messages: readonly Message[], tell: (walls: readonly WallEvent[]) => void] {
   const t = useT();
   const [messages, setMessages] = useState<readonly Message[]>([]);
   const count = useRef(0);
   const timers = useRef(new Set<ReturnType<typeof setTimeout>>()).current;
   useEffect(() => () => timers.forEach(clearTimeout), [timers]);
+  useEffect(() => () => setMessages([]), [symbol]);
 
   const tell = useCallback(
     (walls: readonly WallEvent[]) => {

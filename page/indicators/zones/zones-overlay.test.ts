@@ -1,9 +1,10 @@
+import { act, renderHook } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { LiquidityZoneTracker } from "../../feeds/zones/zone-tracker";
 import { t } from "../../texts";
 import { ZONES_DEFAULTS } from "../overlays/zones-store";
 import { currentZones, type ShownZone, type ZoneSources } from "./current-zones";
-import { wallText } from "./use-wall-messages";
+import { useWallMessages, wallText } from "./use-wall-messages";
 import { standText, trendText, zoneLabels } from "./zone-label";
 import { followMinutes, keepLiquidations } from "./zone-sources";
 
@@ -136,6 +137,16 @@ test("a narrow chart leaves out what can be missed first", () => {
   expect(zoneLabels(zone, false, t)[1]).toBe(`$5.6M · Kauf · ${range} ▲40 %`);
   expect([0.04, -0.25, 12, null].map(trendText)).toEqual(["", " ▼25 %", " ▲999 %", ""]);
   expect([null, 1, 29, 45].map((minutes) => standText(minutes, t))).toEqual(["", " · neu", " · 29 Min", " · 30+ Min"]);
+});
+
+test("what became of a wall is told for some seconds, and not on another market's chart", () => {
+  const wall = { end: "pulled", side: "ask", price: 100_500, usdBefore: 5e6, usdNow: 2e6 } as const;
+  const { result, rerender } = renderHook(useWallMessages, { initialProps: "BTCUSD" });
+  act(() => result.current[1]([wall]));
+  rerender("BTCUSD");
+  expect(result.current[0]).toHaveLength(1);
+  rerender("ETHUSD");
+  expect(result.current[0]).toEqual([]);
 });
 
 test("a wall that went is told with what is left of it", () => {
