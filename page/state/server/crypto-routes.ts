@@ -129,7 +129,7 @@ export const cryptoTradeApi = {
       ])}`,
     ),
   placeOrder: (request: CryptoOrderRequest, key: string) =>
-    write(request.exchange, ["orders", "positions"], () =>
+    write(request.exchange, ["orders", "positions", "terms"], () =>
       unlessRefused(apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key))),
     ),
   planOrders: (filter: { exchange?: string; symbol?: string } = {}) =>

@@ -1,6 +1,9 @@
 import { SharedPush } from "../shared-push";
 
-/** What may be other than it was on an exchange account: waiting orders and stops, what is held, or rules and leverage. */
+/**
+ * What may be other than it was on an exchange account: waiting orders and stops, what is held, or a pair's rules with
+ * leverage and free margin.
+ */
 export type AccountTopic = "orders" | "positions" | "terms";
 
 export interface ExchangeWrite {

@@ -33,8 +33,7 @@ export interface PairFact<T> {
 }
 
 interface FactOptions<T> {
-  /** What of the account changes it. */
-  about: readonly AccountTopic[];
+  about: AccountTopic;
   ask(place: PairPlace): Promise<T>;
   /** Such as the rules of a pair: asked for until they are known, then rarely. */
   isLasting?(place: PairPlace): boolean;
@@ -51,7 +50,7 @@ export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: Fact
       known = { ...known, ...patch };
       tell(known);
     };
-    return pollAccount(place.exchange, about, {
+    return pollAccount(place.exchange, [about], {
       ...(isLasting?.(place) && { everyMs: () => (known.value ? LASTING_MS : POLL_MS) }),
       restsHidden,
       ask: () => {

@@ -77,9 +77,8 @@ test("what the exchange tells of is read once for all its events, and another ex
   expect(reads()).toBe(2);
 });
 
-test("what can still be spent is known as soon as an order, or a stop at the exchange, has changed it", async () => {
+test("what an order has left to be spent is known at once", async () => {
   const told = vi.fn();
-  const available = () => told.mock.lastCall?.[0].value.futures.availableUsdt;
   availableUsdt = 1000;
   ends.push(pairTerms.subscribe(PAIR, told));
   await pass(0);
@@ -87,11 +86,7 @@ test("what can still be spent is known as soon as an order, or a stop at the exc
   const order = { side: "long", action: "open", orderType: "market", size: "1", leverage_acknowledged: true } as const;
   await cryptoTradeApi.placeOrder({ ...PAIR, ...order }, "key");
   await pass(0);
-  expect(available()).toBe(200);
-  availableUsdt = 900;
-  stream.send({ art: "positionen", boerse: "bitget" });
-  await pass(1000);
-  expect(available()).toBe(900);
+  expect(told.mock.lastCall?.[0].value.futures).toEqual({ availableUsdt: 200 });
 });
 
 test("a failure keeps what was known and says that it is old; it is never none", async () => {

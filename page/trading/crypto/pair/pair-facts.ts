@@ -13,8 +13,7 @@ import { type Known, keyOf, type PairFact, type PairPlace, pairFact, UNKNOWN } f
 
 /** The exchange's rules for a pair; of futures with the account's leverage and margin. */
 export const pairTerms = pairFact({
-  // What is held has its margin, and the rest is what can still be spent.
-  about: ["terms", "positions"],
+  about: "terms",
   ask: ({ exchange, market, symbol = "" }) => readMeta(exchange, symbol, market),
   // The spot market's are rules alone, and tell nothing of the account.
   isLasting: ({ market }) => market === "spot",
@@ -22,7 +21,7 @@ export const pairTerms = pairFact({
 
 /** What waits in the market, as the exchange answers it: views show none of it unless they can read all. */
 export const openOrders = pairFact<unknown>({
-  about: ["orders"],
+  about: "orders",
   ask: (place) => cryptoTradeApi.orders(place),
   restsHidden: true,
 });
@@ -39,14 +38,14 @@ export const readOrders = (place: PairPlace): Promise<CryptoOpenOrder[] | null> 
 
 /** The futures orders that wait for their price. */
 export const planOrders = pairFact({
-  about: ["orders"],
+  about: "orders",
   ask: ({ exchange, symbol = "" }) => readPlanOrders(exchange, symbol),
   restsHidden: true,
 });
 
 /** The user's purchases and sales of a pair on the spot market. */
 export const spotFills = pairFact({
-  about: ["positions"],
+  about: "positions",
   ask: ({ exchange, symbol = "" }) => readFills(exchange, symbol),
   restsHidden: true,
 });
