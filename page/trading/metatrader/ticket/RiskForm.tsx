@@ -8,6 +8,7 @@ import { Warning } from "../../Warning";
 import { type RiskLotResult, sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
 import { LotField } from "./LotField";
+import { moneySign } from "./order-prices";
 import styles from "./RiskForm.module.css";
 import type { TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
@@ -29,6 +30,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
     return (form.direction === "long" ? longSl : shortSl) !== null;
   });
   const isUnsized = prices((state) => state.moveValue === null) && hasStop;
+  const money = prices(moneySign);
   const hasPrice = prices((state) => state.quote !== null);
   const swings = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
   const isBehindSwings = prices(
@@ -61,7 +63,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
               onChange={(riskUnit) => onChange({ riskUnit })}
               options={[
                 { value: "percent", label: "%" },
-                { value: "currency", label: "$" },
+                { value: "currency", label: money },
               ]}
             />
             <NumberField
@@ -130,7 +132,8 @@ function RiskSummary({ source }: { source: TicketSource }) {
 
   // Above, the form says that the lots are typed by hand.
   if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;
-  if (result.blocked && adjust !== "noSl") return <Warning text={t(`trade.risk2.${adjust}`)} />;
+  if (result.blocked && adjust !== "noSl")
+    return <Warning text={t(`trade.risk2.${adjust}`).replace("$", moneySign(now.prices))} />;
   const lots = <RiskSummaryRow label={t("trade.risk2.lot")} value={formatLots(lot)} />;
   if (adjust === "noSl")
     return (

@@ -9,7 +9,7 @@ import { type LevelBasis, resolveTpPrice, type SlTpInputMode, slPriceFromMode } 
 import type { PriceGrid } from "../maths/symbol-records";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";
-import type { OrderPricesStore } from "./order-prices";
+import { moneySign, type OrderPricesStore } from "./order-prices";
 import { draftLevel, draftText, fillPrice, midOf } from "./order-ticket";
 import { SlSuggestionButton } from "./SlSuggestionButton";
 import styles from "./SlTpEditor.module.css";
@@ -52,6 +52,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
   const point = pointFromDigits(brokerDigits) ?? symbolPoint(symbol);
   const hasEntry = prices((state) => state.quote !== null);
   const moveValue = prices((state) => state.moveValue);
+  const money = prices(moneySign);
   const basis = (): LevelBasis => {
     const { quote } = prices.getState();
     const [entry, fill] = quote ? [midOf(quote), fillPrice(direction, quote)] : [0, 0];
@@ -81,7 +82,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
   });
 
   const options = (usable: (mode: SlTpInputMode) => boolean): Option<SlTpInputMode>[] =>
-    UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key) }));
+    UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key).replace("$", money) }));
   const market = { prices, symbol, direction };
   const distance = { ...market, point, volume };
   const fault = ({ mode, value }: LevelInputState): string | null => {

@@ -172,6 +172,8 @@ test("an account that has become one in yen is never traded by what a tick was w
   await price(1.1);
   await settle(400);
   expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
+  // Nor is a risk of 50 yen called one of 50 dollars.
+  screen.getByRole("radio", { name: "JPY" });
   stop();
 });
 

@@ -19,6 +19,8 @@ export interface OrderPrices {
   quote: BidAsk | null;
   /** The last quotes that were shown, this one included, and since when. */
   lately: readonly { quote: BidAsk; since: number }[];
+  /** Of the account, and so of all money in the ticket. */
+  currency: string | null;
   balance: number | null;
   freeMargin: number | null;
   /** Margin of one lot. */
@@ -34,12 +36,16 @@ export const createOrderPrices = (quote: BidAsk | null = null): OrderPricesStore
   createStore<OrderPrices>(() => ({
     quote,
     lately: [],
+    currency: null,
     balance: null,
     freeMargin: null,
     marginLong: null,
     marginShort: null,
     moveValue: undefined,
   }));
+
+/** What the ticket calls money by: of another account than one in dollars "$" would be wrong. */
+export const moneySign = ({ currency }: OrderPrices): string => (!currency || currency === "USD" ? "$" : currency);
 
 /** A press that was on its way when the ticket became another one is meant for the one before: it must find none. */
 export const NO_TICKET_MS = 300;
@@ -108,10 +114,12 @@ export function followOrderPrices(
     followAccounts((news) => {
       const figures = currentFigures(news, connectionId);
       const { balance = null, freeMargin = null } = figures ?? {};
+      const currency = news.summaries.get(connectionId)?.currency ?? null;
       const last = store.getState();
       endAfterSilence(news.now);
       if (figures) heardAt = Math.max(heardAt ?? 0, news.figuresToldAt.get(connectionId) ?? 0);
-      if (last.balance !== balance || last.freeMargin !== freeMargin) store.setState({ balance, freeMargin });
+      if (last.balance !== balance || last.freeMargin !== freeMargin || last.currency !== currency)
+        store.setState({ balance, freeMargin, currency });
     }),
     subscribeBridgeAnswers((data, { updatedAt }) => {
       const now = steadyNow();
