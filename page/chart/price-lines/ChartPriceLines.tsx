@@ -1,8 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { pipSize } from "../../state/accounts/symbols/symbol-maths";
 import type { ChartOverlayProps } from "../contract";
+import { quietly } from "../kit";
 import { collectLines, fittedLevels } from "../line-groups";
 import { useLevelsInView } from "./levels-in-view";
+import { labelLevelsInView } from "./native-lines";
 import { PriceLinePills } from "./PriceLinePills";
 import { useAlertLines } from "./use-alert-lines";
 
@@ -23,11 +25,15 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
   const fitted = fittedLevels(groups);
   useLevelsInView(chart, fitted, dragging);
   const levels = [...new Set(fitted.map(({ price }) => price).filter((price) => price > 0))].sort().join();
-  const { refitPriceAxis } = chart;
+  const { refitPriceAxis, seriesRef, onFrame } = chart;
   // The axis makes room for them, but not under the user's pointer.
   useEffect(() => {
     if (!dragging) refitPriceAxis();
   }, [levels, dragging, refitPriceAxis]);
+  useEffect(() => {
+    const label = () => seriesRef.current && labelLevelsInView(seriesRef.current);
+    return onFrame(() => quietly(label));
+  }, [seriesRef, onFrame]);
 
   return (
     <PriceLinePills

@@ -49,7 +49,6 @@ export class NativeLines {
       axisLabelColor,
       lineWidth: priceLineWidth(line),
       lineStyle: priceLineStyle(line),
-      axisLabelVisible: true,
       title,
     };
     quietly(() => {
@@ -63,6 +62,21 @@ export class NativeLines {
     const drawn = this._drawn.get(id);
     this._drawn.delete(id);
     if (drawn) quietly(() => this._series.removePriceLine(drawn.line));
+  }
+}
+
+/**
+ * The kit pulls axis labels that crowd together outside of the view into it, to prices where they don't belong: a far stop
+ * would seem near. So a level has its label only while it is in view itself.
+ */
+export function labelLevelsInView(series: CandleSeries): void {
+  const height = series.getPane().getHeight();
+  for (const line of series.priceLines()) {
+    const { price, lineVisible, axisLabelVisible } = line.options();
+    const y = series.priceToCoordinate(price) ?? -1;
+    const isInView = y >= 0 && y <= height;
+    // The label of the newest price has no line.
+    if (lineVisible && isInView !== axisLabelVisible) line.applyOptions({ axisLabelVisible: isInView });
   }
 }
 

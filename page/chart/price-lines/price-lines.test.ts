@@ -1,11 +1,13 @@
 import { renderHook } from "@testing-library/react";
-import type { AutoscaleInfoProvider } from "lightweight-charts";
+import type { AutoscaleInfoProvider, PriceLineOptions } from "lightweight-charts";
 import { expect, test, vi } from "vitest";
 import type { Box } from "../../ui/box";
 import type { ChartHandles } from "../contract";
+import type { CandleSeries } from "../kit";
 import type { PriceLine } from "../price-line";
 import { TextRoom } from "../texts/text-room";
 import { LevelsInView, useLevelsInView } from "./levels-in-view";
+import { labelLevelsInView } from "./native-lines";
 import { layoutPriceLinePills } from "./pill-layout";
 import { PILL_RANKS, PillPlacer } from "./pill-placer";
 import { type PriceLineFigures, priceLinePillText, priceLineShortLabel } from "./texts";
@@ -147,4 +149,25 @@ test("the highest candles stay below the buttons at the top of the chart", () =>
   expect(fitted()).toEqual({ above: 45, below: 6 });
   area.style.removeProperty("--top-buttons");
   expect(fitted()).toEqual(info.margins);
+});
+
+test("a level out of view has no label on the axis, where it would stand at another price", () => {
+  // One px per unit from the top; the newest price has a label without a line.
+  const lines = [-1, 0, 50, 101, 300].map((price) => ({ price, lineVisible: price !== 300, axisLabelVisible: true }));
+  const series = {
+    getPane: () => ({ getHeight: () => 100 }),
+    priceToCoordinate: (price: number) => price,
+    priceLines: () =>
+      lines.map((line) => ({
+        options: () => line,
+        applyOptions: (options: Partial<PriceLineOptions>) => Object.assign(line, options),
+      })),
+  } as unknown as CandleSeries;
+  const labelled = () => lines.filter(({ axisLabelVisible }) => axisLabelVisible).map(({ price }) => price);
+  labelLevelsInView(series);
+  expect(labelled()).toEqual([0, 50, 300]);
+
+  for (const line of lines) line.price -= 10;
+  labelLevelsInView(series);
+  expect(labelled()).toEqual([40, 91, 290]);
 });

@@ -74,7 +74,6 @@ export class FormationDrawings {
       color,
       lineWidth: 1,
       lineStyle: isSolid ? LineStyle.Solid : LineStyle.Dotted,
-      axisLabelVisible: true,
     };
     const shown = JSON.stringify(options);
     const drawn = this._targets.get(id);
