@@ -4,8 +4,10 @@ import { applySavedLayout, symbolSnapshot } from "./apply-saved-layout";
 import { SavedLayoutsStore } from "./saved-layouts-store";
 
 const groups = () => SymbolGroupStore.getState();
+const PANELS = ["chart-main", "chart-2", "chart-5"].map((id) => [id, { id, contentComponent: "chart" }]);
+const dockModel = { panels: Object.fromEntries(PANELS) };
 const save = (includesSymbols: boolean, snapshot = symbolSnapshot(includesSymbols)) =>
-  SavedLayoutsStore.getState().save({ name: "a", dockModel: {}, includesSymbols, symbolSnapshot: snapshot }) ?? "";
+  SavedLayoutsStore.getState().save({ name: "a", dockModel, includesSymbols, symbolSnapshot: snapshot }) ?? "";
 
 test("a saved layout brings back what each panel showed, its own timeframe and symbol too", () => {
   groups().setPanelGroup("chart-5", "none");
@@ -15,19 +17,21 @@ test("a saved layout brings back what each panel showed, its own timeframe and s
   const { panelTimeframes: _, panelSymbols: __, ...earlier } = symbolSnapshot(true);
   const ofEarlierVersion = save(true, earlier);
 
+  const other = { "chart-of-another": "H1" };
   const change = () => {
     groups().setPanelSymbol("chart-5", "XAUUSD");
     groups().setPanelTimeframe("chart-main", "H4");
     groups().setPanelTimeframe("chart-2", "D1");
+    groups().setPanelTimeframe("chart-of-another", "H1");
   };
   const shown = () => [groups().panelSymbols["chart-5"], groups().panelTimeframes];
   change();
   applySavedLayout(all);
-  expect(shown()).toEqual(["GBPJPY", { "chart-main": "M5" }]);
+  expect(shown()).toEqual(["GBPJPY", { "chart-main": "M5", ...other }]);
   change();
   applySavedLayout(withoutSymbols);
-  expect(shown()).toEqual(["XAUUSD", { "chart-main": "M5" }]);
+  expect(shown()).toEqual(["XAUUSD", { "chart-main": "M5", ...other }]);
   change();
   applySavedLayout(ofEarlierVersion);
-  expect(shown()).toEqual(["XAUUSD", { "chart-main": "H4", "chart-2": "D1" }]);
+  expect(shown()).toEqual(["XAUUSD", { "chart-main": "H4", "chart-2": "D1", ...other }]);
 });

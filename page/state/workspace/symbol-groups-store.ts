@@ -50,6 +50,7 @@ interface SymbolGroupState {
   setGroupSymbol(group: LinkGroup, symbol: string): void;
   setGroupTimeframe(group: LinkGroup, timeframe: string): void;
   setPanelTimeframe(panelId: string, timeframe: string): void;
+  /** An empty one leaves the panel with the symbol that it starts with. */
   setPanelSymbol(panelId: string, symbol: string): void;
   /** The panel follows its group again. */
   panelTimeframeLoesen(panelId: string): void;
@@ -100,7 +101,9 @@ export const SymbolGroupStore = createPersistedStore<SymbolGroupState>(
       ),
     setPanelSymbol: (panelId, symbol) =>
       set((state) =>
-        state.panelSymbols[panelId] === symbol ? state : { panelSymbols: { ...state.panelSymbols, [panelId]: symbol } },
+        (state.panelSymbols[panelId] ?? "") === symbol
+          ? state
+          : { panelSymbols: { ...state.panelSymbols, [panelId]: symbol } },
       ),
     panelTimeframeLoesen: (panelId) =>
       set((state) => {
