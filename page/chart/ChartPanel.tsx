@@ -34,7 +34,6 @@ export function ChartPanel({ panelId = "chart-main", symbol = "XAUUSD", timefram
       data-tour={panelId === "chart-main" ? "chart" : undefined}
     >
       <ChartHeader chart={chart} />
-      <ChartSlots place="strip" chart={overlay} />
       <div className={styles.area}>
         {/* By the attribute the journal finds the chart of a symbol. */}
         <div ref={overlay.containerRef} className={styles.chart} data-tagebuch-symbol={overlay.symbol} />

@@ -32,8 +32,6 @@ export type ChartPlace =
   | "headerSwitches"
   /** At the right end, before the state of the prices. */
   | "headerEnd"
-  /** The strip between the header and the chart. */
-  | "strip"
   /** On the chart itself, from the bottom to the top. */
   | "surface"
   /** Chips in the row below the chart. */
