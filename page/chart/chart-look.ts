@@ -1,13 +1,16 @@
 import type { Density, MagnetMode } from "../state/settings-store";
 import {
   type ChartColours,
+  chartColours,
   expandShortHex,
   HEX_COLOR_PATTERN,
   hexToRgbTriplet,
   isValidThemeValue,
 } from "../state/theme/theme-colors";
+import { DARK_THEME, LIGHT_THEME } from "../state/theme/theme-palettes";
 import { QUICK_INDICATORS } from "../state/workspace/chart-tools-store";
 import type { ChartDesign } from "./chart-design-store";
+import { contrastOf, TEXT_CONTRAST } from "./readable-colour";
 
 /** The look of a chart with every field filled. */
 export type FullChartDesign = Required<ChartDesign>;
@@ -25,6 +28,19 @@ const FONT_SIZES: Readonly<Record<Density, number>> = {
   xxl: 20,
 };
 export const chartFontSize = (density: Density): number => FONT_SIZES[density] ?? FONT_SIZES.xxl;
+
+const BUILT_IN = [chartColours("dark", DARK_THEME), chartColours("light", LIGHT_THEME)];
+
+/**
+ * The theme's colours on the ground that the user chose. On one of the other brightness nobody could read the prices of the
+ * axis: text and lines are then those of the built-in theme that suits it.
+ */
+export function coloursOn(ground: string | undefined, theme: ChartColours): ChartColours {
+  const contrast = ({ text }: ChartColours) => (ground && contrastOf(text, ground)) || TEXT_CONTRAST;
+  if (contrast(theme) >= TEXT_CONTRAST) return theme;
+  const { text, grid, border } = [theme, ...BUILT_IN].reduce((a, b) => (contrast(b) > contrast(a) ? b : a));
+  return { ...theme, text, grid, border };
+}
 
 /** What the user chose for the chart over what the theme gives. */
 export function fullDesign(design: ChartDesign, theme: ChartColours, watermark: boolean): FullChartDesign {

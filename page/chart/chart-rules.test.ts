@@ -3,7 +3,7 @@ import { positiveOrNull } from "../state/numbers";
 import { chartColours } from "../state/theme/theme-colors";
 import { DARK_THEME } from "../state/theme/theme-palettes";
 import { t } from "../texts";
-import { effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
+import { coloursOn, effectiveMagnetMode, fullDesign, hexToRgba, initialVisibleRange } from "./chart-look";
 import { toHeikinAshi, updateHeikinAshi } from "./heikin-ashi";
 import { decimalsNeeded, parsePositivePrice, priceFormatFor } from "./price-texts";
 import { cryptoSourceLabel, referenceMarketName, sourceLegendLabel } from "./source-labels";
@@ -49,6 +49,16 @@ test("colours", () => {
   const theme = chartColours("dark", DARK_THEME);
   const design = fullDesign({ bull: "#00ff00", bear: "12px", crosshairWidth: 7 }, theme, true);
   expect(design).toMatchObject({ bullWick: "#00ff00", bear: theme.bear, crosshairWidth: 1, showGrid: true });
+});
+
+test.each([
+  ["dark", "#ffffff", "light"],
+  ["light", "#0b0b0b", "dark"],
+  ["dark", "#1e293b", "dark"],
+  ["dark", undefined, "dark"],
+])("in the %s theme a chart on %s has the texts of the %s one", (theme, ground, expected) => {
+  const [own, other] = [chartColours(theme, DARK_THEME), chartColours(expected, DARK_THEME)];
+  expect(coloursOn(ground, own)).toEqual({ ...own, text: other.text, grid: other.grid, border: other.border });
 });
 
 test("the modifier key turns the magnet round", () => {

@@ -18,6 +18,14 @@ export function readableOn(paper: string, colour: string, contrast: number): str
   return readable;
 }
 
+/** From 1 to 21; null for colours that can't be reckoned with. */
+export function contrastOf(colour: string, paper: string): number | null {
+  const [one, other] = [rgbOf(colour), rgbOf(paper)];
+  if (!one || !other) return null;
+  const [dark = 0, light = 0] = [luminance(one), luminance(other)].sort((a, b) => a - b);
+  return (light + 0.05) / (dark + 0.05);
+}
+
 type Rgb = readonly number[];
 
 /** Null where nothing must be done, or for a colour that can't be reckoned with. */

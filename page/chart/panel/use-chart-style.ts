@@ -3,7 +3,7 @@ import { SettingsStore } from "../../state/settings-store";
 import { chartColours } from "../../state/theme/theme-colors";
 import { currentLanguage, useT } from "../../texts";
 import { useEffectiveChartDesign } from "../chart-design-store";
-import { chartFontSize, fullDesign } from "../chart-look";
+import { chartFontSize, coloursOn, fullDesign } from "../chart-look";
 import { useHaOverlay } from "../chart-prefs-store";
 import type { ChartStyle } from "../price-chart/chart-style";
 
@@ -17,7 +17,8 @@ export function useChartStyle(panelId: string): ChartStyle {
   const design = useEffectiveChartDesign(panelId);
   const { opacity: overlayOpacity } = useHaOverlay(panelId);
   return useMemo(() => {
-    const colours = chartColours(theme, custom ?? SettingsStore.getState().customTheme);
+    const ofTheme = chartColours(theme, custom ?? SettingsStore.getState().customTheme);
+    const colours = coloursOn(design.background, ofTheme);
     const fontSize = chartFontSize(density);
     return { design: fullDesign(design, colours, watermark), colours, fontSize, language, overlayOpacity };
   }, [theme, custom, density, watermark, design, language, overlayOpacity]);
