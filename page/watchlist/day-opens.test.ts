@@ -17,6 +17,7 @@ const connection = (id: string, local: boolean, platform = "mt5") =>
 beforeEach(() => {
   const exchange = connection("crypto-bitget", false, "crypto");
   BrokerStore.getState().setConnections([connection("office", false), connection("here", true), exchange]);
+  BrokerStore.getState().setActiveBrokerAuto(exchange);
   setCryptoCatalogue(["BTCUSDT"], [], "bitget");
   const list = { platform: "mt5", state: "connected", complete: true };
   BrokerSymbolListsStore.setState({
@@ -27,7 +28,7 @@ beforeEach(() => {
   });
 });
 
-test("the day of an account elsewhere is told by one of this computer or an exchange that has the symbol", async () => {
+test("the day of an account elsewhere is told by one of this computer that has the symbol, or by the traded exchange", async () => {
   asked.mockResolvedValue({ bars: [{ open: 1.1 }, { open: 1.2 }] });
   askedExchange.mockResolvedValue([{ open: 94_000 }, { open: 95_000 }]);
   const row = (symbol: string) => ({

@@ -45,13 +45,13 @@ async function readDayOpen(symbol: string, account: PriceAccount): Promise<numbe
 }
 
 /**
- * Only the bridge of this computer tells an account's days: for one elsewhere, another account or exchange that has the
- * symbol does.
+ * Only the bridge of this computer tells an account's days: for one elsewhere, another that has the symbol does, or the
+ * exchange that is traded. No other one, as its days begin at another hour.
  */
 function tellerOf(symbol: string, account: PriceAccount): PriceAccount | null {
   const known = knownAccounts();
   const elsewhere = new Set(known.connections.flatMap(({ id, local }) => (local === false ? [id] : [])));
   if (isExchange(account) || !elsewhere.has(account.connectionId)) return account;
   const lists = known.lists.filter(({ connectionId }) => !elsewhere.has(connectionId));
-  return priceAccountOf(symbol, { ...known, lists, bindings: {} });
+  return priceAccountOf(symbol, { ...known, lists, bindings: {}, connections: known.active ? [known.active] : [] });
 }
