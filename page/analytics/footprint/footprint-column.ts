@@ -1,4 +1,5 @@
 import type { CandleSeries } from "../../chart/kit";
+import { readableOn, TEXT_CONTRAST } from "../../chart/readable-colour";
 import type { Candle } from "../../state/types";
 import type { OrderflowUnit } from "../source/orderflow-store";
 import { formatCompact, formatFootprintValue } from "../source/volume-format";
@@ -50,9 +51,10 @@ const SMALL_FONTS = { normal: `9px ${FAMILY}`, bold: `bold 9px ${FAMILY}` };
 const opacity = (share: number) => 0.1 + 0.32 * share;
 
 /** A candle of which no trades are known has a dash in its middle, where others have numbers. */
-export function paintEmptyMark({ context, series, x, width }: Column, { low, high }: Candle): void {
+export function paintEmptyMark({ context, series, x, width, colours }: Column, { low, high }: Candle): void {
   const middle = series.priceToCoordinate((low + high) / 2);
-  if (middle !== null) write(context, "–", x, middle, width, NEUTRAL, FONTS.normal);
+  const colour = readableOn(colours.background, NEUTRAL, TEXT_CONTRAST);
+  if (middle !== null) write(context, "–", x, middle, width, colour, FONTS.normal);
 }
 
 export function paintFootprint(place: Column, bar: Candle, footprint: FootprintAnalysis): void {
@@ -75,7 +77,8 @@ export function paintFootprint(place: Column, bar: Candle, footprint: FootprintA
   context.letterSpacing = "0px";
   if (!hasNumbers || end < 0 || end + 12 >= height) return;
   const text = `Δ${totalDelta > 0 ? "+" : ""}${formatCompact(totalDelta)}`;
-  write(context, text, x, end + 7, width, colourOf(totalDelta), SMALL_FONTS.bold);
+  const colour = readableOn(column.colours.background, colourOf(totalDelta), TEXT_CONTRAST);
+  write(context, text, x, end + 7, width, colour, SMALL_FONTS.bold);
 }
 
 /** Neither numbers nor tones can be read on a candle's body: a slim one stands beside them. Answers the room that is left. */
