@@ -61,7 +61,7 @@ export function drawSessionProfiles(sheet: Sheet, scene: SessionScene): void {
 
 function drawGrid(sheet: Sheet, axis: PriceAxis, width: number, { texts, last }: SessionScene): void {
   const { context, ink } = sheet;
-  const step = niceGridStep(axis.hi - axis.lo);
+  const step = niceGridStep(axis.hi - axis.lo, axis.height);
   context.textAlign = "left";
   context.fillStyle = ink.text;
   for (let price = Math.ceil(axis.lo / step) * step; price <= axis.hi; price += step) {

@@ -40,9 +40,13 @@ export const moveBy = ({ lo, hi }: PriceSpan, by: number): PriceSpan => ({ lo: l
 export const snapToStep = (price: number, step: number): number =>
   Number((Math.round(price / step) * step).toPrecision(12));
 
-/** About eight lines, at round prices. */
-export function niceGridStep(span: number): number {
-  const rough = span / 8;
+const MOST_LINES = 8;
+/** With rounding there are up to 1.75 times as many lines, each with a label of 14 px. */
+const LINE_ROOM = 24;
+
+/** About eight lines, at round prices; fewer where their labels would cover each other. */
+export function niceGridStep(span: number, height: number): number {
+  const rough = span / Math.min(MOST_LINES, height / LINE_ROOM);
   const power = 10 ** Math.floor(Math.log10(rough));
   const mantissa = rough / power;
   return power * (mantissa < 1.5 ? 1 : mantissa < 3.5 ? 2 : mantissa < 7.5 ? 5 : 10);

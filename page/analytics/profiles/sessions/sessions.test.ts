@@ -43,8 +43,9 @@ test("zooming keeps the price under the pointer, and stops before there is nothi
   expect(spanOf([{ tief: 5, hoch: 5 }])).toEqual({ lo: 4, hi: 6 });
 });
 
-test("prices are round", () => {
-  expect([8, 12.8, 30, 64].map(niceGridStep)).toEqual([1, 2, 5, 10]);
+test("prices are round, and as far from each other as their labels need", () => {
+  expect([8, 12.8, 30, 64].map((span) => niceGridStep(span, 400))).toEqual([1, 2, 5, 10]);
+  for (let span = 10; span < 100; span++) expect((80 * niceGridStep(span, 80)) / span).toBeGreaterThan(13);
   expect(snapToStep(0.1512, 0.05)).toBe(0.15);
 });
 
