@@ -68,10 +68,13 @@ test("liquidations are shown with what the server expects, and what it refuses i
     .first()
     .waitFor();
 
-  // The last figures stay, and are called so.
+  // The last figures stay, and are called so. The patterns are asked for anew, too.
   await page.getByRole("heading", { name: "ETH" }).waitFor();
   world.server.fail("/api/markt-wetter", { status: 503 });
+  const patternsAsked = () => world.server.requests.get("GET /api/market/formationen") ?? 0;
+  const askedBefore = patternsAsked();
   await page.getByRole("button", { name: "Aktualisieren" }).click();
+  await expect.poll(patternsAsked).toBeGreaterThanOrEqual(askedBefore + 3);
   await page.getByText("es wird die letzte bekannte Lage angezeigt").waitFor();
   await page.getByRole("heading", { name: "ETH" }).waitFor();
 });

@@ -22,10 +22,10 @@ interface State {
 
 export function useMarketWeather(): State & { reload(): void } {
   const [state, setState] = useState<State>({ weather: null, hasFailed: false, isLoading: true, patterns: {} });
-  const poll = useRef<Poll>(null);
+  const polls = useRef<readonly Poll[]>([]);
   useEffect(() => {
     const change = (next: Partial<State>) => setState((before) => ({ ...before, ...next }));
-    const started = startPoll({
+    const figures = startPoll({
       everyMs: MARKET_WEATHER_REFRESH_MS,
       restsHidden: true,
       ask: async () => {
@@ -35,7 +35,6 @@ export function useMarketWeather(): State & { reload(): void } {
       take: (weather) => change({ weather, hasFailed: false, isLoading: false }),
       failed: () => change({ hasFailed: true, isLoading: false }),
     });
-    poll.current = started;
     // One that fails keeps the texts that it had.
     const patterns = PATTERN_COINS.map((coin) =>
       startPoll({
@@ -46,11 +45,16 @@ export function useMarketWeather(): State & { reload(): void } {
           setState((before) => ({ ...before, patterns: { ...before.patterns, [coin]: patternTexts(answer) } })),
       }),
     );
+    const started = [figures, ...patterns];
+    polls.current = started;
     return () => {
-      for (const each of [started, ...patterns]) each.end();
+      for (const poll of started) poll.end();
     };
   }, []);
-  return { ...state, reload: () => poll.current?.askNow() };
+  const reload = () => {
+    for (const poll of polls.current) poll.askNow();
+  };
+  return { ...state, reload };
 }
 
 export function patternTexts(answer: unknown): string[] {
