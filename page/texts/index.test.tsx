@@ -1,11 +1,12 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { currentLanguage, detectBrowserLanguage, menuTexts, setLanguage, t, useT } from ".";
+import { currentLanguage, detectBrowserLanguage, menuTexts, SUPPORTED_LANGUAGES, setLanguage, t, useT } from ".";
 import de from "./de.json";
 import en from "./en.json";
 import es from "./es.json";
 import fr from "./fr.json";
 import it from "./it.json";
+import { formatDateTime } from "./times";
 
 type Tree = { [key: string]: Tree | string };
 
@@ -59,6 +60,14 @@ test("shows German for a language without a dictionary", async () => {
   await setLanguage("de");
   await french;
   expect(currentLanguage()).toBe("de");
+});
+
+test("writes the day before the month, and hours up to 24, in every language", async () => {
+  const evening = new Date(2026, 8, 12, 18, 30).getTime();
+  for (const language of SUPPORTED_LANGUAGES) {
+    await setLanguage(language);
+    expect(formatDateTime(evening)).toMatch(/^12.09.26\D+18:30$/);
+  }
 });
 
 test("switches mounted views and the labels of the native menu", async () => {

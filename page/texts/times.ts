@@ -3,6 +3,9 @@ import { currentLanguage } from ".";
 const TWO = "2-digit" as const;
 const NONE = "—";
 
+/** Plain English would be American: the month first, and hours up to 12, beside dates that begin with the day. */
+export const dateLocale = (): string => (currentLanguage() === "en" ? "en-GB" : currentLanguage());
+
 /** Milliseconds, or a time as text; a dash for what is no time. */
 type Time = number | string | null | undefined;
 
@@ -19,5 +22,5 @@ export const formatTimeOfDay = (time: Time): string => inLanguage(time, { hour: 
 
 function inLanguage(time: Time, form: Intl.DateTimeFormatOptions): string {
   const date = new Date(time ?? Number.NaN);
-  return Number.isNaN(date.getTime()) ? NONE : date.toLocaleString(currentLanguage(), form);
+  return Number.isNaN(date.getTime()) ? NONE : date.toLocaleString(dateLocale(), form);
 }

@@ -1,4 +1,5 @@
-import { currentLanguage, type Lookup } from "../../texts";
+import type { Lookup } from "../../texts";
+import { dateLocale } from "../../texts/times";
 import type { Seconds } from "./trade-gaps";
 
 /** What a candle's numbers leave out: what was traded before a time, after one, or between two. */
@@ -14,5 +15,5 @@ export function missingText(t: Lookup, timeframe: string, begin: number, { from,
 function axisTime(timeframe: string, second: number): string {
   const date = new Date(second * 1000);
   if (timeframe !== "W1" && timeframe !== "MN") return date.toISOString().slice(11, 16);
-  return date.toLocaleDateString(currentLanguage(), { day: "2-digit", month: "2-digit", timeZone: "UTC" });
+  return date.toLocaleDateString(dateLocale(), { day: "2-digit", month: "2-digit", timeZone: "UTC" });
 }

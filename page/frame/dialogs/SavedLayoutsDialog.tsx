@@ -1,6 +1,7 @@
 import { Pencil, Trash2, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { dateLocale } from "../../texts/times";
 import {
   Button,
   Checkbox,
@@ -182,7 +183,7 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
       <div className={styles.name}>
         {layout.name}
         <div className={styles.note}>
-          {new Date(layout.createdAt).toLocaleDateString(currentLanguage())}
+          {new Date(layout.createdAt).toLocaleDateString(dateLocale())}
           {layout.includesSymbols && ` · ${t("layouts.withSymbols")}`}
         </div>
       </div>

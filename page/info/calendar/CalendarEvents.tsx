@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { dateLocale } from "../../texts/times";
 import { Button, Disclosure, EmptyState, Notice } from "../../ui";
 import { countdownStatus } from "../banner/banner-events";
 import type { CalendarEvent, CalendarSource, CalendarWindow } from "../events/calendar-window";
@@ -78,7 +79,7 @@ function minutesTo({ zeitGenau, zeitUtc }: CalendarEvent, now: number): number |
 
 function SourceLine({ source, now, zone }: { source: CalendarSource; now: number; zone: string }) {
   const t = useT();
-  const fetched = formatEventTime(source.letzterErfolgUtc, currentLanguage(), zone);
+  const fetched = formatEventTime(source.letzterErfolgUtc, dateLocale(), zone);
   return (
     <p className={list.note}>
       <LabelLine label={t("calendar.source")}>{source.quelle}</LabelLine>

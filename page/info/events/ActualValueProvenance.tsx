@@ -1,4 +1,5 @@
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { dateLocale } from "../../texts/times";
 import { isInstant } from "./checks";
 import type { EventClassification } from "./classification";
 import { LabelLine } from "./EventParts";
@@ -27,7 +28,7 @@ export function ActualValueProvenance({ actual, model }: Props) {
       {" · "}
       {isInstant(capturedAt) ? (
         <LabelLine label={t("news.model.capturedAt")}>
-          <time dateTime={capturedAt}>{formatTimeNote(capturedAt, currentLanguage())}</time>
+          <time dateTime={capturedAt}>{formatTimeNote(capturedAt, dateLocale())}</time>
         </LabelLine>
       ) : (
         t("news.model.ageUnknown")

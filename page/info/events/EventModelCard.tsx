@@ -1,4 +1,5 @@
-import { currentLanguage, type Lookup, useT } from "../../texts";
+import { type Lookup, useT } from "../../texts";
+import { dateLocale } from "../../texts/times";
 import { ActualValueProvenance } from "./ActualValueProvenance";
 import { CONTEXT_MISSING, type Direction, type EventClassification } from "./classification";
 import styles from "./EventModelCard.module.css";
@@ -70,7 +71,7 @@ function Scenarios({ model: { tatsache, szenarien } }: { model: EventClassificat
     <>
       <span className={styles.note}>
         <LabelLine label={t("news.model.dataStamp")}>
-          {formatTimeNote(tatsache.datensatzStandUtc, currentLanguage())}
+          {formatTimeNote(tatsache.datensatzStandUtc, dateLocale())}
         </LabelLine>
       </span>
       {szenarien && szenarien.length > 0 && (

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { currentLanguage, useT } from "../../texts";
+import { useT } from "../../texts";
+import { dateLocale } from "../../texts/times";
 import styles from "./EventParts.module.css";
 import { formatEventTime } from "./event-time";
 import type { Impact } from "./event-window";
@@ -58,7 +59,7 @@ export const WholeTexts = ({ of: texts }: { of: readonly string[] }) =>
 /** A moment in UTC and in the zone given. */
 export function UtcLocalStamp({ stamp, zone }: { stamp: string | null; zone: string }) {
   const t = useT();
-  const time = formatEventTime(stamp, currentLanguage(), zone);
+  const time = formatEventTime(stamp, dateLocale(), zone);
   if (!time) return t("newsFeed.unknownTime");
   return (
     <>
