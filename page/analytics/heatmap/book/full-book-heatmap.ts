@@ -157,7 +157,7 @@ export class FullBookHeatmap extends Heatmap<FullBookFacts> {
       grid: { ...place, cols },
       priceRange,
       timeRange,
-      isPast: !this.view.followTime,
+      isPast: this.isPaused || !this.view.followTime,
       palette: HEAT_PALETTES[palette],
       seiten,
       scale:

@@ -97,7 +97,7 @@ export class NearBookHeatmap extends Heatmap<NearBookFacts> {
       grid: { ...place, cols },
       priceRange: prices,
       timeRange,
-      isPast: !this.view.followTime,
+      isPast: this.isPaused || !this.view.followTime,
       palette: HEAT_PALETTES[palette],
       seiten,
       scale: { kind: "rang" },

@@ -13,6 +13,7 @@ import { createSurface, drawLabel, LABEL_COLOUR, LABEL_FONT, type Surface } from
 export const TIME_AXIS_PX = 14;
 const LEAST_PX = 20;
 const LABEL_PX = 15;
+const LABEL_GAP = 8;
 
 export type HeatScale =
   /** Fully bright from this many dollars on. */
@@ -116,8 +117,12 @@ function drawTimeAxis({ context, heatW, heatH }: Surface, { t0, t1 }: TimeWindow
   context.fillStyle = LABEL_COLOUR;
   context.textAlign = "center";
   context.textBaseline = "middle";
+  let taken = 0;
   for (const share of [0.2, 0.4, 0.6, 0.8]) {
     const text = isPast ? formatMoment(t0 + (t1 - t0) * share) : formatAgeLabel((t1 - t0) * (1 - share));
-    context.fillText(text, Math.round(heatW * share), heatH + TIME_AXIS_PX / 2 + 0.5);
+    const [x, half] = [Math.round(heatW * share), context.measureText(text).width / 2];
+    if (x - half < taken) continue;
+    context.fillText(text, x, heatH + TIME_AXIS_PX / 2 + 0.5);
+    taken = x + half + LABEL_GAP;
   }
 }
