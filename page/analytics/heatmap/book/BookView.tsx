@@ -71,7 +71,7 @@ export function BookView(props: Props) {
       <footer className={styles.footer}>
         <Cut>{`${origin} · ${t(facts.status === "server" ? "liqmap.histServer" : "liqmap.sinceOpen")}`}</Cut>
         {facts.isPaused && <strong>{t("liqmap.pausedBadge")}</strong>}
-        <span>{amount.filter(Boolean).join(" · ")}</span>
+        <Cut>{amount.filter(Boolean).join(" · ")}</Cut>
       </footer>
     </>
   );
