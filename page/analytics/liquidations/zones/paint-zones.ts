@@ -151,10 +151,12 @@ function paintClusters(context: CanvasRenderingContext2D, place: Place, { data, 
     const y = Math.round(place.yOf(p + data.stufe / 2)) + 0.5;
     context.strokeStyle = "rgba(255, 255, 255, 0.6)";
     line(context, place.left, place.left + place.width, y, [5, 4]);
+    // Above its line, but for where the plot ends.
+    const middle = y - place.top < 15 ? y + 8 : y - 8;
     // The largest come first; a second text on the same place could not be read.
-    if (taken.some((other) => Math.abs(other - y) < (place.isWide ? 15 : 40))) continue;
-    taken.push(y);
-    label(context, `${words.price(p)} · ${words.usd(usd)}`, place.left + place.width - 6, y - 8);
+    if (taken.some((other) => Math.abs(other - middle) < (place.isWide ? 15 : 40))) continue;
+    taken.push(middle);
+    label(context, `${words.price(p)} · ${words.usd(usd)}`, place.left + place.width - 6, middle);
   }
 }
 
@@ -193,7 +195,7 @@ function paintAxes(
     if (place.isWide) context.fillText(words.price(price), width - 6, y);
   }
   context.textAlign = "center";
-  const every = Math.max(1, Math.ceil(76 / place.column));
+  const every = Math.max(1, Math.ceil(84 / place.column));
   for (let index = Math.ceil(view.from / every) * every; index < view.to; index += every) {
     const candle = data.kerzen[index];
     const x = place.xOf(index + 0.5);
