@@ -16,6 +16,7 @@ import { SessionChart } from "./SessionChart";
 import { sessionTexts } from "./session-texts";
 import { useFuturesCandles } from "./use-futures-candles";
 import { useProfilTool } from "./use-profil-tool";
+import { wantedProfiles } from "./wanted-profiles";
 
 interface Props {
   panelId?: string;
@@ -23,8 +24,6 @@ interface Props {
   modus?: string;
   tage?: number;
 }
-
-const WEEKS_DAYS = 14;
 
 /** How much was traded at which price, for each day, week or session, or for all of them together. */
 export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
@@ -39,8 +38,8 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
     to: 17,
   });
   const { mode, days, from, to } = choice;
-  const isWeekly = mode === "woche";
-  const data = useFuturesCandles(coin, isWeekly ? "M15" : "M5", isWeekly ? Math.max(days, WEEKS_DAYS) : days);
+  const wanted = wantedProfiles({ mode, days });
+  const data = useFuturesCandles(coin, mode === "woche" ? "M15" : "M5", wanted.days);
   const { candles, loadedAt, failure, hasMarket, isLoading } = data;
   const [span, setSpan] = useState<PriceSpan | null>(null);
   // Other prices, or other profiles, are looked at anew.
@@ -51,12 +50,12 @@ export function ProfilPanel({ panelId = "profil", modus, tage }: Props) {
   const scene = useMemo<SessionScene | null>(() => {
     const kind = mode === "sitzung" ? "fenster" : mode;
     const { stufe: step, profile } = computeSessionProfiles(candles, kind, { vonH: from, bisH: to });
-    const profiles = profile.slice(-(isWeekly ? Math.ceil(days / 7) + 1 : mode === "composite" ? 1 : days));
+    const profiles = profile.slice(-wanted.count);
     const shown = span ?? spanOf(profiles);
     const texts = sessionTexts(t, language, mode, step);
     const last = candles.at(-1)?.close ?? null;
     return shown && { profiles, step, span: shown, last, drawings, texts, volumeLabel: t("profil.vol") };
-  }, [candles, mode, isWeekly, days, from, to, span, drawings, t, language]);
+  }, [candles, mode, wanted.count, from, to, span, drawings, t, language]);
 
   const { tool, chooseTool, draw, hint } = useProfilTool(place, scene, candles);
   const failed = failure && t("profil.fehler", { grund: failure });

@@ -7,6 +7,7 @@ import { fetchFuturesCandlesPaged } from "./futures-candles";
 import { niceGridStep, snapToStep, spanOf, zoomAround } from "./price-axis";
 import { isoWeekNumber } from "./session-texts";
 import { loadCandles } from "./use-futures-candles";
+import { wantedProfiles } from "./wanted-profiles";
 
 let world: World;
 beforeAll(async () => {
@@ -25,6 +26,17 @@ test("a coin's candles come page by page, and the profiles hold all their volume
   expect(profile.reduce((sum, { gesamt }) => sum + gesamt, 0)).toBeCloseTo(volume, 4);
   for (const { stufen, gesamt } of profile)
     expect(stufen.reduce((sum, { volumen }) => sum + volumen, 0)).toBeCloseTo(gesamt, 4);
+});
+
+test.each([
+  ["woche", 5, "M15", 2, 7 * 96],
+  ["woche", 14, "M15", 3, 7 * 96],
+  ["tag", 3, "M5", 3, 288],
+] as const)("all past profiles of %s %d are whole", async (mode, days, timeframe, count, candlesOfEach) => {
+  const wanted = wantedProfiles({ mode, days });
+  const { profile } = computeSessionProfiles(await fetchFuturesCandlesPaged("BTC", timeframe, wanted.days), mode);
+  const shown = profile.slice(-wanted.count).map(({ kerzen }) => kerzen);
+  expect(shown.slice(0, -1)).toEqual(Array(count - 1).fill(candlesOfEach));
 });
 
 test("what the exchange says against a coin is told", () =>
