@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { resolveChartSource } from "../../feeds/chart-data/chart-source";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
-import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { Connection } from "../../state/types";
 import { onEvent } from "../../state/window-events";
@@ -79,9 +79,21 @@ test.each<[string, ChartPanelModel, string[], string[]]>([
 });
 
 test("offers the account's own name for a symbol that it lists otherwise", () => {
-  BrokerStore.getState().setSymbols(["EURUSD", "XAUUSD.m"].map(placeholderSymbol));
+  const account = { id: "mt5-1", broker: "Nordwind", platform: "mt5", state: "connected" } as Connection;
+  const list = { ...account, connectionId: account.id, names: ["EURUSD", "XAUUSD.m"], complete: true };
+  const source = resolveChartSource({
+    symbol: "XAUUSD",
+    connections: [account],
+    activeBroker: account,
+    symbolNameSet: new Set(["EURUSD", "XAUUSD.M"]),
+    binding: null,
+    symbolsByConnection: {},
+    lists: [list],
+    overrideId: null,
+    tradeHere: false,
+  });
   const setSymbol = vi.fn();
-  render(<ChartHeader chart={chartOf({ setSymbol })} />);
+  render(<ChartHeader chart={chartOf({ setSymbol }, source)} />);
   fireEvent.click(screen.getByText(t("chart.accountSymbolHint", { sym: "XAUUSD.m" })));
   expect(setSymbol).toHaveBeenCalledWith("XAUUSD.m");
 });

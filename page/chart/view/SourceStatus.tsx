@@ -1,9 +1,6 @@
-import { useMemo } from "react";
 import notice from "../../controls/ChartNotice.module.css";
 import { PriceFreshnessBadge } from "../../controls/PriceFreshness";
 import { useNameOfAccount } from "../../state/accounts/account-name";
-import { useBrokerSymbols } from "../../state/accounts/broker-store";
-import { symbolRoot } from "../../state/accounts/symbols/symbol-root";
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import type { ChartPanelModel } from "../contract";
@@ -84,18 +81,11 @@ function SourceName({ chart: { source, overlay, cryptoBound } }: Props) {
   );
 }
 
-/** The account knows the symbol by another name than the chart. */
+/** The account knows the symbol by another name than the chart. Its positions and orders go by that one. */
 function AccountSymbolHint({ chart: { source, overlay, setSymbol } }: Props) {
   const t = useT();
-  const symbols = useBrokerSymbols();
-  const { symbol } = overlay;
-  const isBound = source.brokerBinding !== null;
-  const sym = useMemo(() => {
-    const [name, root] = [symbol.toUpperCase(), symbolRoot(symbol)];
-    if (isBound || root === "") return undefined;
-    return symbols.find((other) => other.name.toUpperCase() !== name && symbolRoot(other.name) === root)?.name;
-  }, [isBound, symbol, symbols]);
-  if (!sym) return null;
+  const sym = source.viewSymbol;
+  if (sym === overlay.symbol) return null;
   return (
     <Button size="small" title={t("chart.accountSymbolHintTitle", { sym })} onClick={() => setSymbol(sym)}>
       {t("chart.accountSymbolHint", { sym })}

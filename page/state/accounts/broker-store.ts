@@ -105,7 +105,6 @@ export const BrokerStore = createStore<BrokerState>((set) => ({
 
 export const useActiveBroker = () => BrokerStore((state) => state.activeBroker);
 export const useConnections = () => BrokerStore((state) => state.connections);
-export const useBrokerSymbols = () => BrokerStore((state) => state.symbols);
 
 /** Comes every 5 s: an unchanged poll keeps every identity, so that no view is drawn again. */
 function withConnections(state: BrokerState, list: Connection[]): BrokerState | Partial<BrokerData> {
