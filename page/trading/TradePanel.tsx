@@ -1,8 +1,10 @@
+import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
 import { useAccountsPending } from "../feeds/chart-data/use-accounts-pending";
+import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
-import { useLinkedSymbol } from "../state/workspace/panel-links";
+import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
 import { useT } from "../texts";
 import { Button, EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
@@ -27,9 +29,10 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   if (!hasConnections && activeId === null)
     return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
   if (hasSessionEnded && !connection) return <SessionEnded />;
-  if (choice.art === "keine") return <NoConnection symbol={symbol} />;
+  if (choice.art === "keine" || choice.art === "unbekannt")
+    return <NoConnection link={link} isSure={choice.art === "keine"} />;
   // The ticket of an account that isn't the page's yet would show the figures of another one.
-  if (choice.art === "unbekannt" || !connection || (isMain && activeId !== connection.id))
+  if (!connection || (isMain && activeId !== connection.id))
     return <LoadingState title={t("trade.checkingConnections")} />;
 
   const onAskAgain = isHeld || (isMain && isPicked) ? () => answer(null) : undefined;
@@ -53,9 +56,22 @@ function SessionEnded() {
   return <EmptyState title={t("auth.sessionEnded")} hint={t("auth.sessionEndedHint")} action={signIn} />;
 }
 
-function NoConnection({ symbol }: { symbol: string }) {
+interface NoConnectionProps {
+  link: LinkedSymbol;
+  /** Every connection has told all its symbols. */
+  isSure: boolean;
+}
+
+/** An order needs the symbol's name at the account, which may well be another one, such as XAUUSD.m. */
+function NoConnection({ link: { symbol, setSymbol }, isSure }: NoConnectionProps) {
   const t = useT();
   const isPending = useAccountsPending();
-  if (isPending) return <LoadingState title={t("trade.checkingConnections")} />;
+  const { lists, active } = useKnownAccounts();
+  const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
+  if (!isPending && sym && sym !== symbol) {
+    const change = <Button onClick={() => setSymbol(sym)}>{sym}</Button>;
+    return <EmptyState title={t("chart.accountSymbolHintTitle", { sym })} action={change} />;
+  }
+  if (isPending || !isSure) return <LoadingState title={t("trade.checkingConnections")} />;
   return <EmptyState title={t("trade.noConnectionForSymbol", { symbol })} />;
 }

@@ -21,14 +21,15 @@ const local = (id: string, state = "connected"): BridgeConnection => ({
   enabled: true,
 });
 let connections: BridgeConnection[];
+let names: string[];
 let end: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   connections = [];
+  names = ["XAUUSD", "EURUSD"];
   const far = { connectionId: "far", platform: "mt5", broker: "Far", status: "connected" };
-  const symbols = [placeholderSymbol("XAUUSD"), placeholderSymbol("EURUSD")];
   installHost({
     api: serverOf({
       "/api/bridge/data": () => ({ connected: true, connections: [far] }),
@@ -36,7 +37,7 @@ beforeEach(() => {
     bridge: {
       getStatus: async () => ({ connections: [...connections] }),
       onStatus: status.on,
-      symbols: async () => ({ ok: true, result: { symbols } }),
+      symbols: async () => ({ ok: true, result: { symbols: names.map(placeholderSymbol) } }),
     },
   });
   SymbolGroupStore.getState().setGroupSymbol("blue", "XAUUSD");
@@ -181,4 +182,14 @@ test("while the account of the chart marked 'trade here' is away, its ticket bec
   await arrive(local("a"), local("b"));
   expect([active(), question()]).toEqual(["b", null]);
   TradeSourceStore.getState().clearPanel("chart-main");
+});
+
+test("accounts that have the symbol under another name can trade it after one press", async () => {
+  names = ["XAUUSD.m", "EURUSD.m"];
+  await arrive(local("near"));
+  await pass(6000);
+  fireEvent.click(screen.getByRole("button", { name: "XAUUSD.m" }));
+  await pass(2000);
+  expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD.m");
+  expect(question()).toBeTruthy();
 });
