@@ -6,6 +6,7 @@ import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { installHost, later, pushChannel } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { ChartPrefsStore } from "../chart-prefs-store";
 import type { ChartPanelModel } from "../contract";
 import { account, letChartsRun } from "../price-chart/test-kit";
@@ -51,6 +52,7 @@ beforeEach(async () => {
       },
     },
   });
+  SymbolGroupStore.getState().setPanelSymbol("p", "EURUSD");
   BrokerStore.getState().setConnections([account]);
   BrokerStore.getState().setActiveBroker(account);
   BrokerStore.getState().setSymbols(Object.keys(PRICES).map(placeholderSymbol));
