@@ -8,7 +8,6 @@ import { useMovedRows } from "../../ui/use-moved-rows";
 import { formatSigned, sumFinite } from "../crypto/figures";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
-import { exchangeTier } from "../crypto/risk/risk-acknowledgements";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
 import { AccountLine } from "./AccountLine";
 import { CloseQuestion } from "./CloseQuestion";
@@ -35,7 +34,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const gates = useRiskGates({
     exchange,
     exchangeName: label,
-    tier: exchangeTier(exchange, null, connection),
+    tier: connection.tier,
     remembers: "page",
   });
   const now = useRef<SectionNow>({ gates, positions });

@@ -21,7 +21,6 @@ import { isMainTradePanel } from "../../use-panel-connection";
 import { registerCloseRequestHandler } from "../maker/close-requests";
 import { PositionsStatusHint } from "../positions/PositionsStatusHint";
 import { usePairPrices } from "../positions/pair-prices";
-import { exchangeTier } from "../risk/risk-acknowledgements";
 import { useRiskGates } from "../risk/use-risk-gates";
 import { allowedSizeUnits, orderSizeUnitFor, useOrderSizeUnits } from "../size-units";
 import styles from "./CryptoPanel.module.css";
@@ -52,7 +51,6 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   const nameOf = useAccountName();
   const exchange = exchangeOfConnection(connection.id) ?? "";
   const exchangeName = nameOf(connection) || t("connectDialog.providerKindCrypto");
-  const tier = exchangeTier(exchange, null, connection);
   const pair = toExchangeSymbol(symbol, exchange);
   const unit = useUnit(connection.id);
   const form = formOfPair(useCryptoForm(panelId), pair, unit);
@@ -67,7 +65,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   const hasPosition = positions?.futures?.positions.some((position) => position.symbol === pair) ?? false;
   // A close that is asked for from elsewhere follows the futures' rules, whatever the panel shows.
   const ofFutures = usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
-  const gates = useRiskGates({ exchange, exchangeName, tier, remembers: "view" });
+  const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
   const runs = useMakerRun();
 
   const source: CryptoSource | null =
@@ -111,7 +109,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   return (
     <Panel>
       <TicketHeader panelId={panelId} connection={connection} isHeld={isHeld} onAskAgain={onAskAgain}>
-        {tier === "community" && <span className={styles.tier}>{t("cryptoTrade.communityBadge")}</span>}
+        {connection.tier === "community" && <span className={styles.tier}>{t("cryptoTrade.communityBadge")}</span>}
       </TicketHeader>
       <div className={ticket.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>
         <div className={ticket.form}>

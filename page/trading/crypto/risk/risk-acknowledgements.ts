@@ -1,6 +1,3 @@
-import type { CryptoConnectionInfo } from "../../../state/server/crypto-routes";
-import type { Connection } from "../../../state/types";
-
 /** What the user confirmed in this run; nothing of it is stored. */
 const leverageAcknowledgements = new Set<string>();
 const communityAcknowledgements = new Set<string>();
@@ -55,15 +52,4 @@ export function isCommunityAcknowledged(exchange: string): boolean {
 
 export function acknowledgeCommunityExchange(exchange: string): void {
   communityAcknowledgements.add(exchange);
-}
-
-export type ExchangeTier = "verified" | "community";
-
-/** While the list of the exchanges can't be read, the connection still knows: no warning may get lost by that. */
-export function exchangeTier(
-  exchange: string,
-  listed: readonly Pick<CryptoConnectionInfo, "exchange" | "tier">[] | null | undefined,
-  connection: Pick<Connection, "tier"> | null | undefined,
-): ExchangeTier {
-  return listed?.find((entry) => entry.exchange === exchange)?.tier ?? connection?.tier ?? "verified";
 }

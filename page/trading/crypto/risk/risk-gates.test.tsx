@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AuthStore } from "../../../state/server/auth-store";
 import { SettingsStore } from "../../../state/settings-store";
 import { t } from "../../../texts";
-import { exchangeTier, leverageAckMode, setLeverageAcknowledged } from "./risk-acknowledgements";
+import { leverageAckMode, setLeverageAcknowledged } from "./risk-acknowledgements";
 import { type RiskGates, type RiskGatesOptions, useRiskGates } from "./use-risk-gates";
 
 let gates: RiskGates;
@@ -76,13 +76,4 @@ test("without a user nothing is remembered, and an older version of the warning 
   expect(leverageAckMode(true, {}, null, "mexc")).toBe("dialog");
   expect(leverageAckMode(false, { "u1|mexc": 2 }, "u1", "mexc")).toBe("dialog");
   expect(leverageAckMode(false, { "u1|mexc": 1 }, " u1 ", "mexc")).toBe("gemerkt");
-});
-
-test.each([
-  [[{ exchange: "mexc", tier: "community" }], undefined, "community"],
-  // The list can't be read: the connection still knows.
-  [null, { tier: "community" }, "community"],
-  [[], undefined, "verified"],
-] as const)("how far an exchange is tested, by list %o and connection %o", (listed, connection, tier) => {
-  expect(exchangeTier("mexc", listed, connection)).toBe(tier);
 });

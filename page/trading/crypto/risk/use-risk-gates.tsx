@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { AuthStore } from "../../../state/server/auth-store";
 import { SettingsStore } from "../../../state/settings-store";
+import type { Connection } from "../../../state/types";
 import { CommunityExchangeAckDialog, LeverageAckDialog } from "./AcknowledgeDialogs";
 import {
   acknowledgeCommunityExchange,
-  type ExchangeTier,
   isCommunityAcknowledged,
   isLeverageAcknowledged,
   LEVERAGE_ACK_VERSION,
@@ -16,7 +16,7 @@ import {
 export interface RiskGatesOptions {
   exchange: string | null | undefined;
   exchangeName: string;
-  tier: ExchangeTier | null | undefined;
+  tier: Connection["tier"] | null;
   /** How long an accepted community exchange is: as long as this view, or the page, whose views then share it. */
   remembers: "view" | "page";
 }
