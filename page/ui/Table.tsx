@@ -14,7 +14,6 @@ export interface TableProps<R> extends CursorProps<R> {
   rows: readonly R[];
   /** Shown in place of the rows when there are none. */
   empty?: ReactNode;
-  defaultSort?: Sort;
   onSortChange?: (sort: Sort | null) => void;
   rowMenu?: (row: R) => MenuEntries;
   rowClass?: (row: R) => string | undefined;
@@ -31,7 +30,7 @@ export function Table<R>(props: TableProps<R>) {
   const { label, columns, rows, rowKey, empty, selected, onSelect, onActivate, rowMenu, rowClass, detail } = props;
   const id = useId();
   const scroller = useRef<HTMLDivElement>(null);
-  const [sort, setSort] = useState<Sort | null>(props.defaultSort ?? null);
+  const [sort, setSort] = useState<Sort | null>(null);
   const [widths, setWidths] = useState<Record<string, number>>({});
   const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
 

@@ -52,18 +52,17 @@ const TELLING_DIGITS = 4;
 export const formatSize = (value: Maybe, most = 8): string =>
   isKnown(value) ? fixed(value, Math.min(most, decimalsOf(Number(value.toFixed(most))))) : NONE;
 
-const grouped = new Map<string, Intl.NumberFormat>();
+const grouped = new Map<number, Intl.NumberFormat>();
 
 /** With commas between the thousands: 95,400.10. */
-export function formatGrouped(value: Maybe, decimals: number, most = decimals): string {
+export function formatGrouped(value: Maybe, decimals: number): string {
   if (!isKnown(value)) return NONE;
-  const key = `${decimals} ${most}`;
-  let format = grouped.get(key);
+  let format = grouped.get(decimals);
   if (!format) {
-    const digits = { minimumFractionDigits: decimals, maximumFractionDigits: most };
+    const digits = { minimumFractionDigits: decimals, maximumFractionDigits: decimals };
     // No minus before a zero: after the plus of a profit it would read "+-0.00".
     format = new Intl.NumberFormat("en-US", { ...digits, signDisplay: "negative" });
-    grouped.set(key, format);
+    grouped.set(decimals, format);
   }
   return format.format(value);
 }

@@ -1,4 +1,3 @@
-import type { Rectangle } from "electron";
 import { app } from "./app";
 import { allowUpdates } from "./auto-updater";
 import { BrowserWindow } from "./browser-window";
@@ -6,7 +5,6 @@ import { chromium } from "./chromium";
 import type { ShiftedClock } from "./clock-shift";
 import { Menu, type MenuItem } from "./menu";
 import { boxes, opened, pressInBox } from "./outside";
-import { displays } from "./screen";
 import { runDueTimers } from "./timers";
 import { Tray } from "./tray";
 
@@ -55,12 +53,8 @@ export const control = {
       bounds: window.getBounds(),
       hasMenu: window.webContents.menu !== null,
     })),
-  /** The close button of the window with this title; the first one's when absent. */
-  closeWindow(title?: string) {
-    BrowserWindow.getAllWindows()
-      .find((window) => title === undefined || window.getTitle() === title)
-      ?.close();
-  },
+  /** The close button of the first window. */
+  closeWindow: () => BrowserWindow.getAllWindows()[0]?.close(),
   /** A press somewhere in the first window. */
   pressWindow: () => void BrowserWindow.getAllWindows()[0]?.webContents.press(),
   menu: () => view(menu()?.items ?? []),
@@ -77,8 +71,6 @@ export const control = {
   boxes: () => boxes,
   /** Presses this button in the message box that stands open, else in the next one. */
   answerBox: pressInBox,
-  setDisplays: (workAreas: Rectangle[]) =>
-    void displays.splice(0, displays.length, ...workAreas.map((workArea) => ({ workArea }))),
   setClockOffset(ms: number) {
     (globalThis as ShiftedClock).__clockOffset = ms;
   },

@@ -33,16 +33,10 @@ export function storeZonesSnapshot(symbol: string, zones: readonly LiquidityZone
 }
 
 /** Null when no zone is known. */
-export async function loadZonesSnapshot(
-  symbol: string,
-  signal?: AbortSignal,
-): Promise<readonly ZonesSnapshotEntry[] | null> {
+export async function loadZonesSnapshot(symbol: string): Promise<readonly ZonesSnapshotEntry[] | null> {
   const known = snapshotWithin(symbol, ZONES_SNAPSHOT_REUSE_MS);
   if (known) return known;
-  const [book, events] = await Promise.all([
-    loadBook(symbol, signal),
-    loadRecentLiquidations(symbol, signal).catch(() => []),
-  ]);
+  const [book, events] = await Promise.all([loadBook(symbol), loadRecentLiquidations(symbol).catch(() => [])]);
   const mid = book && midOf(book);
   const bucket = bookBucketSize(mid ?? medianLevelPrice(events) ?? 0);
   storeZonesSnapshot(symbol, [
@@ -63,11 +57,11 @@ function snapshotWithin(symbol: string, ageMs: number): readonly ZonesSnapshotEn
   return snapshot && steadyNow() - snapshot.at < ageMs ? snapshot.zones : null;
 }
 
-async function loadBook(symbol: string, signal?: AbortSignal): Promise<BookMaps | null> {
+async function loadBook(symbol: string): Promise<BookMaps | null> {
   const id = binanceDepthSymbolOf(symbol);
   if (!id) return null;
   const url = `${BINANCE_DEPTH_URL}?symbol=${id.toUpperCase()}&limit=${DEPTH_LEVELS}`;
-  const snapshot = parseDepthSnapshot(await fetchFeedJson(url, signal, DEPTH_TIMEOUT_MS));
+  const snapshot = parseDepthSnapshot(await fetchFeedJson(url, undefined, DEPTH_TIMEOUT_MS));
   return snapshot && { bids: standing(snapshot.bids), asks: standing(snapshot.asks) };
 }
 

@@ -44,7 +44,8 @@ function usableName(name: unknown): string | null {
   return typeof name === "string" && name.trim() && !name.trim().startsWith("__") ? name.trim() : null;
 }
 
-function exportWorkspaceFile(name: string, config: WorkspaceConfig, now = new Date()): void {
+function exportWorkspaceFile(name: string, config: WorkspaceConfig): void {
+  const now = new Date();
   const file: WorkspaceFile = {
     schema: WORKSPACE_FILE_SCHEMA,
     schemaVersion: 1,

@@ -27,7 +27,8 @@ export function formatEventTime(stamp: string | null, locale: string, zone: stri
 }
 
 /** To the second: how old a figure is may matter. */
-export function formatTimeNote(stamp: string, locale: string, zone = systemZone()): string {
+export function formatTimeNote(stamp: string, locale: string): string {
+  const zone = systemZone();
   const style: Intl.DateTimeFormatOptions = { dateStyle: "short", timeStyle: "medium" };
   const inZone = (name: string) => formatIn(locale, name, style).format(Date.parse(stamp));
   return `${inZone("UTC")} UTC · ${inZone(zone)} (${zone})`;

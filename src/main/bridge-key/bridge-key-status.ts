@@ -1,6 +1,5 @@
 import type { BridgeKeyStatus, LifecycleResult } from "../../page-api/types";
-import type { BridgeLog } from "../log/bridge-log";
-import * as logger from "../log/logger";
+import { warn } from "../log/logger";
 import { messageOf } from "../log/message-of";
 
 export type KeyQuelle = BridgeKeyStatus["quelle"];
@@ -83,10 +82,7 @@ export interface KeyStatusReporter {
 }
 
 /** `send` pushes "terminal:bridge:key-status". */
-export function createKeyStatusReporter(
-  send: (status: BridgeKeyStatus) => void,
-  log: Pick<BridgeLog, "warn"> = logger,
-): KeyStatusReporter {
+export function createKeyStatusReporter(send: (status: BridgeKeyStatus) => void): KeyStatusReporter {
   let last: BridgeKeyStatus | null = null;
   let isRevoked = false;
   const meldeKeyStatus: MeldeKeyStatus = (result, quelle) => {
@@ -94,7 +90,7 @@ export function createKeyStatusReporter(
       last = baueKeyStatus(isRevoked ? { ok: false, reason: "key_revoked" } : result, quelle);
       send(last);
     } catch (error) {
-      log.warn("lifecycle", `meldeKeyStatus fehlgeschlagen: ${messageOf(error)}`);
+      warn("lifecycle", `meldeKeyStatus fehlgeschlagen: ${messageOf(error)}`);
     }
   };
   return {

@@ -117,7 +117,8 @@ function quitInOrder(event?: Electron.Event): void {
  * Earlier versions showed the page as a file, and a page sees only the storage of its own address. So what such a page
  * had kept is carried over, once; there it stays as well, for whoever goes back to the version before.
  */
-export async function carryOldStorage(window: BrowserWindow, dataFolder = app.getPath("userData")): Promise<void> {
+export async function carryOldStorage(window: BrowserWindow): Promise<void> {
+  const dataFolder = app.getPath("userData");
   const done = join(dataFolder, "page-storage-carried");
   if (existsSync(done)) return;
   const hasStorage = storageFiles(dataFolder).length > 0;

@@ -57,9 +57,6 @@ export class ZonesChart {
     this._canvas.redraw();
   }
 
-  /** Keeps the candles. */
-  resetPrice = () => this.reset({ ...this._chosen, price: null });
-
   /** About the middle; below 1 it comes nearer. */
   zoomPrice(factor: number, at?: number): void {
     const { _shown: shown, _view: view } = this;

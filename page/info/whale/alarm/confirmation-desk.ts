@@ -50,12 +50,9 @@ export const ConfirmationDesk = createStore<Desk>(() => EMPTY);
 const { getState, setState } = ConfirmationDesk;
 
 /** Shows what would be signed. An intent that may have been confirmed keeps its nonce, so that it counts only once. */
-export function prepareConfirmation(
-  intent: WhaleIntent,
-  { userId, geraetId }: RegisteredDevice,
-  now = Date.now(),
-): void {
+export function prepareConfirmation(intent: WhaleIntent, { userId, geraetId }: RegisteredDevice): void {
   if (getState().preview) return;
+  const now = Date.now();
   const earlier = SentConfirmations.get(intent.intent_id);
   const kept = earlier && Date.parse(earlier.ablauf_ts) > now ? earlier : null;
   try {
@@ -107,14 +104,14 @@ async function send(client: WhaleClient, preview: Confirmation): Promise<Partial
 }
 
 /** What is open now tells what became of confirmations without an answer. */
-export function settleBy(intents: readonly WhaleIntent[], now = Date.now()): void {
+export function settleBy(intents: readonly WhaleIntent[]): void {
   if (getState().outcome.kind === "sending") return;
   for (const [id, { isDone, ablauf_ts }] of Object.entries(SentConfirmations.store.getState().commands)) {
     if (isListed(intents, id)) continue;
     if (!isDone) {
       const { preview } = getState();
       setState({ ...settleGone(id), ...(preview?.payload.intent_id !== id && { preview }) });
-    } else if (Date.parse(ablauf_ts) < now - REMEMBERED_MS) SentConfirmations.forget(id);
+    } else if (Date.parse(ablauf_ts) < Date.now() - REMEMBERED_MS) SentConfirmations.forget(id);
   }
 }
 
