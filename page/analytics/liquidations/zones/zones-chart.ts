@@ -52,9 +52,8 @@ export class ZonesChart {
   }
 
   /** Another number of hours has other candles, another model other prices. */
-  reset(change: ChosenView = WHOLE_VIEW): void {
-    this._chosen = change;
-    this._canvas.redraw();
+  reset(): void {
+    this._choose(WHOLE_VIEW);
   }
 
   /** About the middle; below 1 it comes nearer. */
@@ -62,7 +61,7 @@ export class ZonesChart {
     const { _shown: shown, _view: view } = this;
     if (!shown || !view) return;
     const price = zoomPrice(view, at ?? (view.lo + view.hi) / 2, factor, shown.data.stufe);
-    if (price) this.reset({ ...this._chosen, price });
+    if (price) this._choose({ ...this._chosen, price });
   }
 
   readingAt(x: number, y: number): ZonesReading | null {
@@ -82,6 +81,11 @@ export class ZonesChart {
     return cell ? { kind: "cell", low: cell.p, high: cell.p + stufe, t: cell.t, usd: cell.usd } : null;
   }
 
+  private _choose(chosen: ChosenView): void {
+    this._chosen = chosen;
+    this._canvas.redraw();
+  }
+
   private get _view(): ZonesView | null {
     return this._shown && this._shown.data.kerzen.length > 1 ? zonesView(this._shown.data, this._chosen) : null;
   }
@@ -94,7 +98,7 @@ export class ZonesChart {
 
   private _zoomTime(at: number, factor: number): void {
     const { _shown: shown, _view: view } = this;
-    if (shown && view) this.reset({ ...this._chosen, time: zoomTime(view, shown.data.kerzen.length, at, factor) });
+    if (shown && view) this._choose({ ...this._chosen, time: zoomTime(view, shown.data.kerzen.length, at, factor) });
   }
 
   private _attachGestures(canvas: HTMLCanvasElement): AbortController {
@@ -150,7 +154,7 @@ export class ZonesChart {
     const { width, height } = zonesLayout(this._size.width, this._size.height);
     const up = (byY / height) * (view.hi - view.lo);
     const candles = (-byX / width) * (view.to - view.from);
-    this.reset({
+    this._choose({
       time: moveTime(view, shown.data.kerzen.length, candles),
       price: { lo: view.lo + up, hi: view.hi + up },
     });
