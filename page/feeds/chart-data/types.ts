@@ -63,13 +63,13 @@ export interface LogicalRange {
  */
 export interface ChartCandleView {
   /**
-   * Writes the bars into every series of the panel: prices, volume, EMA lines, and the empty slots behind the last bar.
+   * Writes the bars into every series of the panel: prices, quick indicators, and the empty slots behind the last bar.
    * The bars before index `from` are those written last, so with `from` near the end only the tail needs writing.
    * The same candles stay in view. Answers false or throws when there is no price series or it refused; failures of the
    * other series don't count.
    */
   setSeriesData(bars: readonly Candle[], from: number): boolean;
-  /** Empties candles and volume. */
+  /** Empties all of these series. */
   clearSeries(): void;
   /** The first look at a new list of bars. */
   fitView(bars: readonly Candle[]): void;
