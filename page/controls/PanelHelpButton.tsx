@@ -1,9 +1,9 @@
 import { CircleQuestionMark } from "lucide-react";
 import { useState } from "react";
-import { resolvePanelHelp } from "../state/workspace/panel-help";
 import { useT } from "../texts";
 import { Button, Dialog, IconButton, Section } from "../ui";
 import styles from "./PanelHelpButton.module.css";
+import { resolvePanelHelp } from "./panel-help";
 
 /** The small "?" in a panel's header. */
 export function PanelHelpButton({ helpId, className }: { helpId: string; className?: string }) {

@@ -1,4 +1,4 @@
-import type { Lookup } from "../../texts";
+import type { Lookup } from "../texts";
 
 export interface PanelHelpSection {
   heading: string;

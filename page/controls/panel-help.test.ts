@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { t } from "../../texts";
+import { t } from "../texts";
 import { PANEL_HELP_FALLBACK, readHelpSections, resolvePanelHelp } from "./panel-help";
 
 test("the dictionary's list ends where it ends, panels without texts show the built-in help", () => {
