@@ -1,4 +1,4 @@
-import type { PushChannel } from "../../page-api/channels";
+import type { Broadcast } from "../broadcast";
 import { openStream } from "./event-stream";
 import type { SendRequest } from "./http-exchange";
 
@@ -8,14 +8,12 @@ const WARTE_FAKTOR = 1.8;
 const WARTE_ABGELEHNT_MS = 10_000;
 const BOERSE_RE = /^[a-z0-9-]{2,24}$/;
 
-type Push = (channel: PushChannel, payload: unknown) => void;
-
 /** One positions stream per exchange, so that two panels never cut each other's off. */
 export class PositionsStroeme {
   private readonly _stroeme = new Map<string, PositionsStrom>();
 
   constructor(
-    private readonly _broadcast: Push,
+    private readonly _broadcast: Broadcast,
     private readonly _send?: SendRequest,
   ) {}
 
@@ -53,7 +51,7 @@ class PositionsStrom {
 
   constructor(
     private readonly _boerse: string,
-    private readonly _broadcast: Push,
+    private readonly _broadcast: Broadcast,
     private readonly _send?: SendRequest,
   ) {}
 
@@ -99,12 +97,7 @@ class PositionsStrom {
   }
 
   private _melde(ereignis: unknown): void {
-    if (this._gestoppt) return;
-    try {
-      this._broadcast("terminal:crypto:strom", { ...(ereignis as object), boerse: this._boerse });
-    } catch {
-      // Without a window the stream goes on.
-    }
+    if (!this._gestoppt) this._broadcast("terminal:crypto:strom", { ...(ereignis as object), boerse: this._boerse });
   }
 }
 
