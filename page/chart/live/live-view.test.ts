@@ -1,8 +1,8 @@
 import type { CandlestickData } from "lightweight-charts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Candle } from "../../state/types";
-import { PriceChart } from "../price-chart/price-chart";
-import { letChartsRun, TEST_STYLE } from "../price-chart/test-kit";
+import type { PriceChart } from "../price-chart/price-chart";
+import { letChartsRun, openTestChart } from "../price-chart/test-kit";
 import { LiveBars } from "./live-bars";
 
 const MARGIN = 12;
@@ -20,10 +20,7 @@ beforeEach(async () => {
   vi.useFakeTimers();
   letChartsRun();
   lastInputMs = 0;
-  const shape = { kind: "candles", overlay: "off", timeframe: "M1", calendar: false } as const;
-  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, MARGIN, 200);
-  chart.kit.applyOptions({ autoSize: false });
-  resize(1000);
+  chart = openTestChart({ width: 1000 });
   bars = Array.from({ length: LOADED }, (_, minute) => barAt(minute));
   live = new LiveBars({
     bars: () => bars,

@@ -1,30 +1,24 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Candle } from "../../state/types";
 import { ChartFrames } from "./chart-frames";
-import { PriceChart } from "./price-chart";
-import { letChartsRun, TEST_STYLE } from "./test-kit";
+import type { PriceChart } from "./price-chart";
+import { letChartsRun, openTestChart } from "./test-kit";
 import { visibleBars } from "./visible-bars";
 
 const barAt = (minute: number): Candle => ({ time: minute * 60, open: 1, high: 2, low: 1, close: 1, volume: 1 });
 const bars = Array.from({ length: 100 }, (_, minute) => barAt(minute));
 const frame = () => vi.advanceTimersByTimeAsync(17);
 
-let place: HTMLElement;
 let chart: PriceChart;
 
 beforeEach(() => {
   vi.useFakeTimers();
   letChartsRun();
-  place = document.body.appendChild(document.createElement("div"));
-  const shape = { kind: "candles", overlay: "off", timeframe: "M1", calendar: false } as const;
-  chart = new PriceChart(place, shape, TEST_STYLE, 12, 80);
-  chart.kit.applyOptions({ autoSize: false });
-  chart.kit.resize(600, 400);
+  chart = openTestChart();
   chart.setSeriesData(bars, 0);
 });
 afterEach(() => {
   chart.remove();
-  place.remove();
   vi.useRealTimers();
 });
 
@@ -49,9 +43,10 @@ test("listeners are called once in a frame in which the chart moved, and neither
     frames.requestFrame();
   };
   expect(await calls(moveAll)).toBe(1);
-  place.remove();
+  const element = chart.kit.chartElement();
+  element.remove();
   expect(await calls(moveAll)).toBe(0);
-  document.body.append(place);
+  document.body.append(element);
   expect(await calls(moveAll)).toBe(1);
   end();
   expect(await calls(moveAll)).toBe(0);

@@ -4,10 +4,20 @@ import { DARK_THEME } from "../../state/theme/theme-palettes";
 import type { Connection } from "../../state/types";
 import { fullDesign, hexToRgba } from "../chart-look";
 import type { ChartStyle } from "./chart-style";
+import { PriceChart } from "./price-chart";
 
 const colours = chartColours("dark", DARK_THEME);
 const design = fullDesign({}, colours, true);
 export const TEST_STYLE: ChartStyle = { design, colours, fontSize: 12, language: "de", overlayOpacity: 0.3 };
+
+/** A chart of candles with a size, which a test's page gives to nothing by itself. */
+export function openTestChart({ width = 600, timeframe = "M1" } = {}): PriceChart {
+  const shape = { kind: "candles", overlay: "off", timeframe, calendar: false } as const;
+  const chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, 12, 80);
+  chart.kit.applyOptions({ autoSize: false });
+  chart.kit.resize(width, 400, true);
+  return chart;
+}
 
 export const account: Connection = {
   id: "c",

@@ -3,8 +3,8 @@ import { aheadAt, type BarsAhead } from "../../state/accounts/account-clock";
 import { TIMEFRAME_SECONDS, type TimeframeCode, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { positionOfTime, timeOfPosition } from "../drawings/time-to-x";
-import { PriceChart } from "./price-chart";
-import { letChartsRun, TEST_STYLE } from "./test-kit";
+import type { PriceChart } from "./price-chart";
+import { letChartsRun, openTestChart } from "./test-kit";
 import { TELLING_TIMEFRAMES, TradingWeek, tellingCount } from "./trading-week";
 
 const { H1: HOUR, D1: DAY, W1: WEEK } = TIMEFRAME_SECONDS;
@@ -49,10 +49,7 @@ afterEach(() => chart?.remove());
 
 /** Answers the bars that it shows. */
 function openChart(market: Market, timeframe: string, now: number): Candle[] {
-  const shape = { kind: "candles", overlay: "off", timeframe, calendar: false } as const;
-  chart = new PriceChart(document.body.appendChild(document.createElement("div")), shape, TEST_STYLE, 12, 80);
-  chart.kit.applyOptions({ autoSize: false });
-  chart.kit.resize(1000, 400, true);
+  chart = openTestChart({ width: 1000, timeframe });
   const bars = barsOf(market, timeframe, now - 100 * timeframeSeconds(timeframe), now);
   chart.setSeriesData(bars, 0);
   chart.setTradingWeek(weekOf(market, now));

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { PriceChart } from "../../chart/price-chart/price-chart";
-import { letChartsRun, TEST_STYLE } from "../../chart/price-chart/test-kit";
+import type { PriceChart } from "../../chart/price-chart/price-chart";
+import { letChartsRun, openTestChart } from "../../chart/price-chart/test-kit";
 import type { Candle } from "../../state/types";
 import type { IndicatorInstance } from "../indicator-store";
 import { IndicatorManager } from "./indicator-manager";
@@ -12,18 +12,13 @@ const bars = Array.from({ length: 300 }, (_, at): Candle => {
 const make = (defId: string, params = {}): IndicatorInstance => ({ id: defId, defId, params, colors: {}, widths: {} });
 const frame = () => vi.advanceTimersByTimeAsync(40);
 
-let place: HTMLElement;
 let chart: PriceChart;
 let manager: IndicatorManager;
 
 beforeEach(async () => {
   vi.useFakeTimers();
   letChartsRun();
-  place = document.body.appendChild(document.createElement("div"));
-  const shape = { kind: "candles", overlay: "off", timeframe: "M1", calendar: false } as const;
-  chart = new PriceChart(place, shape, TEST_STYLE, 12, 80);
-  chart.kit.applyOptions({ autoSize: false });
-  chart.kit.resize(600, 400);
+  chart = openTestChart();
   chart.setSeriesData(bars, 0);
   chart.fitView(bars);
   await frame();
@@ -31,7 +26,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   chart.remove();
-  place.remove();
   vi.useRealTimers();
 });
 
@@ -59,13 +53,7 @@ test("a pane that the user has resized keeps its share on the next chart", async
   manager.sync([make("rsi")], bars);
   chart.kit.panes()[1]?.setStretchFactor(2);
   manager.leave();
-  const next = new PriceChart(
-    place,
-    { kind: "candles", overlay: "off", timeframe: "H1", calendar: false },
-    TEST_STYLE,
-    1,
-    1,
-  );
+  const next = openTestChart({ timeframe: "H1" });
   new IndicatorManager(next.kit, next.candles).sync([make("rsi")], []);
   const [candles, pane] = next.kit.panes().map((of) => of.getStretchFactor());
   expect(pane).toBe(candles);
