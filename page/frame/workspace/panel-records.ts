@@ -23,7 +23,7 @@ export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
   return panels.length > 0 ? panels : null;
 }
 
-/** The id of one more panel of a kind: counted up from those that are there, never one that is taken. */
+/** For one more panel of a kind: a number that none of them has, and the id of the last one that is there. */
 export function nextPanelNumber(ids: readonly string[], kind: string): { number: number; last: string | undefined } {
   const first = kind === "chart" ? "chart-main" : kind;
   const same = ids.filter((id) => id === first || id.startsWith(`${kind}-`));

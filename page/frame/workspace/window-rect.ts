@@ -1,3 +1,5 @@
+import { clamp } from "../../state/numbers";
+
 export interface Rect {
   x: number;
   y: number;
@@ -21,8 +23,8 @@ export function clampRect(rect: Rect, area: Area): Rect {
   return {
     width,
     height,
-    x: between(rect.x, -(width - 120), Math.max(0, area.width - 80)),
-    y: between(rect.y, 0, Math.max(0, area.height - FLOAT_TITLE_BAR_HEIGHT)),
+    x: clamp(rect.x, -(width - 120), Math.max(0, area.width - 80)),
+    y: clamp(rect.y, 0, Math.max(0, area.height - FLOAT_TITLE_BAR_HEIGHT)),
   };
 }
 
@@ -62,5 +64,3 @@ export function resizeRect(start: Rect, edges: Edges, dx: number, dy: number): R
   }
   return rect;
 }
-
-const between = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));

@@ -65,7 +65,8 @@ interface Start {
 
 /**
  * Owns the one bridge program that the host runs. From a start to the next stop it keeps one running: whatever crashes,
- * hangs or doesn't get ready is replaced, however often. What a former child still does (a late line, its end) never touches its successor.
+ * hangs or doesn't get ready is replaced, however often. What a former child still does (a late line, its end) never
+ * touches its successor.
  */
 export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private readonly _options: BridgeManagerOptions;
