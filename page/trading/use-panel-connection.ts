@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
-import { bindingForConnection } from "../state/accounts/broker-context-rules";
 import { BrokerStore, useConnections } from "../state/accounts/broker-store";
+import { bindingForConnection } from "../state/accounts/connection-rules";
 import { anySymbolLoadPending, subscribeSymbolLoads } from "../state/accounts/symbols/symbol-list-status";
 import { bindingOf } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";

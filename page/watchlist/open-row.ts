@@ -1,5 +1,5 @@
-import { bindingForConnection } from "../state/accounts/broker-context-rules";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { bindingForConnection } from "../state/accounts/connection-rules";
 import { bindingOf } from "../state/trade-route/symbol-route";
 import type { LinkGroup } from "../state/types";
 import { sendEvent } from "../state/window-events";

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { readBrokerChoices, writeBrokerChoice } from "../broker-choice";
 import type { BrokerSymbol, Connection } from "../types";
-import { applyBrokerChoice } from "./broker-context-rules";
 import { BrokerStore } from "./broker-store";
 import { symbolRoot } from "./symbols/symbol-root";
 
@@ -52,15 +51,6 @@ test("an empty symbol list keeps the reason why it is empty", () => {
   expect(store().symbolsError).toBe("not_connected");
   store().setSymbols([{ name: "Xauusd" } as BrokerSymbol], true);
   expect(store()).toMatchObject({ symbolsError: null, symbolsTruncated: true, symbolNameSet: new Set(["XAUUSD"]) });
-});
-
-test("an automatic first pick is not remembered as the user's choice", () => {
-  const conn = connection("a");
-  applyBrokerChoice({ typ: "wahl", conn }, store());
-  expect(store()).toMatchObject({ activeBroker: conn, preferredBrokerId: null, activeBrokerGrund: "notnagel" });
-  store().setActiveBroker(conn);
-  applyBrokerChoice({ typ: "notnagel", conn: null }, store());
-  expect(store()).toMatchObject({ activeBroker: null, preferredBrokerId: "a", activeBrokerGrund: "notnagel" });
 });
 
 test.each(["[1]", "{", "null"])("a damaged record of choices (%s) is replaced by the next one", (text) => {

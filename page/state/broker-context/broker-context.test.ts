@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeConnection, BridgeStatusSnapshot } from "../../../src/page-api/types";
-import { chooseActiveBroker } from "../accounts/broker-context-rules";
 import { type BrokerReason, BrokerStore } from "../accounts/broker-store";
 import { forgetConnection, resetConnectionMemory } from "../accounts/connections";
 import { placeholderSymbol } from "../accounts/symbols/read-symbols";
@@ -8,6 +7,7 @@ import { installHost, pushChannel, serverOf } from "../test-host";
 import type { Connection } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
+import { applyBrokerChoice, chooseActiveBroker } from "./choose-broker";
 import { matchFavouritesOnBroker } from "./prefetch-history";
 
 const connection = (id: string, state = "connected"): Connection => ({
@@ -51,6 +51,15 @@ afterEach(() => {
   BrokerStore.getState().resetBrokerAuswahl();
   resetConnectionMemory();
   vi.useRealTimers();
+});
+
+test("an automatic first pick is not remembered as the user's choice", () => {
+  applyBrokerChoice({ typ: "wahl", conn: a }, BrokerStore.getState());
+  const picked = { activeBroker: a, preferredBrokerId: null, activeBrokerGrund: "notnagel" };
+  expect(BrokerStore.getState()).toMatchObject(picked);
+  BrokerStore.getState().setActiveBroker(a);
+  applyBrokerChoice({ typ: "notnagel", conn: null }, BrokerStore.getState());
+  expect(BrokerStore.getState()).toMatchObject({ ...picked, activeBroker: null, preferredBrokerId: "a" });
 });
 
 test("each user finds his own choice again, and a change of user writes into nobody's", () => {

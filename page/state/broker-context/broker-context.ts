@@ -1,6 +1,5 @@
 import { useEffect } from "react";
 import type { TerminalApi } from "../../../src/page-api/terminal";
-import { applyBrokerChoice, chooseActiveBroker } from "../accounts/broker-context-rules";
 import { BrokerStore } from "../accounts/broker-store";
 import {
   connectionMemoryGeneration,
@@ -14,6 +13,7 @@ import { readBrokerChoice, writeBrokerChoice } from "../broker-choice";
 import { startPoll } from "../poll";
 import type { Connection } from "../types";
 import { BrokerSymbols } from "./broker-symbols";
+import { applyBrokerChoice, chooseActiveBroker } from "./choose-broker";
 import { matchLinkGroups, readResolvedBrokers } from "./match-link-groups";
 
 const POLL_MS = 5000;

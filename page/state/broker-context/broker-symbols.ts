@@ -1,5 +1,5 @@
-import { connectedById, isUsableBroker } from "../accounts/broker-context-rules";
 import { BrokerStore } from "../accounts/broker-store";
+import { connectedById, isUsableBroker } from "../accounts/connection-rules";
 import type { SymbolListResult } from "../accounts/symbols/read-symbols";
 import { holdSymbolLoad, setSymbolListComplete } from "../accounts/symbols/symbol-list-status";
 import { isCompleteList, loadSymbols, SymbolListsStore } from "../accounts/symbols/symbol-lists";

@@ -1,5 +1,5 @@
-import { bindingForConnection } from "../accounts/broker-context-rules";
 import { BrokerStore } from "../accounts/broker-store";
+import { bindingForConnection } from "../accounts/connection-rules";
 import { symbolRoot } from "../accounts/symbols/symbol-root";
 import { readJson, writeText } from "../storage/local-storage";
 import type { Connection } from "../types";

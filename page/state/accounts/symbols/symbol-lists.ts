@@ -1,7 +1,7 @@
 import { type Poll, startPoll } from "../../poll";
 import { createStore } from "../../storage/create-store";
-import { connectedById, lostConnections } from "../broker-context-rules";
 import { BrokerStore } from "../broker-store";
+import { connectedById, lostConnections } from "../connection-rules";
 import { clearCryptoCatalogue, exchangeOfConnection, isCryptoConnectionId } from "./crypto-catalogue";
 import { readSymbols, type SymbolListResult } from "./read-symbols";
 import { holdSymbolLoad } from "./symbol-list-status";

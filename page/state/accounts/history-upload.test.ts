@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
-import { AccountClockStore } from "../accounts/account-clock";
-import { uploadServerHistory } from "../accounts/history-upload";
+import { MAX_BODY_BYTES } from "../server/api-client";
 import { installHost } from "../test-host";
 import type { Candle } from "../types";
-import { MAX_BODY_BYTES } from "./api-client";
+import { AccountClockStore } from "./account-clock";
+import { uploadServerHistory } from "./history-upload";
 
 test("a long history is cut to its newest closed bars that the host will send", () => {
   const fetch = vi.fn(async (_: { body?: unknown }) => ({ status: 200, ok: true }));

@@ -1,5 +1,5 @@
-import type { Connection, SymbolBinding } from "../types";
-import type { BrokerReason } from "./broker-store";
+import type { BrokerReason } from "../accounts/broker-store";
+import type { Connection } from "../types";
 
 /** What a poll of the connections says about the active broker. */
 type ChoiceStep =
@@ -44,26 +44,4 @@ export function applyBrokerChoice(step: ChoiceStep, store: ChoiceTarget): void {
   if (step.typ === "keine") return;
   if (step.typ === "wahl" && store.preferredBrokerId) store.setActiveBroker(step.conn);
   else store.setActiveBrokerAuto(step.conn, "notnagel");
-}
-
-export const connectedById = (connections: readonly Connection[]): Map<string, boolean> =>
-  new Map(connections.map(({ id, state }) => [id, state === "connected"]));
-
-/** Connected before, and now in another state or gone. */
-export function lostConnections(previous: ReadonlyMap<string, boolean>, connections: readonly Connection[]): string[] {
-  const now = connectedById(connections);
-  return [...previous].filter(([id, connected]) => connected && !now.get(id)).map(([id]) => id);
-}
-
-/** What an account lists is known while it is connected. */
-export const isUsableBroker = ({ state }: Connection): boolean => state === "connected";
-
-export const bindingForConnection = ({ id, broker, platform }: Connection): SymbolBinding => ({
-  connectionId: id,
-  broker,
-  platform,
-});
-
-export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {
-  return connection?.platform === "crypto" || connection?.local === true;
 }
