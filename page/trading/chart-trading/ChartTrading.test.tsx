@@ -333,6 +333,23 @@ test("a margin in USD is never sent with another leverage than the one that it w
   expect([orders(), told()]).toEqual([[], [t("cryptoTrade.err.leverageChanged")]]);
 });
 
+test("a margin in USD is never sent by a price that has gone while the risks were read", async () => {
+  setLeverageAcknowledged(false);
+  await show();
+  type("50");
+  const accept = async () => {
+    act(() => void fireEvent.click(screen.getByLabelText(t("cryptoTrade.ack.checkbox"))));
+    await press(t("cryptoTrade.ack.confirm"));
+  };
+  await press("Kaufen");
+  quote = { bidPr: "12499", askPr: "12501" };
+  await settle(12_000);
+  await accept();
+  expect([orders(), told()]).toEqual([[], [t("trade.ticketChanged")]]);
+  await press("Kaufen");
+  expect(orders()).toMatchObject([{ body: { size: "0.04" } }]);
+});
+
 test("one lost answer doesn't take back an order that is asked about, and another leverage does", async () => {
   useChartHandelPrefs.getState().setze({ fragen: true });
   await show();

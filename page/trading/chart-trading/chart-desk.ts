@@ -8,7 +8,7 @@ import { dropFault, tellFault } from "../commands/tell-outcome";
 import type { ChartOrderLine, ChartPlanLine, HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
-import { dropOldPrices, livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
+import { dropOldPrices, isStillPrice, livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import { isAhead, passedText } from "../crypto/stops/trigger-look";
 import {
@@ -235,7 +235,8 @@ export class ChartDesk {
 
   private _ask(action: ChartTradeAction): void {
     const { gates } = this.view();
-    const run = () => void this._run(action);
+    const price = this.price();
+    const run = () => void this._run(action, price);
     const drop = () => this.state.setState({ pending: null });
     gates.withCommunityAck(
       () => (needsLeverageAck(action) ? this.view().gates.withLeverageAck(run, drop) : run()),
@@ -243,13 +244,14 @@ export class ChartDesk {
     );
   }
 
-  private async _run(action: ChartTradeAction, isWanted = false): Promise<void> {
+  /** `asked`: the price at which the user has pressed for it. */
+  private async _run(action: ChartTradeAction, asked: number, isWanted = false): Promise<void> {
     if (this._hasEnded) return this.say(t("chartHandel.kontextGewechselt"));
     const isRunning = await this.whileBusy(async () => {
       this._clearMessages();
-      const fault = this._faultOf(action);
+      const fault = this._faultOf(action, asked);
       if (fault) return this.say(fault);
-      const road = { ...this.road(() => void this._run(action, true), isWanted), ...this._lastLook(action) };
+      const road = { ...this.road(() => void this._run(action, asked, true), isWanted), ...this._lastLook(action) };
       const outcome = await sendChartAction(action, road);
       const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
       if (isOut && ["setzen", "schliessen", "planSetzen"].includes(action.art)) this.state.setState({ draft: null });
@@ -289,11 +291,14 @@ export class ChartDesk {
     return { art: "handeln", seite, weg, menge, eGen: this._units };
   }
 
-  /** Much may have changed while a question stood open. */
-  private _faultOf(action: ChartTradeAction): string | null {
+  /** Much may have changed while a question stood open, and the computer may have slept over it. */
+  private _faultOf(action: ChartTradeAction, asked: number): string | null {
     if (!isRemoval(action) && !this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return null;
     if (action.eGen !== this._units) return t("chartHandel.einheitGewechselt");
+    dropOldPrices(this.view().prices);
+    const price = this.price();
+    if (action.art === "handeln" && price > 0 && !isStillPrice(asked, price)) return t("trade.ticketChanged");
     const check = this._check(action);
     return check.art === "nein" ? check.grund : null;
   }

@@ -1,9 +1,8 @@
-import { isNearer } from "../../../state/numbers";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import { makerMode } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
-import { dropOldPrices } from "../positions/pair-prices";
+import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
 import { entryPrice, orderOf } from "./crypto-ticket";
@@ -61,9 +60,6 @@ async function lookAtLeverage(desk: DeskNow, { exchange, pair, account, form }: 
   return fault;
 }
 
-/** What the market does while a question is read. */
-const PRICE_MAY_MOVE = 0.005;
-
 /** Whether the panel still says what was pressed for. */
 function isStill(asked: PricedTicket, now: PricedTicket): boolean {
   const ofTicket = ["exchange", "pair", "market", "unit"] as const;
@@ -72,5 +68,5 @@ function isStill(asked: PricedTicket, now: PricedTicket): boolean {
     ofTicket.every((field) => asked[field] === now[field]) &&
     ofForm.every((field) => asked.form[field] === now.form[field]);
   if (!isSame || asked.mid === null || now.mid === null) return isSame;
-  return isNearer(asked.mid, now.mid, asked.mid * PRICE_MAY_MOVE);
+  return isStillPrice(asked.mid, now.mid);
 }

@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { fetchPairQuote, type Quote } from "../../../feeds/rest/quotes";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { BeatView } from "../../../state/beat";
-import { positiveOrNull } from "../../../state/numbers";
+import { isNearer, positiveOrNull } from "../../../state/numbers";
 import { startPoll } from "../../../state/poll";
 import { SharedSources } from "../../../state/shared-sources";
 import { steadyNow } from "../../../state/steady-clock";
@@ -51,6 +51,12 @@ export function dropOldPrices(shown: PairPricesStore): boolean {
   for (const feed of feeds.sources()) feed.dropOld();
   return mid !== null && shown.getState().mid === null;
 }
+
+/** What the market does while a question is read. */
+const PRICE_MAY_MOVE = 0.005;
+
+/** Whether an order that was asked about by one price may leave at the other. */
+export const isStillPrice = (asked: number, now: number): boolean => isNearer(asked, now, asked * PRICE_MAY_MOVE);
 
 /** Another pair has a new record from its first render on: an old price can't get into its orders. */
 export function usePairPrices({
