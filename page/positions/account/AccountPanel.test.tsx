@@ -1,8 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeAccountEvent } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
-import { installHost, serverOf } from "../../state/test-host";
+import { installHost, pushChannel, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { t } from "../../texts";
 import { AccountPanel } from "./AccountPanel";
 
 let balances: () => unknown;
@@ -62,4 +64,26 @@ test("an exchange that comes or goes costs the others nothing of what is known o
   act(() => BrokerStore.getState().setConnections([exchange]));
   await settle(10_000);
   expect([figure("Saldo"), screen.queryByLabelText("Konto wählen")]).toEqual(["1,200.00", null]);
+});
+
+test("what was booked yesterday is no profit of today, also right after a night's sleep", async () => {
+  vi.setSystemTime(new Date(2026, 2, 4, 20));
+  const figures = pushChannel<BridgeAccountEvent>();
+  const deal = { ticket: "1", time: Date.now() / 1000 - 3600, symbol: "EURUSD", type: 1, entry: 1, profit: 350 };
+  const historyDeals = async () => ({ ok: true, result: { deals: [deal] } }) as const;
+  installHost({ bridge: { onAccount: figures.on, historyDeals } });
+  BrokerStore.getState().setConnections([]);
+  render(<AccountPanel />);
+  const push = async (profit: number) => {
+    act(() =>
+      figures.send({ connection_id: "mt", balance: 1000, equity: 1000 + profit, profit } as BridgeAccountEvent),
+    );
+    await settle(100);
+  };
+  await push(5);
+  expect(figure(t("account.plToday"))).toBe("+355.00");
+  // Its timers slept, too.
+  vi.setSystemTime(new Date(2026, 2, 5, 8));
+  await push(-2);
+  expect(figure(t("account.plToday"))).toBe("-2.00");
 });

@@ -10,17 +10,19 @@ const READ_DAYS = 2;
 
 /** What these MetaTrader accounts have booked since midnight; null as long as one of them doesn't tell. */
 export function useRealisedToday(ids: readonly string[]): number | null {
-  const of = JSON.stringify(ids);
+  // Yesterday's sum is none of today: after a night's sleep it would stand there until the next poll.
+  const midnight = new Date().setHours(0, 0, 0, 0);
+  const of = JSON.stringify({ ids, midnight });
   const [read, setRead] = useState<{ of: string; amount: number | null }>();
   // What has just been closed is no longer open profit: until it is read as booked, it would be missing.
   const marks = useAccountNews((news) => ids.map((id) => dealMark(news, id)).join());
   useEffect(() => {
-    const asked = JSON.parse(of) as string[];
-    if (asked.length === 0) return;
+    const asked = JSON.parse(of) as { ids: string[]; midnight: number };
+    if (asked.ids.length === 0) return;
     const poll = startPoll({
       everyMs: READ_EVERY_MS,
       worksOffline: true,
-      ask: () => realisedToday(asked),
+      ask: () => realisedSince(asked.midnight, asked.ids),
       take: (amount) => setRead({ of, amount }),
       failed: () => setRead({ of, amount: null }),
     });
@@ -29,13 +31,12 @@ export function useRealisedToday(ids: readonly string[]): number | null {
   return read?.of === of ? read.amount : null;
 }
 
-async function realisedToday(ids: readonly string[]): Promise<number> {
-  const midnight = new Date().setHours(0, 0, 0, 0) / 1000;
+async function realisedSince(midnight: number, ids: readonly string[]): Promise<number> {
   let sum = 0;
   for (const id of ids) {
     const { deals, truncated, error } = await loadHistoryDeals(id, READ_DAYS);
     if (error !== null || truncated) throw new Error(error ?? "some deals are missing");
-    sum += sumDealProfitSince(deals.map(readDeal), midnight);
+    sum += sumDealProfitSince(deals.map(readDeal), midnight / 1000);
   }
   return toCents(sum);
 }
