@@ -20,6 +20,12 @@ export const formatDateTime = (time: Time): string =>
 /** 18:30 */
 export const formatTimeOfDay = (time: Time): string => inLanguage(time, { hour: TWO, minute: TWO });
 
+/**
+ * A moment for a kept formatter of UTC, which then writes what the clock on the wall says. One that was made for the local
+ * time goes on in that of its first day when the computer travels.
+ */
+export const wallTime = (ms: number): number => ms - new Date(ms).getTimezoneOffset() * 60_000;
+
 function inLanguage(time: Time, form: Intl.DateTimeFormatOptions): string {
   const date = new Date(time ?? Number.NaN);
   return Number.isNaN(date.getTime()) ? NONE : date.toLocaleString(dateLocale(), form);

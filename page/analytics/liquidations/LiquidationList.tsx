@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import type { LiquidationEvent } from "../../feeds/liquidations/liquidation-stream";
 import { hasLiquidationFeed, type LiquidationPoint } from "../../feeds/liquidations/liquidations";
 import { type Lookup, useT } from "../../texts";
+import { wallTime } from "../../texts/times";
 import { type Column, EmptyState, FittingTable, formatPrice } from "../../ui";
 import { formatCompactAmount } from "../heatmap/draw/amounts";
 import { liqPriceDigits } from "../heatmap/liquidations/event-grid";
@@ -94,11 +95,16 @@ function Bar({ bucket: { long, short, total }, maxTotal }: { bucket: HistogramBu
   );
 }
 
-const times = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit", second: "2-digit" });
+const times = new Intl.DateTimeFormat("de-DE", {
+  hour: "2-digit",
+  minute: "2-digit",
+  second: "2-digit",
+  timeZone: "UTC",
+});
 
 function columnsIn(t: Lookup): Column<LiquidationEvent>[] {
   return [
-    { id: "time", header: t("liq.time"), width: 70, cell: ({ ts }) => times.format(ts) },
+    { id: "time", header: t("liq.time"), width: 70, cell: ({ ts }) => times.format(wallTime(ts)) },
     {
       id: "instrument",
       header: t("liq.instrument"),

@@ -1,5 +1,6 @@
 import type { JournalPosition } from "../../state/server/journal-routes";
 import type { Language } from "../../texts";
+import { wallTime } from "../../texts/times";
 
 const NONE = "—";
 
@@ -19,11 +20,14 @@ export function journalFormats(language: Language): JournalFormats {
   const locale = language === "de" ? "de-CH" : "en-GB";
   const known = made.get(locale);
   if (known) return known;
-  const twoDigits = { hour: "2-digit", minute: "2-digit" } as const;
+  const twoDigits = { hour: "2-digit", minute: "2-digit", timeZone: "UTC" } as const;
   const time = new Intl.DateTimeFormat(locale, { day: "2-digit", month: "2-digit", ...twoDigits });
   const clock = new Intl.DateTimeFormat(locale, twoDigits);
   const decimal = new Intl.NumberFormat(locale, { maximumFractionDigits: 2 });
-  const written = (format: Intl.DateTimeFormat, ms: number) => (isMoment(ms) ? format.format(ms) : "");
+  const written = (format: Intl.DateTimeFormat, ms: number) => {
+    const shown = wallTime(ms);
+    return isMoment(shown) ? format.format(shown) : "";
+  };
   const number = (value: number | null) => (value === null ? NONE : decimal.format(value));
   const formats: JournalFormats = {
     time: (ms) => written(time, ms),

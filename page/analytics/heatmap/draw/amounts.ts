@@ -1,3 +1,5 @@
+import { wallTime } from "../../../texts/times";
+
 const UNITS = [
   [1e9, "B", 2],
   [1e6, "M", 2],
@@ -29,6 +31,7 @@ const moments = new Intl.DateTimeFormat("de-CH", {
   month: "2-digit",
   hour: "2-digit",
   minute: "2-digit",
+  timeZone: "UTC",
 });
 
-export const formatMoment = (ms: number): string => moments.format(ms).replace(",", "");
+export const formatMoment = (ms: number): string => moments.format(wallTime(ms)).replace(",", "");
