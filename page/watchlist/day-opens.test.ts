@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BrokerSymbolListsStore } from "../feeds/chart-data/broker-symbol-lists-store";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
@@ -28,19 +28,35 @@ beforeEach(() => {
   });
 });
 
+const row = (symbol: string, connectionId: string, platform = "mt5") => ({
+  symbol,
+  account: { connectionId, broker: connectionId, platform, name: symbol },
+  isAiOnly: false,
+  isWatchedByAi: false,
+});
+
 test("the day of an account elsewhere is told by one of this computer that has the symbol, or by the traded exchange", async () => {
   asked.mockResolvedValue({ bars: [{ open: 1.1 }, { open: 1.2 }] });
   askedExchange.mockResolvedValue([{ open: 94_000 }, { open: 95_000 }]);
-  const row = (symbol: string) => ({
-    symbol,
-    account: { connectionId: "office", broker: "office", platform: "mt5", name: symbol },
-    isAiOnly: false,
-    isWatchedByAi: false,
-  });
   const book = new FigureBook();
-  const stop = followDayOpens([row("JP225"), row("EURUSD"), row("BTCUSD")], book);
+  const stop = followDayOpens(
+    ["JP225", "EURUSD", "BTCUSD"].map((symbol) => row(symbol, "office")),
+    book,
+  );
   await vi.waitFor(() => expect(book.of("BTCUSD").open).toEqual({ price: 95_000, from: "office" }));
   expect(book.of("EURUSD").open).toEqual({ price: 1.2, from: "office" });
   stop();
   expect(asked.mock.calls).toEqual([["here", "EURUSD.m", "D1", 0, 2]]);
+});
+
+test("a new day begins within two minutes, whenever the list was opened", async () => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 4, 23, 50) });
+  onTestFinished(() => void vi.useRealTimers());
+  askedExchange.mockImplementation(async () => [{ open: new Date().getUTCDate() }]);
+  const book = new FigureBook();
+  onTestFinished(followDayOpens([row("BTCUSDT", "crypto-bitget", "crypto")], book));
+  await vi.advanceTimersByTimeAsync(9 * 60_000);
+  expect(book.of("BTCUSDT").open?.price).toBe(4);
+  await vi.advanceTimersByTimeAsync(3 * 60_000);
+  expect(book.of("BTCUSDT").open?.price).toBe(5);
 });

@@ -1,22 +1,25 @@
 import { isExchange, type PriceAccount, priceAccountOf } from "../feeds/price-account";
 import { fetchBitgetCandles } from "../feeds/rest/candles";
 import { knownAccounts } from "../feeds/use-known-accounts";
+import { worldTime } from "../state/foreign-clock";
 import { fetchHistoryPage } from "../state/prices/bar-history";
 import type { FigureBook } from "./figure-book";
 import type { WatchRow } from "./watch-rows";
 
 /** An account that has just started often has no day bars yet. */
 const MISSING_AGAIN_MS = 60_000;
-const ALL_AGAIN_MS = 30 * 60_000;
+/** Read again at the same minutes of each hour, as days begin there; and not once only, as the first price may be late. */
+const ALL_AGAIN_MS = 10 * 60_000;
 
 /** Reads where each row's day began, one row after the other. Answers how to stop. */
 export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () => void {
   let hasEnded = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let allDue = Date.now() + ALL_AGAIN_MS;
+  let read = turnNow();
   const pass = async () => {
-    const isForced = Date.now() >= allDue;
-    if (isForced) allDue = Date.now() + ALL_AGAIN_MS;
+    const turn = turnNow();
+    const isForced = turn !== read;
+    read = turn;
     for (const { symbol, account } of rows) {
       const from = account?.connectionId;
       const known = book.of(symbol).open;
@@ -34,6 +37,8 @@ export function followDayOpens(rows: readonly WatchRow[], book: FigureBook): () 
     clearTimeout(timer);
   };
 }
+
+const turnNow = () => Math.floor(worldTime() / ALL_AGAIN_MS);
 
 async function readDayOpen(symbol: string, account: PriceAccount): Promise<number | undefined> {
   const teller = tellerOf(symbol, account);
