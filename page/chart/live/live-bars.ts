@@ -184,7 +184,7 @@ export class LiveBars {
     // Steps that were left out are made up, unless the user has moved the view.
     const due = added + (Math.abs(this._leftOut.end - range.to) < 0.01 ? this._leftOut.steps : 0);
     const isAlways = this._panel.autoScroll();
-    const isBusy = !isAlways && Date.now() - this._panel.lastInputMs() < USER_PAUSE_MS;
+    const isBusy = !isAlways && Math.abs(Date.now() - this._panel.lastInputMs()) < USER_PAUSE_MS;
     this._leftOut = isBusy ? { steps: due, end: range.to } : NOTHING_LEFT_OUT;
     if (isBusy) return;
     const room = range.to - (chart.lastPosition() - due);

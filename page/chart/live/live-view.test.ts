@@ -109,12 +109,16 @@ test("who looks back keeps his candles, whatever is written before or behind the
   expect(inView()).toMatchObject({ first: 100, width: 200 });
 });
 
-test("a press on the chart delays the view, and is made up for with the next bar", async () => {
+test.each([
+  ["", 0],
+  [", also when the computer's clock is set back", 3_600_000],
+])("a press on the chart delays the view, and is made up for with the next bar%s", async (_, setBackBy) => {
   await leaveRoom(MARGIN);
   lastInputMs = Date.now();
   await begin(LOADED);
   expect(inView().room).toBe(MARGIN - 1);
   await vi.advanceTimersByTimeAsync(60_000);
+  lastInputMs += setBackBy;
   await begin(LOADED + 1);
   expect(inView().room).toBe(MARGIN);
 });

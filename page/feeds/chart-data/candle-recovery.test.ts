@@ -121,6 +121,14 @@ describe("the repair loop", () => {
     expect(status).toHaveBeenLastCalledWith(left === answered ? "ready" : "gap");
   });
 
+  test("a computer clock that is set back by hours puts no run off", async () => {
+    start();
+    await passSeconds(1);
+    vi.setSystemTime(Date.now() - 2 * 3_600_000);
+    await passSeconds(15);
+    expect(runs).toHaveLength(2);
+  });
+
   test("requests share one run, 3 s after the last one began", async () => {
     const recovery = start();
     await passSeconds(1);

@@ -1,5 +1,6 @@
 import { worldTime } from "../../state/foreign-clock";
 import { barBucket } from "../../state/prices/timeframes";
+import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
 import { CANDLE_RETRY_MS, type CandleFetchResult } from "../rest/bitget-strict-candles";
 import { hasCandleGap, recoveryFetchCount, withoutLostPast } from "./candle-gaps";
@@ -44,21 +45,22 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
   let requested = false;
   let first = true;
   let failures = 0;
+  /** A moment of `steadyNow`: a clock that is set back must not put off the repair. */
   let notBefore = 0;
 
   const runAt = (time: number) => {
     clearTimeout(timer);
-    timer = setTimeout(run, Math.min(MAX_TIMER_MS, Math.max(0, time - Date.now())));
+    timer = setTimeout(run, Math.min(MAX_TIMER_MS, Math.max(0, time - steadyNow())));
   };
   const retryIn = (ms: number) => {
     status("retrying");
-    notBefore = Date.now() + ms;
+    notBefore = steadyNow() + ms;
     runAt(notBefore);
   };
 
   async function run(): Promise<void> {
     if (ending.signal.aborted || running) return;
-    const started = Date.now();
+    const started = steadyNow();
     if (started < notBefore) return runAt(notBefore);
     clearTimeout(timer);
     timer = undefined;
@@ -74,10 +76,10 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
       return retryIn(Math.max(asked, backOffMs(++failures)));
     }
     failures = 0;
-    const now = Date.now();
+    const now = worldTime();
     const bars = getBars();
     const keepsClose = getLastTickMs() > lastTick;
-    const joined = mergeRecoveredCandles(bars, result.candles, timeframe, worldTime(now), keepsClose);
+    const joined = mergeRecoveredCandles(bars, result.candles, timeframe, now, keepsClose);
     const merged = withoutLostPast(joined, result.candles[0] ?? newest, timeframe);
     if (first || firstChangedBar(bars, merged) < merged.length) {
       try {
@@ -87,9 +89,9 @@ export function createCandleRecovery(options: CandleRecoveryOptions): CandleReco
       }
     }
     first = false;
-    status(hasCandleGap(merged, timeframe) || !isCurrent(newest, timeframe, worldTime(now)) ? "gap" : "ready");
+    status(hasCandleGap(merged, timeframe) || !isCurrent(newest, timeframe, now) ? "gap" : "ready");
     notBefore = started + MIN_SPACING_MS;
-    runAt(requested ? notBefore : now + PERIOD_MS);
+    runAt(requested ? notBefore : steadyNow() + PERIOD_MS);
   }
 
   return {

@@ -1,5 +1,6 @@
 import { fetchHistoryPage, joinOlderPage } from "../../state/prices/bar-history";
 import { mergeBarsByTime } from "../../state/prices/candles";
+import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
@@ -30,7 +31,7 @@ export interface ChartHistory {
   cursor: HistoryCursor | null;
   exhausted: boolean;
   loading: boolean;
-  /** No page is asked for before this time, in ms. */
+  /** No page is asked for before this moment of `steadyNow`. */
   notBefore: number;
 }
 
@@ -85,7 +86,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
 
   const look = () => {
     clearTimeout(timer);
-    const wait = Math.max(SETTLE_MS, history.notBefore - Date.now());
+    const wait = Math.max(SETTLE_MS, history.notBefore - steadyNow());
     if (needsOlderHistory(shown, history.loading, history.exhausted)) timer = setTimeout(loadPage, wait);
   };
   const unsubscribe = panel.options().view.onVisibleRangeChange((range) => {
@@ -106,7 +107,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
     const { barsRef } = panel.options();
     const { source, exhausted, loading, notBefore } = history;
     const oldest = barsRef.current[0];
-    if (!panel.isCurrent() || !source || exhausted || loading || Date.now() < notBefore || !oldest) return;
+    if (!panel.isCurrent() || !source || exhausted || loading || steadyNow() < notBefore || !oldest) return;
     if (barsRef.current.length >= MAX_CHART_BARS) return reachStart();
     setLoading(true);
     const page = await (source.kind === "broker"
@@ -118,7 +119,7 @@ export function followOlderHistory(panel: PanelAccess, history: ChartHistory): O
     if (barsRef.current[0]?.time === oldest.time) takePage(page, source);
     setLoading(false);
     // Who waits at the left end need not move for the next try.
-    if (history.notBefore > Date.now()) look();
+    if (history.notBefore > steadyNow()) look();
   }
 
   function takePage(
@@ -198,6 +199,6 @@ async function bitgetPage(
     beforeMs,
   );
   if (answer.status === "ok") return { bars: answer.candles, failed: false, isStart: answer.exhausted };
-  if (answer.status === "error") history.notBefore = Date.now() + answer.retryAfterMs;
+  if (answer.status === "error") history.notBefore = steadyNow() + answer.retryAfterMs;
   return { bars: [], failed: true, isStart: false };
 }
