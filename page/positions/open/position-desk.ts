@@ -1,5 +1,8 @@
+import { isCurrent } from "../../state/accounts/account-figures";
+import { accountNewsNow } from "../../state/accounts/account-news";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { isPositive } from "../../state/numbers";
+import { steadyNow } from "../../state/steady-clock";
 import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { type CommandAction, whileFree } from "../../trading/commands/running-commands";
@@ -44,6 +47,9 @@ export class PositionDesk {
     const { openPrice, currentPrice } = row;
     const sign = signOf(row);
     if (!sign || openPrice === null || currentPrice === null || row.ticket === null) return;
+    // Half way to a price of hours ago may lie anywhere, as after a sleep of the computer.
+    const { toldAt } = accountNewsNow().positions.get(row.connectionId) ?? {};
+    if (!isCurrent(toldAt, steadyNow())) return this._say({ fault: "trade.priceWaiting" });
     if ((currentPrice - openPrice) * sign <= 0) return this._say({ fault: "positions.slProfitNotYet" });
     await this._moveStop(row, (terms) => profitStop(sign, openPrice, currentPrice, terms));
   }

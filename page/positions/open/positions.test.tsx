@@ -571,6 +571,27 @@ test("says that there are none only while the account says so, and greys what ha
   expect(screen.getByText("A: zuletzt gesehen vor 1 min")).toBeTruthy();
 });
 
+test.each([
+  ["a sleep", () => vi.setSystemTime(Date.now() + 8 * 3_600_000)],
+  ["a minute without a word of the account", () => settle(62_000)],
+])("no stop is laid half way to a price from before %s", async (_, pass) => {
+  const pushes = pushChannel<BridgePositionsEvent>();
+  Object.assign(window.terminal?.bridge ?? {}, { onPositions: pushes.on });
+  answers = () => null;
+  render(<PositionsPanel />);
+  act(() => pushes.send({ connection_id: "A", positions: [position("1", { currentPrice: 1.11 })] }));
+  await settle();
+  await pass();
+  press("SL+");
+  await settle();
+  expect([commands, toast.list().map(({ text }) => text)]).toEqual([[], [t("trade.priceWaiting")]]);
+  act(() => pushes.send({ connection_id: "A", positions: [position("1", { currentPrice: 1.104 })] }));
+  await settle();
+  press("SL+");
+  await settle();
+  expect(commands).toMatchObject([{ action: "modify", sl: 1.102 }]);
+});
+
 test("tells of hidden accounts and shows them again", async () => {
   ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "A", false);
   render(<PositionsPanel />);
