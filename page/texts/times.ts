@@ -17,8 +17,11 @@ export const formatShortDateTime = (time: Time): string =>
 export const formatDateTime = (time: Time): string =>
   inLanguage(time, { year: TWO, month: TWO, day: TWO, hour: TWO, minute: TWO });
 
-/** 18:30 */
-export const formatTimeOfDay = (time: Time): string => inLanguage(time, { hour: TWO, minute: TWO });
+/** 18:30, and 24.12., 18:30 on any other day: what is old may be days old. */
+export const formatTimeOfDay = (time: Time): string =>
+  new Date(time ?? Number.NaN).toDateString() === new Date().toDateString()
+    ? inLanguage(time, { hour: TWO, minute: TWO })
+    : formatShortDateTime(time);
 
 /**
  * A moment for a kept formatter of UTC, which then writes what the clock on the wall says. One that was made for the local

@@ -3,6 +3,7 @@ import { Fragment, type ReactNode, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
 import { currentLanguage, useT } from "../../texts";
+import { formatTimeOfDay } from "../../texts/times";
 import {
   Cut,
   ErrorState,
@@ -94,7 +95,7 @@ export function TagebuchPanel() {
 function Summary({ analysis, isLoading }: { analysis: JournalAnalysis; isLoading: boolean }) {
   const t = useT();
   const { abgeschlossen, offen, kennzahlen, standIso } = analysis;
-  const { number, clock } = journalFormats(currentLanguage());
+  const { number } = journalFormats(currentLanguage());
   return (
     <div className={styles.summary}>
       <Figure name={t("tagebuch.abgeschlossen")}>{abgeschlossen}</Figure>
@@ -112,7 +113,7 @@ function Summary({ analysis, isLoading }: { analysis: JournalAnalysis; isLoading
         </Fragment>
       ))}
       <span className={styles.state}>
-        {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: clock(standIso) })}
+        {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: formatTimeOfDay(standIso) })}
       </span>
     </div>
   );

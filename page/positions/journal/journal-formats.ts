@@ -7,7 +7,6 @@ const NONE = "—";
 export interface JournalFormats {
   /** Day, month, hour and minute. */
   time(ms: number): string;
-  clock(iso: string | null): string;
   /** At most two decimals. */
   number(value: number | null): string;
   amount(result: JournalPosition["ergebnis"]): string;
@@ -20,18 +19,15 @@ export function journalFormats(language: Language): JournalFormats {
   const locale = language === "de" ? "de-CH" : "en-GB";
   const known = made.get(locale);
   if (known) return known;
-  const twoDigits = { hour: "2-digit", minute: "2-digit", timeZone: "UTC" } as const;
-  const time = new Intl.DateTimeFormat(locale, { day: "2-digit", month: "2-digit", ...twoDigits });
-  const clock = new Intl.DateTimeFormat(locale, twoDigits);
+  const twoDigits = { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" } as const;
+  const moment = new Intl.DateTimeFormat(locale, { ...twoDigits, timeZone: "UTC" });
   const decimal = new Intl.NumberFormat(locale, { maximumFractionDigits: 2 });
-  const written = (format: Intl.DateTimeFormat, ms: number) => {
-    const shown = wallTime(ms);
-    return isMoment(shown) ? format.format(shown) : "";
-  };
   const number = (value: number | null) => (value === null ? NONE : decimal.format(value));
   const formats: JournalFormats = {
-    time: (ms) => written(time, ms),
-    clock: (iso) => written(clock, Date.parse(iso ?? "")),
+    time: (ms) => {
+      const shown = wallTime(ms);
+      return isMoment(shown) ? moment.format(shown) : "";
+    },
     number,
     amount: (result) => (result ? `${number(result.betrag)} ${result.waehrung}` : NONE),
   };

@@ -77,11 +77,14 @@ function CopyButton({ isOff }: { isOff: boolean }) {
   );
 }
 
+const TIME_LENGTH = "16:04:09".length;
+
 function Line({ entry: { zeitMs, art, wo, text, zahlen } }: { entry: ProtokollEntry }) {
   const t = useT();
+  const time = formatClockTime(zeitMs);
   return (
     <li className={styles.line}>
-      <time className={styles.time}>{formatClockTime(zeitMs)}</time>
+      <time className={classes(styles.time, time.length > TIME_LENGTH && styles.dated)}>{time}</time>
       <span className={classes(styles.kind, styles[art])}>{t(`protokoll.art.${art}`)}</span>
       <Cut className={styles.place}>{wo}</Cut>
       <Cut className={styles.text}>{[text, zahlen && figuresText(zahlen, "  ")].filter(Boolean).join("  ")}</Cut>
