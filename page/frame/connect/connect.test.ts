@@ -54,7 +54,6 @@ test.each([
 });
 
 test.each([
-  ["a web page", { status: 502, message: "\n<html><h1>Bad gateway</h1></html>" }, "HTTP 502"],
   [
     "a known code",
     { status: 429, message: "HTTP 429", data: { error: "rate_limited" } },

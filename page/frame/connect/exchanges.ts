@@ -136,10 +136,9 @@ export function connectErrorText(error: ApiError): [key: string, values?: { msg:
   return ["connectDialog.errorConnectFailed", { msg: failureWords(error) }];
 }
 
-/** Codes that the user can do something about have words. Between terminal and server stand others, who answer with a web page. */
+/** Codes that the user can do something about have words. */
 export function failureWords({ message, status, data }: ApiError): string {
   if (status === 429) return t("cryptoTrade.err.rateLimit");
   if (data?.error === "exchange_unreachable") return t("cryptoTrade.err.exchangeUnreachable");
-  const isPage = /^\s*</.test(message);
-  return (typeof data?.error === "string" && data.error) || (isPage ? `HTTP ${status}` : message) || "?";
+  return (typeof data?.error === "string" && data.error) || message || "?";
 }

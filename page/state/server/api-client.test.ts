@@ -36,6 +36,10 @@ test.each([
     { status: 500, message: "down" },
   ],
   [
+    { status: 403, ok: false, text: "\n<html><h1>Forbidden</h1></html>", data: null },
+    { status: 403, message: "HTTP 403" },
+  ],
+  [
     { status: 200, ok: true, data: null, text: "\n<!doctype html><h1>Wartung</h1>" },
     { status: 0, message: "web page in place of data" },
   ],

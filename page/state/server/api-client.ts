@@ -140,9 +140,11 @@ const asFailedAnswer = (error: unknown): ApiFetchResult => ({
 
 function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
   const { status, error, text, data } = answer ?? {};
+  // Between terminal and server stand others, who answer with a web page: nobody wants to read its markup.
+  const words = answer && isWebPage(answer) ? "" : text;
   return {
     ...(status === undefined ? {} : { status }),
-    message: error || text || `HTTP ${status}`,
+    message: error || words || `HTTP ${status}`,
     ...(data === null || data === undefined ? {} : { data: data as Record<string, unknown> }),
   };
 }
