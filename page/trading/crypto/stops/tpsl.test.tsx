@@ -171,6 +171,16 @@ test("a stop that the exchange doesn't confirm isn't shown as set", async () => 
   screen.getByText(t("cryptoTrade.err.exchangeError"));
 });
 
+test("a server that broke down over a stop may have set it, whatever it calls its fault", async () => {
+  const fault = { status: 500, ok: false, data: { error: "exchange_error" } };
+  const positions = { status: 200, ok: true, data: { futures: { positions: [{ ...POSITION, markPrice }] } } };
+  installHost({ api: { fetch: async ({ method }) => (method === "POST" ? fault : positions) } });
+  open();
+  await confirm();
+  expect(isLocked()).toBe(true);
+  screen.getByText(t("cryptoTrade.err.unknown"));
+});
+
 test("only an answer to a question after the change tells the plans for certain", async () => {
   const plans = vi.fn();
   answer = () => ({ ok: true, plans: [{ orderId: "1", triggerPrice: 90 }, "odd"] });

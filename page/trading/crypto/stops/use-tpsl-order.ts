@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
-import { soonOrFailed } from "../../../state/server/api-client";
+import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
@@ -113,7 +113,10 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       logProtokoll("order", place, `${kind.toUpperCase()} ${triggerText}`, { menge: sizeText });
       onDone();
     } catch (error) {
-      const failure = tradeErrorKeyOf(error);
+      const named = tradeErrorKeyOf(error);
+      // A server that broke down may have set it, whatever it calls its fault.
+      const isKnown = RETRYABLE_TPSL_ERRORS.includes(named) || (statusOf(error) ?? 0) < 500;
+      const failure = isKnown ? named : "unknown";
       const isOpen = RETRYABLE_TPSL_ERRORS.includes(failure);
       if (!isOpen) forgetUnclear(input);
       change({ unclear: isOpen ? record : null });
