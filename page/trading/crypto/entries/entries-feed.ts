@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { withNumbers } from "../../../feeds/numbers";
 import { startPoll } from "../../../state/poll";
 import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
@@ -74,10 +75,11 @@ function readable(answer: CryptoEntriesAnswer): CryptoEntriesAnswer {
 const isSide = (side: EntriesOfSide) =>
   isRecord(side) && (side.seite === "long" || side.seite === "short") && Array.isArray(side.einstiege);
 
-const readableSide = (side: EntriesOfSide): EntriesOfSide => ({
-  ...side,
-  unerklaert: Number.isFinite(side.unerklaert) ? side.unerklaert : 0,
-  einstiege: side.einstiege.filter(
-    (entry) => isRecord(entry) && [entry.zeitMs, entry.preis, entry.menge].every(Number.isFinite),
-  ),
-});
+function readableSide(told: EntriesOfSide): EntriesOfSide {
+  const side = withNumbers(told, ["positionsGroesse", "unerklaert"]);
+  const einstiege = side.einstiege
+    .filter((entry) => isRecord(entry))
+    .map((entry) => withNumbers(entry, ["zeitMs", "preis", "menge", "gebuehr"]))
+    .filter(({ zeitMs, preis, menge }) => [zeitMs, preis, menge].every(Number.isFinite));
+  return { ...side, unerklaert: side.unerklaert ?? 0, einstiege };
+}

@@ -43,13 +43,14 @@ test.each([
 test("a smaller position shows at once, and has the entries asked for", async () => {
   vi.useFakeTimers();
   let size = 1;
+  const asTexts = ENTRIES.map((one) => ({ ...one, menge: String(one.menge) }));
   const server = serverOf({
     "/api/crypto/trade/positions": () => ({
       ok: true,
       futures: { positions: [{ symbol: "BTCUSDT", holdSide: "long", size }] },
     }),
     "/api/crypto/trade/einstiege": () => ({
-      seiten: [{ seite: "long", einstiege: ENTRIES, positionsGroesse: 1, unerklaert: 0, historieVollstaendig: true }],
+      seiten: [{ seite: "long", einstiege: asTexts, positionsGroesse: 1, unerklaert: 0, historieVollstaendig: true }],
     }),
   });
   installHost({ api: server });

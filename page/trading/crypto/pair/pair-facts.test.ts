@@ -2,8 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, PositionsStreamEvent } from "../../../../src/page-api/types";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
+import { computeSpotFillPosition } from "../positions/spot-fills";
 import type { Known } from "./known";
-import { openOrders, ordersOf, pairTerms, planOrders } from "./pair-facts";
+import { openOrders, ordersOf, pairTerms, planOrders, spotFills } from "./pair-facts";
 
 const PAIR = { exchange: "bitget", market: "futures", symbol: "BTCUSDT" } as const;
 const ORDERS = "/api/crypto/trade/orders";
@@ -23,6 +24,7 @@ beforeEach(() => {
   server = serverOf({
     [ORDERS]: (request) => answer(request),
     "/api/crypto/trade/plan-order": (request) => answer(request),
+    "/api/crypto/trade/holdings": (request) => answer(request),
     "/api/crypto/trade/order": () => ({ ok: true }),
     [META]: () => ({ ...PAIR, rule: { pricePrecision: 1, quantityPrecision: 4 }, futures: { availableUsdt } }),
   });
@@ -97,6 +99,14 @@ test("a failure keeps what was known and says that it is old; it is never none",
   };
   await pass(6000);
   expect([idsIn(known()), known()?.askedAt, known()?.fault]).toEqual([["1"], expect.any(Number), expect.anything()]);
+});
+
+test("a purchase is counted though its numbers are texts, and beside an odd one", async () => {
+  const told = vi.fn();
+  answer = () => ({ fillsSupported: true, fills: [null, { side: "buy", price: "100", baseAmount: "2" }] });
+  ends.push(spotFills.subscribe({ ...PAIR, market: "spot" }, told));
+  await pass(0);
+  expect(computeSpotFillPosition(told.mock.lastCall?.[0].value.fills)).toMatchObject({ position: 2, avgEntry: 100 });
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { isRecord } from "../../../../src/page-api/is-record";
+import { withNumbers } from "../../../feeds/numbers";
 import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type {
@@ -7,6 +8,7 @@ import type {
   CryptoMeta,
   CryptoOpenOrder,
   CryptoPlanOrder,
+  SpotFill,
 } from "../../../state/server/crypto-types";
 import { keepRule } from "./kept-rules";
 import { type Known, keyOf, type PairFact, type PairPlace, pairFact, UNKNOWN } from "./known";
@@ -101,5 +103,8 @@ export async function plansOf(exchange: string, symbol: string): Promise<readonl
 async function readFills(exchange: string, pair: string): Promise<CryptoHoldingsAnswer> {
   const answer: unknown = await cryptoTradeApi.holdings(pair, exchange);
   if (!isRecord(answer) || !Array.isArray(answer.fills)) throw new Error("the fills can't be read");
-  return answer as unknown as CryptoHoldingsAnswer;
+  const fills = (answer.fills as SpotFill[])
+    .filter((fill) => isRecord(fill))
+    .map((fill) => withNumbers(fill, ["price", "baseAmount", "quoteCost", "feeCost"]));
+  return { ...(answer as unknown as CryptoHoldingsAnswer), fills };
 }

@@ -1,6 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
-import { numberOf } from "../../../feeds/numbers";
-import { finiteOrNull } from "../../../state/numbers";
+import { withNumbers } from "../../../feeds/numbers";
 import { startPoll } from "../../../state/poll";
 import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
@@ -172,14 +171,3 @@ function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
 
 const listOf = <T extends object>(list: T[] | undefined, numbers: readonly (keyof T)[]): T[] | undefined =>
   Array.isArray(list) ? list.filter((entry) => isRecord(entry)).map((entry) => withNumbers(entry, numbers)) : undefined;
-
-/**
- * Exchanges write numbers as texts, too. One that can't be read is missing: a record in its place may have a member named
- * `toString`, and can't even be compared with a number.
- */
-function withNumbers<T extends object>(entry: T, fields: readonly (keyof T)[]): T {
-  const read = fields
-    .filter((field) => entry[field] != null && typeof entry[field] !== "number")
-    .map((field) => [field, finiteOrNull(numberOf(entry[field])) ?? undefined]);
-  return read.length > 0 ? { ...entry, ...Object.fromEntries(read) } : entry;
-}

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { withNumbers } from "../../../feeds/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
@@ -90,7 +91,8 @@ function openFeed(exchange: Exchange, tell: (plans: readonly PositionTpslPlan[] 
 function readable(answer: { plans?: PositionTpslPlan[] }): PositionTpslPlan[] {
   const plans = isRecord(answer) ? (answer.plans ?? []) : null;
   if (!Array.isArray(plans)) throw new Error("the plans can't be read");
-  return (plans as PositionTpslPlan[]).filter(
-    (plan) => isRecord(plan) && typeof plan.orderId === "string" && Number.isFinite(plan.triggerPrice),
-  );
+  return (plans as PositionTpslPlan[])
+    .filter((plan) => isRecord(plan) && typeof plan.orderId === "string")
+    .map((plan) => withNumbers(plan, ["triggerPrice", "size"]))
+    .filter(({ triggerPrice }) => Number.isFinite(triggerPrice));
 }

@@ -183,7 +183,7 @@ test("a server that broke down over a stop may have set it, whatever it calls it
 
 test("only an answer to a question after the change tells the plans for certain", async () => {
   const plans = vi.fn();
-  answer = () => ({ ok: true, plans: [{ orderId: "1", triggerPrice: 90 }, "odd"] });
+  answer = () => ({ ok: true, plans: [{ orderId: "1", triggerPrice: "90" }, "odd"] });
   const end = subscribePositionTpsl(plans, "okx");
   expect(await refreshPositionTpsl("okx")).toBe(true);
   expect(plans).toHaveBeenLastCalledWith([{ orderId: "1", triggerPrice: 90 }]);
