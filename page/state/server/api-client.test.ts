@@ -41,7 +41,11 @@ test.each([
   ],
   [
     { status: 200, ok: true, data: null, text: "\n<!doctype html><h1>Wartung</h1>" },
-    { status: 0, message: "web page in place of data" },
+    { status: 0, message: "unreadable answer" },
+  ],
+  [
+    { status: 200, ok: true, data: null, text: '{"ok":false,"error":"exchange_er' },
+    { status: 0, message: "unreadable answer" },
   ],
 ])("a failed answer %j is thrown as a record", async (answer, error) => {
   fetch.mockResolvedValue(answer);

@@ -51,7 +51,7 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
     if (answer?.status === 401 && AuthStore.getState().leaving === "signOut") return new Promise<never>(() => {});
     throw errorOf(answer);
   }
-  if (isWebPage(answer)) throw { status: 0, message: "web page in place of data" } satisfies ApiError;
+  if (isUnreadable(answer)) throw { status: 0, message: "unreadable answer" } satisfies ApiError;
   return (answer.data ?? null) as T;
 }
 
@@ -121,8 +121,11 @@ function originOfHost(): string {
   return typeof origin === "string" && origin !== "" ? origin : DEFAULT_SERVER_ORIGIN;
 }
 
-/** From a hotel's sign-in or a server under repair: it says neither that there is nothing nor that something was done. */
-const isWebPage = ({ data, text }: ApiFetchResult): boolean => data == null && /^\s*</.test(text ?? "");
+/**
+ * The web page of a hotel's sign-in or of a server under repair, or data that broke off: it says neither that there is
+ * nothing nor that something was done.
+ */
+const isUnreadable = ({ data, text }: ApiFetchResult): boolean => data == null && /^\s*[<{[]/.test(text ?? "");
 
 const aborted = (): ApiError => ({ status: 0, message: "aborted" });
 
@@ -141,7 +144,7 @@ const asFailedAnswer = (error: unknown): ApiFetchResult => ({
 function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
   const { status, error, text, data } = answer ?? {};
   // Between terminal and server stand others, who answer with a web page: nobody wants to read its markup.
-  const words = answer && isWebPage(answer) ? "" : text;
+  const words = answer && isUnreadable(answer) ? "" : text;
   return {
     ...(status === undefined ? {} : { status }),
     message: error || words || `HTTP ${status}`,

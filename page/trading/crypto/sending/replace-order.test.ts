@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { TerminalApi } from "../../../../src/page-api/terminal";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
@@ -129,6 +130,24 @@ test.each([
   });
   expect(sizes).toEqual([left]);
   expect(toast.list().map(({ text }) => text)).toEqual(["moved"]);
+});
+
+test("an order whose cancel was refused in an answer that broke off isn't placed a second time", async () => {
+  vi.useFakeTimers();
+  const { fetch } = (window.terminal as TerminalApi).api;
+  const cut = { status: 200, ok: true, data: null, text: '{"ok":false,"err' };
+  installHost({ api: { fetch: async (request) => (request.method === "DELETE" ? cut : fetch(request)) } });
+  const moved = replaceOrder({
+    ...texts,
+    cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
+    order: (size) => ({
+      ok: true,
+      body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
+    }),
+  });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([(await moved)?.result, sizes]).toEqual(["unclear", []]);
+  vi.useRealTimers();
 });
 
 const moveStop = (from: number, to: number, action: "open" | "close" = "close") =>
