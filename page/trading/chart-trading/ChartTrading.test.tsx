@@ -14,6 +14,7 @@ import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
 import { dispatchCloseRequest } from "../crypto/maker/close-requests";
 import { MakerRunStore } from "../crypto/maker/maker-runs";
+import { MakerEntryStore } from "../crypto/maker-store";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
 import { OrderSizeUnitStore } from "../crypto/size-units";
 import { ChartTrading } from "./ChartTrading";
@@ -159,6 +160,7 @@ afterEach(() => {
   clearCryptoCatalogue();
   for (const { id } of toast.list()) toast.dismiss(id);
   MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
+  MakerEntryStore.getState().zurueck();
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });
@@ -283,6 +285,17 @@ test("an account that can't be read any more opens nothing, and closes all the s
   act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
   await settle();
   expect(orders()).toMatchObject([{ body: { action: "close", size: "0.3" } }]);
+});
+
+test("a pair that rests takes no maker's order, and is closed from the chart at the market price", async () => {
+  MakerEntryStore.getState().setze({ aktivSchliessen: true });
+  exchange.meta = { ...exchange.meta, rule: { ...RULE, online: false } };
+  await show();
+  act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
+  await settle();
+  expect(orders()).toMatchObject([
+    { path: "POST /order", body: { action: "close", orderType: "market", size: "0.3" } },
+  ]);
 });
 
 test("another unit takes back what its amount was meant for, and leaves a cancel", async () => {

@@ -4,6 +4,7 @@ import { CommandsStore, isInTheWay, runningAt } from "../commands/running-comman
 import type { CloseRequest } from "../crypto/maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
+import { mayRunToClose } from "../crypto/order-rules";
 import { keptRule } from "../crypto/pair/kept-rules";
 import { accountOf } from "../crypto/sending/exchange-commands";
 import type { ChartDesk } from "./chart-desk";
@@ -36,8 +37,8 @@ export function closeOnChart(desk: ChartDesk, request: CloseRequest): boolean {
     const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
     if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
-    const rule = keptRule(request.exchange, request.symbol);
-    const asMaker = rule !== null && makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
+    const rule = desk.state.getState().market.rule ?? keptRule(request.exchange, request.symbol);
+    const asMaker = mayRunToClose(rule) && makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
     // Whatever else the chart is sending: who wants out doesn't wait for it.
     if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))
       return fail(t("chartHandel.beschaeftigt"), now.menge);

@@ -11,6 +11,8 @@ import { t } from "../../texts";
 import { toast } from "../../ui";
 import { CryptoPositionsSection } from "../open-positions/CryptoPositionsSection";
 import { TradePanel } from "../TradePanel";
+import { dispatchCloseRequest } from "./maker/close-requests";
+import { MakerEntryStore } from "./maker-store";
 import { keepRule } from "./pair/kept-rules";
 import { CryptoFormsStore } from "./panel/crypto-form";
 
@@ -49,6 +51,8 @@ interface Position {
 /** What the one account holds; it fills every order at the coin's price. */
 let position: Position | null;
 let isMetaAway: boolean;
+/** How the exchange tells that the pair rests: by its rules, or by having none any more. */
+let rests: "told" | "unlisted" | null;
 let sent: Record<string, unknown>[];
 let coin: (typeof COINS)[number];
 
@@ -73,11 +77,12 @@ function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
   }
   if (path === "meta") {
     if (isMetaAway) return { status: 429, ok: false, data: { error: "rate_limited" } };
+    if (rests === "unlisted") return { status: 400, ok: false, data: { error: "unknown_symbol" } };
     const step = 10 ** -quantityPrecision;
     const rule = { pricePrecision, quantityPrecision, minTradeAmount: step, minTradeUsdt: 5, maxLeverage: 50 };
     const market = searchParams.get("market");
     const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 }, availableUsdt: 5000 };
-    return ok({ market, symbol: pair, exchange: "kraken", rule: { ...rule, baseCoin: name, online: true }, futures });
+    return ok({ market, symbol: pair, exchange: "kraken", rule: { ...rule, baseCoin: name, online: !rests }, futures });
   }
   if (path === "positions")
     return ok({
@@ -94,7 +99,8 @@ function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
-  [position, isMetaAway, sent] = [null, false, []];
+  [position, isMetaAway, rests, sent] = [null, false, null, []];
+  MakerEntryStore.getState().zurueck();
   installHost({ api: { fetch: async (request) => serve(request) } });
   vi.stubGlobal("fetch", async (url: string) => {
     const [name, price] = coin;
@@ -172,10 +178,12 @@ test.each(COINS)("%s is bought in dollars, stopped, halved and closed at any exc
   expect([name, position]).toEqual([name, null]);
 });
 
+const TERMS = { holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "7", unrealizedPL: 0 };
+const held = { ...TERMS, symbol: "TONUSDT", size: 12.35, available: 12.35, openPriceAvg: 5.4, markPrice: 5.4 };
+const TON_RULE = { pricePrecision: 3, quantityPrecision: 1, minTradeAmount: 0.1, minTradeUsdt: 5 };
+
 test("who wants out needs no rules for all of it, and for a half those that were read before", async () => {
   isMetaAway = true;
-  const terms = { holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "7", unrealizedPL: 0 };
-  const held = { ...terms, symbol: "TONUSDT", size: 12.35, available: 12.35, openPriceAvg: 5.4, markPrice: 5.4 };
   position = held;
   const positions = await open(["TON", 5.412, 3, 1]);
   const execute = () => positions.getByRole<HTMLButtonElement>("button", { name: "Ausführen" });
@@ -185,10 +193,37 @@ test("who wants out needs no rules for all of it, and for a half those that were
   await press(execute());
   expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
 
-  keepRule("kraken", "TONUSDT", { pricePrecision: 3, quantityPrecision: 1, minTradeAmount: 0.1, minTradeUsdt: 5 });
+  keepRule("kraken", "TONUSDT", TON_RULE);
   position = held;
   await settle(20_000);
   await press(positions.getByRole("button", { name: "½" }));
   await press(execute());
   expect(sent[1]).toMatchObject({ action: "close", size: "6.1" });
 });
+
+test.each(["told", "unlisted"] as const)(
+  "a pair that rests (%s) takes no maker's order: its position is closed at the market price, as the question says",
+  async (how) => {
+    rests = how;
+    position = held;
+    keepRule("kraken", "TONUSDT", TON_RULE);
+    MakerEntryStore.getState().setze({ aktivSchliessen: true });
+    const positions = await open(["TON", 5.412, 3, 1]);
+    await press(positions.getByRole("button", { name: "½" }));
+    expect(positions.getByText(/zum Marktpreis\?$/)).toBeTruthy();
+    await press(positions.getByRole("button", { name: "Ausführen" }));
+    if (how === "told") {
+      await settle(7000);
+      const rest = { exchange: "kraken", symbol: "TONUSDT", holdSide: "long", cTime: "7" } as const;
+      act(() => void dispatchCloseRequest(rest));
+      await settle(200);
+    }
+    const order = { action: "close", orderType: "market" };
+    expect(sent).toMatchObject(
+      [
+        { ...order, size: "6.1" },
+        { ...order, size: "6.25" },
+      ].slice(0, how === "told" ? 2 : 1),
+    );
+  },
+);

@@ -8,7 +8,7 @@ import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-t
 import type { SizeRule } from "./pair/kept-rules";
 
 /** Without a word on whether the pair can be traded now, only the way out is open. */
-type Rule = SizeRule & { online?: boolean };
+export type Rule = SizeRule & { online?: boolean };
 
 /** Shown as "cryptoTrade.err.<errorKey>". */
 export type OrderErrorKey =
@@ -40,6 +40,12 @@ const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
 /** A pair that rests takes no order, and one that is moved must not be cancelled for it. Getting out may always be tried. */
 const rests = (rule: Rule, isWayOut: boolean): boolean => rule.online !== true && !isWayOut;
+
+/**
+ * A maker run is made of limit orders: one that is to close a position of a pair that rests would be refused, and the user
+ * would have to press again. There the way out is the market price.
+ */
+export const mayRunToClose = (rule: Rule | null): rule is Rule => rule !== null && rule.online !== false;
 
 /** A market sell need only reach the smallest size; a limit order must reach the smallest value too. */
 export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotOrderRequest> {

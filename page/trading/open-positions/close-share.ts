@@ -4,7 +4,7 @@ import { tellFault } from "../commands/tell-outcome";
 import { withoutDust } from "../crypto/decimal-text";
 import { MakerRunStore, makerMode, makerRunKey } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
-import type { SizeRule } from "../crypto/pair/kept-rules";
+import { mayRunToClose, type Rule } from "../crypto/order-rules";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import { closingOrder, pressClose } from "../crypto/sending/close-order";
 import { nameOfCommand } from "../crypto/sending/exchange-commands";
@@ -21,7 +21,7 @@ export interface ShareClose {
   share: Share;
   order: CryptoFuturesOrderRequest;
   /** Null while it isn't known; a run would need it. */
-  rule: SizeRule | null;
+  rule: Rule | null;
 }
 
 /** What the section lends, always as new as its last render. */
@@ -31,7 +31,7 @@ export interface SectionNow {
 }
 
 /** What waits in other orders can't be closed. */
-export const closingShare = (position: CryptoPosition, share: Share, rule: SizeRule | null) =>
+export const closingShare = (position: CryptoPosition, share: Share, rule: Rule | null) =>
   closingOrder(position, withoutDust(position.available * share), rule);
 
 /** Sends the order that was shown, or has a maker run fill it where the settings say so. */
@@ -49,7 +49,7 @@ export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = 
     request,
     cTime,
     mode: makerMode({
-      aktiv: rule !== null && MakerEntryStore.getState().e.aktivSchliessen,
+      aktiv: mayRunToClose(rule) && MakerEntryStore.getState().e.aktivSchliessen,
       istMarkt: true,
       laeuft: MakerRunStore.getState().laeuft(makerRunKey(exchange, pair, side)),
     }),

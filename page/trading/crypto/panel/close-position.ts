@@ -7,6 +7,7 @@ import { withoutDust } from "../decimal-text";
 import type { CloseRequest } from "../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
+import { mayRunToClose } from "../order-rules";
 import { keptRule } from "../pair/kept-rules";
 import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
@@ -50,7 +51,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   void pressClose({
     request,
     cTime,
-    mode: modeOf({ ...asked, isImmediate: asked.isImmediate || !rule }, runs),
+    mode: modeOf({ ...asked, isImmediate: asked.isImmediate || !mayRunToClose(rule) }, runs),
     startRun: () => runs.start({ request, pricePrecision: rule?.pricePrecision, cTime }),
     panelId,
     isWanted,
