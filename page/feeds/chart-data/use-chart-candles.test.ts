@@ -247,6 +247,12 @@ describe("a Bitget chart", () => {
     expect(chart.view.fitView).toHaveBeenCalledTimes(1);
   });
 
+  test("of a coin without a chart it asks for nothing, and tells of no interruption", async () => {
+    const chart = panel({ ...crypto, symbol: "PEPEUSD" });
+    await pass(60_000);
+    expect(vi.mocked(chart.setRecoveryStatus).mock.calls).toEqual([[null]]);
+  });
+
   test("after weeks without a network it is as whole as a new one, also for who looks back", async () => {
     const rows = Array.from({ length: 500 }, (_, at) => hourly(3000 + at));
     const old = rows.map(([time = 0, ...rest]) => [String(time * 1000), ...rest]);

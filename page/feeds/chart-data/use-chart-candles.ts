@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { bitgetSymbolOf } from "../catalogue";
 import type { BitgetMarket } from "../market-types";
 import { fetchBitgetCandlesStrict } from "../rest/bitget-strict-candles";
 import { loadBrokerCandles } from "./broker-candles";
@@ -91,12 +92,14 @@ function startLoad(options: () => ChartCandlesOptions, isElsewhere: boolean): Ca
 
   let recovery: CandleRecovery | null = null;
   let endAccount: (() => void) | undefined;
-  const { hasBroker, brokerConnId, cryptoBound, bitgetMarketType, cryptoSourceSupported } = begun;
+  const { symbol, hasBroker, brokerConnId, cryptoBound, bitgetMarketType, cryptoSourceSupported } = begun;
+  // Of most coins there is no chart here: asking again and again would tell of an interruption that never ends.
+  const isCharted = cryptoSourceSupported && bitgetSymbolOf(symbol) !== null;
   if (hasBroker && brokerConnId && !isElsewhere) endAccount = loadBrokerCandles(panel, history, brokerConnId);
   else {
     clearBars(begun);
     if (hasBroker && brokerConnId) endAccount = loadServerCandles(panel, history);
-    else if (hasBroker && cryptoBound && cryptoSourceSupported && bitgetMarketType) {
+    else if (hasBroker && cryptoBound && isCharted && bitgetMarketType) {
       recovery = recoverBitgetCandles(panel, history, bitgetMarketType);
       recovery.start();
     }
