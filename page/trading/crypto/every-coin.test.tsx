@@ -40,6 +40,7 @@ const COINS: [string, number, number, number][] = [
   ["SOL", 190.22, 2, 1],
   ["ETH", 3451.07, 2, 3],
   ["BTC", 95_412.4, 1, 4],
+  ["PAXG", 2684.31, 2, 8],
 ];
 
 interface Position {
@@ -159,6 +160,7 @@ test.each(COINS)("%s is bought in dollars, stopped, halved and closed at any exc
   expect(Math.abs(bought - 2000 / price)).toBeLessThanOrEqual(step);
   await settle(7000);
 
+  expect(document.body.textContent).not.toMatch(/\de-\d/);
   const cells = positions.getAllByRole("cell").map(({ textContent }) => Number(textContent?.replace("Liq ", "")));
   for (const level of [price, 1.002 * price, 0.904 * price]) {
     expect(cells.some((read) => Math.abs(read / level - 1) < 0.0005)).toBe(true);

@@ -1,6 +1,7 @@
 import { powerOfTenth } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { Button, formatMoney, formatPrice, NumberField, Segmented } from "../../../ui";
+import { plainNumber } from "../../../ui/decimal";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { formatDecimal } from "../decimal-text";
@@ -52,7 +53,7 @@ export function AmountFields({ source, onChange }: FormProps) {
       <div className={styles.below}>
         <AmountMeaning source={source} />
         <p className={styles.note}>
-          {t("cryptoTrade.minNotice", { amount: rule.minTradeAmount, coin, usdt: rule.minTradeUsdt })}
+          {t("cryptoTrade.minNotice", { amount: plainNumber(rule.minTradeAmount), coin, usdt: rule.minTradeUsdt })}
         </p>
       </div>
     </>
