@@ -167,7 +167,12 @@ test.each(COINS)("%s is bought in dollars, stopped, halved and closed at any exc
   }
 
   await press(positions.getByRole("button", { name: "SL/TP" }));
-  await press(within(screen.getByRole("dialog")).getByRole("button", { name: t("chart.tpsl.confirm") }));
+  const form = within(screen.getByRole("dialog"));
+  const trigger = form.getByRole<HTMLInputElement>("textbox", { name: t("chart.tpsl.priceLabel") });
+  fireEvent.keyDown(trigger, { key: "ArrowUp" });
+  expect(trigger.value.split(".")[1]?.length).toBeLessThanOrEqual(pricePrecision);
+  fireEvent.keyDown(trigger, { key: "ArrowDown" });
+  await press(form.getByRole("button", { name: t("chart.tpsl.confirm") }));
   const stop = Number(sent[1]?.triggerPrice);
   expect(Math.abs(stop - 0.99 * 1.002 * price)).toBeLessThanOrEqual(10 ** -pricePrecision);
 

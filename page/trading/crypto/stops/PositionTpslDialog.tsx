@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { nameOfAccount } from "../../../state/accounts/account-name";
+import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, Segmented } from "../../../ui";
@@ -88,7 +89,7 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
         <NumberField
           label={t("chart.tpsl.priceLabel")}
           value={priceText}
-          step={rule ? 10 ** -rule.pricePrecision : 1}
+          step={rule ? powerOfTenth(rule.pricePrecision) : 1}
           disabled={isLocked || isSaving}
           hint={Number(priceText) !== Number(triggerText) && t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}
           error={slip && t(`trade.sltp.${slip}`, { value: priceText })}
