@@ -50,3 +50,14 @@ it("steps by arrow keys, and never by the wheel, which scrolls the panel around 
   expect(fireEvent.wheel(field(), { deltaY: 100 })).toBe(true);
   expect(field().value).toBe("0.20");
 });
+
+it.each([
+  ["0.05", "0.06"],
+  ["1.13000", "1.13001"],
+  ["25", "26"],
+])("without a step of its own %s becomes %s, and never a size or price many times as large", (from, to) => {
+  render(<Lots step={undefined} max={undefined} />);
+  type(from);
+  fireEvent.keyDown(field(), { key: "ArrowUp" });
+  expect(field().value).toBe(to);
+});

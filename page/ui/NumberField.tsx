@@ -1,6 +1,6 @@
 import { type InputHTMLAttributes, type ReactNode, type Ref, useState } from "react";
 import { classes } from "./classes";
-import { plainDecimal, plainNumber, stepDecimal } from "./decimal";
+import { ownStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
 import { Field, type FieldProps, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
 
@@ -16,6 +16,7 @@ export interface NumberFieldProps extends FieldProps, Native {
   onChange: (value: number | null, text: string) => void;
   min?: number;
   max?: number;
+  /** Without it the number's own last decimal counts. */
   step?: number;
   /** Stands behind the number: "USDT", "%", "Lot". */
   unit?: ReactNode;
@@ -24,7 +25,7 @@ export interface NumberFieldProps extends FieldProps, Native {
 
 /** Takes comma and point; arrow keys step, with Shift by ten. The wheel scrolls the page: it must never change an order. */
 export function NumberField(props: NumberFieldProps) {
-  const [field, { value, onChange, min, max, step = 1, unit, inputRef, ...input }] = splitFieldProps(props);
+  const [field, { value, onChange, min, max, step, unit, inputRef, ...input }] = splitFieldProps(props);
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
   // What was typed stays on screen as long as it means the given value.
   const [typed, setTyped] = useState<string | null>(null);
@@ -39,7 +40,8 @@ export function NumberField(props: NumberFieldProps) {
     onChange(plain === "" ? null : Number(plain), plain);
   };
   const move = (count: number) => {
-    if (!input.disabled && !input.readOnly && number !== null) change(stepDecimal(number, step, count, min, max));
+    if (!input.disabled && !input.readOnly && number !== null)
+      change(stepDecimal(number, step ?? ownStep(number), count, min, max));
   };
 
   return (

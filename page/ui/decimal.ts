@@ -33,6 +33,9 @@ const decimals = (value: string) => value.split(".")[1]?.length ?? 0;
 /** As many as a price needs to be written in full; the dust of binary fractions (1.1300000000000001) is none of it. */
 export const decimalsOf = (price: number): number => decimals(plainNumber(Number(price.toFixed(8))));
 
+/** One of its last decimal, so that a small price or size isn't made many times as large: 0.01 for "0.05". */
+export const ownStep = (value: string): number => Number(`1e-${decimals(value)}`);
+
 /** One step up or down within the limits, without the dust of binary fractions; an empty text starts at the lower limit or 0. */
 export function stepDecimal(value: string, step: number, count: number, min = -Infinity, max = Infinity): string {
   const places = Math.max(decimals(value), decimals(plainNumber(step)));
