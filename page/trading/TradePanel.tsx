@@ -10,6 +10,7 @@ import { Button, EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
+import { noteTicketUsed } from "./metatrader/ticket/ticket-in-use";
 import styles from "./TradePanel.module.css";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 
@@ -37,9 +38,12 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
 
   const onAskAgain = isHeld || (isMain && isPicked) ? () => answer(null) : undefined;
   const ticket = { panelId, link, isHeld, onAskAgain };
-  const hold = () => BrokerStore.getState().holdActiveBroker();
+  const onUse = () => {
+    BrokerStore.getState().holdActiveBroker();
+    noteTicketUsed(panelId);
+  };
   return (
-    <div className={styles.touched} onPointerDownCapture={hold} onKeyDownCapture={hold}>
+    <div className={styles.touched} onPointerDownCapture={onUse} onKeyDownCapture={onUse}>
       {connection.platform === "crypto" ? (
         <CryptoTradePanel {...ticket} connection={connection} />
       ) : (

@@ -28,6 +28,7 @@ import { QuoteLine } from "./QuoteLine";
 import { RiskForm } from "./RiskForm";
 import { type PressedOrder, submitMtOrder } from "./submit-order";
 import { changeTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
+import { useTicketInUse } from "./ticket-in-use";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 import { hasUnreadableField } from "./unreadable-field";
 import {
@@ -64,16 +65,13 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   const record = useSymbolRecord(connectionId, symbol);
   const isRisk = mode === "risk";
   const hasRoom = usePanelFits();
+  const isInUse = useTicketInUse(panelId, symbol);
   const source: TicketSource = { mode, symbol, form, connection, record, prices };
   useMargins(prices, connectionId, symbol, isRisk && linesShown);
   useMoveValue(prices, connectionId, symbol, record);
 
   const change = (patch: Partial<TicketForm>) => changeTicketForm(panelId, patch);
   const { direction } = form;
-  useEffect(() => {
-    // The chart marks the side that this panel shows.
-    if (isRisk && linesShown) TradeLinesStore.getState().setDirection(symbol, direction);
-  }, [isRisk, linesShown, symbol, direction]);
 
   const showLines = () => {
     const { prices: now, terms } = ticketOf(source);
@@ -165,7 +163,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
           <OrderButtons panelId={panelId} source={source} onOrder={submit} />
         </footer>
       </div>
-      <ForChart source={source} />
+      {isInUse && <ForChart source={source} />}
       {takesQuickTrades && <ForToolbar source={source} />}
     </Panel>
   );
@@ -182,14 +180,23 @@ function Balance({ prices }: { prices: OrderPricesStore }) {
   );
 }
 
-/** Tells the chart the lots, for the money beside its lines, and where these may lie. */
+/** Tells the chart what this ticket would send, for its lines and the money beside them, and where these may lie. */
 function ForChart({ source }: { source: TicketSource }) {
   const ticket = useTicket(source);
   const { symbol, form, mode, lines } = ticket;
+  const { direction } = form;
   const { priceStep } = ticket.terms;
-  const ofRisk = () => (lines.shown ? sizeByRisk(form.direction, ticket).lot : null);
-  const volume = (mode === "risk" ? ofRisk() : classicLot(form.lot)) ?? 0;
+  const isByRisk = mode === "risk" && lines.shown;
+  const sized = isByRisk ? sizeByRisk(direction, ticket) : null;
+  const tp = sized?.tpPrice ?? null;
+  const volume = (mode === "risk" ? sized?.lot : classicLot(form.lot)) ?? 0;
   const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
+  useEffect(() => {
+    if (isByRisk) TradeLinesStore.getState().setDirection(symbol, direction);
+  }, [isByRisk, symbol, direction]);
+  useEffect(() => {
+    if (isByRisk) TradeLinesStore.getState().setTp(symbol, tp);
+  }, [isByRisk, symbol, tp]);
   useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume, moveMoney), [symbol, volume, moveMoney]);
   useEffect(() => OrderDraftStore.getState().setPriceStep(symbol, priceStep), [symbol, priceStep]);
   return null;

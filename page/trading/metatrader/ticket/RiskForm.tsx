@@ -1,5 +1,4 @@
 import { RotateCcw, X } from "lucide-react";
-import { useEffect } from "react";
 import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import { Button, formatLots, formatMoney, formatPrice, IconButton, NumberField, Segmented } from "../../../ui";
@@ -121,14 +120,11 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
 /** What the current direction would win and lose. It alone renders with the price. */
 function RiskSummary({ source }: { source: TicketSource }) {
   const t = useT();
-  const { symbol, form } = source;
   const now = useTicket(source);
-  const result = sizeByRisk(form.direction, now);
+  const result = sizeByRisk(source.form.direction, now);
   const { adjust, actualRisk, reward, lot, slPrice, tpPrice } = result;
   const level = (key: string, price: number | null) =>
     price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;
-
-  useEffect(() => TradeLinesStore.getState().setTp(symbol, tpPrice), [symbol, tpPrice]);
 
   // Above, the form says that the lots are typed by hand.
   if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;

@@ -488,6 +488,25 @@ test("a secondary panel sizes by the rules and the balance of its own account", 
   act(() => TradeSourceStore.getState().clearPanel("chart-2"));
 });
 
+test("of two tickets for one symbol the chart shows the target of the one that was used last", async () => {
+  SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
+  await open("risk");
+  await open("risk", "trade-2");
+  await price(1.1);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  const [first, second] = screen.getAllByRole("textbox", { name: "C/R" }) as [HTMLElement, HTMLElement];
+  const targets = new Set<number | null>();
+  const end = TradeLinesStore.subscribe((state) => targets.add(tradeLinesOf(state, "EURUSD").tp));
+  fireEvent.change(first, { target: { value: "5" } });
+  fireEvent.pointerDown(first);
+  for (const bid of [1.1, 1.1001]) await price(bid);
+  expect([...targets]).toEqual([1.1252, 1.1258]);
+  fireEvent.pointerDown(second);
+  expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").tp).toBe(1.1105);
+  end();
+});
+
 test("on a cheap coin the first stop lies above 0, and one dragged below blocks the order", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("risk");
