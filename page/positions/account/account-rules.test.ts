@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { ConnectionAccountSummary } from "../../state/accounts/account-figures";
+import { withPushedPositions } from "../../state/accounts/mt-positions";
 import type { CryptoPositionsReply } from "../../state/server/crypto-types";
-import { readDeal, sumDealProfitSince } from "../history/deals";
+import { dealMark, readDeal, sumDealProfitSince } from "../history/deals";
 import { ALL_ACCOUNTS, settleChoice } from "./account-choice";
 import { addRounded, hasMixedCurrencies, TOTAL_ROW_ID, totalAccountSummary } from "./account-total";
 import { summarizeCryptoAccount } from "./crypto-account";
@@ -26,6 +27,15 @@ test("today's result holds all costs, and no money that was paid in", () => {
   ].map(readDeal);
   const today = sumDealProfitSince(deals, 100);
   expect([today, addRounded(today, -3.25), addRounded(null, 5)]).toEqual([17, 13.75, null]);
+});
+
+test("an order that costs nothing and adds to the position that is held is seen as a deal", () => {
+  const markOf = (...volumes: number[]) => {
+    const held = volumes.map((volume) => ({ volume }));
+    return dealMark({ summaries: new Map(), positions: withPushedPositions(new Map(), "A", held, 0, null) }, "A");
+  };
+  expect(new Set([markOf(), markOf(0.3), markOf(0.5), markOf(0.3, 0.2)]).size).toBe(4);
+  expect(markOf(0.3)).toBe(markOf(0.3));
 });
 
 test("a chosen account that is missed stays for ten seconds, then all accounts take its place", () => {

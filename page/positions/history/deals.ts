@@ -51,6 +51,8 @@ export function sumDealProfitSince(deals: readonly BookedDeal[], sinceSeconds: n
   return toCents(traded.reduce((sum, deal) => sum + (deal.entry === 0 ? costOf(deal) : netOf(deal)), 0));
 }
 
-/** Another text after every deal of the account: its balance moves, or its positions do. */
-export const dealMark = ({ summaries, positions }: AccountNews, connectionId: string): string =>
-  `${summaries.get(connectionId)?.balance} ${positions.get(connectionId)?.rows.length}`;
+/** Another text after every deal of the account: its balance moves, or the lots that it holds. */
+export function dealMark({ summaries, positions }: Pick<AccountNews, "summaries" | "positions">, id: string): string {
+  const lots = positions.get(id)?.rows.map(({ volume }) => volume) ?? [];
+  return [summaries.get(id)?.balance, ...lots].join(" ");
+}
