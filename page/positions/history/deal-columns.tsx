@@ -1,6 +1,6 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
-import { type Column, Cut, classes, formatPrice } from "../../ui";
+import { type Column, Cut, classes, formatLots, formatPrice } from "../../ui";
 import { formatPositionNumber } from "../../ui/format";
 import { priceDecimals } from "../open/position-rules";
 import { type BookedDeal, netOf } from "./deals";
@@ -27,7 +27,7 @@ export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
     sortBy: ({ symbol }) => symbol,
   },
   { id: "side", header: t("positions.side"), width: 112, cell: (deal) => <Side t={t} deal={deal} /> },
-  { id: "volume", header: "Vol", align: "right", width: 50, cell: ({ volume }) => formatPrice(volume, 2) },
+  { id: "volume", header: "Vol", align: "right", width: 50, cell: ({ volume }) => formatLots(volume) },
   {
     id: "price",
     header: t("history.price"),
