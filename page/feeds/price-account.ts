@@ -1,5 +1,5 @@
+import { exchangeOfConnection, toExchangeSymbol } from "../state/accounts/symbols/crypto-catalogue";
 import { bindingOf } from "../state/trade-route/symbol-route";
-import { isTradeableOn } from "../state/trade-route/tradability";
 import type { Connection, SymbolBinding } from "../state/types";
 import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
 import { bitgetQuoteHandle } from "./rest/quotes";
@@ -27,7 +27,8 @@ export const isExchange = ({ platform }: Pick<SymbolBinding, "platform">): boole
  * symbol there.
  */
 export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
-  const exchanges = known.connections.filter((one) => isExchange(one) && one.state === "connected");
+  // Their prices are public, and go on while the server doesn't reach the account.
+  const exchanges = known.connections.filter((one) => isExchange(one) && one.state !== "unavailable");
   const boundId = bindingOf(symbol, known.bindings)?.connectionId;
   const bound = exchanges.find(({ id }) => id === boundId);
   if (bound) return atConnection(bound, symbol);
@@ -75,7 +76,7 @@ function exchangeOf(
     exchanges.find(({ id }) => id === active?.id && activeNames.has(symbol.toUpperCase())) ??
     (bindingOf(symbol, bindings)
       ? undefined
-      : exchanges.find((exchange) => isTradeableOn(exchange, symbol, {}) === "ja"));
+      : exchanges.find(({ id }) => toExchangeSymbol(symbol, exchangeOfConnection(id)) !== null));
   return found ? atConnection(found, symbol) : null;
 }
 

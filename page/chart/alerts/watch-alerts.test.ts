@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Tick } from "../../../src/page-api/types";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { installHost, pushChannel } from "../../state/test-host";
 import type { Connection } from "../../state/types";
@@ -163,6 +164,22 @@ test("the active account's prices are followed, an exchange's by asking for them
   quotes.answer = quote(60_500, "bitget");
   await vi.advanceTimersByTimeAsync(10_000);
   expect(shown).toHaveLength(1);
+});
+
+test("a coin's alert is watched on while the server doesn't reach the exchange: its prices are public", async () => {
+  const exchange = account("crypto-bitget", "crypto");
+  setCryptoCatalogue(["PEPEUSDT"], [], "bitget");
+  BrokerStore.getState().setConnections([exchange]);
+  AlertsStore.getState().addAlert("PEPEUSD", 0.00001, "above");
+  const quote = (bid: number) => [{ symbol: "PEPEUSD", bid, ask: bid, source: "bitget" }];
+  quotes.answer = quote(0.000009);
+  await vi.advanceTimersByTimeAsync(10_000);
+  BrokerStore.getState().setConnections([{ ...exchange, state: "connecting" }]);
+  quotes.answer = quote(0.000011);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(shown).toHaveLength(1);
+  BrokerStore.getState().setConnections([]);
+  clearCryptoCatalogue();
 });
 
 test("a symbol that the active account lacks is watched at another one, by that one's name", async () => {

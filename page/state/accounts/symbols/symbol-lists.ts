@@ -70,14 +70,17 @@ BrokerStore.subscribe(({ connections }, before) => {
   for (const id of lostConnections(connectedById(before.connections), connections)) forget(id);
 });
 
-const isConnected = (connectionId: string) =>
-  BrokerStore.getState().connections.some(({ id, state }) => id === connectionId && state === "connected");
+const isIn = (wanted: string) => (connectionId: string) =>
+  BrokerStore.getState().connections.some(({ id, state }) => id === connectionId && state === wanted);
+const isConnected = isIn("connected");
+const isAway = isIn("connecting");
 
 function forget(connectionId: string): void {
   endPoll(connectionId);
   cancelSymbolLoad(connectionId);
   const exchange = exchangeOfConnection(connectionId);
-  if (exchange !== null) clearCryptoCatalogue(exchange);
+  // Charts, prices and alerts of its coins go on while the server doesn't reach the account.
+  if (exchange !== null && !isAway(connectionId)) clearCryptoCatalogue(exchange);
   const lists = new Map(SymbolListsStore.getState().lists);
   if (lists.delete(connectionId)) SymbolListsStore.setState({ lists });
 }
