@@ -1,5 +1,11 @@
+import { act, render, screen } from "@testing-library/react";
+import { createElement } from "react";
 import { describe, expect, test } from "vitest";
 import type { BridgeDataSnapshot } from "../../state/accounts/bridge-data";
+import { BrokerStore } from "../../state/accounts/broker-store";
+import { installHost, serverOf } from "../../state/test-host";
+import type { Connection } from "../../state/types";
+import { CryptoOrders } from "./CryptoOrders";
 import { validateCryptoOpenOrders } from "./crypto-open-orders";
 import { bridgeDataFreshness } from "./data-freshness";
 import { validateMtPendingConnections, validateMtPendingOrders } from "./mt-pending-orders";
@@ -75,4 +81,20 @@ describe("a list with anything odd in it isn't shown in part", () => {
   ])("exchange: %s", (_, patch, expected) => {
     expect(validateCryptoOpenOrders({ ...answer, ...patch }, "bitget", "spot")).toMatchObject(expected);
   });
+});
+
+test("an exchange that the server doesn't reach is no missing one, and stays the chosen one", async () => {
+  const refuse = () => {
+    throw 409;
+  };
+  installHost({ api: serverOf({ "/api/crypto/trade/orders": refuse, "/api/crypto/trade/plan-order": refuse }) });
+  const exchange = { id: "crypto-bitget", platform: "crypto", label: "Bitget", enabled: true } as Connection;
+  const become = (state: string) => act(async () => BrokerStore.getState().setConnections([{ ...exchange, state }]));
+  await become("connected");
+  render(createElement(CryptoOrders, { panelId: "pending" }));
+  await become("connecting");
+  expect(screen.queryByText(/Keine Börse verbunden/)).toBeNull();
+  expect(await screen.findAllByText(/fehlgeschlagen: Börse nicht verbunden/)).toHaveLength(2);
+  await become("connected");
+  expect(screen.queryByText("Noch nicht abgerufen.")).toBeNull();
 });
