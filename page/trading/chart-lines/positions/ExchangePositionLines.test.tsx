@@ -13,31 +13,35 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("a chart without positions says when nobody knows whether there are any", async () => {
-  vi.useFakeTimers();
-  AuthStore.setState({ authenticated: true });
-  const refuse = () => {
-    throw 500;
-  };
-  installHost({ api: serverOf({ "/api/crypto/trade/positions": refuse }) });
-  const chart = {
-    panelId: "c1",
-    group: "blue",
-    symbol: "BTCUSD",
-    digits: 2,
-    crypto: { connected: true, exchangeId: "bitget", exchangeName: "Bitget", pair: "BTCUSDT", tier: "verified" },
-    exchangeRecord: createExchangeRecord("bitget", "BTCUSDT"),
-    barsRef: { current: [] },
-  } as unknown as ChartOverlayProps;
-  const notices = document.body.appendChild(document.createElement("div"));
-  render(
-    <ChartNoticeContext value={notices}>
-      <ExchangePositionLines {...chart} />
-    </ChartNoticeContext>,
-  );
-  for (const ms of [1000, 6000]) await act(() => vi.advanceTimersByTimeAsync(ms));
-  expect(screen.getByRole("status").textContent).toContain("nicht, dass keine Positionen offen sind");
+test.each([true, false])(
+  "a chart says when nobody knows whether there are positions (connected: %s)",
+  async (connected) => {
+    vi.useFakeTimers();
+    AuthStore.setState({ authenticated: true });
+    const refuse = () => {
+      throw 500;
+    };
+    installHost({ api: serverOf({ "/api/crypto/trade/positions": refuse }) });
+    const chart = {
+      panelId: "c1",
+      group: "blue",
+      symbol: "BTCUSD",
+      digits: 2,
+      crypto: { connected, exchangeId: "bitget", exchangeName: "Bitget", pair: "BTCUSDT", tier: "verified" },
+      exchangeRecord: createExchangeRecord("bitget", "BTCUSDT"),
+      barsRef: { current: [] },
+    } as unknown as ChartOverlayProps;
+    const notices = document.body.appendChild(document.createElement("div"));
+    render(
+      <ChartNoticeContext value={notices}>
+        <ExchangePositionLines {...chart} />
+      </ChartNoticeContext>,
+    );
+    for (const ms of [1000, 6000]) await act(() => vi.advanceTimersByTimeAsync(ms));
+    expect(screen.getByRole("status").textContent).toContain("nicht, dass keine Positionen offen sind");
 
-  act(() => ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "crypto-bitget", false));
-  expect(screen.queryByRole("status")).toBeNull();
-});
+    act(() => ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "crypto-bitget", false));
+    expect(screen.queryByRole("status")).toBeNull();
+    ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "crypto-bitget", true);
+  },
+);

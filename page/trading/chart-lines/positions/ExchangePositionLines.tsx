@@ -44,7 +44,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const positions = isVisible ? known : NONE;
   const followed = positions.length > 0 ? exchangeId : null;
   // A chart without lines would say that there are no positions, also while nobody knows.
-  const watched = crypto.connected && pair && isVisible ? exchangeId : null;
+  const watched = pair && isVisible ? exchangeId : null;
   const mark = useMark(followed, pair);
   const plans = usePlans(followed, pair);
   const isOld = useIsOld(followed);

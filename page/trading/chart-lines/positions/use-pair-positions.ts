@@ -10,11 +10,14 @@ type Chart = Pick<ChartOverlayProps, "crypto" | "exchangeRecord">;
 
 const NO_POSITIONS: readonly CryptoPosition[] = [];
 
-/** Keeps the positions of the chart's pair in the record that all overlays read. */
+/**
+ * Keeps the positions of the chart's pair in the record that all overlays read. Those that were told last stay while the
+ * server doesn't reach the exchange: most likely they are still open.
+ */
 export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly CryptoPosition[] {
-  const { connected, exchangeId, pair } = crypto;
+  const { exchangeId, pair } = crypto;
   useEffect(() => {
-    if (!connected || !exchangeId || !pair) return;
+    if (!exchangeId || !pair) return;
     let shown = "";
     const end = subscribeCryptoPositions((reply) => {
       const all = reply?.futures?.positions;
@@ -28,7 +31,7 @@ export function usePairPositions({ crypto, exchangeRecord }: Chart): readonly Cr
       end();
       exchangeRecord.setState({ positions: null });
     };
-  }, [connected, exchangeId, pair, exchangeRecord]);
+  }, [exchangeId, pair, exchangeRecord]);
 
   return exchangeRecord((record) => record.positions) ?? NO_POSITIONS;
 }
