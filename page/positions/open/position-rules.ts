@@ -1,8 +1,8 @@
 import type { MtPosition } from "../../state/accounts/mt-position";
-import { floorToVolumeStep, symbolDigits } from "../../state/accounts/symbols/symbol-maths";
+import { floorToVolumeStep, roundLots, symbolDigits } from "../../state/accounts/symbols/symbol-maths";
 import { isNearer, positiveOrNull } from "../../state/numbers";
 import { type SymbolTerms, toPriceStep } from "../../trading/metatrader/maths/symbol-records";
-import { digitsOfPrice } from "../../ui/format";
+import { digitsOfPrice, formatLots } from "../../ui/format";
 
 /** A text key, with what its text names. */
 export interface Fault {
@@ -51,9 +51,9 @@ export const roundToVolumeStep = (lot: number, step: number): number =>
 /** Half the position, as the partial close first offers it: in the broker's steps, unless these leave no part. */
 export function halfOf(volume: number | null, step = 0): string {
   const known = positiveOrNull(volume);
-  const half = known === null ? 0.01 : Math.max(0.01, Math.round(known * 50) / 100);
+  const half = known === null ? 0.01 : roundLots(known / 2, step);
   const whole = floorToVolumeStep(half, step);
-  return (whole > 0 && whole < (known ?? 0) ? whole : half).toFixed(2);
+  return formatLots(whole > 0 && whole < (known ?? 0) ? whole : half);
 }
 
 /** Two decimals tell nothing of a price below 10, whatever the symbol is called. */

@@ -157,6 +157,8 @@ test("moves a stop to the entry or into the profit, as near as the broker lets i
 
 test("a partial close keeps to the broker's steps and leaves something over", () => {
   expect([0.03, 0.01, 1, null].map((volume) => halfOf(volume))).toEqual(["0.02", "0.01", "0.50", "0.01"]);
+  // Some brokers trade thousandths.
+  expect([0.005, 0.012, 0.2].map((volume) => halfOf(volume, 0.001))).toEqual(["0.003", "0.006", "0.10"]);
   expect([roundToVolumeStep(0.123, 0.01), roundToVolumeStep(0.3, 0.1), roundToVolumeStep(0.123, 0)]).toEqual([
     0.12, 0.3, 0.123,
   ]);

@@ -69,10 +69,14 @@ export function pointFromDigits(digits: number | null | undefined): number | nul
   return whole >= 0 && whole <= 10 ? powerOfTenth(Math.abs(whole)) : null;
 }
 
+/** The finest volume that a lot is rounded to: a hundredth, or the step of a broker who takes less. */
+export const finestLot = (step: number): number => (step > 0 && step < 0.01 ? step : 0.01);
+
 /** The lot a user typed, as it is sent. */
-export function roundLots(lots: number): number {
+export function roundLots(lots: number, step = 0): number {
   if (!Number.isFinite(lots) || lots <= 0) return 0;
-  return Math.max(0.01, Math.round(lots * 100) / 100);
+  const finest = finestLot(step);
+  return Math.max(finest, Number((Math.round(lots / finest) * finest).toFixed(8)));
 }
 
 /** Down to a whole number of steps: a lot rounded up would risk more than was asked. */

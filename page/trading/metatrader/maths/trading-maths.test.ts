@@ -53,7 +53,8 @@ test("cuts lots to whole steps and never up", () => {
     [2.9, 1, 2],
   ] as const;
   for (const [value, step, cut] of cases) expect(floorToVolumeStep(value, step)).toBe(cut);
-  expect([0.004, 0.126, 0, -1, Number.NaN].map(roundLots)).toEqual([0.01, 0.13, 0, 0, 0]);
+  expect([0.004, 0.126, 0, -1, Number.NaN].map((lots) => roundLots(lots))).toEqual([0.01, 0.13, 0, 0, 0]);
+  expect([0.004, 0.0126, 0.0001].map((lots) => roundLots(lots, 0.001))).toEqual([0.004, 0.013, 0.001]);
 });
 
 const GOLD: RiskLotInputs = {

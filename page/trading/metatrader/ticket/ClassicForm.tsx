@@ -29,7 +29,7 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
         <span className={styles.label} data-cut>
           {t("trade.lot")}
         </span>
-        <LotField label={t("trade.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+        <LotField label={t("trade.lot")} terms={terms} value={form.lot} onChange={(lot) => onChange({ lot })} />
       </div>
       <SlTpEditor
         key={symbol}
@@ -38,7 +38,7 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
         grid={terms}
         brokerDigits={record?.digits ?? null}
         direction={form.direction}
-        volume={classicLot(form.lot)}
+        volume={classicLot(form.lot, terms)}
         slPrice={draft.sl}
         tpPrice={draft.tp}
         onSlChange={(text) => setSl(symbol, text)}

@@ -1,11 +1,24 @@
+import { finestLot } from "../../../state/accounts/symbols/symbol-maths";
 import { NumberField } from "../../../ui";
+import type { SymbolTerms } from "../maths/symbol-records";
 
 interface LotFieldProps {
   label: string;
+  terms: Pick<SymbolTerms, "volumeStep">;
   value: string;
   onChange: (text: string) => void;
 }
 
-export const LotField = ({ label, value, onChange }: LotFieldProps) => (
-  <NumberField hideLabel label={label} value={value} onChange={(_, text) => onChange(text)} min={0.01} step={0.01} />
-);
+export function LotField({ label, terms, value, onChange }: LotFieldProps) {
+  const finest = finestLot(terms.volumeStep);
+  return (
+    <NumberField
+      hideLabel
+      label={label}
+      value={value}
+      onChange={(_, text) => onChange(text)}
+      min={finest}
+      step={finest}
+    />
+  );
+}

@@ -189,7 +189,7 @@ function ForChart({ source }: { source: TicketSource }) {
   const isByRisk = mode === "risk" && lines.shown;
   const sized = isByRisk ? sizeByRisk(direction, ticket) : null;
   const tp = sized?.tpPrice ?? null;
-  const volume = (mode === "risk" ? sized?.lot : classicLot(form.lot)) ?? 0;
+  const volume = (mode === "risk" ? sized?.lot : classicLot(form.lot, ticket.terms)) ?? 0;
   const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
   useEffect(() => {
     if (isByRisk) TradeLinesStore.getState().setDirection(symbol, direction);

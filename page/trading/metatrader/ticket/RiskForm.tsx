@@ -95,7 +95,12 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
             <span className={ticket.label} data-cut>
               {t("trade.risk2.lot")}
             </span>
-            <LotField label={t("trade.risk2.lot")} value={form.lot} onChange={(lot) => onChange({ lot })} />
+            <LotField
+              label={t("trade.risk2.lot")}
+              terms={ticketOf(source).terms}
+              value={form.lot}
+              onChange={(lot) => onChange({ lot })}
+            />
           </div>
         )}
       </div>

@@ -185,6 +185,16 @@ test("a bridge may call its accounts whatever it likes", async () => {
   expect(screen.getByText("Broker __proto__")).toBeTruthy();
 });
 
+test("thousandths of a lot go out as they were typed where the broker takes them", async () => {
+  rules.A = { ...rules.A, volume_min: 0.001, volume_step: 0.001 };
+  await open("classic");
+  await price(1.1);
+  type("Lot-Grösse", "0.004");
+  expect(buy().textContent).toContain("0.004 Lot");
+  fireEvent.click(buy());
+  expect(orders).toMatchObject([{ volume: 0.004 }]);
+});
+
 test("one order for a double click, a held key and a held shortcut", async () => {
   await open("classic");
   await price(1.1);

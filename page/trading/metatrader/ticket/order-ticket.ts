@@ -4,7 +4,7 @@ import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
 import { type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, moneyAtLevel } from "../maths/sl-tp-maths";
-import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
+import { type PriceGrid, type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { OrderDraft } from "./order-draft-store";
 import type { TradeDirection } from "./trade-lines-store";
 
@@ -42,7 +42,7 @@ function checkClassicOrder(
   { form, draft, terms }: Ticket,
   mid: number,
 ): CheckedOrder | { fault: string | null } {
-  const volume = classicLot(form.lot);
+  const volume = classicLot(form.lot, terms);
   if (volume === null) return { fault: null };
   const sl = draftLevel(draft.sl, terms);
   const tp = draftLevel(draft.tp, terms);
@@ -82,7 +82,8 @@ export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
   direction === "long" ? ask : bid;
 
-export const classicLot = (text: string): number | null => positiveOrNull(roundLots(Number(text)));
+export const classicLot = (text: string, { volumeStep }: Pick<SymbolTerms, "volumeStep">): number | null =>
+  positiveOrNull(roundLots(Number(text), volumeStep));
 
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
@@ -93,7 +94,7 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
     const { lot, blocked, actualRisk } = sizeByRisk(directionOf(side), ticket);
     return blocked || !lot ? null : { volume: lot, risk: actualRisk };
   }
-  const volume = classicLot(form.lot);
+  const volume = classicLot(form.lot, terms);
   if (volume === null) return null;
   const sl = draftLevel(draft.sl, terms);
   const isFitting = levelFault("sl", sl, directionOf(side), midOf(prices.quote)) === null;
