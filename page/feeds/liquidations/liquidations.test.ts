@@ -99,6 +99,7 @@ test.each([
   ["EURUSD", null],
   ["AUDUSD", null],
   ["XPTUSD", null],
+  ["XTIUSD", null],
   ["USDJPY", null],
   ["US30", null],
   ["btcusd", null],

@@ -40,14 +40,14 @@ export async function subscribeLiquidations(
   return keepStreaming(stream, { signal, upkeep: ensureOkxContractValues });
 }
 
-/** Currencies and metals, whose names look like those of coins. */
-const WITHOUT_SWAP = new Set(["EUR", "GBP", "JPY", "CHF", "AUD", "NZD", "XAU", "XAG", "XPT", "XPD"]);
+/** Currencies, metals, oil and gas, whose names look like those of coins. */
+const WITHOUT_SWAP = /^(EUR|GBP|JPY|CHF|AUD|NZD|X(AU|AG|PT|PD|TI|BR|NG))$/;
 
 /** The swap whose liquidations belong to a terminal symbol. OKX trades no coin by the thousand. */
 export function okxSwapInstId(symbol: string): string | null {
   const isCoin = /^[A-Z0-9]{2,15}?(?:USDT|USD)$/.test(symbol);
   const coin = requestCoinOf(symbol);
-  return entryIn(OKX_SWAP_INST_IDS, symbol) ?? (isCoin && !WITHOUT_SWAP.has(coin) ? `${coin}-USDT-SWAP` : null);
+  return entryIn(OKX_SWAP_INST_IDS, symbol) ?? (isCoin && !WITHOUT_SWAP.test(coin) ? `${coin}-USDT-SWAP` : null);
 }
 
 export const hasLiquidationFeed = (symbol: string): boolean => okxSwapInstId(symbol) !== null;
