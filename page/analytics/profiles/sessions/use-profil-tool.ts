@@ -17,6 +17,8 @@ export function useProfilTool(place: PanelPlace, scene: SessionScene | null, can
     setTool(next);
     setCorner(null);
   };
+  // It lies at a price of its own market.
+  useEffect(() => () => setCorner(null), [place.symbol]);
   useEffect(() => {
     if (!tool) return;
     const listen = ({ key }: KeyboardEvent) => {
