@@ -111,6 +111,7 @@ test.each([
   ["/api/personal-journal/screenshot", 2.5 * 1024 * 1024, true],
   ["/api/personal-journal/analyse", 2 * 1024 * 1024, true],
   ["/api/workspaces", 2 * 1024 * 1024, true],
+  ["/api/crypto/trade/holdings", 2 * 1024 * 1024, true],
 ])("%s may answer %d bytes: %s", async (path, bytes, fits) => {
   const send = await loopbackNet((_request, response) => response.writeHead(201).end(Buffer.alloc(bytes, "a")));
   const result = await apiFetch({ url: url(path) }, send);

@@ -80,7 +80,11 @@ function capOf(path: string): number {
   if (path === PICTURES_PATH) return MAX_PICTURE_BYTES;
   // Up to 5,000 events of several kilobytes, each with its explanation and with what a model makes of it.
   if (path === "/api/market/ereignisse") return 32 * 1024 * 1024;
-  // A year may have thousands of trades and notes. Drawings, settings and layouts come all at once, each as large as a
-  // request may be.
-  return path.startsWith("/api/personal-journal/") || path === "/api/workspaces" ? 4 * 1024 * 1024 : 1024 * 1024;
+  return GROWING_PATHS.test(path) ? 4 * 1024 * 1024 : 1024 * 1024;
 }
+
+/**
+ * A year may have thousands of trades and notes, and what coins cost on average follows from every purchase and sale of the
+ * pair. Drawings, settings and layouts come all at once, each as large as a request may be.
+ */
+const GROWING_PATHS = /^\/api\/(personal-journal\/|workspaces$|crypto\/trade\/holdings$)/;
