@@ -41,7 +41,7 @@ export function linesByAccount(
   rows: readonly MtPosition[],
   silent: SilentAccounts,
   nameOf: (id: string) => string,
-  hasOthers = false,
+  hasOthers: boolean,
 ): readonly PositionLine[] {
   const accounts = new Set([...rows.map(({ connectionId }) => connectionId), ...silent.keys()]);
   if (accounts.size < 2 && !hasOthers && silent.size === 0) return rows;
