@@ -11,6 +11,7 @@ import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { TradePanel } from "../../TradePanel";
 import { type CloseRequest, dispatchCloseRequest } from "../maker/close-requests";
+import { MakerRunStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { OrderSizeUnitStore } from "../size-units";
 import { CryptoFormsStore } from "./crypto-form";
@@ -69,7 +70,7 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
     const rule = isFutures ? RULE : { ...RULE, quantityPrecision: 2 };
     const futures = isFutures ? { marginMode: "isolated", leverage: { long: leverage, short: leverage } } : null;
     const [market, symbol] = [searchParams.get("market"), searchParams.get("symbol")];
-    return ok({ market, symbol, exchange: "bitget", rule, futures });
+    return ok({ market, symbol, exchange: searchParams.get("exchange"), rule, futures });
   }
   if (path === "/api/crypto/tpsl-schalter") return ok({ aktiv: false });
   if (path === "positions") {
@@ -113,6 +114,7 @@ afterEach(() => {
   AuthStore.setState({ authenticated: false, userId: null });
   CryptoFormsStore.setState({ byPanel: new Map() });
   MakerEntryStore.getState().zurueck();
+  MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
   OrderSizeUnitStore.setState({ units: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.unstubAllGlobals();
@@ -318,6 +320,31 @@ test("a maker run gets the size that the exchange takes; a second one for the si
   screen.getByText(/läuft · Order bei —/);
   await press("button", SEND);
   expect([sent.length, told()]).toEqual([1, [t("maker.laeuftSchon")]]);
+});
+
+test("a maker run at one exchange is neither shown nor in the way at the other", async () => {
+  MakerEntryStore.getState().setze({ aktiv: true });
+  setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "kraken");
+  BrokerStore.getState().setConnections([
+    BITGET,
+    { ...BITGET, id: "crypto-kraken", label: "Kraken", broker: "Kraken" },
+  ]);
+  BrokerStore.getState().setBinding("BTCUSD", { connectionId: BITGET.id, broker: "Bitget", platform: "crypto" });
+  await open("futures");
+  await press("radio", "BTC");
+  type("Menge (BTC)", "0.01");
+  answer = () => ok({ id: "run" });
+  await press("button", SEND);
+  await accept();
+  screen.getByText(/läuft · Order bei —/);
+  fireEvent.change(screen.getByLabelText(t("cryptoTrade.exchangeLabel")), { target: { value: "1" } });
+  await settle();
+  expect(screen.queryByText(/läuft · Order bei —/)).toBeNull();
+  await press("radio", "BTC");
+  type("Menge (BTC)", "0.01");
+  await press("button", SEND);
+  await accept();
+  expect(sent.map(({ body }) => body.exchange)).toEqual(["bitget", "kraken"]);
 });
 
 test("an exchange that nobody tested is asked about first, and a refusal of the leverage says why", async () => {

@@ -66,7 +66,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   // A close that is asked for from elsewhere follows the futures' rules, whatever the panel shows.
   const ofFutures = usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
   const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
-  const runs = useMakerRun();
+  const runs = useMakerRun(exchange);
 
   const source: CryptoSource | null =
     meta && pair

@@ -4,6 +4,7 @@ import { type OrderRun, startOrderRun } from "../sending/start-order-run";
 
 /** The last run that this panel started, while it is mounted. The register of runs knows them all. */
 export interface PanelRun {
+  exchange: string;
   pair: string;
   digits: number;
   report: MakerRunReport;
@@ -19,7 +20,8 @@ export interface MakerRunOfPanel {
   dismiss(): void;
 }
 
-export function useMakerRun(): MakerRunOfPanel {
+/** A run at another exchange than the one that is traded here is neither shown nor in the way. */
+export function useMakerRun(exchange: string): MakerRunOfPanel {
   const [run, setRun] = useState<PanelRun | null>(null);
   const latest = useRef<PanelRun | null>(null);
   const show = (next: PanelRun | null) => {
@@ -27,11 +29,12 @@ export function useMakerRun(): MakerRunOfPanel {
     setRun(next);
   };
   return {
-    run,
-    isRunning: () => latest.current?.report.art === "laeuft",
+    run: run?.exchange === exchange ? run : null,
+    isRunning: () => latest.current?.exchange === exchange && latest.current.report.art === "laeuft",
     start: (order) => {
-      const { symbol: pair, size } = order.request;
+      const { exchange: at, symbol: pair, size } = order.request;
       const own: PanelRun = {
+        exchange: at,
         pair,
         digits: order.pricePrecision ?? 2,
         report: { art: "laeuft", orderPreis: null, anpassungen: 0, seitMs: 0, restMenge: size },
