@@ -1,13 +1,15 @@
 import { useEffect, useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
-import type { CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
+import type { CryptoPosition } from "../../state/server/crypto-types";
 import type { ChartOrderLine, ChartPlanLine } from "../crypto/orders/order-lines";
+import { keptRule, type SizeRule } from "../crypto/pair/kept-rules";
 import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
 import { sendChartAction } from "./send-action";
 import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
-  rule: CryptoSymbolRule | null;
+  /** The one that was read last, while it can't be read anew: a stop must not wait for it. */
+  rule: SizeRule | null;
   /** They can be cancelled. */
   orders: readonly PriceLine[];
   /** Some may be there that couldn't be read. */
@@ -44,7 +46,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     onDraftRemove: () => {},
   });
   return {
-    rule: market.rule,
+    rule: market.rule ?? keptRule(exchange, pair),
     // Another price means another order, which is asked about at the chart.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,

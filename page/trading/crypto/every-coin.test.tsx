@@ -189,7 +189,7 @@ const TERMS = { holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "
 const held = { ...TERMS, symbol: "TONUSDT", size: 12.35, available: 12.35, openPriceAvg: 5.4, markPrice: 5.4 };
 const TON_RULE = { pricePrecision: 3, quantityPrecision: 1, minTradeAmount: 0.1, minTradeUsdt: 5 };
 
-test("who wants out needs no rules for all of it, and for a half those that were read before", async () => {
+test("who wants out needs no rules for all of it, and for a half or a stop those that were read before", async () => {
   isMetaAway = true;
   position = held;
   const positions = await open(["TON", 5.412, 3, 1]);
@@ -206,6 +206,10 @@ test("who wants out needs no rules for all of it, and for a half those that were
   await press(positions.getByRole("button", { name: "½" }));
   await press(execute());
   expect(sent[1]).toMatchObject({ action: "close", size: "6.1" });
+
+  await press(positions.getByRole("button", { name: "SL/TP" }));
+  await press(within(screen.getByRole("dialog")).getByRole("button", { name: t("chart.tpsl.confirm") }));
+  expect(sent[2]).toMatchObject({ symbol: "TONUSDT", triggerPrice: "5.368" });
 });
 
 test.each(["told", "unlisted"] as const)(
