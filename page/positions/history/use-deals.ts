@@ -1,6 +1,8 @@
 import { useEffect, useState } from "react";
 import { useAccountNews } from "../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../state/accounts/closed-deals";
+import { errorText } from "../../state/error-text";
+import { startPoll } from "../../state/poll";
 import { type BookedDeal, dealMark, readDeal } from "./deals";
 
 interface ReadDeals {
@@ -16,6 +18,9 @@ export interface AccountDeals extends Omit<ReadDeals, "of"> {
 }
 
 const NOTHING = { deals: [], truncated: false, error: null };
+/** After a failure, ever longer: an account that is just starting tells soon, and one elsewhere never does. */
+const AGAIN_MS = 2500;
+const SLOWEST_MS = 5 * 60_000;
 
 /** The trades of one account, read anew after each deal. */
 export function useDeals(connectionId: string | null): AccountDeals {
@@ -25,17 +30,27 @@ export function useDeals(connectionId: string | null): AccountDeals {
   const mark = useAccountNews((news) => (connectionId === null ? "" : dealMark(news, connectionId)));
   useEffect(() => {
     if (connectionId === null) return;
-    let isWanted = true;
-    setLoading(true);
-    void loadHistoryDeals(connectionId).then(({ deals, truncated, error }) => {
-      if (!isWanted) return;
-      const traded = deals.map(readDeal).filter(({ symbol }) => symbol !== "");
-      setRead({ of: connectionId, deals: traded, truncated, error });
+    const show = (next: Omit<ReadDeals, "of">) => {
+      setRead({ of: connectionId, ...next });
       setLoading(false);
-    });
-    return () => {
-      isWanted = false;
     };
+    const poll = startPoll({
+      everyMs: AGAIN_MS,
+      slowestMs: SLOWEST_MS,
+      worksOffline: true,
+      ask: async () => {
+        setLoading(true);
+        const answer = await loadHistoryDeals(connectionId);
+        if (answer.error !== null) throw new Error(answer.error);
+        return answer;
+      },
+      take: ({ deals, truncated }) => {
+        poll.end();
+        show({ deals: deals.map(readDeal).filter(({ symbol }) => symbol !== ""), truncated, error: null });
+      },
+      failed: (error) => show({ ...NOTHING, error: errorText(error) }),
+    });
+    return poll.end;
   }, [connectionId, mark, refreshes]);
   // The deals of another account must not stand under this one's name.
   const { deals, truncated, error } = read?.of === connectionId ? read : NOTHING;

@@ -1,0 +1,23 @@
+import { act, cleanup, renderHook } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installHost } from "../../state/test-host";
+import { useDeals } from "./use-deals";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("trades that couldn't be read, as while the computer wakes up, come by themselves, and once", async () => {
+  const deal = { ticket: "1", time: 1, symbol: "EURUSD", type: 1, entry: 1, profit: 5 };
+  const historyDeals = vi.fn(async () => ({ ok: true as const, result: { deals: [deal] } }));
+  historyDeals.mockRejectedValueOnce(new Error("RPC timeout"));
+  installHost({ bridge: { historyDeals } });
+  const { result } = renderHook(() => useDeals("A"));
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  expect(result.current).toMatchObject({ error: "RPC timeout", deals: [], loading: false });
+  await act(() => vi.advanceTimersByTimeAsync(600_000));
+  expect(result.current).toMatchObject({ error: null, deals: [{ ticket: "1" }], loading: false });
+  expect(historyDeals).toHaveBeenCalledTimes(2);
+});
