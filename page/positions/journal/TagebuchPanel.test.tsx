@@ -27,15 +27,18 @@ const NOTE = {
   tags: [],
 };
 
+let accounts: () => unknown;
 let analysis: () => unknown;
 let notes: () => unknown;
 let server: ReturnType<typeof serverOf>;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: OPENED + 86_400_000 });
+  accounts = () => ({ kind: "accounts", accounts: [{ id: "A", name: "Nordwind" }] });
   analysis = () => ({ positionen: [POSITION], abgeschlossen: 1, offen: 0, kennzahlen: [] });
   notes = () => ({ notizen: [NOTE] });
   server = serverOf({
+    "/api/personal-journal": () => accounts(),
     "/api/personal-journal/analyse": () => analysis(),
     "/api/personal-journal/notiz": () => notes(),
     "/api/personal-journal/screenshot": () => ({ bilder: [] }),
@@ -96,6 +99,15 @@ test("the note of a position that was opened before the period is asked for, too
   analysis = () => ({ positionen: [{ ...POSITION, eroeffnetMs: OPENED - 100 * 86_400_000 }] });
   await open();
   expect(server.asked).toContain("GET /api/personal-journal/notiz?tage=180");
+});
+
+test("accounts whose names couldn't be read get them without a press", async () => {
+  const names = accounts;
+  accounts = () => Promise.reject(502);
+  await open();
+  accounts = names;
+  await pass(5000);
+  expect(screen.getByRole("option", { name: "Nordwind" })).toBeTruthy();
 });
 
 test("who isn't signed in is told so", async () => {

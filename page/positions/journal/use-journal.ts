@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { startPoll } from "../../state/poll";
+import { keepAsking, startPoll } from "../../state/poll";
 import { statusOf } from "../../state/server/api-client";
 import {
   type JournalAccount,
@@ -79,14 +79,10 @@ export function useJournal(days: number, account: string): Journal {
     return poll.end;
   }, [days, account, reloads]);
 
-  useEffect(() => {
-    let isCurrent = true;
-    const take = (answer: unknown) => isCurrent && setAccounts((last) => readAccounts(answer) ?? last);
-    journalApi.accounts().then(take, () => {});
-    return () => {
-      isCurrent = false;
-    };
-  }, [reloads]);
+  useEffect(
+    () => keepAsking(journalApi.accounts, (answer) => setAccounts((last) => readAccounts(answer) ?? last)),
+    [reloads],
+  );
 
   const { analysis, screenshots, notes } = read;
   const index = useMemo(
