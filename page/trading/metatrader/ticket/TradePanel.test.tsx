@@ -49,6 +49,8 @@ const ticks = pushChannel<Tick>();
 const positions = pushChannel<BridgePositionsEvent>();
 const rules: Record<string, Partial<BrokerSymbol>> = {};
 const balances: Record<string, number> = {};
+/** Of one lot; null when the account can't tell. */
+let margin: number | null;
 let currency: string;
 let isServerUp: boolean;
 let serverTicks: ServerTicks = {};
@@ -61,6 +63,7 @@ beforeEach(() => {
   localStorage.clear();
   orders.length = 0;
   answer = () => DONE;
+  margin = null;
   currency = "USD";
   isServerUp = true;
   serverTicks = {};
@@ -91,7 +94,7 @@ beforeEach(() => {
       onTick: ticks.on,
       onPositions: positions.on,
       subscribeTicks: async () => ({ ok: true, result: {} }),
-      calcMargin: async () => ({ ok: false, error: "none" }),
+      calcMargin: async () => (margin === null ? { ok: false, error: "none" } : { ok: true, result: { margin } }),
       symbols: async ({ connection_id }) => {
         const symbols = ["EURUSD", "GBPUSD"].map((name) => ({
           ...placeholderSymbol(name),
@@ -157,6 +160,22 @@ test("risk order: the lot costs the wanted money at the stop that goes out with 
   expect(screen.getByText("Buy 0.20 EURUSD — Ausgeführt")).toBeTruthy();
   expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").shown).toBe(false);
   expect(buy().disabled).toBe(true);
+});
+
+test("the margin that a broker asks for over the weekend doesn't hold back the orders of Monday", async () => {
+  margin = 2_000_000;
+  await open("risk");
+  await price(1.1);
+  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  expect(buy().disabled).toBe(true);
+  // One lost answer doesn't lift the limit.
+  for (const answered of [100_000, null]) {
+    margin = answered;
+    await settle(60_000);
+    await price(1.1);
+    expect(buy().textContent).toContain("0.10 Lot");
+  }
 });
 
 test("an account that has become one in yen is never traded by what a tick was worth in dollars", async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { startPoll } from "../../../state/poll";
 import { marketRests, useMarketRests } from "../../../state/price-freshness/market-rests";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
 import type { TradeMode } from "../../../state/settings-store";
@@ -60,19 +61,24 @@ export function useOrderPrices(connectionId: string | null, symbol: string, pane
   return prices;
 }
 
+/** Brokers ask for more over the weekend and around news, and a ticket stays open for weeks. */
+const MARGINS_EVERY_MS = 60_000;
+
 /** Reads the margin of one lot each way while `wanted`; without it, lots are not limited by the free margin. */
 export function useMargins(prices: OrderPricesStore, connectionId: string | null, symbol: string, wanted: boolean) {
   useEffect(() => {
     if (!wanted || connectionId === null) return;
-    let current = true;
-    const read = async (field: "marginLong" | "marginShort", action: "buy" | "sell") => {
-      const margin = await fetchMargin(connectionId, symbol, { volume: 1, action });
-      if (current) prices.setState({ [field]: margin });
-    };
-    void read("marginLong", "buy");
-    void read("marginShort", "sell");
+    const marginOf = (action: "buy" | "sell") => fetchMargin(connectionId, symbol, { volume: 1, action });
+    const poll = startPoll({
+      everyMs: MARGINS_EVERY_MS,
+      worksOffline: true,
+      ask: () => Promise.all([marginOf("buy"), marginOf("sell")]),
+      // One lost answer doesn't lift the limit.
+      take: ([long, short]) =>
+        prices.setState((last) => ({ marginLong: long ?? last.marginLong, marginShort: short ?? last.marginShort })),
+    });
     return () => {
-      current = false;
+      poll.end();
       prices.setState({ marginLong: null, marginShort: null });
     };
   }, [prices, connectionId, symbol, wanted]);
