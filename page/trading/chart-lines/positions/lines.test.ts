@@ -139,7 +139,7 @@ test("an entry of a position shows what closing it would bring, or the gross res
   const input = { current: 110, digits: 2, quantityPrecision: undefined, feeRate: 0.001, view, t };
   const answer = { seiten: [{ ...side, einstiege: [entry] }] };
   expect(tranchesOf(answer, input)).toMatchObject([
-    { label: "09:05 Long 0.5 @ 100", wert: { text: "+4.85", positiv: true } },
+    { label: "01.01., 09:05 Long 0.5 @ 100", wert: { text: "+4.85", positiv: true } },
   ]);
   const inList = { ...input, feeRate: null, view: { ...view, liste: true, groesse: false } };
   expect(tranchesOf(answer, inList)).toMatchObject([{ label: "Long", wert: { text: "+5.00" } }]);

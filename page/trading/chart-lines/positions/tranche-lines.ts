@@ -1,6 +1,7 @@
 import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoEntriesAnswer, Einstieg, EntriesOfSide } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
+import { formatTimeOfDay } from "../../../texts/times";
 import { digitsOfPrice, formatProfit, plainNumber } from "../../../ui";
 import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../../crypto/entries/tranche-figures";
 import { profitLoss } from "../../crypto/order-rules";
@@ -48,7 +49,7 @@ function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInpu
       })
     : t("tranchen.bruttoTitel");
   const label = [
-    !view.liste && timeOfDay(zeitMs),
+    !view.liste && formatTimeOfDay(zeitMs),
     t(`trade.sltp.${seite}`),
     view.groesse && quantity,
     !view.liste && `@ ${formatTrimmedPrice(preis, digitsOfPrice(preis, digits))}`,
@@ -63,11 +64,6 @@ function trancheOf(seite: "long" | "short", entry: Einstieg, input: TranchesInpu
     title: `${t("tranchen.linieTitel", { menge: quantity })}\n${explained}`,
   };
 }
-
-const timeOfDay = (ms: number) => {
-  const time = new Date(ms);
-  return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
-};
 
 export const trancheLines = (tranches: readonly EntryLevel[], onClose: (id: string) => void): PriceLine[] =>
   tranches.map(({ id, price, label, wert, title }) => ({
