@@ -402,6 +402,16 @@ test("a position can be closed while the chart still sends a stop for it", async
   await settle();
 });
 
+test("a close that was drafted for one position is none of the next one of its side", async () => {
+  await show();
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 24_000 }));
+  await settle();
+  const set = () => screen.getByRole("button", { name: /setzen/i });
+  expect(set()).toHaveProperty("disabled", false);
+  act(() => record.setState({ positions: [{ ...LONG, cTime: "later" }] }));
+  expect(set()).toHaveProperty("disabled", true);
+});
+
 test("a close whose answer was lost is never called a failure", async () => {
   await show();
   exchange.fails = 502;

@@ -24,8 +24,8 @@ export function closeAmountForPercent(available: number, percent: number): numbe
 export const draftPrice = (seite: HoldSide, lastPrice: number): number =>
   lastPrice * (seite === "long" ? 0.995 : 1.005);
 
-export const positionKey = ({ holdSide, symbol }: Pick<CryptoPosition, "holdSide" | "symbol">): string =>
-  `${holdSide}|${symbol}`;
+/** A later position of the same side is another one. */
+export const positionKey = ({ holdSide, symbol, cTime }: CryptoPosition): string => `${holdSide}|${symbol}|${cTime}`;
 
 /** A close waits like an order of the other side; without a position it can be no stop. */
 export function draftKindOf(
