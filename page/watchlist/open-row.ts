@@ -7,8 +7,21 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import type { WatchRow } from "./watch-rows";
 
 /** Brings the row's symbol to all panels of a group, with the account that trades it. */
-export function openRow({ symbol, account }: WatchRow, group: LinkGroup): void {
-  if (group === "none") return;
+export function openRow(row: WatchRow, group: LinkGroup): void {
+  if (group !== "none") SymbolGroupStore.getState().setGroupSymbol(group, bindRow(row));
+}
+
+export function openRowInTrade(row: WatchRow): void {
+  // Opened first: only then it has its group.
+  sendEvent("brantel:open-panel", { id: "trade" });
+  const { panelGroups, setPanelSymbol } = SymbolGroupStore.getState();
+  const group = panelGroups.trade ?? "blue";
+  if (group === "none") setPanelSymbol("trade", bindRow(row));
+  else openRow(row, group);
+}
+
+/** Binds the symbol to the account that trades it. Answers what that one calls it. */
+function bindRow({ symbol, account }: WatchRow): string {
   const { connections, bindings, setBinding } = BrokerStore.getState();
   const boundId = bindingOf(symbol, bindings)?.connectionId;
   // While the account that trades the symbol is away, the panels ask before another one does.
@@ -17,11 +30,5 @@ export function openRow({ symbol, account }: WatchRow, group: LinkGroup): void {
   const name = (connection && account?.name) ?? symbol;
   // The panels look up the account's name, the list its own. Both first: else they would ask another account for a moment.
   if (connection) for (const bound of new Set([name, symbol])) setBinding(bound, bindingForConnection(connection));
-  SymbolGroupStore.getState().setGroupSymbol(group, name);
-}
-
-export function openRowInTrade(row: WatchRow): void {
-  // Opened first: only then it has its group.
-  sendEvent("brantel:open-panel", { id: "trade" });
-  openRow(row, SymbolGroupStore.getState().panelGroups.trade ?? "blue");
+  return name;
 }

@@ -6,7 +6,7 @@ import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../state/types";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { aiTradesOf } from "./ai-trades";
-import { openRow } from "./open-row";
+import { openRow, openRowInTrade } from "./open-row";
 import { dayChange, type FiguresBySymbol, NO_FIGURES, watchlistDigits, withAges, withQuotes } from "./row-figures";
 import { watchRows } from "./watch-rows";
 
@@ -135,6 +135,21 @@ test("a click never takes a symbol away from the account that trades it, though 
     "red",
   );
   expect([BrokerStore.getState().bindings, SymbolGroupStore.getState().groupSymbols.red]).toEqual([bindings, "BTCUSD"]);
+});
+
+test("the trade panel shows the symbol that it is opened for, also outside of all groups", () => {
+  const { setPanelGroup } = SymbolGroupStore.getState();
+  setPanelGroup("trade", "none");
+  BrokerStore.setState({ connections: [connection("a")], bindings: {} });
+  openRowInTrade({
+    symbol: "GBPUSD",
+    account: { ...boundTo("a"), name: "GBPUSD.m" },
+    isAiOnly: false,
+    isWatchedByAi: false,
+  });
+  expect(SymbolGroupStore.getState().panelSymbols.trade).toBe("GBPUSD.m");
+  expect(BrokerStore.getState().bindings["GBPUSD.m"]).toEqual(boundTo("a"));
+  setPanelGroup("trade", "blue");
 });
 
 test("what the AI trader holds of a symbol", () => {
