@@ -39,12 +39,15 @@ const INDEX_CURRENCIES: readonly Row<string>[] = [
   [/^JP/, "JPY"],
 ];
 
+/** Some brokers write EUR/USD. */
+const plainName = (symbol: string): string => symbol.toUpperCase().replace("/", "");
+
 function lookUp<T>(table: readonly Row<T>[], symbol: string): T | undefined {
-  const name = symbol.toUpperCase();
+  const name = plainName(symbol);
   return table.find(([pattern]) => pattern.test(name))?.[1];
 }
 
-export const isIndex = (symbol: string): boolean => INDEX.test(symbol.toUpperCase());
+export const isIndex = (symbol: string): boolean => INDEX.test(plainName(symbol));
 
 export const pipSize = (symbol: string): number => lookUp(PIP_SIZES, symbol) ?? 0.0001;
 
@@ -53,7 +56,7 @@ export const usualLotUnits = (symbol: string): number | null => lookUp(LOT_UNITS
 
 /** The currency that the symbol's prices are counted in. */
 export function quoteCurrency(symbol: string): string | null {
-  const name = symbol.toUpperCase();
+  const name = plainName(symbol);
   const quoted = new RegExp(`^[A-Z]{3,4}?(${CURRENCY})`).exec(name)?.[1];
   if (isIndex(name)) return lookUp(INDEX_CURRENCIES, name) ?? null;
   return quoted ?? (OIL.test(name) ? "USD" : null);

@@ -54,8 +54,21 @@ test.each([
 });
 
 test("knows the usual contract and the currency of a symbol's prices, and guesses neither", () => {
-  const names = ["EURGBP", "USDJPY.m", "XAUEUR", "UKOIL", "UK100", "JP225", "DAX40", "DOGEUSD", "NATGAS", "SH0012.X"];
+  const names = [
+    "EURGBP",
+    "EUR/GBP",
+    "USDJPY.m",
+    "XAUEUR",
+    "UKOIL",
+    "UK100",
+    "JP225",
+    "DAX40",
+    "DOGEUSD",
+    "NATGAS",
+    "SH0012.X",
+  ];
   expect(names.map((name) => [usualLotUnits(name), quoteCurrency(name)])).toEqual([
+    [100_000, "GBP"],
     [100_000, "GBP"],
     [100_000, "JPY"],
     [100, "EUR"],
