@@ -5,7 +5,7 @@ import { type Lookup, useT } from "../../texts";
 import { Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
 import { isSignedOut, SignInComputer } from "../SignInComputer";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
-import { type DerivedBridgeState, isRunning } from "./bridge-rules";
+import { type DerivedBridgeState, isOff, isRunning, terminalKey } from "./bridge-rules";
 import styles from "./connect.module.css";
 import { Mt4EaHelp } from "./Mt4EaHelp";
 import { TerminalScan } from "./TerminalScan";
@@ -53,6 +53,11 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     });
 
   const [head, tone] = HEAD[state];
+  // A MetaTrader may start for longer than the request to link it may take.
+  const isLinkedByNow = connections.some(
+    (connection) =>
+      !isOff(connection) && error?.of === terminalKey(connection.platform, { exe_path: connection.terminal_path }),
+  );
   const isRefused = state === "running_offline" && isSignedOut(key);
   return (
     <div className={styles.view}>
@@ -71,9 +76,9 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
       )}
       {state !== "running_online" && !isSignedOut(key) && <KeyLine status={key} />}
       {state === "error" && <Notice tone="danger">{t("connectDialog.bridgeAutoRestartNote")}</Notice>}
-      {error && (
+      {error && !isLinkedByNow && (
         <div ref={reveal}>
-          <Notice tone="danger">{t("connectDialog.bridgeConnectError", { msg: error })}</Notice>
+          <Notice tone="danger">{t("connectDialog.bridgeConnectError", { msg: error.text })}</Notice>
         </div>
       )}
 

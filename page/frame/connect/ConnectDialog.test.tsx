@@ -65,6 +65,29 @@ test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once m
   );
 });
 
+test("a terminal that starts longer than a request may take is not said to have failed once it is linked", async () => {
+  let connections: object[] = [];
+  const ends = () => () => {};
+  const bridge = {
+    getState: async () => ({ state: "running" }),
+    getStatus: async () => ({ server: { state: "connected" }, connections }),
+    onState: ends,
+    onStatus: ends,
+    scan: async () => ({ ok: true, result: { mt5: [{ name: "Demo", exe_path: "C:/a.exe" }] } }),
+    connect: async () => ({ ok: false, error: "RPC timeout: method=connect" }),
+  };
+  installHost({ api: serverOf({}), bridge: bridge as never });
+  render(<ConnectDialog open onClose={() => {}} view="status" />);
+  const press = async (key: string) =>
+    fireEvent.click(await screen.findByRole("button", { name: t(`connectDialog.${key}`) }, { timeout: 4000 }));
+  await screen.findByText(t("connectDialog.bridgeScanIntro"));
+  await press("bridgeRescan");
+  await press("bridgeConnect");
+  await screen.findByText(/RPC timeout/);
+  connections = [{ id: "1", platform: "mt5", label: "Demo", state: "connected", terminal_path: "C:/a.exe" }];
+  await vi.waitFor(() => expect(screen.queryByText(/RPC timeout/)).toBeNull(), { timeout: 4000 });
+});
+
 test("whether an exchange is linked is what the server says, also when its answer got lost", async () => {
   const linked = new Set<string>();
   const api = serverOf({

@@ -35,8 +35,8 @@ export function scanResultFrom(result: unknown): ScanResult {
 
 export type TerminalPlatform = keyof ScanResult;
 
-export const terminalKey = (platform: TerminalPlatform, terminal: ScannedTerminal) =>
-  `${platform}::${terminal.exe_path}`;
+export const terminalKey = (platform: string, { exe_path }: { exe_path: string | undefined }) =>
+  `${platform}::${exe_path}`;
 
 /** Whether the account has been switched off: it comes back only when it is linked again. */
 export const isOff = ({ enabled, state }: BridgeConnection): boolean =>

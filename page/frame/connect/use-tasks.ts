@@ -6,8 +6,8 @@ export type Tasks = ReturnType<typeof useTasks>;
 /** What runs just now, by name: each thing once at a time. */
 export function useTasks() {
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
-  /** Stays until the next thing begins. */
-  const [error, setError] = useState<string | null>(null);
+  /** Of the last that failed; it stays until the next thing begins. */
+  const [error, setError] = useState<{ of: string; text: string } | null>(null);
   const running = useRef(new Set<string>());
   const change = () => setBusy(new Set(running.current));
   const run = async (name: string, work: () => Promise<unknown>) => {
@@ -18,7 +18,7 @@ export function useTasks() {
     try {
       await work();
     } catch (failure) {
-      setError(errorMessageOf(failure));
+      setError({ of: name, text: errorMessageOf(failure) });
     }
     running.current.delete(name);
     change();
