@@ -1,8 +1,8 @@
 import type { Lookup } from "../../texts";
 import { formatDateTime } from "../../texts/times";
-import { type Column, Cut, classes, formatLots, formatPrice } from "../../ui";
+import { type Column, Cut, classes, formatLots } from "../../ui";
 import { formatPositionNumber } from "../../ui/format";
-import { priceDecimals } from "../open/position-rules";
+import { formatOrderPrice } from "../pending/pending-formats";
 import { type BookedDeal, netOf } from "./deals";
 import styles from "./HistoryPanel.module.css";
 
@@ -33,7 +33,7 @@ export const dealColumns = (t: Lookup): Column<BookedDeal>[] => [
     header: t("history.price"),
     align: "right",
     width: 84,
-    cell: ({ symbol, price }) => (price ? formatPrice(price, priceDecimals(symbol, price)) : "—"),
+    cell: ({ symbol, price }) => formatOrderPrice(symbol, price || null),
   },
   {
     id: "net",

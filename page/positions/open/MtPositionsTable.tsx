@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { type Lookup, useT } from "../../texts";
+import { knownSymbolRecord, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import {
   type Column,
   classes,
@@ -20,7 +21,6 @@ import { isAccountLine, type PositionLine } from "./account-lines";
 import styles from "./MtPositionsTable.module.css";
 import { PositionActions } from "./PositionActions";
 import type { PositionDesk } from "./position-desk";
-import { priceDecimals } from "./position-rules";
 
 interface MtPositionsTableProps {
   lines: readonly PositionLine[];
@@ -68,6 +68,10 @@ const rowKey = (row: MtPosition) =>
   // Rows without a ticket can't be told apart by anything but what they are.
   ticketKey(row.connectionId, row.ticket ?? `${row.symbol} ${row.type} ${row.openTime} ${row.openPrice}`);
 
+/** As its account trades the symbol: a stop must read as it lies at the broker. */
+const digitsOf = ({ connectionId, symbol }: MtPosition) =>
+  symbolTerms(knownSymbolRecord(connectionId, symbol ?? ""), symbol ?? "", connectionId).digits;
+
 /** An account's line has one cell over the whole width. */
 const withHeadings = (columns: readonly Column<MtPosition>[]): Column<PositionLine>[] =>
   columns.map(({ sortBy: _, ...column }, at) => ({
@@ -96,7 +100,7 @@ function columnsOf(
     header: t(key),
     align: "right",
     width: 70 * text,
-    cell: (row) => formatPrice(row[id], priceDecimals(row.symbol, row.openPrice)),
+    cell: (row) => formatPrice(row[id], digitsOf(row)),
   });
   return [
     {

@@ -389,6 +389,14 @@ test("a list that slides because its end went takes no press for a moment, and o
   expect(commands).toMatchObject([{ ticket: "1" }, { ticket: "2" }]);
 });
 
+test("a stop reads as it lies at the broker, also where prices have more decimals than is usual", async () => {
+  const prices = { openPrice: 31.2406667, currentPrice: 31.243, sl: 30.125 };
+  held = [position("1", { symbol: "XAGUSD", ...prices })];
+  render(<PositionsPanel />);
+  await settle();
+  expect(screen.getAllByRole("row")[1]?.textContent).toMatch(/31\.241.*31\.243.*30\.125/);
+});
+
 test("break-even on a cheap coin keeps the decimals that its price has", async () => {
   held = [position("1", { symbol: "XRPUSD", type: "sell", openPrice: 0.5163, currentPrice: 0.4127 })];
   symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("XRPUSD")] } };
