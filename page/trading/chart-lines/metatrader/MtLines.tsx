@@ -15,6 +15,7 @@ import { ToastsOf, usePlace } from "../../../ui";
 import type { ChartMtPosition } from "../../metatrader/chart/chart-mt-position";
 import { useChartMtPositions } from "../../metatrader/chart/use-chart-mt-positions";
 import { estimateStopOutPrice } from "../../metatrader/maths/stop-out-price";
+import { priceOfPosition } from "../../metatrader/sending/position-commands";
 import { useLineOwner } from "../use-line-owner";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 
@@ -61,14 +62,15 @@ export function MtLines(chart: ChartOverlayProps) {
   );
 }
 
-/** Only for a single position: several would share the account's margin. */
-function useStopOut(visible: readonly ChartMtPosition[], current: number, digits: number): PriceLine[] {
+/** Only for a single position: several would share the account's margin. `close`: the chart's last one. */
+function useStopOut(visible: readonly ChartMtPosition[], close: number, digits: number): PriceLine[] {
   const t = useT();
   const summaries = useConnectionAccountSummaries();
   const [position, second] = visible;
   const account = position && summaries.find(({ connectionId }) => connectionId === position.connectionId);
   if (!position || second || !account?.isCurrent) return [];
   const { side, entry, profit } = position;
+  const current = priceOfPosition(position) ?? close;
   const price = estimateStopOutPrice({ side, entry, current, profit, equity: account.equity, margin: account.margin });
   if (price === null) return [];
   return [

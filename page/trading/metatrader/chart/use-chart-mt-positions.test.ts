@@ -17,32 +17,34 @@ const commands: MtTradeCommand[] = [];
 let answer: () => BridgeCallResult | Promise<BridgeCallResult>;
 let relayStatus: number;
 let isServerUp: boolean;
+let price: number | undefined;
 
 beforeEach(() => {
   vi.useFakeTimers();
   commands.length = 0;
   relayStatus = 200;
   isServerUp = true;
+  price = undefined;
   answer = () => ({ ok: true, result: { success: true, message: "" } });
   const gold = { symbol: "XAUUSD", type: "buy", volume: 1, openPrice: 2000, sl: 1990, profit: 100, slProfit: -1000 };
-  const data = {
+  const data = () => ({
     connections: [
       {
         connectionId: "near",
         currency: "USD",
         positions: [
-          { ...gold, ticket: "1" },
+          { ...gold, ticket: "1", currentPrice: price },
           { ...gold, symbol: "xauusd" },
         ],
       },
       { connectionId: "far", positions: [{ ...gold, ticket: "2", sl: 0 }, gold] },
     ],
-  };
+  });
   installHost({
     api: {
       fetch: async ({ method }: ApiFetchRequest) => {
         if (!isServerUp) return { status: 0, ok: false };
-        if (method === "GET") return { status: 200, ok: true, data };
+        if (method === "GET") return { status: 200, ok: true, data: data() };
         return { status: relayStatus, ok: relayStatus === 200, data: {} };
       },
     },
@@ -131,6 +133,14 @@ test("a dropped level must fit the market and the rules of the position's own ac
   expect(await drop("sl", 2005.12345)).toEqual({ ok: true, text: "SL verschoben auf 2005.12" });
   expect(commands).toMatchObject([{ connection_id: "near", action: "modify", ticket: "1", sl: 2005.12 }]);
   expect(first()).toMatchObject({ sl: 2005.12, slProfit: null });
+});
+
+test("on the chart of another account a stop is measured by the price at which the position would close", async () => {
+  price = 2030;
+  const { drop } = await chart(2010);
+  expect(await drop("sl", 2035)).toEqual({ ok: false, text: t("chart.posModSlSideBuy") });
+  expect(await drop("sl", 2020)).toEqual({ ok: true, text: "SL verschoben auf 2020.00" });
+  expect(commands).toMatchObject([{ connection_id: "near", sl: 2020 }]);
 });
 
 test("a second drop into a running change sends nothing, and a failed one gives the line back", async () => {

@@ -9,7 +9,7 @@ import { tellFault } from "../../commands/tell-outcome";
 import { checkMovedLevel } from "../maths/moved-level";
 import { findSymbolRecord, knownSymbolRecord, symbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { PositionId } from "../sending/part-closes";
-import { closePosition, movePositionLevel } from "../sending/position-commands";
+import { closePosition, movePositionLevel, priceOfPosition } from "../sending/position-commands";
 import {
   type ChartMtPosition,
   chartMtPositions,
@@ -29,7 +29,7 @@ export interface ChartMtPositionsOptions {
   /** The chart's panel, where the outcomes are told. */
   panelId: string;
   symbol: string;
-  /** The chart's bars: the last close is the current price. */
+  /** The chart's bars: the last close is the current price where the position's account tells none. */
   barsRef: { readonly current: readonly { close: number }[] | null };
   t: Lookup;
 }
@@ -93,7 +93,9 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       if (!isPositive(moved)) return;
       const { panelId: panel, t: text } = now.current;
       // After another symbol's bars have come, their last close says nothing about this position.
-      const current = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
+      const close = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
+      // The chart may be another account's, whose prices lie elsewhere.
+      const current = priceOfPosition(id) ?? close;
       const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
       if (fault) tellFault(panel, text(fault));
       else await movePositionLevel(id, panel, level, moved, terms.digits);

@@ -181,6 +181,13 @@ export function hasGone(position: PositionId): boolean {
   return isCurrent(positions.get(position.connectionId)?.toldAt, now) && !heldPosition(position);
 }
 
+/** At which it would close now, as its own account tells; undefined while that is silent. */
+export const priceOfPosition = (position: PositionId): number | undefined => {
+  const { positions, now } = accountNewsNow();
+  const isTold = isCurrent(positions.get(position.connectionId)?.toldAt, now);
+  return (isTold && heldPosition(position)?.currentPrice) || undefined;
+};
+
 const heldPosition = ({ connectionId, ticket }: PositionId): MtPosition | undefined =>
   accountNewsNow()
     .positions.get(connectionId)
