@@ -67,6 +67,7 @@ export class PositionDesk {
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
       const press = { panelId: this._panelId, isWanted, onWanted: () => void this.closePart(row, part.lot, true) };
+      // What was typed was meant for the position as it was.
       if (await closePositionPart({ connectionId, ticket }, press, part.lot, volume)) this.edit(null);
     });
   }

@@ -339,6 +339,18 @@ test("half of a position isn't closed twice while the list still shows it whole"
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
 });
 
+test("a part that may have been closed isn't offered once more by the next press", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
+  press("½");
+  fireEvent.change(screen.getByRole("textbox", { name: "Teil-Lot" }), { target: { value: "0.20" } });
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(screen.queryByRole("textbox", { name: "Teil-Lot" })).toBeNull();
+  expect(commands).toMatchObject([{ volume: 0.2 }]);
+});
+
 test("what another account's broker allows doesn't round a part that was typed", async () => {
   held = [position("1", { volume: 0.5 })];
   symbolsAnswer = { ok: true, result: { symbols: [placeholderSymbol("EURUSD")] } };

@@ -35,7 +35,8 @@ export interface ClosePress {
 
 /**
  * What table and chart do to an open position, and how they tell of it. What a command did stands in the one list before
- * the position is free again. Callers hold `whileFree` from the press on.
+ * the position is free again. Callers hold `whileFree` from the press on. A close answers whether it did something, or may
+ * have.
  */
 export const closePosition = (position: PositionId, press: ClosePress): Promise<boolean> =>
   close(position, press, {
@@ -119,8 +120,9 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
     return false;
   }
   const { result } = await wantedClose(position, panelId, what);
-  if (result === "refused" || result === "unsent") correctOnceGone(position, panelId);
-  return result === "done";
+  const isInVain = result === "refused" || result === "unsent";
+  if (isInVain) correctOnceGone(position, panelId);
+  return !isInVain;
 }
 
 /** Its stop, the broker or another machine may close it after all. */
