@@ -65,7 +65,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   const record = useSymbolRecord(connectionId, symbol);
   const isRisk = mode === "risk";
   const hasRoom = usePanelFits();
-  const isInUse = useTicketInUse(panelId, symbol);
+  const isInUse = useTicketInUse({ panelId, symbol, account: connectionId });
   const source: TicketSource = { mode, symbol, form, connection, record, prices };
   useMargins(prices, connectionId, symbol, isRisk && linesShown);
   useMoveValue(prices, connectionId, symbol, record);

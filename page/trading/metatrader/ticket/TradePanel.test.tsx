@@ -386,6 +386,25 @@ test("a press that was on its way when the account changed finds no price, thoug
   expect(buy().disabled).toBe(false);
 });
 
+test("an order that is done once the ticket is another account's is told with its own account", async () => {
+  serverTicks = { EURUSD: { bid: 1.2, ask: 1.2002 } };
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  const store = BrokerStore.getState();
+  const bind = (connectionId: string) => store.setBinding("EURUSD", { connectionId, broker: "", platform: "mt5" });
+  store.setConnections([account("A"), account("B")]);
+  bind("A");
+  await open("classic");
+  await settle();
+  fireEvent.click(buy());
+  act(() => bind("B"));
+  await settle();
+  slow.settle(DONE);
+  await settle();
+  expect(screen.getByText("Broker B")).toBeTruthy();
+  expect(screen.getByText("Buy 0.10 EURUSD · Broker A — Ausgeführt")).toBeTruthy();
+});
+
 test("nothing is sent without a price of this symbol on this account", async () => {
   await open("classic");
   await price(1.3, { symbol: "GBPUSD" });

@@ -1,3 +1,4 @@
+import { nameOfAccount } from "../../../state/accounts/account-name";
 import { isNearer } from "../../../state/numbers";
 import { t } from "../../../texts";
 import { formatLots } from "../../../ui";
@@ -17,6 +18,7 @@ import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sendin
 import { commandName, sendCommand, sideName } from "../sending/send-command";
 import { quoteAsRead } from "./order-prices";
 import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
+import { accountInTicket } from "./ticket-in-use";
 import { TradeLinesStore } from "./trade-lines-store";
 
 /** An order as it stood on the screen when it was pressed for. */
@@ -93,6 +95,11 @@ function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof che
 async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
   const { account, symbol, side, volume, sl, tp, mode } = order;
   const id = newOrderCommandId();
+  /** The panel may have become the ticket of another account, which this order isn't on. */
+  const place = () => {
+    const isOther = (accountInTicket(panelId) ?? account) !== account;
+    return isOther ? `${symbol} · ${nameOfAccount(account, account)}` : symbol;
+  };
   const { result } = await sendCommand(
     {
       id,
@@ -103,7 +110,7 @@ async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder)
       side,
       size: volume,
       done: ({ message }) =>
-        t("trade.feedbackSuccess", { side: sideName(side), volume: formatLots(volume), symbol, message }),
+        t("trade.feedbackSuccess", { side: sideName(side), volume: formatLots(volume), symbol: place(), message }),
     },
     (sending) => placeMtOrder({ ...sending, conn, symbol, side, volume, sl, tp }),
   );
