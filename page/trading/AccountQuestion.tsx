@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
+import { listedNames } from "../state/trade-route/tradability";
 import type { TradeConnectionChoice, TradeConnectionEntry } from "../state/trade-route/which-account";
 import { useT } from "../texts";
 import { Badge, Button, Notice, Panel } from "../ui";
@@ -17,6 +18,12 @@ interface AccountQuestionProps {
 export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer }: AccountQuestionProps) {
   const t = useT();
   const isNew = useIsNew();
+  const { connections, symbolsByConnection } = BrokerStore();
+  // Of some accounts the server names only a few symbols: they do answer.
+  const answers = (id: string) =>
+    connections.some((one) => one.id === id && one.state === "connected") &&
+    listedNames(symbolsByConnection, id) !== undefined;
+  const silent = ungeprueft.filter(({ connectionId }) => !answers(connectionId));
   const [first] = auswahl;
   const nameOf = ({ connectionId, label }: Pick<TradeConnectionEntry, "connectionId" | "label">) =>
     nameOfAccount(connectionId, label);
@@ -30,10 +37,8 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
     <Panel className={styles.question}>
       <h2 className={styles.title}>{t("trade.whichConnection", { symbol })}</h2>
       <p className={styles.hint}>{t("trade.whichConnectionHint")}</p>
-      {ungeprueft.length > 0 && (
-        <Notice tone="warning">
-          {t("trade.connectionsUnchecked", { brokers: ungeprueft.map(nameOf).join(", ") })}
-        </Notice>
+      {silent.length > 0 && (
+        <Notice tone="warning">{t("trade.connectionsUnchecked", { brokers: silent.map(nameOf).join(", ") })}</Notice>
       )}
       {auswahl.map(({ connectionId, label, platform }) => (
         <Button

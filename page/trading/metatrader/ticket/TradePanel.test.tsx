@@ -12,6 +12,7 @@ import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
+import { setSymbolListComplete } from "../../../state/accounts/symbols/symbol-list-status";
 import { watchCurrencies } from "../../../state/accounts/watch-currencies";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
@@ -642,6 +643,15 @@ test("asks which of two accounts is meant, remembers it, and asks again on deman
   await open("classic");
   fireEvent.click(screen.getByRole("button", { name: "Konto wechseln" }));
   expect(screen.getByText("Über welche Verbindung willst du EURUSD handeln?")).toBeTruthy();
+});
+
+test("an account is called silent while it is away, and not because the server names few of its symbols", async () => {
+  const others = [account("elsewhere"), { ...account("away"), state: "stopped" }];
+  BrokerStore.getState().setConnections([account("A"), account("B"), ...others]);
+  BrokerStore.getState().setConnectionSymbols("elsewhere", ["GBPUSD"]);
+  setSymbolListComplete("elsewhere", false);
+  await open("classic");
+  expect(screen.getByText(/^Nicht prüfbar/).textContent).toMatch(/^Nicht prüfbar: Broker away — /);
 });
 
 test("while the chosen account is still on its way, the only other one gets no orders unasked", async () => {
