@@ -16,7 +16,7 @@ import {
   PLANNED_PROVIDERS,
   type PlannedProvider,
 } from "./exchanges";
-import { ExchangeRows, Tile } from "./parts";
+import { ExchangeRows, Tile, UnreadExchanges } from "./parts";
 
 interface Props {
   cloud: CloudState;
@@ -31,6 +31,7 @@ export function ConnectHome({ cloud, onChanged, onDesktop, onProvider, onExchang
   return (
     <div className={styles.view}>
       <DesktopCard onDesktop={onDesktop} />
+      <UnreadExchanges cloud={cloud} onRetry={onChanged} />
       {cloud.connections.length > 0 && (
         <Section title={t("connectDialog.connectedExchanges")}>
           <ExchangeRows connections={cloud.connections} onChanged={onChanged} />

@@ -10,10 +10,10 @@ import {
   idOfBridgeData,
 } from "../../state/server/bridge-routes";
 import { useT } from "../../texts";
-import { Button, Dot, EmptyState, ErrorState, formatMoney, formatProfit, Marked, Notice, Spinner } from "../../ui";
+import { Button, Dot, EmptyState, formatMoney, formatProfit, Marked, Notice, Spinner } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, initialsOf } from "./exchanges";
-import { ExchangeRows, Footer, Tile } from "./parts";
+import { ExchangeRows, Footer, Tile, UnreadExchanges } from "./parts";
 
 const ASK_AGAIN_MS = 3000;
 
@@ -95,15 +95,8 @@ interface ConnectionsProps {
 function Connections({ bridge, cloud, onCloudChanged }: ConnectionsProps) {
   const t = useT();
   const count = bridge.length + cloud.connections.length;
-  const unread = cloud.error !== null && (
-    <ErrorState
-      inline
-      title={t("connectDialog.manageError", { reason: cloud.error })}
-      onRetry={onCloudChanged}
-      retryLabel={t("common.tryAgain")}
-    />
-  );
-  if (count === 0 && unread) return unread;
+  const unread = <UnreadExchanges cloud={cloud} onRetry={onCloudChanged} />;
+  if (count === 0 && cloud.error !== null) return unread;
   if (count === 0)
     return <EmptyState title={t("connectDialog.manageEmpty")} hint={t("connectDialog.manageEmptyHint")} />;
   const both = bridge.length > 0 && cloud.connections.length > 0;

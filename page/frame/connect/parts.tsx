@@ -2,9 +2,9 @@ import { type ReactNode, useState } from "react";
 import type { ApiError } from "../../state/server/api-client";
 import type { CryptoConnectionInfo } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
-import { Badge, Button, Dot, Marked, Notice } from "../../ui";
+import { Badge, Button, Dot, ErrorState, Marked, Notice } from "../../ui";
 import styles from "./connect.module.css";
-import { failureWords, initialsOf, unlinkExchange } from "./exchanges";
+import { type CloudState, failureWords, initialsOf, unlinkExchange } from "./exchanges";
 
 export const Tile = ({ color, initials }: { color?: string; initials: string }) => (
   <span className={styles.tile} style={color ? { background: color } : undefined} aria-hidden>
@@ -14,6 +14,14 @@ export const Tile = ({ color, initials }: { color?: string; initials: string }) 
 
 /** Back on the left, everything else on the right. */
 export const Footer = ({ children }: { children: ReactNode }) => <footer className={styles.footer}>{children}</footer>;
+
+/** What the lists lack then may be linked all the same. */
+export function UnreadExchanges({ cloud, onRetry }: { cloud: CloudState; onRetry(): void }) {
+  const t = useT();
+  if (cloud.error === null) return null;
+  const title = t("connectDialog.manageError", { reason: cloud.error });
+  return <ErrorState inline title={title} onRetry={onRetry} retryLabel={t("common.tryAgain")} />;
+}
 
 interface ExchangeRowsProps {
   connections: readonly CryptoConnectionInfo[];
