@@ -72,11 +72,13 @@ export function HeadCell<R>({ column, sort, onSort, onResize }: HeadCellProps<R>
     <th ref={cell} scope="col" aria-sort={order} className={styles[column.align ?? "left"]}>
       {onSort ? (
         <button type="button" className={styles.sort} data-tooltip={column.title} onClick={onSort}>
-          {column.header}
+          <Cut>{column.header}</Cut>
           {sort && (sort.descending ? <ChevronDown /> : <ChevronUp />)}
         </button>
       ) : (
-        <span data-tooltip={column.title}>{column.header}</span>
+        <span data-tooltip={column.title} data-cut>
+          {column.header}
+        </span>
       )}
       {!column.fixed && (
         <span
