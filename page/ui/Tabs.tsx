@@ -1,5 +1,6 @@
 import { Tabs as Kit } from "radix-ui";
 import type { ReactNode } from "react";
+import { Cut } from "./Cut";
 import { classes } from "./classes";
 import styles from "./Tabs.module.css";
 
@@ -39,7 +40,7 @@ export function Tabs<T extends string>({ label, value, onChange, tabs, children,
               data-tooltip={tab.title}
               {...(children === undefined ? { "aria-controls": undefined } : {})}
             >
-              {tab.label}
+              <Cut>{tab.label}</Cut>
               {tab.badge !== undefined && <span className={styles.badge}>{tab.badge}</span>}
             </Kit.Trigger>
           ))}
