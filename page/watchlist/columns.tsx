@@ -142,8 +142,10 @@ function Change({ symbol, book }: Omit<CellProps, "t">) {
   const figures = book.useFigures(symbol);
   const change = dayChange(figures);
   if (change === null) return <span className={styles.none}>—</span>;
-  const tone = figures.isOld || figures.rests ? styles.old : change >= 0 ? styles.up : styles.down;
-  return <span className={tone}>{formatProfit(change)}%</span>;
+  // A loss that rounds to nothing reads "+0.00", and has the colour of it.
+  const text = formatProfit(change);
+  const tone = figures.isOld || figures.rests ? styles.old : text.startsWith("+") ? styles.up : styles.down;
+  return <span className={tone}>{text}%</span>;
 }
 
 interface FavouriteButtonProps {
