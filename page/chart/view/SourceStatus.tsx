@@ -27,7 +27,6 @@ export function SourceStatus({ chart }: Props) {
       <Freshness chart={chart} />
       {!chart.source.marketFallbackBlocked && !isUncharted(chart) && (
         <>
-          <span aria-hidden>·</span>
           <SourceName chart={chart} />
           <AccountSymbolHint chart={chart} />
         </>
@@ -76,6 +75,7 @@ function SourceName({ chart: { source, overlay, cryptoBound } }: Props) {
   }
   return (
     <span className={styles.name} data-tooltip={hint}>
+      <span aria-hidden>· </span>
       {name}
     </span>
   );
