@@ -35,6 +35,16 @@ test("from every preset all panels open in dock and windows, and stand where the
   await expect.poll(() => windowsOf(terminal.page)).toEqual(windows);
 }, 240_000);
 
+test("the tab in front is whole, with its cross, however many stand beside it", async () => {
+  const { page, shell } = await launch();
+  await page.getByRole("tab").first().waitFor();
+  await shell.clickMenu("layout.reset.multimon");
+  for (let count = 0; count < 6; count++) {
+    await shell.clickMenu("chart.new");
+    expect(await settled(() => cutFrontTabs(page))).toEqual([]);
+  }
+});
+
 test("a layout made in one window has an order ticket, and charts, that can be used in every other", async () => {
   const { page, shell } = await launch();
   await page.getByRole("tab").first().waitFor();
@@ -225,6 +235,16 @@ const dockOf = (page: Page) =>
       const tabs = [...group.querySelectorAll<HTMLElement>(".dv-tab")].map((tab) => tab.textContent.trim());
       return { tabs, place: [x, y, width, height].map(Math.round) };
     }),
+  );
+
+const cutFrontTabs = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>("main .dv-active-tab")]
+      .filter((tab) => {
+        const [bar, place] = [tab.closest(".dv-tabs-container"), tab].map((part) => part?.getBoundingClientRect());
+        return bar && place && (place.left < bar.left - 1 || place.right > bar.right + 1);
+      })
+      .map((tab) => tab.textContent.trim()),
   );
 
 const windowsOf = (page: Page) =>

@@ -54,6 +54,17 @@ function NoPanels() {
   return <EmptyState icon={<PanelsTopLeft />} title={t("mode.noPanels")} />;
 }
 
+function observe(sizes: ResizeObserver, group: Element, part: string) {
+  const found = group.querySelector(part);
+  if (found) sizes.observe(found);
+}
+
+const showFrontTab = (barOrTab: Element) =>
+  barOrTab
+    .closest(".dv-tabs-container")
+    ?.querySelector(".dv-active-tab")
+    ?.scrollIntoView({ block: "nearest", inline: "nearest" });
+
 /** Panels in tabbed groups beside and below each other. */
 export function DockWorkspace() {
   const dock = useRef<DockviewApi | null>(null);
@@ -64,13 +75,19 @@ export function DockWorkspace() {
   const onReady = ({ api }: DockviewReadyEvent) => {
     if (!place.current) return;
     dock.current = api;
+    // The kit looks for the front tab once. Its title is drawn later, and changes; the bar becomes narrower with the window,
+    // and by the kit's own list of the tabs that have no room.
+    const sizes = new ResizeObserver((changed) => {
+      for (const { target } of changed) showFrontTab(target);
+    });
+    const groups = api.onDidAddGroup(({ element }) => observe(sizes, element, ".dv-tabs-container"));
     const stored = restore(api);
     const fit = keepDockFitting(api, place.current);
     fitting.current = fit;
     if (stored) fit.arrangedAs(stored);
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
     const front = api.onDidActivePanelChange(({ panel }) => {
-      requestAnimationFrame(showFrontTab);
+      requestAnimationFrame(() => panel && observe(sizes, panel.group.element, ".dv-active-tab"));
       // Whoever brings a chart to the front looks at it.
       if (panel?.api.component === "chart") TradeSourceStore.getState().markActiveTradePanel(panel.id);
     });
@@ -80,14 +97,11 @@ export function DockWorkspace() {
       fit.end();
       changes.dispose();
       front.dispose();
+      groups.dispose();
+      sizes.disconnect();
       dock.current = null;
     };
   };
-  /** The kit looks for it before its title is drawn, and then leaves it outside a narrow bar. */
-  const showFrontTab = () =>
-    place.current
-      ?.querySelector(".dv-active-group .dv-active-tab")
-      ?.scrollIntoView({ block: "nearest", inline: "nearest" });
   // The layout effect ends before the kit disposes itself, so the last arrangement can still be read.
   useLayoutEffect(() => () => withdraw.current(), []);
 
