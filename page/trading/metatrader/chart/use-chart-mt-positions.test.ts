@@ -161,6 +161,27 @@ test("a second drop into a running change sends nothing, and a failed one gives 
   expect(result.current.posModFeedback).toBeNull();
 });
 
+test("a dropped level stays where it was dropped while another one is dragged", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  const { result, first } = await chart();
+  const shown = () => [result.current.posListShown[0]?.sl, result.current.posListShown[0]?.tp];
+  // Given up in the middle.
+  act(() => result.current.handlePositionDrag(first(), "tp", 2050));
+  act(() => result.current.handlePositionDrag(first(), "sl", 1995));
+  expect(shown()).toEqual([1995, null]);
+  const running = result.current.handlePositionDragEnd(first(), "sl", 1995);
+  await settle();
+  act(() => result.current.handlePositionDrag(first(), "tp", 2040));
+  expect(shown()).toEqual([1995, 2040]);
+  await act(() => result.current.handlePositionDragEnd(first(), "tp", 2040));
+  expect(shown()).toEqual([1995, null]);
+  slow.settle({ ok: true, result: { success: true, message: "" } });
+  await act(() => running);
+  expect(shown()).toEqual([1995, null]);
+  expect(commands).toHaveLength(1);
+});
+
 test("a close whose outcome is unknown leaves the position on the chart", async () => {
   const { result } = await chart(2010);
   relayStatus = 504;

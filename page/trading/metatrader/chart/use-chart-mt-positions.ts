@@ -49,7 +49,9 @@ export interface ChartMtPositions {
 export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPositions {
   const { panelId, symbol, barsRef, t } = options;
   const [posList, setPosList] = useState<readonly ChartMtPosition[]>([]);
-  const [preview, setPreview] = useState<{ line: string; price: number } | null>(null);
+  /** Where levels are dragged to, or were dropped and are on their way, by the keys of their lines. */
+  const [previews, setPreviews] = useState<ReadonlyMap<string, number>>(new Map());
+  const dropped = useRef(new Set<string>());
   const posModFeedback = useFeedback(panelId);
 
   useEffect(() => {
@@ -70,7 +72,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     };
   }, [symbol]);
 
-  const posListShown = useMemo(() => withPreview(posList, preview), [posList, preview]);
+  const posListShown = useMemo(() => withPreviews(posList, previews), [posList, previews]);
 
   // Read when a drop is handled, so that the handlers stay the same from render to render.
   const now = useRef({ panelId, symbol, barsRef, t });
@@ -80,11 +82,17 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
     const { symbol: dragged } = now.current;
     const { connectionId } = position;
     const terms = symbolTerms(knownSymbolRecord(connectionId, dragged), dragged, connectionId);
-    setPreview({ line: positionLineId(position, level), price: toPriceStep(price, terms) });
+    const moved = toPriceStep(price, terms);
+    setPreviews((last) => {
+      // The drag before this one may have been given up.
+      const kept = [...last].filter(([line]) => dropped.current.has(line));
+      return new Map(kept).set(positionLineId(position, level), moved);
+    });
   }, []);
 
   const handlePositionDragEnd = useCallback(async (position: ChartMtPosition, level: PositionLevel, price: number) => {
     const line = positionLineId(position, level);
+    dropped.current.add(line);
     await once(position, "modify", now.current, async (id) => {
       const { symbol: dropSymbol } = now.current;
       const found = await findSymbolRecord(id.connectionId, dropSymbol);
@@ -100,8 +108,8 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       if (fault) tellFault(panel, text(fault));
       else await movePositionLevel(id, panel, level, moved, terms.digits);
     });
-    // Meanwhile another line may be on its way.
-    setPreview((last) => (last?.line === line ? null : last));
+    dropped.current.delete(line);
+    setPreviews((last) => new Map([...last].filter(([other]) => other !== line)));
   }, []);
 
   const handlePositionClose = useCallback(async (position: ChartMtPosition) => {
@@ -117,15 +125,17 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
 
 const withoutProfit = (position: ChartMtPosition): ChartMtPosition => ({ ...position, profit: null });
 
-function withPreview(
+function withPreviews(
   list: readonly ChartMtPosition[],
-  preview: { line: string; price: number } | null,
+  previews: ReadonlyMap<string, number>,
 ): readonly ChartMtPosition[] {
-  if (!preview) return list;
-  return list.map((position) => {
-    const level = (["sl", "tp"] as const).find((each) => positionLineId(position, each) === preview.line);
-    return level ? withMovedLevel(position, level, preview.price) : position;
-  });
+  if (previews.size === 0) return list;
+  return list.map((position) =>
+    (["sl", "tp"] as const).reduce((shown, level) => {
+      const price = previews.get(positionLineId(position, level));
+      return price === undefined ? shown : withMovedLevel(shown, level, price);
+    }, position),
+  );
 }
 
 /** Runs the command unless another one is on its way for the position, from wherever. */
