@@ -18,7 +18,7 @@ export function ScannedTerminalRow({ terminal, linked, connecting, onConnect }: 
   return (
     <li>
       <div className={styles.grow}>
-        {terminal.name} · <span className={styles.id}>{t(scanStateText(terminal.state))}</span>
+        {terminal.name} · <span className={styles.state}>{t(scanStateText(terminal.state))}</span>
         {!linked && (
           <TextField
             label={t("connectDialog.bridgeNamePlaceholder")}
@@ -31,7 +31,7 @@ export function ScannedTerminalRow({ terminal, linked, connecting, onConnect }: 
         )}
       </div>
       <Button
-        size="small"
+        className={styles.last}
         variant="primary"
         disabled={linked || connecting}
         onClick={() => onConnect(name?.trim() || terminal.name)}
