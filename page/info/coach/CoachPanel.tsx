@@ -1,8 +1,9 @@
 import { PlugZap } from "lucide-react";
 import { useActiveBroker } from "../../state/accounts/broker-store";
 import { useT } from "../../texts";
-import { Badge, Button, LoadingState, Notice, Panel, PanelToolbar, ToolbarSpace } from "../../ui";
+import { Badge, Button, LoadingState, Notice, Panel, PanelToolbar } from "../../ui";
 import { CoachChat } from "./CoachChat";
+import styles from "./CoachPanel.module.css";
 import { CoachReview } from "./CoachReview";
 import { useCoach } from "./use-coach";
 
@@ -18,13 +19,14 @@ export function CoachPanel() {
     <Panel>
       <PanelToolbar label={t("coach.title")}>
         <Badge tone="accent">{t("coach.live")}</Badge>
-        <ToolbarSpace />
-        <Button size="small" disabled={isOff} title={hint} onClick={() => startReview("analyze")}>
-          {t(busy === "review" ? "coach.refreshing" : "coach.analyzeButton")}
-        </Button>
-        <Button size="small" disabled={isOff} title={hint ?? t("coach.deepHint")} onClick={() => startReview("deep")}>
-          {t("coach.deepButton")}
-        </Button>
+        <div className={styles.reviews}>
+          <Button size="small" disabled={isOff} title={hint} onClick={() => startReview("analyze")}>
+            {t(busy === "review" ? "coach.refreshing" : "coach.analyzeButton")}
+          </Button>
+          <Button size="small" disabled={isOff} title={hint ?? t("coach.deepHint")} onClick={() => startReview("deep")}>
+            {t("coach.deepButton")}
+          </Button>
+        </div>
       </PanelToolbar>
       <CoachChat coach={coach}>
         {failure && <Notice tone="danger">{t(failure)}</Notice>}
