@@ -49,6 +49,22 @@ test("failures make it slower, never silent, and a network that returns is used 
   expect(take).toHaveBeenCalledTimes(1);
 });
 
+test.each([
+  [30, 2],
+  [9000, 1],
+  [undefined, 56],
+])(
+  "a server that takes no more for %s s is asked %s times in 55 s, and at once when it matters",
+  async (resetSeconds, times) => {
+    ask.mockRejectedValue({ status: 429, message: "", data: { error: "rate_limited", resetSeconds } });
+    poll = startPoll({ everyMs: 1000, ask });
+    await pass(55_000);
+    expect(ask).toHaveBeenCalledTimes(times);
+    poll.askNow();
+    expect(ask).toHaveBeenCalledTimes(times + 1);
+  },
+);
+
 test("neither a request that never ends nor a listener that breaks is the end of it", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   ask.mockReturnValueOnce(new Promise(() => {}));

@@ -1,5 +1,5 @@
 import { isWindowSeen, onWindowSight } from "../ui/window-sight";
-import { soonOrFailed } from "./server/api-client";
+import { type ApiError, soonOrFailed } from "./server/api-client";
 import { AuthStore } from "./server/auth-store";
 import { steadyNow } from "./steady-clock";
 
@@ -31,12 +31,15 @@ export interface Poll {
 
 /** Requests limit themselves. This is for the one that forgot to: it must not be the last. */
 const PATIENCE_MS = 60_000;
+/** A server that has had too many requests says how long it takes no more. Nobody is kept in the dark for longer. */
+const LONGEST_REST_MS = 60_000;
 
 /** Asks at once, then again and again until it is ended: one request at a time, and no failure is the last word. */
 export function startPoll<T>(source: PollSource<T>): Poll {
   const { everyMs, slowestMs = 0, ask, take, failed, worksOffline = false, restsHidden = false } = source;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let failures = 0;
+  let restMs = 0;
   let isAsking = false;
   let isWanted = false;
   let isResting = false;
@@ -65,7 +68,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     if (isWanted) void run();
     else {
       const pause = msOf(everyMs);
-      timer = setTimeout(run, Math.max(pause, Math.min(pause * 2 ** failures, msOf(slowestMs))));
+      timer = setTimeout(run, Math.max(pause, restMs, Math.min(pause * 2 ** failures, msOf(slowestMs))));
     }
   };
   const attempt = async () => {
@@ -78,6 +81,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
     } catch (error) {
       if (isLate()) return;
       failures += 1;
+      restMs = restOf(error);
       failed?.(error, failures);
       return;
     }
@@ -88,6 +92,7 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       return;
     }
     failures = 0;
+    restMs = 0;
     take?.(answer);
   };
   const askNow = () => {
@@ -117,6 +122,12 @@ export function startPoll<T>(source: PollSource<T>): Poll {
       unwatch();
     },
   };
+}
+
+function restOf(error: unknown): number {
+  const { status, data } = (error ?? {}) as Partial<ApiError>;
+  const seconds = status === 429 ? Number(data?.resetSeconds) : 0;
+  return seconds > 0 ? Math.min(LONGEST_REST_MS, seconds * 1000) : 0;
 }
 
 const msOf = (pause: Pause) => (typeof pause === "function" ? pause() : pause);
