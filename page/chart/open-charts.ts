@@ -53,11 +53,12 @@ export function useOpenChart(chart: OpenChart): void {
   }, [panelId, group, symbol, timeframe]);
 }
 
-/** Blue, which the main chart follows; where no blue chart can be seen, that of the chart in use. */
-export function groupInUse(): LinkGroup {
-  const isBlueSeen = OpenChartsStore.getState().charts.some((chart) => chart.group === "blue" && chart.isSeen());
+/** Blue is what the main chart follows. Where no chart of the wanted group can be seen, that of the chart in use. */
+export function groupInUse(wanted: LinkGroup = "blue"): LinkGroup {
+  const group = wanted === "none" ? "blue" : wanted;
+  const isSeen = OpenChartsStore.getState().charts.some((chart) => chart.group === group && chart.isSeen());
   const used = chartInUse()?.group ?? "none";
-  return isBlueSeen || used === "none" ? "blue" : used;
+  return isSeen || used === "none" ? group : used;
 }
 
 /** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */

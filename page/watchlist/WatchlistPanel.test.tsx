@@ -1,5 +1,6 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { useOpenChart } from "../chart/open-charts";
 import { KiTerminalStore } from "../info/ki/ki-terminal-store";
 import { onEvent } from "../state/window-events";
 import { FavoritesStore } from "../state/workspace/favorites-store";
@@ -50,6 +51,17 @@ test("an unlinked list says that a click only selects", () => {
   screen.getByText("Ungekoppelt — Klick ohne Wirkung");
   fireEvent.click(row("BTCUSD"));
   expect([chosen(), SymbolGroupStore.getState().groupSymbols.blue]).toEqual(["BTCUSD", "XAUUSD"]);
+});
+
+test.each(["blue", "none"] as const)("a symbol opens in the chart that can be seen (list in %s)", async (group) => {
+  const chart = { panelId: "chart-2", group: "green", symbol: "ETHUSD", timeframe: "H1" } as const;
+  renderHook(() => useOpenChart({ ...chart, isSeen: () => true, changeTimeframe: () => {} }));
+  SymbolGroupStore.getState().setGroupSymbol("green", "ETHUSD");
+  SymbolGroupStore.getState().setPanelGroup("watchlist", group);
+  render(<WatchlistPanel />);
+  fireEvent.contextMenu(row("BTCUSD"));
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Im Chart öffnen" }));
+  expect(SymbolGroupStore.getState().groupSymbols.green).toBe("BTCUSD");
 });
 
 test("what the AI trader watches can be made a favourite, and not removed", () => {

@@ -6,7 +6,7 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
 import { classes, fittingColumns, type MenuEntries, type Sort, sortRows, Table, useRoom } from "../ui";
 import { watchlistColumns } from "./columns";
-import { openRow, openRowInTrade } from "./open-row";
+import { openRow, openRowInChart, openRowInTrade } from "./open-row";
 import { rowOf, symbolOf, useRowDrag } from "./use-row-drag";
 import type { Watchlist } from "./use-watchlist";
 import styles from "./Watchlist.module.css";
@@ -66,7 +66,7 @@ export function WatchlistTable({ rows, book, group }: Pick<Watchlist, "rows" | "
       label: t(row.isAiOnly ? "watchlist.kiMakeFavorite" : "watchlist.removeFavorite"),
       onSelect: () => (row.isAiOnly ? FavoritesStore.getState().add(row.symbol) : remove(row.symbol)),
     },
-    { icon: <ChartCandlestick />, label: t("watchlist.openChart"), onSelect: () => openRow(row, group) },
+    { icon: <ChartCandlestick />, label: t("watchlist.openChart"), onSelect: () => openRowInChart(row, group) },
     { icon: <ArrowLeftRight />, label: t("watchlist.openInTrade"), onSelect: () => openRowInTrade(row) },
   ];
   return (

@@ -1,3 +1,4 @@
+import { groupInUse } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
 import { bindingOf } from "../state/trade-route/symbol-route";
@@ -9,6 +10,12 @@ import type { WatchRow } from "./watch-rows";
 /** Brings the row's symbol to all panels of a group, with the account that trades it. */
 export function openRow(row: WatchRow, group: LinkGroup): void {
   if (group !== "none") SymbolGroupStore.getState().setGroupSymbol(group, bindRow(row));
+}
+
+/** Where no chart of the group can be seen, the one in use shows it. */
+export function openRowInChart(row: WatchRow, group: LinkGroup): void {
+  openRow(row, group);
+  openRow(row, groupInUse(group));
 }
 
 export function openRowInTrade(row: WatchRow): void {
