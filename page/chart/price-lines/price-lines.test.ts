@@ -111,6 +111,7 @@ test.each<[Partial<PriceLine>, string, string]>([
   [{ moveMoney: 50 }, "SL", "SL 1995.00 · 500p · −250"],
   [{ kind: "tp", price: 2000.1, moveMoney: 50 }, "TP", "TP 2000.10 · 10p · +5"],
   [{ source: "risk", label: "Long-SL" }, "Long-SL", "Long-SL 1995.00 · 500p"],
+  [{ price: 1999.996 }, "SL", "SL 2000.00"],
   [{ kind: "alert", source: "alert", label: "Alert ▼" }, "Alert ▼", "Alert ▼ 1995.00"],
   [{ kind: "alert", source: "alert", label: "Alert ▼", price: 0.0000183 }, "Alert ▼", "Alert ▼ 0.00001830"],
   [{ kind: "entry", source: "position", label: "Long 1", exactLabel: true, schildOrt: "links" }, "", "Long 1"],

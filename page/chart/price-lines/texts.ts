@@ -39,7 +39,8 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   const { moveMoney = 0 } = line;
   const distance = Math.abs(line.price - refPrice);
   const pips = pipSize > 0 ? Math.round(distance / pipSize) : 0;
-  const text = `${short} ${price} · ${pips}p`;
+  // A pip is more than a cheap coin costs, and a level that is away from the price is never 0 away.
+  const text = `${short} ${price}${pips === 0 && distance > 0 ? "" : ` · ${pips}p`}`;
   if (!(moveMoney > 0)) return text;
   return `${text} · ${kind === "sl" ? "−" : "+"}${(distance * moveMoney).toFixed(0)}`;
 }
