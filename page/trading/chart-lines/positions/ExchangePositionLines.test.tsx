@@ -6,12 +6,25 @@ import { ChartPositionsFilterStore } from "../../../chart/positions-filter-store
 import { ChartNoticeContext } from "../../../controls/chart-notice-context";
 import { AuthStore } from "../../../state/server/auth-store";
 import { installHost, serverOf } from "../../../state/test-host";
+import { keepRule } from "../../crypto/pair/kept-rules";
 import { ExchangePositionLines } from "./ExchangePositionLines";
 
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
 });
+
+const chartOf = (connected: boolean) =>
+  ({
+    panelId: "c1",
+    group: "blue",
+    symbol: "BTCUSD",
+    digits: 2,
+    crypto: { connected, exchangeId: "bitget", exchangeName: "Bitget", pair: "BTCUSDT", tier: "verified" },
+    exchangeRecord: createExchangeRecord("bitget", "BTCUSDT"),
+    barsRef: { current: [] },
+    hasCandles: true,
+  }) as unknown as ChartOverlayProps;
 
 test.each([true, false])(
   "a chart says when nobody knows whether there are positions (connected: %s)",
@@ -22,19 +35,10 @@ test.each([true, false])(
       throw 500;
     };
     installHost({ api: serverOf({ "/api/crypto/trade/positions": refuse }) });
-    const chart = {
-      panelId: "c1",
-      group: "blue",
-      symbol: "BTCUSD",
-      digits: 2,
-      crypto: { connected, exchangeId: "bitget", exchangeName: "Bitget", pair: "BTCUSDT", tier: "verified" },
-      exchangeRecord: createExchangeRecord("bitget", "BTCUSDT"),
-      barsRef: { current: [] },
-    } as unknown as ChartOverlayProps;
     const notices = document.body.appendChild(document.createElement("div"));
     render(
       <ChartNoticeContext value={notices}>
-        <ExchangePositionLines {...chart} />
+        <ExchangePositionLines {...chartOf(connected)} />
       </ChartNoticeContext>,
     );
     for (const ms of [1000, 6000]) await act(() => vi.advanceTimersByTimeAsync(ms));
@@ -45,3 +49,26 @@ test.each([true, false])(
     ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "crypto-bitget", true);
   },
 );
+
+test("a stop can be begun while the pair's rules can't be read, by those that were read last", async () => {
+  vi.useFakeTimers();
+  AuthStore.setState({ authenticated: true });
+  const position = {
+    symbol: "BTCUSDT",
+    holdSide: "long",
+    size: 1,
+    available: 1,
+    openPriceAvg: 90_000,
+    markPrice: 90_000,
+  };
+  installHost({
+    api: serverOf({
+      "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [position] } }),
+      "/api/crypto/trade/position-tpsl": () => ({ ok: true, plans: [] }),
+    }),
+  });
+  keepRule("bitget", "BTCUSDT", { pricePrecision: 1, quantityPrecision: 4, minTradeAmount: 0.0001, minTradeUsdt: 5 });
+  render(<ExchangePositionLines {...chartOf(true)} />);
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect(screen.getByRole("button", { name: "+ SL" })).toBeTruthy();
+});
