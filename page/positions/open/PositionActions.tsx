@@ -5,6 +5,7 @@ import { useNameOfAccount } from "../../state/accounts/account-name";
 import { useConnections } from "../../state/accounts/broker-store";
 import { isLocalOrCrypto } from "../../state/accounts/connection-rules";
 import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
+import { finestLot } from "../../state/accounts/symbols/symbol-maths";
 import { useT } from "../../texts";
 import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
 import { likelyVolumeStep } from "../../trading/metatrader/maths/symbol-records";
@@ -161,7 +162,8 @@ interface PartialCloseProps {
 
 function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const t = useT();
-  const [lot, setLot] = useState(() => halfOf(row.volume, likelyVolumeStep(row.connectionId, row.symbol ?? "")));
+  const volumeStep = likelyVolumeStep(row.connectionId, row.symbol ?? "");
+  const [lot, setLot] = useState(() => halfOf(row.volume, volumeStep));
   const run = () => void desk.closePart(row, Number(lot));
   return (
     <span className={styles.actions}>
@@ -192,7 +194,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         className={styles.lot}
         value={lot}
         onChange={(_, text) => setLot(text)}
-        step={0.01}
+        step={finestLot(volumeStep)}
         min={0}
         disabled={isRunning}
         autoFocus

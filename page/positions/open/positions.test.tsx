@@ -367,6 +367,20 @@ test("what another account's broker allows doesn't round a part that was typed",
   expect(commands).toMatchObject([{ ticket: "1", volume: 0.25 }]);
 });
 
+test("the arrows change a part by what its broker trades, not by more than there is", async () => {
+  held = [position("1", { volume: 0.005 })];
+  const fine = { ...placeholderSymbol("EURUSD"), volume_min: 0.001, volume_step: 0.001 };
+  symbolsAnswer = { ok: true, result: { symbols: [fine] } };
+  SymbolListsStore.setState({ lists: new Map([["A", { symbols: [fine], truncated: false, error: null }]]) });
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  fireEvent.keyDown(screen.getByRole("textbox", { name: "Teil-Lot" }), { key: "ArrowUp" });
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  expect(commands).toMatchObject([{ ticket: "1", volume: 0.004 }]);
+});
+
 test("only the rows that slid to another's place take no press for a moment, and show it", async () => {
   held = ["1", "2", "3", "4"].map((ticket) => position(ticket));
   render(<PositionsPanel />);
