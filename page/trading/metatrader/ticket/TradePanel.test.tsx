@@ -554,6 +554,17 @@ test("of two tickets for one symbol the chart shows the target of the one that w
   fireEvent.pointerDown(second);
   expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").tp).toBe(1.1105);
   end();
+  // Another symbol for both is no use of the other one.
+  fireEvent.pointerDown(first);
+  act(() => {
+    SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD");
+    SymbolGroupStore.getState().setPanelSymbol("trade-2", "GBPUSD");
+  });
+  await settle();
+  await price(1.1, { symbol: "GBPUSD" });
+  act(() => TradeLinesStore.getState().show("GBPUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  await settle();
+  expect(tradeLinesOf(TradeLinesStore.getState(), "GBPUSD").tp).toBe(1.1252);
 });
 
 test("on a cheap coin the first stop lies above 0, and one dragged below blocks the order", async () => {
