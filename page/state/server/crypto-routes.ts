@@ -159,7 +159,7 @@ export const cryptoTradeApi = {
     apiClient.post(`${TRADE}/maker-nachzieher`, { aktion: "stopp", ...(id ? { id } : {}) }),
   nachzieherStand: () => apiClient.get<{ auftraege: ServerMakerRun[] }>(`${TRADE}/maker-nachzieher`),
   cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string) =>
-    write(exchange, ["orders"], () =>
+    write(exchange, ["orders", "terms"], () =>
       unlessRefused(apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`)),
     ),
   setLeverage: (request: LeverageRequest) =>

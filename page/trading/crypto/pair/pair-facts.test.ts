@@ -79,7 +79,7 @@ test("what the exchange tells of is read once for all its events, and another ex
   expect(reads()).toBe(2);
 });
 
-test("what an order has left to be spent is known at once", async () => {
+test("what an order has left to be spent is known at once, and what a cancelled one sets free", async () => {
   const told = vi.fn();
   availableUsdt = 1000;
   ends.push(pairTerms.subscribe(PAIR, told));
@@ -89,6 +89,10 @@ test("what an order has left to be spent is known at once", async () => {
   await cryptoTradeApi.placeOrder({ ...PAIR, ...order }, "key");
   await pass(0);
   expect(told.mock.lastCall?.[0].value.futures).toEqual({ availableUsdt: 200 });
+  availableUsdt = 1000;
+  await cryptoTradeApi.cancelOrder("futures", PAIR.symbol, "1", PAIR.exchange);
+  await pass(0);
+  expect(told.mock.lastCall?.[0].value.futures).toEqual({ availableUsdt: 1000 });
 });
 
 test("a failure keeps what was known and says that it is old; it is never none", async () => {
