@@ -410,6 +410,12 @@ test("a close that was drafted for one position is none of the next one of its s
   expect(set()).toHaveProperty("disabled", false);
   act(() => record.setState({ positions: [{ ...LONG, cTime: "later" }] }));
   expect(set()).toHaveProperty("disabled", true);
+  // Nor is one that was asked about.
+  act(() => record.setState({ positions: [LONG] }));
+  fireEvent.click(set());
+  act(() => record.setState({ positions: [{ ...LONG, cTime: "later" }] }));
+  await press(t("chartOrder.bestaetigen"));
+  expect([orders(), told()]).toEqual([[], [t("chartHandel.positionGeaendert")]]);
 });
 
 test("a close whose answer was lost is never called a failure", async () => {

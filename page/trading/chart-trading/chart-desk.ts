@@ -294,13 +294,24 @@ export class ChartDesk {
   /** Much may have changed while a question stood open, and the computer may have slept over it. */
   private _faultOf(action: ChartTradeAction, asked: number): string | null {
     if (!isRemoval(action) && !this.state.getState().market.rule) return t("chartHandel.regelFehlt");
-    if (!isOpeningAction(action)) return null;
+    if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;
     if (action.eGen !== this._units) return t("chartHandel.einheitGewechselt");
     dropOldPrices(this.view().prices);
     const price = this.price();
     if (action.art === "handeln" && price > 0 && !isStillPrice(asked, price)) return t("trade.ticketChanged");
     const check = this._check(action);
     return check.art === "nein" ? check.grund : null;
+  }
+
+  /** What was drafted to close one position must not wait for the next one of its side. */
+  private _hasLostPosition({ art }: ChartTradeAction): boolean {
+    const { draft } = this.state.getState();
+    if (draft?.art !== "schliessen" || (art !== "schliessen" && art !== "planSetzen")) return false;
+    return (
+      this.view()
+        .positions()
+        ?.every((one) => positionKey(one) !== draft.positionKey) ?? false
+    );
   }
 
   private _check(action: OpeningAction): OpeningCheck {
