@@ -28,8 +28,7 @@ type CryptoAccounts = ReadonlyMap<string, CryptoAccount>;
 
 /** The money of every linked exchange account that tells it; one that has fallen silent keeps its last figures. */
 export function useCryptoAccountSummaries(): readonly CryptoAccount[] {
-  const { shown, away } = exchangeAccounts(useConnections(), {});
-  const linked = [...shown, ...away].map(({ id }) => id);
+  const linked = exchangeAccounts(useConnections(), {}).shown.map(({ id }) => id);
   const ids = JSON.stringify([...linked].sort());
   const [accounts, setAccounts] = useState<CryptoAccounts>(new Map());
   // Each goes on while others come and go: what has been read of it must not be lost.

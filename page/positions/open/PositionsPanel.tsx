@@ -41,8 +41,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
 
   const silent = useSilentAccounts(hidden);
   const isServerMissing = ServerAccountsStore(({ isMissing }) => isMissing);
-  const { shown, away } = exchangeAccounts(useConnections(), hidden);
-  const hasExchanges = shown.length + away.length > 0;
+  const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
   const nameOf = (id: string) => nameOfAccount(id, rows.find((row) => row.connectionId === id)?.broker ?? id);
 
   if (loading) return <LoadingState title="Lade Positionen …" />;

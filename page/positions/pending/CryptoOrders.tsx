@@ -28,9 +28,7 @@ import { useOffline } from "./use-offline";
 export function CryptoOrders({ panelId }: { panelId: string }) {
   const t = useT();
   const nameOf = useAccountName();
-  // One that the server doesn't reach may hold orders all the same.
-  const { shown, away } = exchangeAccounts(useConnections(), {});
-  const options = [...shown, ...away].flatMap((connection) => {
+  const options = exchangeAccounts(useConnections(), {}).shown.flatMap((connection) => {
     const value = exchangeOfConnection(connection.id);
     return value ? { value, label: nameOf(connection) } : [];
   });

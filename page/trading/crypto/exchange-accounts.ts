@@ -2,20 +2,17 @@ import { type HiddenConnections, isConnectionVisible } from "../../chart/positio
 import type { Connection } from "../../state/types";
 
 /**
- * The exchange accounts that can tell their positions, and how many of them the panel hides. `away`: linked, and not reached
- * by the server; what they hold nobody knows.
+ * The linked exchange accounts, and how many of them the panel hides. One that the server doesn't reach is among them: what it
+ * holds is open all the same, and all that is read from it tells how old it is.
  */
 export function exchangeAccounts(
   connections: readonly Connection[],
   hidden: HiddenConnections,
-): { shown: readonly Connection[]; hiddenCount: number; away: readonly Connection[] } {
-  const linked = connections.filter(({ platform, enabled }) => platform === "crypto" && enabled !== false);
-  const visible = linked.filter(({ id }) => isConnectionVisible(hidden, id));
-  const isConnected = ({ state }: Connection) => state === "connected";
-  const shown = visible.filter(isConnected);
-  return {
-    shown,
-    hiddenCount: linked.filter(isConnected).length - shown.length,
-    away: visible.filter((one) => !isConnected(one) && one.verfuegbarkeitGrund !== "nicht_in_liste"),
-  };
+): { shown: readonly Connection[]; hiddenCount: number } {
+  const linked = connections.filter(
+    ({ platform, enabled, verfuegbarkeitGrund }) =>
+      platform === "crypto" && enabled !== false && verfuegbarkeitGrund !== "nicht_in_liste",
+  );
+  const shown = linked.filter(({ id }) => isConnectionVisible(hidden, id));
+  return { shown, hiddenCount: linked.length - shown.length };
 }

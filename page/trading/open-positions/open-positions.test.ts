@@ -1,7 +1,9 @@
-import { render } from "@testing-library/react";
+import { act, render, screen } from "@testing-library/react";
 import { createElement } from "react";
 import { expect, test } from "vitest";
+import { BrokerStore } from "../../state/accounts/broker-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import { installHost, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
 import { exchangeAccounts } from "../crypto/exchange-accounts";
 import {
@@ -13,6 +15,8 @@ import {
   sumFinite,
 } from "../crypto/figures";
 import { MakerRunStore, makerOutcome, makerRunKey } from "../crypto/maker/maker-runs";
+import { refreshCryptoPositions } from "../crypto/positions/positions-feed";
+import { CryptoPositionsSections } from "./CryptoPositionsSections";
 import { closingShare } from "./close-share";
 import { RunLine } from "./RunLine";
 
@@ -49,16 +53,33 @@ test("tells what was paid as a loss, and no sum of which a part is unknown", () 
   expect([1234.5, 0.0000001, undefined].map(formatCryptoSize)).toEqual(["1234.5", "0", "—"]);
 });
 
-test("counts hidden exchanges, and leaves out those that can't tell their positions, but none that can't be heard", () => {
+test("counts hidden exchanges, and leaves out those that aren't linked, but none that can't be heard", () => {
   const exchange = (name: string, more: Partial<Connection> = {}) =>
     ({ id: `crypto-${name}`, platform: "crypto", state: "connected", ...more }) as Connection;
   const all = [exchange("a"), exchange("b"), exchange("c", { state: "connecting" }), exchange("d", { enabled: false })];
   const unheard = exchange("e", { verfuegbarkeitGrund: "auth" });
   const unlinked = exchange("f", { state: "unavailable", verfuegbarkeitGrund: "nicht_in_liste" });
   const others = [unheard, unlinked, exchange("mt", { platform: "mt5" })];
-  const { shown, hiddenCount, away } = exchangeAccounts([...all, ...others], { "crypto-b": true });
-  expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-e"], 1]);
-  expect(away.map(({ id }) => id)).toEqual(["crypto-c"]);
+  const { shown, hiddenCount } = exchangeAccounts([...all, ...others], { "crypto-b": true });
+  expect([shown.map(({ id }) => id), hiddenCount]).toEqual([["crypto-a", "crypto-c", "crypto-e"], 1]);
+});
+
+test("positions stay in the table while the server doesn't reach their exchange", async () => {
+  let isAway = false;
+  const positions = () => {
+    if (isAway) throw 502;
+    return { ok: true, futures: { positions: [LONG] } };
+  };
+  installHost({ api: serverOf({ "/api/crypto/trade/positions": positions }) });
+  const exchange = { id: "crypto-bitget", platform: "crypto", label: "Bitget", enabled: true } as Connection;
+  const become = (state: string) => act(async () => BrokerStore.getState().setConnections([{ ...exchange, state }]));
+  await become("connected");
+  render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
+  await screen.findByText("BTCUSDT");
+  isAway = true;
+  await become("connecting");
+  await act(async () => refreshCryptoPositions());
+  expect(screen.getByText("BTCUSDT")).toBeTruthy();
 });
 
 test("how the close of an earlier position ended is not told of the one that is open now", () => {
