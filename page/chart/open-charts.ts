@@ -72,7 +72,7 @@ export function showInChart(symbol: string, timeframe?: string): void {
   if (charts.some((chart) => chart.group === group && chart.isSeen())) return;
   // It may have left its group.
   setPanelGroup("chart", group);
-  sendEvent("brantel:open-panel", { id: "chart" });
+  sendEvent("brantel:open-panel", { id: "chart", symbol });
 }
 
 /** Brings a chart that shows the symbol to the front; another one changes to it only where none does. */

@@ -2,8 +2,8 @@ import { useEffect, useRef } from "react";
 
 /** Everything that the page's components say to each other without knowing each other, with what goes along. */
 export interface TerminalEvents {
-  /** Bring a panel to the front, or open one of that kind. */
-  "brantel:open-panel": { id: string };
+  /** Bring a panel to the front, or open one of that kind. It shows the symbol, as do all panels of its group. */
+  "brantel:open-panel": { id: string; symbol?: string };
   "brantel:new-chart": undefined;
   "brantel:new-trade": undefined;
   "brantel:new-positions": undefined;

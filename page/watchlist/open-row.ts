@@ -18,14 +18,8 @@ export function openRowInChart(row: WatchRow, group: LinkGroup): void {
   openRow(row, groupInUse(group));
 }
 
-export function openRowInTrade(row: WatchRow): void {
-  // Opened first: only then it has its group.
-  sendEvent("brantel:open-panel", { id: "trade" });
-  const { panelGroups, setPanelSymbol } = SymbolGroupStore.getState();
-  const group = panelGroups.trade ?? "blue";
-  if (group === "none") setPanelSymbol("trade", bindRow(row));
-  else openRow(row, group);
-}
+export const openRowInTrade = (row: WatchRow): void =>
+  sendEvent("brantel:open-panel", { id: "trade", symbol: bindRow(row) });
 
 /** Binds the symbol to the account that trades it. Answers what that one calls it. */
 function bindRow({ symbol, account }: WatchRow): string {

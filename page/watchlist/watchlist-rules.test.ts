@@ -4,6 +4,7 @@ import { alertAccountOf, type KnownAccounts, priceAccountOf } from "../feeds/pri
 import { BrokerStore } from "../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
 import type { Connection } from "../state/types";
+import { onEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { aiTradesOf } from "./ai-trades";
 import { openRow, openRowInTrade } from "./open-row";
@@ -137,9 +138,9 @@ test("a click never takes a symbol away from the account that trades it, though 
   expect([BrokerStore.getState().bindings, SymbolGroupStore.getState().groupSymbols.red]).toEqual([bindings, "BTCUSD"]);
 });
 
-test("the trade panel shows the symbol that it is opened for, also outside of all groups", () => {
-  const { setPanelGroup } = SymbolGroupStore.getState();
-  setPanelGroup("trade", "none");
+test("the trade panel is opened for what the account that trades the symbol calls it", () => {
+  const open = vi.fn();
+  const end = onEvent("brantel:open-panel", open);
   BrokerStore.setState({ connections: [connection("a")], bindings: {} });
   openRowInTrade({
     symbol: "GBPUSD",
@@ -147,9 +148,9 @@ test("the trade panel shows the symbol that it is opened for, also outside of al
     isAiOnly: false,
     isWatchedByAi: false,
   });
-  expect(SymbolGroupStore.getState().panelSymbols.trade).toBe("GBPUSD.m");
+  end();
+  expect(open).toHaveBeenCalledWith({ id: "trade", symbol: "GBPUSD.m" });
   expect(BrokerStore.getState().bindings["GBPUSD.m"]).toEqual(boundTo("a"));
-  setPanelGroup("trade", "blue");
 });
 
 test("what the AI trader holds of a symbol", () => {

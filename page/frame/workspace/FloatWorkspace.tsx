@@ -1,6 +1,7 @@
 import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
+import { showInPanel } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { lookAtPlaces } from "../../ui";
@@ -73,10 +74,11 @@ export function FloatWorkspace() {
     joinMarketOnScreen(added.id, shownCharts(latest.current), NEW_PANELS[kind].group);
     change(added.model);
   };
-  useEvent("brantel:open-panel", ({ id }) => {
+  useEvent("brantel:open-panel", ({ id, symbol }) => {
     const isOpen = latest.current.panels.some((panel) => panel.id === id);
     if (!isOpen && !isPanelId(id)) return;
     if (!isOpen) joinMarketOnScreen(id, shownCharts(latest.current));
+    if (symbol) showInPanel(id, symbol);
     change(openPanel(latest.current, id, latestArea.current));
   });
   useEvent("brantel:new-chart", () => addNew("chart"));

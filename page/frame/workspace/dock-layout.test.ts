@@ -1,6 +1,9 @@
+import { renderHook } from "@testing-library/react";
 import { createDockview, type DockviewApi, type IDockviewPanel } from "dockview-react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { LAYOUT_PRESETS } from "../../state/workspace/layout-presets";
+import { useLinkedSymbol } from "../../state/workspace/panel-links";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { isPanelId, PANEL_IDS, type PanelId } from "../panels";
 import { keepDockFitting } from "./dock-fit";
 import { addNewDockPanel, buildPreset, openDockPanel } from "./dock-layout";
@@ -108,6 +111,25 @@ test("a chart gets most of a dock that has none", async () => {
   addNewDockPanel(api, "chart");
   await settle();
   expect(placesOf(api)).toMatchObject({ "chart-1": [1036, 840], trade: [444, 840] });
+});
+
+test("the ticket that comes up shows the symbol that it is opened for, whichever one it is", () => {
+  const { setPanelGroup } = SymbolGroupStore.getState();
+  const shown = (id: string) => renderHook(() => useLinkedSymbol(id, "XAUUSD")).result.current.symbol;
+  const api = dockWith("beginner");
+  for (const [group, symbol] of [
+    ["blue", "EURUSD"],
+    ["none", "GBPUSD"],
+  ] as const) {
+    setPanelGroup("trade", group);
+    openDockPanel(api, "trade", symbol);
+    expect(shown("trade")).toBe(symbol);
+  }
+  setPanelGroup("trade", "blue");
+  api.getPanel("trade")?.api.close();
+  addNewDockPanel(api, "trade");
+  openDockPanel(api, "trade", "USDJPY");
+  expect([api.getPanel("trade"), shown("trade-1")]).toEqual([undefined, "USDJPY"]);
 });
 
 test("beside panels that float above the dock others open in the dock", async () => {

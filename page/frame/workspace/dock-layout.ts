@@ -7,6 +7,7 @@ import {
 } from "dockview-react";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
+import { showInPanel } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import type { Role } from "../panel-props";
 import { isPanelId, PANELS, type PanelId } from "../panels";
@@ -137,16 +138,17 @@ function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: s
 }
 
 /** Brings this panel, or the one of that kind, to the front, or opens it. */
-export function openDockPanel(api: DockviewApi, id: string): void {
+export function openDockPanel(api: DockviewApi, id: string, symbol?: string): void {
   const open = findPanel(api, id);
   if (open) {
+    if (symbol) showInPanel(open.id, symbol);
     open.api.setActive();
-    return;
+  } else if (isPanelId(id)) {
+    // Before it is added: it may cover the chart.
+    joinMarketOnScreen(id, shownCharts(api));
+    if (symbol) showInPanel(id, symbol);
+    addInPlace(api, id, { id, title: panelTitle(id) });
   }
-  if (!isPanelId(id)) return;
-  // Before it is added: it may cover the chart.
-  joinMarketOnScreen(id, shownCharts(api));
-  addInPlace(api, id, { id, title: panelTitle(id) });
 }
 
 /** Where the layouts have its kind, without taking room from anything but the chart. */

@@ -16,15 +16,16 @@ export function useLinkedSymbol(panelId: string, fallback: string): LinkedSymbol
   const symbol = SymbolGroupStore((state) =>
     group === "none" ? state.panelSymbols[panelId] : state.groupSymbols[group],
   );
-  const setSymbol = useCallback(
-    (next: string) => {
-      const { setPanelSymbol, setGroupSymbol } = SymbolGroupStore.getState();
-      if (group === "none") setPanelSymbol(panelId, next);
-      else setGroupSymbol(group, next);
-    },
-    [group, panelId],
-  );
+  const setSymbol = useCallback((next: string) => showInPanel(panelId, next), [panelId]);
   return { symbol: symbol || fallback, setSymbol, group };
+}
+
+/** In all panels of its group, too. */
+export function showInPanel(panelId: string, symbol: string): void {
+  const { panelGroups, setPanelSymbol, setGroupSymbol } = SymbolGroupStore.getState();
+  const group = panelGroups[panelId] ?? "none";
+  if (group === "none") setPanelSymbol(panelId, symbol);
+  else setGroupSymbol(group, symbol);
 }
 
 interface LinkedTimeframe {
