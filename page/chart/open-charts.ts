@@ -3,6 +3,7 @@ import { createStore } from "../state/storage/create-store";
 import { TradeSourceStore } from "../state/trade-route/trade-source-store";
 import type { LinkGroup } from "../state/types";
 import { sendEvent } from "../state/window-events";
+import { showInPanel } from "../state/workspace/panel-links";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 
 const MAIN_CHART = "chart-main";
@@ -53,12 +54,11 @@ export function useOpenChart(chart: OpenChart): void {
   }, [panelId, group, symbol, timeframe]);
 }
 
-/** Blue is what the main chart follows. Where no chart of the wanted group can be seen, that of the chart in use. */
-export function groupInUse(wanted: LinkGroup = "blue"): LinkGroup {
-  const group = wanted === "none" ? "blue" : wanted;
-  const isSeen = OpenChartsStore.getState().charts.some((chart) => chart.group === group && chart.isSeen());
-  const used = chartInUse()?.group ?? "none";
-  return isSeen || used === "none" ? group : used;
+/** Shows a symbol in the panels of a group. Where none of its charts can be seen, the one in use shows it, too. */
+export function showInGroup(symbol: string, group: LinkGroup): void {
+  SymbolGroupStore.getState().setGroupSymbol(group, symbol);
+  const used = chartInUse();
+  if (used && (group === "none" || !isGroupSeen(group))) showInPanel(used.panelId, symbol);
 }
 
 /** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */
@@ -68,12 +68,14 @@ export function showInChart(symbol: string, timeframe?: string): void {
   const group = !own || own === "none" ? "blue" : own;
   setGroupSymbol(group, symbol);
   if (timeframe) setGroupTimeframe(group, timeframe);
-  const { charts } = OpenChartsStore.getState();
-  if (charts.some((chart) => chart.group === group && chart.isSeen())) return;
+  if (isGroupSeen(group)) return;
   // It may have left its group.
   setPanelGroup("chart", group);
   sendEvent("brantel:open-panel", { id: "chart", symbol });
 }
+
+const isGroupSeen = (group: LinkGroup): boolean =>
+  OpenChartsStore.getState().charts.some((chart) => chart.group === group && chart.isSeen());
 
 /** Brings a chart that shows the symbol to the front; another one changes to it only where none does. */
 export function bringChartOf(symbol: string): void {

@@ -1,4 +1,4 @@
-import { groupInUse } from "../chart/open-charts";
+import { showInGroup } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
 import { bindingOf } from "../state/trade-route/symbol-route";
@@ -12,11 +12,7 @@ export function openRow(row: WatchRow, group: LinkGroup): void {
   if (group !== "none") SymbolGroupStore.getState().setGroupSymbol(group, bindRow(row));
 }
 
-/** Where no chart of the group can be seen, the one in use shows it. */
-export function openRowInChart(row: WatchRow, group: LinkGroup): void {
-  openRow(row, group);
-  openRow(row, groupInUse(group));
-}
+export const openRowInChart = (row: WatchRow, group: LinkGroup): void => showInGroup(bindRow(row), group);
 
 export const openRowInTrade = (row: WatchRow): void =>
   sendEvent("brantel:open-panel", { id: "trade", symbol: bindRow(row) });

@@ -6,6 +6,7 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { SymbolManagerDialog } from "./SymbolManagerDialog";
 
@@ -57,18 +58,21 @@ test("finds one of thousands while typing, and opens it where it was found", () 
 });
 
 test.each([
-  [true, "BTCUSD"],
-  [false, "USOIL"],
-])("with a blue chart on the screen (%s) the green one shows %s", (isSeen, shown) => {
-  SymbolGroupStore.getState().setGroupSymbol("green", "BTCUSD");
+  ["green", true, "BTCUSD"],
+  ["green", false, "USOIL"],
+  ["none", false, "USOIL"],
+] as const)("beside a chart in %s, with a blue one on the screen (%s), it shows %s", (group, isSeen, shown) => {
+  SymbolGroupStore.getState().setPanelGroup("chart-2", group);
+  const linked = renderHook(() => useLinkedSymbol("chart-2", "BTCUSD")).result;
+  act(() => linked.current.setSymbol("BTCUSD"));
   const chart = { symbol: "BTCUSD", timeframe: "H1", changeTimeframe: () => {} };
-  renderHook(() => useOpenChart({ ...chart, panelId: "chart-2", group: "green", isSeen: () => true }));
+  renderHook(() => useOpenChart({ ...chart, panelId: "chart-2", group, isSeen: () => true }));
   renderHook(() => useOpenChart({ ...chart, panelId: "chart-3", group: "blue", isSeen: () => isSeen }));
   render(<SymbolManagerDialog open onClose={() => {}} />);
   choose(/Marktdaten/);
   search("usoil");
   fireEvent.doubleClick(screen.getByText("USOIL"));
-  expect(SymbolGroupStore.getState().groupSymbols).toMatchObject({ blue: "USOIL", green: shown });
+  expect([SymbolGroupStore.getState().groupSymbols.blue, linked.current.symbol]).toEqual(["USOIL", shown]);
 });
 
 test("a symbol of the market list is traded on no account in particular", () => {

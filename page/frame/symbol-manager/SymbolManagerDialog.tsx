@@ -1,12 +1,11 @@
 import { Search } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import { groupInUse } from "../../chart/open-charts";
+import { showInGroup } from "../../chart/open-charts";
 import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import { bindingForConnection } from "../../state/accounts/connection-rules";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
 import type { Connection } from "../../state/types";
-import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { type Lookup, useT } from "../../texts";
 import { Dialog, EmptyState, Spinner, Tabs, TextField } from "../../ui";
 import styles from "./SymbolManager.module.css";
@@ -139,8 +138,5 @@ function openSymbol(name: string, connection: Connection | undefined): void {
   const { setBinding, clearBinding } = BrokerStore.getState();
   if (connection) setBinding(name, bindingForConnection(connection));
   else clearBinding(name);
-  const { setGroupSymbol } = SymbolGroupStore.getState();
-  setGroupSymbol("blue", name);
-  // Where no blue chart can be seen, the one that he looks at must show what he has chosen.
-  setGroupSymbol(groupInUse(), name);
+  showInGroup(name, "blue");
 }
