@@ -58,24 +58,32 @@ export function useOpenChart(chart: OpenChart): void {
 export function showInGroup(symbol: string, group: LinkGroup): void {
   SymbolGroupStore.getState().setGroupSymbol(group, symbol);
   const used = chartInUse();
-  if (used && (group === "none" || !isGroupSeen(group))) showInPanel(used.panelId, symbol);
+  if (used && (group === "none" || !seenIn(group))) showInPanel(used.panelId, symbol);
 }
 
 /** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */
 export function showInChart(symbol: string, timeframe?: string): void {
-  const { panelGroups, setGroupSymbol, setGroupTimeframe, setPanelGroup } = SymbolGroupStore.getState();
+  const { panelGroups, setGroupSymbol, setGroupTimeframe, setPanelGroup, panelTimeframeLoesen } =
+    SymbolGroupStore.getState();
   const own = panelGroups.chart;
   const group = !own || own === "none" ? "blue" : own;
   setGroupSymbol(group, symbol);
   if (timeframe) setGroupTimeframe(group, timeframe);
-  if (isGroupSeen(group)) return;
+  const seen = seenIn(group);
+  // A timeframe of its own wins over the group's.
+  if (seen && timeframe) seen.changeTimeframe(timeframe);
+  if (seen) return;
   // It may have left its group.
   setPanelGroup("chart", group);
+  if (timeframe) panelTimeframeLoesen("chart");
   sendEvent("brantel:open-panel", { id: "chart", symbol });
 }
 
-const isGroupSeen = (group: LinkGroup): boolean =>
-  OpenChartsStore.getState().charts.some((chart) => chart.group === group && chart.isSeen());
+function seenIn(group: LinkGroup): OpenChart | undefined {
+  const { charts } = OpenChartsStore.getState();
+  const seen = charts.filter((chart) => chart.group === group && chart.isSeen());
+  return inUse(seen, TradeSourceStore.getState().activeTradePanelId);
+}
 
 /** Brings a chart that shows the symbol to the front; another one changes to it only where none does. */
 export function bringChartOf(symbol: string): void {
