@@ -45,6 +45,18 @@ test("the tab in front is whole, with its cross, however many stand beside it", 
     await shell.clickMenu("chart.new");
     expect(await settled(() => cutFrontTabs(page))).toEqual([]);
   }
+  // Also one that nobody has touched since the start, when its title and those before it grow.
+  const choose = async (symbol: string) => {
+    await page.getByRole("grid", { name: "Watchlist" }).getByText(symbol, { exact: true }).click();
+    await page
+      .getByRole("tab", { name: `Chart — ${symbol}` })
+      .first()
+      .waitFor();
+  };
+  await choose("US30");
+  await page.reload();
+  await choose("XAUUSD");
+  expect(await settled(() => cutFrontTabs(page))).toEqual([]);
 });
 
 test("a layout made in one window has an order ticket, and charts, that can be used in every other", async () => {

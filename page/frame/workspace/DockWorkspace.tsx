@@ -54,11 +54,6 @@ function NoPanels() {
   return <EmptyState icon={<PanelsTopLeft />} title={t("mode.noPanels")} />;
 }
 
-function observe(sizes: ResizeObserver, group: Element, part: string) {
-  const found = group.querySelector(part);
-  if (found) sizes.observe(found);
-}
-
 const showFrontTab = (barOrTab: Element) =>
   barOrTab
     .closest(".dv-tabs-container")
@@ -75,19 +70,22 @@ export function DockWorkspace() {
   const onReady = ({ api }: DockviewReadyEvent) => {
     if (!place.current) return;
     dock.current = api;
-    // The kit looks for the front tab once. Its title is drawn later, and changes; the bar becomes narrower with the window,
-    // and by the kit's own list of the tabs that have no room.
+    // The kit looks for the front tab once. Titles are drawn later, and change, also those before it; the bar becomes
+    // narrower with the window, and by the kit's own list of the tabs that have no room.
     const sizes = new ResizeObserver((changed) => {
       for (const { target } of changed) showFrontTab(target);
     });
-    const groups = api.onDidAddGroup(({ element }) => observe(sizes, element, ".dv-tabs-container"));
+    const bars = api.onDidAddGroup(({ element }) => {
+      const bar = element.querySelector(".dv-tabs-container");
+      if (bar) sizes.observe(bar);
+    });
+    const tabs = api.onDidAddPanel(({ view }) => sizes.observe(view.tab.element));
     const stored = restore(api);
     const fit = keepDockFitting(api, place.current);
     fitting.current = fit;
     if (stored) fit.arrangedAs(stored);
     const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
     const front = api.onDidActivePanelChange(({ panel }) => {
-      requestAnimationFrame(() => panel && observe(sizes, panel.group.element, ".dv-active-tab"));
       // Whoever brings a chart to the front looks at it.
       if (panel?.api.component === "chart") TradeSourceStore.getState().markActiveTradePanel(panel.id);
     });
@@ -97,7 +95,8 @@ export function DockWorkspace() {
       fit.end();
       changes.dispose();
       front.dispose();
-      groups.dispose();
+      bars.dispose();
+      tabs.dispose();
       sizes.disconnect();
       dock.current = null;
     };
