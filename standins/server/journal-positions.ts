@@ -25,6 +25,8 @@ export function positionsOf(deals: readonly Deal[], { kontoId, quelle, waehrung 
   const positions: JournalPosition[] = [];
   for (const deal of [...deals].sort((a, b) => a.time - b.time || a.ticket - b.ticket)) {
     const { ticket, time, symbol, type, entry, volume, profit, commission, swap, fee } = deal;
+    // Money paid in or out is booked as a deal, too.
+    if (type !== 0 && type !== 1) continue;
     if (entry === 0) {
       const position: JournalPosition = {
         schluessel: `${quelle}:${kontoId}:${ticket}`,

@@ -59,6 +59,16 @@ it("asks the coach once, however often the line breaks", async () => {
   expect(server.coach.asked).toHaveLength(2);
 });
 
+it("makes journal positions of what was traded, and none of money that was paid in", async () => {
+  const { accounts } = world;
+  accounts.pay("mt5-1", 500);
+  accounts.trade({ connection_id: "mt5-1", action: "buy", symbol: "EURUSD", volume: 0.1, command_id: "journal" });
+  const deals = accounts.deals("mt5-1", 1).slice(0, 2);
+  await api("/api/personal-journal/mt-deals", { method: "POST", body: { connectionId: "mt5-1", deals } });
+  const { positionen } = (await api("/api/personal-journal/analyse?konten=alle&tage=30")).json;
+  expect(positionen).toMatchObject([{ instrument: "EURUSD", richtung: "long" }]);
+});
+
 it("keeps each user's state apart and through a restart, and writes no secret down", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrova-test-"));
   const config = { layoutName: "Meins" };
