@@ -53,7 +53,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}
         detail={
           <>
-            {!isEmpty && <Summary rows={visible} />}
+            {!isEmpty && <Summary rows={visible} silent={silent} />}
             {isServerMissing && <span className={styles.missing}> · {t("positions.serverMissing")}</span>}
           </>
         }
@@ -92,9 +92,10 @@ function useSilentAccounts(hidden: HiddenConnections): SilentAccounts {
   }, [told, now, connections, hidden]);
 }
 
-const Summary = ({ rows }: { rows: readonly MtPosition[] }) => (
+const Summary = ({ rows, silent }: { rows: readonly MtPosition[]; silent: SilentAccounts }) => (
   <>
-    · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} · <ProfitSums rows={rows} />
+    · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} ·{" "}
+    <ProfitSums rows={rows} old={rows.filter(({ connectionId }) => silent.has(connectionId))} />
   </>
 );
 

@@ -113,10 +113,11 @@ test("the cents that a small move was rounded by don't tell what a large one is 
   expect(book.priced()[0]?.profit).toBeCloseTo(219.27, 2);
 });
 
-test("dollars and yen make no sum together", () => {
+test("dollars and yen make no sum together, and grow old by themselves", () => {
   const yen = { currency: "JPY", profit: -15_000 };
-  const { container } = render(<ProfitSums rows={[yen, { currency: "USD", profit: 90 }, yen]} />);
+  const { container } = render(<ProfitSums rows={[yen, { currency: "USD", profit: 90 }, yen]} old={[yen]} />);
   expect(container.textContent).toBe("-30,000.00 JPY · +90.00 USD");
+  expect([...container.querySelectorAll("b")].map(({ className }) => className.includes("old"))).toEqual([true, false]);
 });
 
 test("no row wanders from its place, whatever order the sources list them in", () => {

@@ -66,7 +66,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   );
 
   return (
-    <section className={styles.section} aria-label={label}>
+    <section className={classes(styles.section, state !== "live" && styles.old)} aria-label={label}>
       <header className={styles.heading}>
         <Summary label={label} positions={known} isLoading={reply === null && state === "loading"} />
         {reply?.konto && <AccountLine konto={reply.konto} positions={positions} />}
@@ -77,7 +77,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
       <PositionsStatusHint exchange={exchange} />
       {known?.length === 0 && <p className={styles.note}>{t("positions.kryptoEmpty")}</p>}
       {reply?.futures?.isIncomplete && <p className={styles.note}>{t("positions.kryptoUnvollstaendig")}</p>}
-      <div ref={place} className={classes(styles.place, state !== "live" && styles.old)}>
+      <div ref={place}>
         {positions.length > 0 && (
           <Table
             label={label}
