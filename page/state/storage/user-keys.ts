@@ -7,6 +7,14 @@ export const USER_MARK_PREFIX = "terminal.user-mark.";
 /** A stop whose sending stayed unclear, by exchange, pair and side. */
 export const TPSL_UNCLEAR_PREFIX = "tpsl-unclear:";
 
+/** What the next order from a chart buys, by exchange, symbol and unit. */
+export const CHART_AMOUNT_PREFIX = "brantel.chartorder.menge.";
+
+/** Whether the next order is for spot or futures, by panel. */
+export const CRYPTO_MARKET_PREFIX = "cryptoTrade.markt:";
+
+const USER_PREFIXES = [USER_MARK_PREFIX, TPSL_UNCLEAR_PREFIX, CHART_AMOUNT_PREFIX, CRYPTO_MARKET_PREFIX];
+
 /** Kept for the machine, whoever signs in; the broker choices hold an entry per user. */
 const SHARED_KEYS = new Set([
   "brantel-broker-wahl-v1",
@@ -16,5 +24,5 @@ const SHARED_KEYS = new Set([
 
 export function belongsToUser(key: string): boolean {
   if (STORE_KEY.test(key)) return !SHARED_KEYS.has(key);
-  return key.startsWith(USER_MARK_PREFIX) || key.startsWith(TPSL_UNCLEAR_PREFIX);
+  return USER_PREFIXES.some((prefix) => key.startsWith(prefix));
 }

@@ -281,6 +281,9 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   page.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
   localStorage.setItem("brantel-broker-aufgeloest-v1", '["matched for anna"]');
+  // The next press on a chart would order them.
+  const orderKeys = ["brantel.chartorder.menge.bitget.BTCUSD.usd", "cryptoTrade.markt:trade"];
+  for (const key of orderKeys) localStorage.setItem(key, "anna's");
   // Not uploaded any more: the sign-out comes first.
   page.FavoritesStore.getState().add("GBPUSD");
   page.scheduleLayoutAutosave("dock", () => ({ panels: "anna's" }));
@@ -293,6 +296,7 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   expect(page.WorkspaceStore.getState().currentConfig.dockModel).toBeUndefined();
   expect(localStorage.getItem("brantel-saved-layouts-v1")).toBeNull();
   expect(localStorage.getItem("brantel-broker-aufgeloest-v1")).toBeNull();
+  expect(orderKeys.map((key) => localStorage.getItem(key))).toEqual([null, null]);
   expect(JSON.stringify([...server.of("bert")])).not.toMatch(/GBPUSD|light|anna/);
   page.FavoritesStore.getState().add("USDJPY");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -303,6 +307,7 @@ test("a second user sees nothing of the first and overwrites nothing; each finds
   await page.signIn("anna");
   expect(favouritesOf(page)).toContain("GBPUSD");
   expect(page.SettingsStore.getState().theme).toBe("light");
+  expect(orderKeys.map((key) => localStorage.getItem(key))).toEqual(["anna's", "anna's"]);
   expect(server.of("anna").get("__favorites")).toContain("GBPUSD");
 });
 

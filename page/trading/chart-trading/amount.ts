@@ -1,3 +1,4 @@
+import { CHART_AMOUNT_PREFIX } from "../../state/storage/user-keys";
 import { t } from "../../texts";
 import { formatMoney, plainNumber } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
@@ -46,4 +47,4 @@ export const formatUsdRounded = (value: number | null): string =>
   value !== null && Number.isFinite(value) ? `${Math.round(value).toLocaleString("de-CH")} USD` : "?";
 
 export const chartOrderAmountKey = (exchange: string | null, symbol: string, unit: AmountUnit): string =>
-  `brantel.chartorder.menge.${exchange || "x"}.${symbol}.${unit}`;
+  `${CHART_AMOUNT_PREFIX}${exchange || "x"}.${symbol}.${unit}`;
