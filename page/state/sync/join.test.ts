@@ -20,6 +20,9 @@ describe("lists", () => {
     ["changed here, deleted there", [a, b], [line("a", 2), b], [b], [b, line("a", 2)]],
     ["deleted here, changed there", [a, b], [b], [line("a", 3), b], [b]],
     ["the same added on both sides", [], [a, d], [d, a], [d, a]],
+    ["moved here, added there", [a, b, c], [c, a, b], [a, b, c, d], [c, a, b, d]],
+    ["moved there, added here", [a, b, c], [a, b, c, d], [c, a, b], [c, a, b, d]],
+    ["moved here, deleted there", [a, b, c], [c, a, b], [a, c], [c, a]],
   ])("%s", (_, base, ours, theirs, expected) => {
     expect(joinLists(base, ours, theirs, ({ id }) => id)).toEqual(expected);
   });

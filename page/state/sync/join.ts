@@ -20,7 +20,7 @@ export function joinLists<T>(
   ];
   const there = new Set(theirs.map(idOf));
   const isChanged = (entry: T) => !isSame(entry, known.get(idOf(entry)));
-  return [
+  const joined = [
     ...theirs.flatMap((entry) => {
       const own = here.get(idOf(entry));
       if (own === undefined) return known.has(idOf(entry)) ? [] : [entry];
@@ -29,6 +29,12 @@ export function joinLists<T>(
     }),
     ...ours.filter((entry) => !there.has(idOf(entry)) && isChanged(entry)),
   ];
+  const [before, now] = [base.map(idOf).filter((id) => here.has(id)), ours.map(idOf).filter((id) => known.has(id))];
+  if (isSame(before, now)) return joined;
+  // Put in another order here: what is new there comes last.
+  const places = new Map(ours.map((entry, at) => [idOf(entry), at]));
+  const placeOf = (entry: T) => places.get(idOf(entry)) ?? ours.length;
+  return joined.sort((a, b) => placeOf(a) - placeOf(b));
 }
 
 /**
