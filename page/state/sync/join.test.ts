@@ -40,6 +40,13 @@ test("records are joined key by key, lists in them by their entries, and what li
   });
 });
 
+test.each([
+  ["here", {}, { main: [line("rsi"), line("ema")] }],
+  ["there", { main: [line("rsi"), line("ema")] }, {}],
+])("of a list that was cleared %s, only what the other side added stays", (_, ours, theirs) => {
+  expect(joinValues({ main: [line("rsi")] }, ours, theirs, 1)).toEqual({ main: [line("ema")] });
+});
+
 describe("settings", () => {
   const KEY = "brantel-x-v1";
   const text = (state: object, version = 0) => JSON.stringify({ state, version });

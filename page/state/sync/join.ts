@@ -44,7 +44,9 @@ export function joinLists<T>(
 export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels: number): unknown {
   if (isSame(ours, base)) return theirs;
   if (isSame(theirs, base)) return ours;
-  if (areNamed(ours) && areNamed(theirs)) return joinLists(areNamed(base) ? base : [], ours, theirs, nameOf);
+  // A list that was cleared may have left its record: what the other side added to it stays all the same.
+  const [here, there] = levels === 0 ? [ours ?? [], theirs ?? []] : [ours, theirs];
+  if (areNamed(here) && areNamed(there)) return joinLists(areNamed(base) ? base : [], here, there, nameOf);
   if (levels === 0 || !isRecord(ours) || !isRecord(theirs)) return ours;
   const former = isRecord(base) ? base : {};
   return Object.fromEntries(

@@ -179,6 +179,11 @@ function act(expected: Expected, count: number): void {
       if (id) expected.indicators.add(id);
     },
     () => {
+      if (random() < 0.7) return;
+      for (const { id } of IndicatorStore.getState().get("chart-main")) expected.indicators.delete(id);
+      IndicatorStore.getState().clearPanel("chart-main");
+    },
+    () => {
       const { setTheme, setDensity } = SettingsStore.getState();
       if (at.name === "desktop") {
         expected.theme = expected.theme === "dark" ? "light" : "dark";
