@@ -3,7 +3,8 @@ import { toast } from "../../ui/toast";
 import { keepAsking } from "../poll";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { workspacesApi } from "../server/user-routes";
-import { openBase, writeBase } from "../storage/copy-base";
+import { steadyNow } from "../steady-clock";
+import { openBase, readBase, writeBase } from "../storage/copy-base";
 import type { ServerCopy } from "../storage/server-copies";
 import { isSame } from "./join";
 import { readWorkspaces } from "./read-workspaces";
@@ -15,12 +16,16 @@ const CHECK_DELAY_MS = 5_000;
 const MAX_CHECKS = 3;
 /** A terminal that runs for weeks learns what its user did elsewhere. */
 const LOOK_MS = 3 * 60_000;
+/** From the sign-in on. Then the user works with what his screen shows, however late the server answers. */
+const SETTLED_MS = 30_000;
 
 /**
  * Keeps one local value and its server copy in step while one user is signed in: at once, and after each change. The
  * copy is always read and joined before it is written, since his other computers write it too. Answers how to stop.
  */
 export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
+  const isNewHere = readBase(source) === undefined;
+  const begunAt = steadyNow();
   let base = openBase(source);
   /** The last upload, until the server is seen to have it: its answer may be lost, or another computer's crossed it. */
   let sent: { content: T; ours: T; before: T | undefined } | undefined;
@@ -44,7 +49,8 @@ export function keepUserCopy<T>(source: ServerCopy<T>): () => void {
     }
     const before = source.read();
     const joined = theirs === null ? before : source.join(base ?? before, before, theirs);
-    const isTaken = !(wasRead && source.isTakenAtSignIn);
+    const isAtSignIn = !wasRead && (isNewHere || steadyNow() - begunAt < SETTLED_MS);
+    const isTaken = isAtSignIn || !source.isTakenAtSignIn;
     if (isTaken && !isSame(joined, before)) replace(joined);
     wasRead = true;
 

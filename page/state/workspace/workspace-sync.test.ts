@@ -442,6 +442,34 @@ test("a terminal that runs for weeks hears of another computer's lists, and leav
   expect(server.saves).toEqual([]);
 });
 
+test("a server that comes back in the middle of the work changes no symbol on the screen, only at the next start", async () => {
+  const before = await startPage();
+  await before.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  const groups = { groupSymbols: { blue: "BTCUSD", green: "BTCUSD", red: "EURUSD", yellow: "NAS100" } };
+  const bag = { "brantel-symbol-groups-v1": JSON.stringify({ state: groups, version: 0 }) };
+  server.of("anna").set("__einstellungen", bag);
+  server.listFails = true;
+  vi.clearAllTimers();
+
+  const page = await startPage();
+  const { SymbolGroupStore } = await import("./symbol-groups-store");
+  await page.resume("anna");
+  await vi.advanceTimersByTimeAsync(20 * 60_000);
+  server.listFails = false;
+  page.SettingsStore.getState().setTheme("light");
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD");
+  expect(server.of("anna").get("__einstellungen")).toMatchObject(bag);
+  vi.clearAllTimers();
+
+  const next = await startPage();
+  const { SymbolGroupStore: later } = await import("./symbol-groups-store");
+  await next.resume("anna");
+  expect(later.getState().groupSymbols.blue).toBe("BTCUSD");
+  expect(next.SettingsStore.getState().theme).toBe("light");
+});
+
 test("what only a later version on another computer knows outlives the changes made here", async () => {
   const later = { id: "dw-1-1", type: "pitchfork" };
   server.of("anna").set("__drawings", [later]);
