@@ -115,6 +115,8 @@ test("panes have equal heights in the order of the list, and get their room back
   };
   expect(shares(...all)).toEqual([0.2, 0.2, 0.2, 0.2, 0.2]);
   expect(shares(...others.slice(1))).toEqual([0.3]);
+  const alone = { ...others[1], params: { fenster: "gemeinsam" } } as IndicatorInstance;
+  expect(shares(alone)).toEqual([0.3]);
   // What the user drags stays, and only that.
   shares(rsi, ...others);
   const [candles, first] = chart.kit.panes();

@@ -43,8 +43,8 @@ export class IndicatorManager implements ChartIndicators {
 
   sync(instances: readonly IndicatorInstance[], bars: readonly Candle[]): void {
     this._bars.follow(bars);
-    const before = this._panes();
-    this._shares.noteDragged(before);
+    const before = this._anchors();
+    this._shares.noteDragged(this._panes());
     for (const [id, entry] of this._entries) {
       const instance = instances.find((wanted) => wanted.id === id);
       if (!instance || (entry.anchor && sharesPane(instance) !== entry.isShared)) this._remove(id, entry);
@@ -52,8 +52,10 @@ export class IndicatorManager implements ChartIndicators {
     // All panes at once: each one moves the others.
     for (const instance of instances) if (!this._entries.has(instance.id)) attempt(instance, () => this._add(instance));
     this._orderPanes(instances);
-    const panes = this._panes();
-    if (JSON.stringify(panes) !== JSON.stringify(before)) this._shares.share(panes);
+    // Also where one only changed its kind of pane: the new pane has a height of the kit's own.
+    const anchors = this._anchors();
+    if (anchors.length !== before.length || anchors.some((anchor, at) => anchor !== before[at]))
+      this._shares.share(this._panes());
     this._show(instances);
   }
 
@@ -116,6 +118,10 @@ export class IndicatorManager implements ChartIndicators {
     const [sharing] = isShared ? this._sharing() : [];
     if (sharing) return new PaneAnchor(this._chart, paneOf(sharing.anchor), drawn);
     return new PaneAnchor(this._chart, this._chart.panes().length, drawn);
+  }
+
+  private _anchors(): PaneAnchor[] {
+    return [...this._entries.values()].flatMap(({ anchor }) => anchor ?? []);
   }
 
   /** From top to bottom. */
