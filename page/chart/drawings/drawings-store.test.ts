@@ -131,7 +131,7 @@ describe("undo", () => {
     expect(store().drawings.map((drawing) => drawing.id)).toEqual(["server"]);
   });
 
-  test("by keyboard, but not while text is typed", () => {
+  test("by keyboard, but not while text is typed or a dialog is open", () => {
     installDrawingUndoHotkeys();
     installDrawingUndoHotkeys();
     add();
@@ -147,7 +147,12 @@ describe("undo", () => {
     expect(store().drawings).toHaveLength(1);
     press(document.body, "Z", { shiftKey: true });
     expect(store().drawings).toHaveLength(2);
+    const dialog = document.body.appendChild(document.createElement("div"));
+    dialog.setAttribute("role", "dialog");
+    press(dialog, "z");
+    expect(store().drawings).toHaveLength(2);
     field.remove();
+    dialog.remove();
   });
 });
 

@@ -1,5 +1,5 @@
 import { DrawingsStore } from "./drawings-store";
-import { isTextEntry } from "./text-entry";
+import { isKeyOfOthers } from "./key-of-others";
 
 let installed = false;
 
@@ -8,7 +8,7 @@ export function installDrawingUndoHotkeys(): void {
   if (installed) return;
   installed = true;
   window.addEventListener("keydown", (event) => {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || isTextEntry(event.target)) return;
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || isKeyOfOthers(event.target)) return;
     const key = event.key.toLowerCase();
     const { rueckgaengig, wiederholen } = DrawingsStore.getState();
     if (key === "z" && !event.shiftKey) rueckgaengig();

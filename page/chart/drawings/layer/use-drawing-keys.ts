@@ -1,8 +1,7 @@
 import { useEffect } from "react";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
-import { OPEN_DIALOGS } from "../../../ui";
 import { DrawingsStore } from "../drawings-store";
-import { isTextEntry } from "../text-entry";
+import { isKeyOfOthers } from "../key-of-others";
 import { installDrawingUndoHotkeys } from "../undo-hotkeys";
 import { dropHalfMade } from "./drawing-maker";
 import type { SheetRef } from "./use-drawing-sheet";
@@ -12,7 +11,7 @@ export function useDrawingKeys(sheetRef: SheetRef): void {
   useEffect(() => {
     installDrawingUndoHotkeys();
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || isTextEntry(event.target) || isInDialog(event.target)) return;
+      if (event.defaultPrevented || isKeyOfOthers(event.target)) return;
       const { selectedId } = DrawingsStore.getState();
       const selected = selectedId && sheetRef.current?.has(selectedId) ? selectedId : null;
       if (PRESSED[event.key]?.(selected)) event.preventDefault();
@@ -44,6 +43,3 @@ function remove(selected: string | null): boolean {
   if (selected) DrawingsStore.getState().removeDrawing(selected);
   return selected !== null;
 }
-
-const isInDialog = (target: EventTarget | null) =>
-  target instanceof Element && target.closest(`${OPEN_DIALOGS}, [role=menu]`) !== null;
