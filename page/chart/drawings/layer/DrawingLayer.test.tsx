@@ -110,6 +110,34 @@ const line = (more: Partial<Drawing> = {}) =>
 const prices = () => store().drawings.map(({ points }) => points[0]?.price);
 const container = () => charts[0]?.containerRef.current ?? null;
 
+test.each([{ key: "Escape" }, { key: "z", ctrlKey: true }])(
+  "$key takes back what is in hand, and nothing else",
+  (key) => {
+    line();
+    const other = () => act(() => void store().addDrawing({ ...LEVEL, points: [{ time: 600, price: 700 }] }));
+    other();
+    other();
+    act(() => store().rueckgaengig());
+    const before = store();
+    pointer(container(), "pointerdown", 300, 100);
+    pointer(container(), "pointermove", 300, 150);
+    fireEvent.keyDown(document.body, key);
+    pointer(container(), "pointerup", 300, 150);
+    expect(prices()).toEqual([900, 700]);
+    act(() => store().wiederholen());
+    expect(prices()).toEqual([900, 700, 700]);
+    act(() => store().rueckgaengig());
+    expect(store().vergangenheit).toEqual(before.vergangenheit);
+
+    take("trendline");
+    click(board(), 105, 100);
+    fireEvent.keyDown(document.body, key);
+    expect(prices()).toEqual([900, 700]);
+    click(board(), 205, 200);
+    expect(prices()).toEqual([900, 700]);
+  },
+);
+
 test("a press only selects, and a drag is one step that Escape takes back", () => {
   line();
   act(() => store().selectDrawing(null));

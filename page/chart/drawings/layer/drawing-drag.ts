@@ -25,6 +25,8 @@ export class DrawingDrag {
   private _id: string | null = null;
   /** Where the first point was: live prices may move the chart, and the drawing still stays under the pointer. */
   private readonly _from: Pixel | null;
+  /** What could be redone before, and still can when nothing comes of the drag. */
+  private readonly _redo = DrawingsStore.getState().zukunft;
 
   constructor(private readonly _start: DragStart) {
     const [first] = _start.drawing.points;
@@ -43,7 +45,11 @@ export class DrawingDrag {
 
   /** As if it had never been moved. */
   giveBack(): void {
-    if (this._id) DrawingsStore.getState().rueckgaengig();
+    if (this._id) {
+      DrawingsStore.getState().rueckgaengig();
+      // Nothing was undone where the server's drawings have come meanwhile.
+      DrawingsStore.setState(({ zukunft }) => (zukunft.length > 0 ? { zukunft: this._redo } : {}));
+    }
     this._id = null;
   }
 

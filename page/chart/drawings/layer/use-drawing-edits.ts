@@ -3,6 +3,7 @@ import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
 import type { ChartOverlayProps } from "../../contract";
 import { type ChartApi, holdScroll } from "../../kit";
 import { DrawingsStore } from "../drawings-store";
+import { isUndoKey } from "../undo-hotkeys";
 import { DrawingDrag } from "./drawing-drag";
 import type { Found } from "./drawing-sheet";
 import { endTyping, type Hand, handOf, onKeysHeld, withKeys } from "./hand";
@@ -93,8 +94,10 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
     drag?.move(hand);
   };
   const onEnd = (event: PointerEvent) => event.pointerId === start.id && end();
-  const onEscape = (event: KeyboardEvent) => {
-    if (event.key !== "Escape") return;
+  const onKey = (event: KeyboardEvent) => {
+    // An undo now is meant for this drag, not for the step before it.
+    if (event.key !== "Escape" && !isUndoKey(event)) return;
+    event.preventDefault();
     event.stopPropagation();
     drag?.giveBack();
     end();
@@ -102,7 +105,7 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
   window.addEventListener("pointermove", onMove, { signal: held.signal });
   window.addEventListener("pointerup", onEnd, { signal: held.signal });
   window.addEventListener("pointercancel", onEnd, { signal: held.signal });
-  window.addEventListener("keydown", onEscape, { signal: held.signal, capture: true });
+  window.addEventListener("keydown", onKey, { signal: held.signal, capture: true });
   onKeysHeld((event) => {
     hand = withKeys(hand, event);
     drag?.move(hand);
