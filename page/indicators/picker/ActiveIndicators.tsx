@@ -44,7 +44,9 @@ function Chip({ panelId, instance, onEdit }: Omit<Props, "instances"> & { instan
         size="small"
         label="Entfernen"
         icon={<Trash2 />}
-        onClick={() => IndicatorStore.getState().remove(panelId, id)}
+        // The second click of a double click meets the next one, which has moved up.
+        onClick={({ detail }) => detail < 2 && IndicatorStore.getState().remove(panelId, id)}
+        onDoubleClick={(event) => event.stopPropagation()}
       />
     </li>
   );

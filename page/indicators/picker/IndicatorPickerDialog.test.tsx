@@ -1,5 +1,7 @@
 import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { IndicatorChips } from "../IndicatorChips";
 import { IndicatorStore } from "../indicator-store";
 import { findIndicators } from "./find-indicators";
 import { IndicatorPickerDialog } from "./IndicatorPickerDialog";
@@ -37,6 +39,17 @@ test("an indicator can be added twice, edited and removed", () => {
   press("Alle entfernen");
   expect(screen.getByText("Aktive Indikatoren · 0")).toBeDefined();
   expect(screen.getByText("Keine Indikatoren aktiv")).toBeDefined();
+});
+
+test.each([
+  ["the dialog", "Entfernen", <IndicatorPickerDialog key="" panelId={PANEL} open onClose={onClose} />],
+  ["the chart", "Indikator entfernen", <IndicatorChips key="" {...({ panelId: PANEL } as ChartOverlayProps)} />],
+])("a double click in %s removes one indicator, not the next one too", (_, name, place) => {
+  for (const defId of ["sma", "ema"]) IndicatorStore.getState().add(PANEL, defId);
+  cleanup();
+  render(place);
+  for (const detail of [1, 2]) fireEvent.click(screen.getAllByRole("button", { name })[0] as Element, { detail });
+  expect(IndicatorStore.getState().get(PANEL)).toMatchObject([{ defId: "ema" }]);
 });
 
 test("Escape closes what lies on top, and an explanation together with the dialog that it belongs to", () => {
