@@ -25,6 +25,7 @@ export function DrawingBoard({ chart, sheetRef, tool }: Props) {
         symbol,
         sheet: () => sheetRef.current,
         mark: (...at) => showMark(mark.current, ...at),
+        making: (isHalfMade) => board.current?.toggleAttribute("data-half-made", isHalfMade),
       }),
     [panelId, symbol, sheetRef],
   );

@@ -138,6 +138,21 @@ test.each([{ key: "Escape" }, { key: "z", ctrlKey: true }])(
   },
 );
 
+test("the selected drawing's buttons lie in no tool's way, but stay at hand where one is kept", () => {
+  const bars = () => screen.queryAllByRole("toolbar").length;
+  line();
+  expect(bars()).toBe(1);
+  take("trendline");
+  expect(bars()).toBe(0);
+  act(() => ChartToolsStore.setState({ zeichenModusBehalten: true }));
+  expect(bars()).toBe(1);
+  const isInTheWay = () => document.querySelector("[data-half-made] ~ [role=toolbar]") === null;
+  click(board(), 105, 100);
+  expect(isInTheWay()).toBe(false);
+  click(board(), 205, 200);
+  expect(isInTheWay()).toBe(true);
+});
+
 test("a press only selects, and a drag is one step that Escape takes back", () => {
   line();
   act(() => store().selectDrawing(null));

@@ -26,6 +26,8 @@ interface Owner {
   sheet(): DrawingSheet | null;
   /** Shows where the next click would set a point. */
   mark(place: Pixel | null, isCaught: boolean): void;
+  /** Hears when the first of two points is set, and when it is used or dropped. */
+  making(isHalfMade: boolean): void;
 }
 
 /** The one whose drawing is half made; a press in another chart or Escape there drops it. */
@@ -60,6 +62,7 @@ export class DrawingMaker {
     }
     busy = this;
     this._begun = { type, start: first, pressed: hand, moved: false };
+    this._owner.making(true);
     this._preview(first);
   }
 
@@ -93,6 +96,7 @@ export class DrawingMaker {
   cancel(): void {
     this._begun = null;
     if (busy === this) busy = null;
+    this._owner.making(false);
     this._owner.sheet()?.preview(null);
   }
 

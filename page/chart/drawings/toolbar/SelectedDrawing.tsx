@@ -1,4 +1,5 @@
 import { useShallow } from "zustand/react/shallow";
+import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import type { ChartOverlayProps } from "../../contract";
 import type { StyledDrawing } from "../drawing";
@@ -25,5 +26,7 @@ export function SelectedDrawing({ chart, sheetRef }: Props) {
       return styled;
     }),
   );
-  return drawing && <DrawingToolbar key={drawing.id} drawing={drawing} chart={chart} sheetRef={sheetRef} />;
+  // A tool in hand needs the whole chart. One that is kept there draws many, and each can be styled before the next.
+  const isFree = ChartToolsStore((state) => state.drawingTool === "none" || state.zeichenModusBehalten);
+  return isFree && drawing && <DrawingToolbar key={drawing.id} drawing={drawing} chart={chart} sheetRef={sheetRef} />;
 }
