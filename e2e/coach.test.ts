@@ -51,6 +51,33 @@ test("the coach looks at the chart, and what he offers runs with a click and not
   expect(world.server.requests.get("POST /api/auth/signout")).toBeUndefined();
 });
 
+test("a long conversation hides neither where an answer breaks off nor a review", async () => {
+  const terminal = await launch();
+  const { world } = terminal;
+  const coach = await openPanel(terminal, "panels.toggleCoach", "KI-Coach");
+  const field = coach.getByRole("textbox");
+  for (const [question, truncated] of [
+    ["Was war?", false],
+    ["Und nun?", true],
+  ] as const) {
+    const text = "Gold steht.\n".repeat(truncated ? 3 : 60);
+    world.server.coach.next.push({ text, truncated });
+    await field.fill(question);
+    await field.press("Enter");
+    await coach.getByRole("log").getByText(question).waitFor();
+    await coach.getByRole("status").waitFor({ state: "detached" });
+  }
+  const isInSight = (text: RegExp) =>
+    coach.getByText(text).evaluate((element) => {
+      const { left, top, bottom } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(left + 2, (top + bottom) / 2));
+    });
+  expect(await isInSight(/wurde abgeschnitten/)).toBe(true);
+  await coach.getByRole("button", { name: "Trades analysieren" }).click();
+  await coach.getByText("Stärken").waitFor();
+  expect(await isInSight(/mit ruhiger Hand/)).toBe(true);
+});
+
 test("whatever an AI writes stays text", async () => {
   const terminal = await launch();
   const { page, world } = terminal;

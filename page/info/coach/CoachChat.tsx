@@ -4,6 +4,7 @@ import { sendEvent } from "../../state/window-events";
 import { useT } from "../../texts";
 import { Button, PanelBody, Spinner, TextField } from "../../ui";
 import styles from "./CoachChat.module.css";
+import { CoachWarnings } from "./CoachWarnings";
 import { coachActionLabel } from "./coach-command";
 import { optionLabel, type useCoach } from "./use-coach";
 
@@ -26,19 +27,26 @@ export function CoachChat({ coach, children }: Props) {
     const line = lastQuestion.current;
     if (chat.length > 0 && line?.offsetParent) line.offsetParent.scrollTop = line.offsetTop;
   }, [chat]);
+  // A review stands above the conversation.
+  const isReviewing = busy === "review";
+  const content = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (isReviewing && content.current?.offsetParent) content.current.offsetParent.scrollTop = 0;
+  }, [isReviewing]);
   const send = () => {
     if (coach.question(text)) setText("");
   };
   return (
     <>
       <PanelBody>
-        <div className={styles.content}>
+        <div ref={content} className={styles.content}>
           {children}
           <ol className={styles.chat} role="log">
-            {chat.map(({ role, text: said }, at) => (
+            {chat.map(({ role, text: said, warnings }, at) => (
               <li key={at} ref={role === "user" ? lastQuestion : undefined} className={styles.line} data-role={role}>
                 <b>{role === "user" ? t("coach.you") : "Coach"}:</b>
                 <div className={styles.text}>{said}</div>
+                <CoachWarnings warnings={warnings} />
               </li>
             ))}
           </ol>

@@ -105,7 +105,7 @@ test("one click runs one offered step, and nothing runs by itself", async () => 
   const stop = onEvent("brantel:coach-command", ({ command }) => commands.push(command));
   reply = () => ({ text: "Schau.\nAKTIONEN: auth.logout | chart.open:btcusd:h4 | panels.toggleNews", truncated: true });
   await ask("Was nun?");
-  expect([commands, screen.getByRole("alert").textContent]).toEqual([[], expect.stringContaining("abgeschnitten")]);
+  expect([commands, screen.getByRole("log").textContent]).toEqual([[], expect.stringContaining("abgeschnitten")]);
   fireEvent.click(button("Chart öffnen: BTCUSD H4"));
   expect(commands).toEqual(["chart.open:BTCUSD:H4"]);
   expect(screen.queryByRole("button", { name: "News" })).toBeNull();

@@ -12,7 +12,7 @@ export function CoachPanel() {
   const t = useT();
   const coach = useCoach();
   const activeBroker = useActiveBroker();
-  const { busy, review, failure, warnings, startReview } = coach;
+  const { busy, review, failure, startReview } = coach;
   const isOff = busy !== null || !activeBroker;
   const hint = activeBroker ? undefined : t("coach.noBroker");
   return (
@@ -30,7 +30,6 @@ export function CoachPanel() {
       </PanelToolbar>
       <CoachChat coach={coach}>
         {failure && <Notice tone="danger">{t(failure)}</Notice>}
-        {warnings.length > 0 && <Notice tone="warning">{warnings.map((key) => t(key)).join(" ")}</Notice>}
         {!activeBroker && !review && (
           <Notice icon={<PlugZap />}>
             <b>{t("coach.noBroker")}</b>

@@ -3,10 +3,11 @@ import type { ReactNode } from "react";
 import { useT } from "../../texts";
 import { formatGrouped, type Tone } from "../../ui";
 import styles from "./CoachReview.module.css";
+import { CoachWarnings } from "./CoachWarnings";
 import type { Review } from "./use-coach";
 
 /** What the coach makes of the last trades, under the figures of the same trades. */
-export function CoachReview({ review: { stats, currency, card, text } }: { review: Review }) {
+export function CoachReview({ review: { stats, currency, card, text, warnings } }: { review: Review }) {
   const t = useT();
   const { tradeCount, totalPL, winRate } = stats;
   const unit = currency === null || currency === "USD" ? "$" : `${currency} `;
@@ -25,6 +26,7 @@ export function CoachReview({ review: { stats, currency, card, text } }: { revie
           <div>{`Win-Rate ${winRate}%`}</div>
         </dl>
       </header>
+      <CoachWarnings warnings={warnings} />
       {card ? (
         <>
           <p className={styles.text}>{card.summary}</p>

@@ -31,6 +31,7 @@ export interface CoachReply {
 export interface CoachLine {
   role: "user" | "coach";
   text: string;
+  warnings?: readonly string[];
 }
 
 const HISTORY_TURNS = 8;

@@ -17,6 +17,7 @@ export interface Review {
   /** Null when the coach answered in plain text. */
   card: GradeCard | null;
   text: string;
+  warnings: readonly string[];
 }
 
 interface CoachState {
@@ -27,7 +28,6 @@ interface CoachState {
   review: Review | null;
   /** Keys of texts. */
   failure: string | null;
-  warnings: readonly string[];
   chat: readonly CoachLine[];
   options: readonly CoachOption[];
   actions: readonly string[];
@@ -38,7 +38,6 @@ const NOTHING: CoachState = {
   collecting: 0,
   review: null,
   failure: null,
-  warnings: [],
   chat: [],
   options: [],
   actions: [],
@@ -81,7 +80,7 @@ export function useCoach() {
   const run = async (begin: Partial<CoachState>, work: (ask: Ask) => Promise<Partial<CoachState>>) => {
     if (isRunning.current) return;
     isRunning.current = true;
-    change({ failure: null, warnings: [], ...begin });
+    change({ failure: null, ...begin });
     const news = await work(askUntil(closed.current));
     isRunning.current = false;
     change({ ...news, busy: null, collecting: 0 });
@@ -102,7 +101,7 @@ export function useCoach() {
         const { text, warnings } = await ask(() => askCoach({ mode, context }));
         const card = mode === "analyze" ? readGradeCard(text) : null;
         const currency = accountNewsNow().summaries.get(id)?.currency ?? null;
-        return { review: { stats: reviewStats(deals), currency, card, text }, warnings };
+        return { review: { stats: reviewStats(deals), currency, card, text, warnings } };
       } catch (error) {
         return { failure: coachFailure(error) };
       }
@@ -114,12 +113,15 @@ export function useCoach() {
     const history = coachHistory(state.chat);
     const asked: readonly CoachLine[] = [...state.chat, { role: "user", text: line }];
     void run({ busy: "chat", chat: asked, options: [], actions: [] }, async (ask) => {
-      const say = (text: string) => [...asked, { role: "coach", text } as const];
+      const say = (text: string, warnings: readonly string[] = []) => [
+        ...asked,
+        { role: "coach", text, warnings } as const,
+      ];
       try {
         const { text, options, actions, warnings } = await answer(ask, history);
         const hasOffer = options.length + actions.length > 0;
         const said = text || (hasOffer ? "" : t("coach.errUnknown"));
-        return { chat: said ? say(said) : asked, options, actions, warnings };
+        return { chat: said || warnings.length > 0 ? say(said, warnings) : asked, options, actions };
       } catch (error) {
         return { chat: say(t(coachFailure(error))) };
       }
