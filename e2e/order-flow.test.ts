@@ -60,7 +60,7 @@ test("liquidations are shown with what the server expects, and what it refuses i
   await page.getByText(/^Aktiv: Long-Zonen .* Mio \$/).waitFor();
   world.server.fail("/api/public/daten/liquidationszonen", { status: 503 });
   await page.getByRole("button", { name: "Nahbereich" }).click();
-  await page.getByText("Für BTC liegen noch nicht genug Stunden").waitFor();
+  await page.getByText("Server nicht erreichbar").waitFor();
 
   await page.getByRole("radio", { name: "Liste" }).click();
   await page

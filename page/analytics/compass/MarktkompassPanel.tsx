@@ -40,7 +40,10 @@ export function MarktkompassPanel({ panelId = "marktkompass" }: { panelId?: stri
         {compass ? (
           <Facts compass={compass} />
         ) : refused ? (
-          <EmptyState icon={<CompassIcon />} title={refusalText(t, refused, coin)} />
+          <EmptyState
+            icon={<CompassIcon />}
+            title={refused === "failed" ? t("auth.serverSilent") : refusalText(t, refused, coin)}
+          />
         ) : (
           <LoadingState title={state} />
         )}

@@ -1,12 +1,15 @@
 import { useEffect, useState } from "react";
 import { startPoll } from "../../state/poll";
-import { apiClient } from "../../state/server/api-client";
+import { apiClient, statusOf } from "../../state/server/api-client";
 
 /** "loading" only until the first answer; a failure takes away what was there, since nobody knows whether it holds. */
-export type ServerData<T> = { state: "loading" } | { state: "failed" } | { state: "known"; data: T };
+export type ServerData<T> =
+  | { state: "loading" }
+  /** `isSilent`: the server couldn't be asked; else it has no data for this. */
+  | { state: "failed"; isSilent: boolean }
+  | { state: "known"; data: T };
 
 const LOADING = { state: "loading" } as const;
-const FAILED = { state: "failed" } as const;
 /** A failure never waits longer for its next try. */
 const RETRY_MS = 60_000;
 
@@ -27,9 +30,9 @@ export function useServerData<T>(path: string, pauseMs: number, read: (answer: u
         pause = pauseMs;
         setKnown({ path, answer: { state: "known", data } });
       },
-      failed: () => {
+      failed: (error) => {
         pause = Math.min(pauseMs, RETRY_MS);
-        setKnown({ path, answer: FAILED });
+        setKnown({ path, answer: { state: "failed", isSilent: statusOf(error) !== undefined } });
       },
       restsHidden: true,
     });

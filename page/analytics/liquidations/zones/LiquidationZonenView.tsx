@@ -102,7 +102,7 @@ export function LiquidationZonenView({ panelId, coin, palette, isNarrow }: Props
           <p className={styles.summary}>{summaryOf(data, texts)}</p>
         </>
       ) : answer.state === "failed" ? (
-        <EmptyState title={words.tooFew(coin)} />
+        <EmptyState title={answer.isSilent ? t("auth.serverSilent") : words.tooFew(coin)} />
       ) : (
         <LoadingState title={words.loading} />
       )}
