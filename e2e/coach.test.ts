@@ -53,7 +53,7 @@ test("the coach looks at the chart, and what he offers runs with a click and not
 
 test("a long conversation hides neither where an answer breaks off nor a review", async () => {
   const terminal = await launch();
-  const { world } = terminal;
+  const { page, world } = terminal;
   const coach = await openPanel(terminal, "panels.toggleCoach", "KI-Coach");
   const field = coach.getByRole("textbox");
   for (const [question, truncated] of [
@@ -73,6 +73,8 @@ test("a long conversation hides neither where an answer breaks off nor a review"
       return element.contains(document.elementFromPoint(left + 2, (top + bottom) / 2));
     });
   expect(await isInSight(/wurde abgeschnitten/)).toBe(true);
+  for (const name of ["Trade-Panel", "KI-Coach"]) await page.getByRole("tab", { name }).click();
+  await expect.poll(() => isInSight(/wurde abgeschnitten/)).toBe(true);
   await coach.getByRole("button", { name: "Trades analysieren" }).click();
   await coach.getByText("Stärken").waitFor();
   expect(await isInSight(/mit ruhiger Hand/)).toBe(true);

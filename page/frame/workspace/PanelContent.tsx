@@ -28,7 +28,7 @@ export const PanelContent = memo(function PanelContent({ component, instanceId, 
   );
 });
 
-/** Tells the panel when it is smaller than its kind may be. */
+/** Tells the panel when it is smaller than its kind may be, and brings it back as it was left behind another tab. */
 function FittingPlace({
   component,
   instanceId,
@@ -43,14 +43,26 @@ function FittingPlace({
   useEffect(() => {
     const element = place.current;
     if (!element) return;
+    let isHidden = false;
+    // The dock takes a hidden panel off the page, which scrolls all in it back to the top.
+    const tops = new Map<Element, number>();
+    const onScroll = ({ target }: Event) => target instanceof Element && tops.set(target, target.scrollTop);
+    element.addEventListener("scroll", onScroll, { capture: true, passive: true });
     const observer = new ResizeObserver(() => {
       const { least } = panelNeeds(component);
       const { clientWidth, clientHeight } = element;
-      // A hidden panel has no size at all. A pixel may be lost to borders and rounding.
-      if (clientWidth > 0) setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
+      const wasHidden = isHidden;
+      isHidden = clientWidth === 0;
+      if (isHidden) return;
+      // A pixel may be lost to borders and rounding.
+      setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
+      if (wasHidden) for (const [part, top] of tops) part.scrollTop = top;
     });
     observer.observe(element);
-    return () => observer.disconnect();
+    return () => {
+      observer.disconnect();
+      element.removeEventListener("scroll", onScroll, { capture: true });
+    };
   }, [component]);
   return (
     <PanelFitContext value={fits}>
