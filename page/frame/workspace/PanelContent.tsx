@@ -56,7 +56,11 @@ function FittingPlace({
       if (isHidden) return;
       // A pixel may be lost to borders and rounding.
       setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
-      if (wasHidden) for (const [part, top] of tops) part.scrollTop = top;
+      if (!wasHidden) return;
+      for (const [part, top] of tops) {
+        if (element.contains(part)) part.scrollTop = top;
+        else tops.delete(part);
+      }
     });
     observer.observe(element);
     return () => {
