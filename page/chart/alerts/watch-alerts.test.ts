@@ -141,7 +141,7 @@ test("whoever presses the notice sees the chart, and whoever gets none reads it 
   press();
   leave();
   expect(showWindow).toHaveBeenCalledOnce();
-  expect(open).toHaveBeenCalledWith({ id: "chart" });
+  expect(open).toHaveBeenCalledWith({ id: "chart", symbol: "XAUUSD" });
   expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("XAUUSD");
 });
 
