@@ -101,6 +101,10 @@ export async function write<T>(
   }
 }
 
+/** What an order binds, or a cancelled one sets free, is part of the terms. */
+const ORDER_CHANGES: readonly AccountTopic[] = ["orders", "positions", "terms"];
+const CANCEL_CHANGES: readonly AccountTopic[] = ["orders", "terms"];
+
 export const cryptoTradeApi = {
   meta: (symbol: string, market: Market, exchange?: string, signal?: AbortSignal) =>
     apiClient.get<CryptoMeta>(`${TRADE}/meta${query({ symbol, market, exchange })}`, signal),
@@ -128,8 +132,8 @@ export const cryptoTradeApi = {
         ["symbol", filter.symbol],
       ])}`,
     ),
-  placeOrder: (request: CryptoOrderRequest, key: string) =>
-    write(request.exchange, ["orders", "positions", "terms"], () =>
+  placeOrder: (request: CryptoOrderRequest, key: string, about = ORDER_CHANGES) =>
+    write(request.exchange, about, () =>
       unlessRefused(apiClient.post<CryptoOrderReply>(`${TRADE}/order`, request, idempotent(key))),
     ),
   planOrders: (filter: { exchange?: string; symbol?: string } = {}) =>
@@ -158,8 +162,8 @@ export const cryptoTradeApi = {
   nachzieherStopp: (id?: string) =>
     apiClient.post(`${TRADE}/maker-nachzieher`, { aktion: "stopp", ...(id ? { id } : {}) }),
   nachzieherStand: () => apiClient.get<{ auftraege: ServerMakerRun[] }>(`${TRADE}/maker-nachzieher`),
-  cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string) =>
-    write(exchange, ["orders", "terms"], () =>
+  cancelOrder: (market: Market, symbol: string, orderId: string, exchange: string, about = CANCEL_CHANGES) =>
+    write(exchange, about, () =>
       unlessRefused(apiClient.del(`${TRADE}/order${query({ market, symbol, orderId, exchange })}`)),
     ),
   setLeverage: (request: LeverageRequest) =>

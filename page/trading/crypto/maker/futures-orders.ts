@@ -19,6 +19,12 @@ export const startLocalMakerRun = (request: MakerRunRequest): (() => void) =>
     melde: request.melde,
   });
 
+/**
+ * A run moves its order every other second, and leaves as much free as before: were every chart to read its pair's terms each
+ * time, the server would soon refuse the orders, too. When the run ends, all is read anew.
+ */
+const CHANGED = { byOrder: ["orders", "positions"], byCancel: ["orders"] } as const;
+
 /** The orders of one run, placed as post-only on the exchange's futures market. */
 export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse {
   const { exchangeId: exchange, exSymbol: symbol, seite, aktion, extra } = request;
@@ -56,7 +62,7 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       const body = { ...order, price: plainNumber(preis), force: "post_only", exchange, ...acknowledged };
       request.merkeOrder?.({ clientOid: kennung, size });
       // Nobody could stop the run while it waits. What got there without an answer is found by its id.
-      const reply = await soonOrFailed(cryptoTradeApi.placeOrder(body, key));
+      const reply = await soonOrFailed(cryptoTradeApi.placeOrder(body, key, CHANGED.byOrder));
       const clientOid = reply?.clientOid;
       if (clientOid && typeof clientOid === "string" && clientOid !== kennung) {
         clientOids.set(kennung, clientOid);
@@ -64,7 +70,8 @@ export function createFuturesMakerBoerse(request: MakerRunRequest): MakerBoerse 
       }
       return reply?.orderId ? String(reply.orderId) : null;
     },
-    storniere: (orderId) => soonOrFailed(cryptoTradeApi.cancelOrder("futures", symbol, orderId, exchange)),
+    storniere: (orderId) =>
+      soonOrFailed(cryptoTradeApi.cancelOrder("futures", symbol, orderId, exchange, CHANGED.byCancel)),
     auskunft: (kennung) => askOrder(exchange, symbol, clientOids.get(kennung) ?? kennung),
   };
 }

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, PositionsStreamEvent } from "../../../../src/page-api/types";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
+import { createFuturesMakerBoerse } from "../maker/futures-orders";
+import type { MakerRunRequest } from "../maker/run-types";
 import { computeSpotFillPosition } from "../positions/spot-fills";
 import type { Known } from "./known";
 import { openOrders, ordersOf, pairTerms, planOrders, spotFills } from "./pair-facts";
@@ -93,6 +95,18 @@ test("what an order has left to be spent is known at once, and what a cancelled 
   await cryptoTradeApi.cancelOrder("futures", PAIR.symbol, "1", PAIR.exchange);
   await pass(0);
   expect(told.mock.lastCall?.[0].value.futures).toEqual({ availableUsdt: 1000 });
+  // A maker run moves its order every other second, and leaves as much free as before.
+  server.asked.length = 0;
+  const place = { exchangeId: PAIR.exchange, exSymbol: PAIR.symbol, seite: "long", aktion: "open" } as const;
+  const run = createFuturesMakerBoerse({
+    ...place,
+    idempotenzKey: () => "key",
+    extra: {},
+  } as unknown as MakerRunRequest);
+  await run.setze(100, "1", run.kennung());
+  await run.storniere("1");
+  await pass(0);
+  expect(server.asked.filter((line) => line.includes(META))).toEqual([]);
 });
 
 test("a failure keeps what was known and says that it is old; it is never none", async () => {
