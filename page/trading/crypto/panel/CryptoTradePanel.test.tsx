@@ -347,6 +347,18 @@ test("a maker run at one exchange is neither shown nor in the way at the other",
   expect(sent.map(({ body }) => body.exchange)).toEqual(["bitget", "kraken"]);
 });
 
+test.each([
+  ["connected", false],
+  ["connecting", true],
+])("an exchange that is %s is kept from being chosen: %s", async (state, isKept) => {
+  setCryptoCatalogue(["BTCUSDT"], ["BTCUSDT"], "kraken");
+  const kraken = { ...BITGET, id: "crypto-kraken", label: "Kraken", broker: "Kraken", state };
+  BrokerStore.getState().setConnections([BITGET, kraken]);
+  BrokerStore.getState().setBinding("BTCUSD", { connectionId: BITGET.id, broker: "Bitget", platform: "crypto" });
+  await open("spot");
+  expect(screen.getByRole<HTMLOptionElement>("option", { name: "Kraken" }).disabled).toBe(isKept);
+});
+
 test("an exchange that nobody tested is asked about first, and a refusal of the leverage says why", async () => {
   BrokerStore.getState().setConnections([{ ...BITGET, tier: "community" }]);
   await open("futures");

@@ -9,6 +9,7 @@ import {
   toExchangeSymbol,
 } from "../../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../../state/server/auth-store";
+import { isTradeableOn } from "../../../state/trade-route/tradability";
 import type { Connection, LinkGroup } from "../../../state/types";
 import type { LinkedSymbol } from "../../../state/workspace/panel-links";
 import { useT } from "../../../texts";
@@ -168,7 +169,7 @@ function useMarketOfPanel(panelId: string, connectionId: string, group: LinkGrou
   );
 }
 
-/** Only exchanges that list the pair: another one would leave the panel without an account. */
+/** Only exchanges that list the pair and can be reached: another one would leave the panel without an account. */
 function ExchangeChoice({ connection, symbol }: { connection: Connection; symbol: string }) {
   const t = useT();
   const nameOf = useAccountName();
@@ -192,7 +193,7 @@ function ExchangeChoice({ connection, symbol }: { connection: Connection; symbol
       options={exchanges.map((one) => ({
         value: one.id,
         label: nameOf(one) + (one.tier === "community" ? community : ""),
-        disabled: toExchangeSymbol(symbol, exchangeOfConnection(one.id)) === null,
+        disabled: isTradeableOn(one, symbol, {}) !== "ja",
       }))}
     />
   );
