@@ -4,14 +4,16 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { ChartNotice } from "../../controls/ChartNotice";
-import { IndicatorStore } from "../indicator-store";
+import { IndicatorStore, useIndicators } from "../indicator-store";
 import { VwapAnchorPickStore } from "../vwap-anchor-pick";
 
 /** Lets the user click the candle from which a VWAP counts. */
 export function VwapAnchorPick(chart: ChartOverlayProps) {
   const { panelId, timeframe, chartRef, barsRef, chartVersion } = chart;
   const ahead = aheadOfNames(useBarsAhead(chart), timeframe);
-  const instanceId = VwapAnchorPickStore(({ aktiv }) => (aktiv?.panelId === panelId ? aktiv.instanceId : null));
+  const wanted = VwapAnchorPickStore(({ aktiv }) => (aktiv?.panelId === panelId ? aktiv.instanceId : null));
+  // It may be removed before its candle is clicked.
+  const instanceId = useIndicators(panelId).find(({ id }) => id === wanted)?.id ?? null;
   // Another version is another chart.
   useEffect(() => {
     const kit = chartRef.current;

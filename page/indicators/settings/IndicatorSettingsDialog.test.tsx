@@ -1,8 +1,11 @@
-import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ChartOverlayProps } from "../../chart/contract";
+import { ChartNoticeContext } from "../../controls/chart-notice-context";
 import { findIndicatorDef, type IndicatorValue } from "../catalogue";
 import { IndicatorStore } from "../indicator-store";
+import { VwapAnchorPick } from "../manager/VwapAnchorPick";
 import { VwapAnchorPickStore } from "../vwap-anchor-pick";
 import { IndicatorSettingsDialog } from "./IndicatorSettingsDialog";
 import { sanitizeIndicatorParams } from "./sanitize-params";
@@ -78,4 +81,15 @@ test("a VWAP's anchor is picked in the chart, and the dialog makes room for it",
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(stored()?.params.anker).toBe("manuell");
   expect(VwapAnchorPickStore.getState().aktiv).toEqual({ panelId: PANEL, instanceId: stored()?.id });
+
+  const chart = { panelId: PANEL, timeframe: "H1", chartRef: {}, barsRef: {} } as unknown as ChartOverlayProps;
+  render(
+    <ChartNoticeContext.Provider value={document.body}>
+      <VwapAnchorPick {...chart} />
+    </ChartNoticeContext.Provider>,
+  );
+  const question = () => screen.queryByText(/^Klicke auf die Kerze/);
+  expect(question()).not.toBeNull();
+  act(() => store().clearPanel(PANEL));
+  expect(question()).toBeNull();
 });
