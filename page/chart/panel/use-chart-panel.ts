@@ -109,7 +109,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
   });
   useCrosshairMode(refs, chartVersion);
   useSwingLevels(refs, symbol, barsTick);
-  usePanelLife(refs, panelId);
+  usePanelLife(refs, panelId, symbol);
   const isSeen = () => refs.containerRef.current?.isConnected === true;
   useOpenChart({ panelId, group, symbol, timeframe, isSeen, changeTimeframe });
   useEffect(() => void quietly(() => setTitle?.(`Chart — ${symbol}`)), [setTitle, symbol]);

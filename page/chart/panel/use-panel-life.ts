@@ -1,13 +1,21 @@
 import { useEffect } from "react";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useEvent } from "../../state/window-events";
+import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { ChartDesignStore } from "../chart-design-store";
+import { drawingVisibleInPanel } from "../drawings/drawing";
 import { DrawingsStore } from "../drawings/drawings-store";
 import type { PanelRefs } from "./panel-refs";
 
 /** The panel is known to the stores that keep something for open panels, and notes when it is used. */
-export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string): void {
-  useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clearForPanel(panelId));
+export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string, symbol: string): void {
+  useEvent("brantel:clear-drawings", () => {
+    const { drawings, clearForPanel } = DrawingsStore.getState();
+    const { panelGroups } = SymbolGroupStore.getState();
+    // A chart that was closed can't clear its own, which are still seen here.
+    const seen = drawings.filter((drawing) => drawingVisibleInPanel(drawing, panelId, symbol, panelGroups));
+    for (const owner of new Set([panelId, ...seen.map((drawing) => drawing.panelId)])) clearForPanel(owner);
+  });
 
   useEffect(() => {
     ChartDesignStore.getState().registerPanel(panelId);
