@@ -153,6 +153,16 @@ test("the selected drawing's buttons lie in no tool's way, but stay at hand wher
   expect(isInTheWay()).toBe(true);
 });
 
+test("a drawing that is no longer shared stays in the chart where that was said", () => {
+  act(() => SymbolGroupStore.setState({ panelGroups: { a: "blue", b: "blue" } }));
+  line({ panelId: "b", sync: true });
+  const buttons = () => screen.getAllByRole("button", { name: /Farbgruppe teilen/ });
+  expect(buttons()).toHaveLength(2);
+  fireEvent.click(buttons()[0] as Element);
+  expect(buttons()).toHaveLength(1);
+  expect(store().drawings).toMatchObject([{ panelId: "a", sync: false }]);
+});
+
 test("a press only selects, and a drag is one step that Escape takes back", () => {
   line();
   act(() => store().selectDrawing(null));

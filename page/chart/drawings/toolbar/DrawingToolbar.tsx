@@ -74,7 +74,8 @@ export function DrawingToolbar({ drawing, chart, sheetRef }: Props) {
           label={sync ? "Nicht mehr in der Farbgruppe teilen" : "In der Farbgruppe teilen (alle Fenster der Gruppe)"}
           pressed={sync}
           icon={<ArrowLeftRight />}
-          onClick={() => change({ sync: !sync })}
+          // It stays where that is pressed: the chart that it was drawn in may have been closed.
+          onClick={() => change(sync ? { sync: false, panelId: chart.panelId } : { sync: true })}
         />
         <IconButton
           label={locked ? "Entsperren" : "Sperren (nicht mehr verschiebbar)"}
