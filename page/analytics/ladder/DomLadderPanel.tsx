@@ -31,7 +31,7 @@ import { Ladder, type LadderFacts } from "./ladder";
 import { attachLadderGestures } from "./ladder-gestures";
 
 /** From here on all tools stand side by side. */
-const ALL_TOOLS_WIDTH = 620;
+const ALL_TOOLS_WIDTH = 660;
 
 /** The orders that wait at an exchange, by price. */
 export function DomLadderPanel({ panelId, symbol: own = "BTCUSD" }: { panelId: string; symbol?: string }) {
