@@ -39,7 +39,9 @@ const series = {
   },
   removePriceLine: (line: object) => void natives.delete(line),
 };
+const candles = document.createElement("div");
 const kit = {
+  chartElement: () => candles,
   applyOptions: () => {},
   paneSize: () => ({ width: 600, height: 2000 }),
   priceScale: () => ({ width: () => 50 }),
@@ -121,6 +123,14 @@ afterEach(() => {
   BrokerStore.getState().resetBrokerAuswahl();
   ChartPositionsFilterStore.getState().alleSichtbarGruppe("blue");
   vi.useRealTimers();
+});
+
+test("the wheel zooms the chart over a pill as beside it", async () => {
+  await show();
+  const zoom = vi.fn();
+  candles.addEventListener("wheel", ({ deltaY }) => zoom(deltaY), { once: true });
+  fireEvent.wheel(pill("pos-sl-A-A1") as HTMLElement, { deltaY: 120 });
+  expect(zoom).toHaveBeenCalledWith(120);
 });
 
 const levelOf = (element: HTMLElement) => Number(/\d+\.\d\d/.exec(element.textContent ?? "")?.[0]);

@@ -108,7 +108,14 @@ export function PriceLinePills({ chart, lines, figures, onDraggingChange }: Prop
   }, [hasLines, drag, chartRef, onFrame]);
 
   return (
-    <div ref={layer} className={styles.layer}>
+    <div
+      ref={layer}
+      className={styles.layer}
+      // Over a pill, too, the wheel means the chart.
+      onWheel={({ nativeEvent }) =>
+        chartRef.current?.chartElement().dispatchEvent(new WheelEvent("wheel", nativeEvent))
+      }
+    >
       {lines.map((line) => (
         <PriceLinePill
           key={line.id}
