@@ -43,10 +43,12 @@ interface TradesMarkProps {
 
 function TradesMark({ t, symbol, kind, trades, book }: TradesMarkProps) {
   const { key, tone } = TRADES[kind];
+  const isOld = KiTerminalStore((state) => state.ladeFehler);
+  const text = aiTradesText(t, symbol, trades, book.useFigures(symbol));
   const count =
     (kind === "long" || kind === "short") && trades.positions.length > 1 ? ` ${trades.positions.length}` : "";
   return (
-    <Badge tone={tone} title={aiTradesText(t, symbol, trades, book.useFigures(symbol))}>
+    <Badge tone={tone} title={isOld ? `${text}\n${t("positions.kiStale")}` : text}>
       {t(key) + count}
     </Badge>
   );

@@ -386,5 +386,9 @@ test("the AI trader's positions of the symbol are seen with their results, and t
   ]);
   fireEvent.click(screen.getByText(/^KI Papier/));
   expect(KiWarumStore.getState().offenId).toBe("7");
-  KiTerminalStore.setState({ stand: EMPTY_KI_STAND });
+  // Nobody knows whether it is still held.
+  act(() => KiTerminalStore.setState({ ladeFehler: true }));
+  await pass();
+  screen.getByText("KI Papier Short 2020.00 (Stand veraltet) · ?");
+  KiTerminalStore.setState({ stand: EMPTY_KI_STAND, ladeFehler: false });
 });

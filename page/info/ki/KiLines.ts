@@ -13,14 +13,17 @@ import { KiWarumStore } from "./ki-warum-store";
 export function KiLines({ symbol, digits, exchangeRecord }: ChartOverlayProps): null {
   const t = useT();
   const { positionen, konto } = KiTerminalStore((state) => state.stand);
+  const isOld = KiTerminalStore((state) => state.ladeFehler);
   const held = positionen.filter((position) => symbolsMatch(position.symbol, symbol));
   const name = konto?.modus === "live" ? "KI Live" : "KI Papier";
-  const ki = held.flatMap((position) => kiLines(position, name, digits, t("kiWarum.knopfHinweis")));
+  const ki = held.flatMap((position) =>
+    kiLines(position, name, digits, t("kiWarum.knopfHinweis"), isOld ? t("positions.kiStale") : null),
+  );
   useShownLines(exchangeRecord, "ki", { lines: { ki } });
   return null;
 }
 
-function kiLines(position: KiPosition, name: string, digits: number, hint: string): PriceLine[] {
+function kiLines(position: KiPosition, name: string, digits: number, hint: string, old: string | null): PriceLine[] {
   const { id, richtung, entryPreis, sl, tp, begruendung } = position;
   if (!entryPreis || !(entryPreis > 0)) return [];
   const title = `${name} ${richtung === "long" ? "Long" : "Short"}`;
@@ -39,8 +42,9 @@ function kiLines(position: KiPosition, name: string, digits: number, hint: strin
   return [
     {
       ...line("entry", entryPreis, title),
+      // A position that may be closed by now wins and loses nothing.
       labelAt: (current) =>
-        `${title} ${formatPrice(entryPreis, digitsOfPrice(entryPreis, digits))}${resultAt(current)} · ?`,
+        `${title} ${formatPrice(entryPreis, digitsOfPrice(entryPreis, digits))}${old ? ` ${old}` : resultAt(current)} · ?`,
       titleText: `${titleText} — ${hint}`,
       onClick: () => KiWarumStore.getState().oeffne(id),
     },
