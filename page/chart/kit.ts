@@ -62,13 +62,19 @@ export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
   if (!chart) return;
   const release = holdScroll(chart);
   const done = new AbortController();
-  const end = (other: PointerEvent) => {
-    if (other.pointerId !== event.pointerId) return;
+  onLetGo(event, done.signal, () => {
     done.abort();
     release();
+  });
+}
+
+/** Hears when a pointer is let go. In another program's window nobody tells: there its first move without a button does. */
+export function onLetGo({ pointerId }: Pick<PointerEvent, "pointerId">, signal: AbortSignal, listener: () => void) {
+  const hear = (event: PointerEvent) => {
+    if (event.pointerId === pointerId && (event.type !== "pointermove" || event.buttons === 0)) listener();
   };
-  window.addEventListener("pointerup", end, { capture: true, signal: done.signal });
-  window.addEventListener("pointercancel", end, { capture: true, signal: done.signal });
+  for (const type of ["pointerup", "pointercancel", "pointermove"] as const)
+    window.addEventListener(type, hear, { capture: true, signal });
 }
 
 /** Points as a full write needs them: the kit's production build draws unsorted or double times wrong, in silence. */

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } fr
 import { ChartToolsStore, RIGHT_MARGIN_MAX_BARS, RIGHT_MARGIN_MIN_BARS } from "../../state/workspace/chart-tools-store";
 import { useT } from "../../texts";
 import type { ChartOverlayProps } from "../contract";
-import { claimPress, quietly } from "../kit";
+import { claimPress, onLetGo, quietly } from "../kit";
 import styles from "./RightMarginHandle.module.css";
 
 /** Marks where the newest candle stands when the chart is scrolled to its end, and moves that place. */
@@ -40,16 +40,13 @@ function Handle({ chartRef, containerRef, onFrame, requestFrame }: ChartOverlayP
     handle.current?.focus();
     const [end, spacing] = [left + scale.width(), scale.options().barSpacing];
     const done = new AbortController();
-    const stop = ({ pointerId }: globalThis.PointerEvent) => {
-      if (pointerId !== event.pointerId) return;
+    const { signal } = done;
+    onLetGo(event, signal, () => {
       done.abort();
       setDragged(false);
-    };
+    });
     setDragged(true);
-    const { signal } = done;
     window.addEventListener("pointermove", ({ clientX }) => setRandRechts((end - clientX) / spacing), { signal });
-    window.addEventListener("pointerup", stop, { signal });
-    window.addEventListener("pointercancel", stop, { signal });
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowLeft: 1, ArrowRight: -1 }[event.key];

@@ -44,11 +44,11 @@ test("the place of the newest candle follows the pointer until it lets go, and t
     [-900, 120],
     [550, 5],
   ] as const) {
-    fireEvent.pointerMove(window, { pointerId: 1, clientX });
+    fireEvent.pointerMove(window, { pointerId: 1, buttons: 1, clientX });
     expect(bars()).toBe(expected);
   }
   fireEvent.pointerUp(window, { pointerId: 1 });
-  fireEvent.pointerMove(window, { pointerId: 1, clientX: 100 });
+  fireEvent.pointerMove(window, { pointerId: 1, buttons: 1, clientX: 100 });
   expect(bars()).toBe(5);
   fireEvent.keyDown(handle, { key: "ArrowLeft" });
   expect(bars()).toBe(6);

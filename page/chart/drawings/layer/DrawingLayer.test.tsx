@@ -40,8 +40,10 @@ function panel(panelId: string, ahead = 0): ChartOverlayProps {
 
 let charts: ChartOverlayProps[];
 const board = () => document.querySelector("[data-drawing-tool]");
-const pointer = (on: Element | null, type: string, x: number, y: number, more: PointerEventInit = {}) =>
-  on && fireEvent(on, new PointerEvent(type, { clientX: x, clientY: y, pointerId: 1, bubbles: true, ...more }));
+const pointer = (on: Element | null, type: string, x: number, y: number, more: PointerEventInit = {}) => {
+  const held = { pointerId: 1, buttons: type === "pointerup" ? 0 : 1 };
+  return on && fireEvent(on, new PointerEvent(type, { clientX: x, clientY: y, bubbles: true, ...held, ...more }));
+};
 const click = (on: Element | null, x: number, y: number, more?: PointerEventInit) => {
   pointer(on, "pointerdown", x, y, more);
   pointer(on, "pointerup", x, y, more);
@@ -179,7 +181,9 @@ test("a press only selects, and a drag is one step that Escape takes back", () =
 
   pointer(container(), "pointerdown", 300, 100);
   for (const y of [120, 140]) pointer(container(), "pointermove", 300, y);
-  pointer(container(), "pointerup", 300, 140);
+  // Nobody told that it was let go.
+  pointer(container(), "pointermove", 300, 180, { buttons: 0 });
+  expect(prices()).toEqual([860]);
   act(() => store().rueckgaengig());
   expect(prices()).toEqual([900]);
 });

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
 import type { ChartOverlayProps } from "../../contract";
-import { type ChartApi, holdScroll } from "../../kit";
+import { type ChartApi, holdScroll, onLetGo } from "../../kit";
 import { DrawingsStore } from "../drawings-store";
 import { isUndoKey } from "../undo-hotkeys";
 import { DrawingDrag } from "./drawing-drag";
@@ -93,7 +93,6 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
     hand = handOf(event, element);
     drag?.move(hand);
   };
-  const onEnd = (event: PointerEvent) => event.pointerId === start.id && end();
   const onKey = (event: KeyboardEvent) => {
     // An undo now is meant for this drag, not for the step before it.
     if (event.key !== "Escape" && !isUndoKey(event)) return;
@@ -102,9 +101,8 @@ function followHand(element: Element, chart: ChartApi, start: Hand, drag: Drawin
     drag?.giveBack();
     end();
   };
+  onLetGo({ pointerId: start.id }, held.signal, end);
   window.addEventListener("pointermove", onMove, { signal: held.signal });
-  window.addEventListener("pointerup", onEnd, { signal: held.signal });
-  window.addEventListener("pointercancel", onEnd, { signal: held.signal });
   window.addEventListener("keydown", onKey, { signal: held.signal, capture: true });
   onKeysHeld((event) => {
     hand = withKeys(hand, event);
