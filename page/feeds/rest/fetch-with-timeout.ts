@@ -22,7 +22,8 @@ export async function fetchWithTimeout<T>(
   const askedAt = steadyNow();
   const controller = new AbortController();
   const abort = () => controller.abort();
-  const timer = setTimeout(abort, timeoutMs);
+  // Users may read the reason: a browser has none but that it has none.
+  const timer = setTimeout(() => controller.abort(new Error("Timeout")), timeoutMs);
   if (signal?.aborted) abort();
   else signal?.addEventListener("abort", abort, { once: true });
   try {
