@@ -1,4 +1,6 @@
 import { startPoll } from "./poll";
+import { holdWrites, releaseWrites } from "./storage/create-store";
+import { writeAllAnew } from "./storage/local-storage";
 import { endStorageFull, tellStorageFull } from "./storage/storage-full";
 
 const LOOK_MS = 60_000;
@@ -12,7 +14,13 @@ export function watchDisk(): () => void {
     ask: async () => window.terminal?.app.isDiskFull(),
     take: (answer) => {
       const isFull = answer === true;
-      if (isFull !== wasFull) (isFull ? tellStorageFull : endStorageFull)();
+      if (isFull) holdWrites();
+      if (isFull && !wasFull) tellStorageFull();
+      if (wasFull && !isFull) {
+        releaseWrites();
+        writeAllAnew();
+        endStorageFull();
+      }
       wasFull = isFull;
     },
   });

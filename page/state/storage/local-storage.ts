@@ -23,11 +23,15 @@ export function writeText(key: string, text: string | null): boolean {
     return true;
   });
   if (!isStored) return false;
-  for (const listener of writeListeners) listener(key);
+  tellWritten(key);
   return true;
 }
 
 const writeListeners = new Set<(key: string) => void>();
+
+export function tellWritten(key: string): void {
+  for (const listener of writeListeners) listener(key);
+}
 
 /** Calls back with the key of every value that is written. Answers how to stop. */
 export function onWrite(listener: (key: string) => void): () => void {
@@ -48,6 +52,24 @@ export function parseJson(text: string): unknown {
 
 export function storedKeys(): string[] {
   return attempt(() => Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "")) ?? [];
+}
+
+/** The browser begins another journal after 64 KB. */
+const FILLER = { key: "terminal.after-full-disk", size: 100_000, keptMs: 5_000 };
+
+/**
+ * For after a full disk: what was written meanwhile isn't there, and where the storage's journal broke off, the next start
+ * reads nothing that was written behind it. All of it, written once more, fills that journal, and is kept in a new one.
+ */
+export function writeAllAnew(): void {
+  for (const key of storedKeys()) {
+    const text = attempt(() => localStorage.getItem(key));
+    // The same text would be no change.
+    for (const next of typeof text === "string" ? [`${text} `, text] : [])
+      attempt(() => localStorage.setItem(key, next));
+  }
+  attempt(() => localStorage.setItem(FILLER.key, "-".repeat(FILLER.size)));
+  setTimeout(() => attempt(() => localStorage.removeItem(FILLER.key)), FILLER.keptMs);
 }
 
 function attempt<T>(action: () => T): T | undefined {
