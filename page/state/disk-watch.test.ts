@@ -2,7 +2,6 @@ import { afterEach, expect, test, vi } from "vitest";
 import { toast } from "../ui/toast";
 import { watchDisk } from "./disk-watch";
 import { createPersistedStore } from "./storage/create-store";
-import { USER_MARK_PREFIX } from "./storage/user-keys";
 import { collectSyncedSettings } from "./sync/settings-bag";
 
 afterEach(() => {
@@ -28,20 +27,19 @@ test("a full disk is told once, and that it is over", async () => {
 
 test("a full disk costs nothing that lay there: only orders are written before it has room again, then all is", async () => {
   vi.useFakeTimers();
-  const [settings, orders] = ["brantel-test-v1", `${USER_MARK_PREFIX}test`].map((key) =>
-    createPersistedStore({ key }, () => ({ count: 0 })),
-  );
-  const storedIn = (store = settings) => JSON.parse(localStorage.getItem(store?.storageKey ?? "") ?? "{}").state?.count;
-  settings?.setState({ count: 0.5 });
+  const settings = createPersistedStore({ key: "brantel-test-v1" }, () => ({ count: 0 }));
+  const orders = createPersistedStore({ key: "orders", isUrgent: true }, () => ({ count: 0 }));
+  const stored = ({ storageKey } = settings) => JSON.parse(localStorage.getItem(storageKey) ?? "{}").state?.count;
+  settings.setState({ count: 1 });
   localStorage.setItem("untouched", "as it was");
   const isDiskFull = vi.fn(async () => true);
   vi.stubGlobal("terminal", { app: { isDiskFull } });
   const stop = watchDisk();
   await vi.advanceTimersByTimeAsync(0);
-  for (const store of [settings, orders]) store?.setState({ count: 1 });
-  expect([storedIn(settings), storedIn(orders), settings?.isStored()]).toEqual([0.5, 1, false]);
+  for (const store of [settings, orders]) store.setState({ count: 2 });
+  expect([stored(), stored(orders)]).toEqual([1, 2]);
   // The server's copy has room all the same.
-  expect(collectSyncedSettings()["brantel-test-v1"]).toContain('"count":1');
+  expect(collectSyncedSettings()["brantel-test-v1"]).toContain('"count":2');
 
   isDiskFull.mockResolvedValue(false);
   const real = localStorage;
@@ -49,7 +47,7 @@ test("a full disk costs nothing that lay there: only orders are written before i
   const [getItem, removeItem, key] = [real.getItem, real.removeItem, real.key].map((method) => method.bind(real));
   vi.stubGlobal("localStorage", { getItem, removeItem, key, setItem, length: real.length });
   await vi.advanceTimersByTimeAsync(70_000);
-  expect([storedIn(settings), settings?.isStored()]).toEqual([1, true]);
+  expect(stored()).toBe(2);
   expect(setItem).toHaveBeenCalledWith("untouched", "as it was");
   expect(localStorage.getItem("terminal.after-full-disk")).toBeNull();
   stop();

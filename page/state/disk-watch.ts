@@ -1,6 +1,5 @@
 import { startPoll } from "./poll";
-import { holdWrites, releaseWrites } from "./storage/create-store";
-import { writeAllAnew } from "./storage/local-storage";
+import { holdWrites, releaseWrites, writeAllAnew } from "./storage/local-storage";
 import { endStorageFull, tellStorageFull } from "./storage/storage-full";
 
 const LOOK_MS = 60_000;

@@ -1,8 +1,7 @@
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 import { isRecord } from "../../../src/page-api/is-record";
-import { readJson, readText, tellWritten, writeText } from "./local-storage";
+import { readJson, releaseWrites, writeText } from "./local-storage";
 import { endStorageFull, tellStorageFull } from "./storage-full";
-import { STORE_KEY } from "./user-keys";
 
 /**
  * A store of the page. Read it in a view with a selector (`useStore((s) => s.field)`), elsewhere with
@@ -32,6 +31,8 @@ export interface PersistOptions<S> {
   afterLoad?: (state: S) => void;
   /** For a store that a drag changes at every move: one write for all changes within this time. */
   writeDelayMs?: number;
+  /** Doesn't wait for room on a full disk, as it must outlive a crash of the page. */
+  isUrgent?: boolean;
 }
 
 interface Loaded {
@@ -39,28 +40,12 @@ interface Loaded {
   rehydrate(): void;
   /** What a store that never changed would have stored. */
   defaultText: string;
-  /** What found no room, or waits for it. */
-  waitingText(): string | null;
 }
 
 const persistedStores = new Map<string, Loaded>();
 const delayedWrites = new Set<() => void>();
 /** They found no room. */
 const failedWrites = new Set<() => void>();
-let isHeld = false;
-
-/**
- * On a full disk the browser's storage takes every text all the same, and after some failures throws away all that lay
- * there, of every user. So stores wait for room, or for the page's end; what became of orders is written at once.
- */
-export function holdWrites(): void {
-  isHeld = true;
-}
-
-export function releaseWrites(): boolean {
-  isHeld = false;
-  return flushPersistedStores();
-}
 
 /** Writes what waits, and tries again what found no room. Answers whether everything is stored now. */
 export function flushPersistedStores(): boolean {
@@ -77,11 +62,9 @@ export const storeBeforeEnd = (store: () => void): void => void lateStorers.add(
 /** Writes everything that is held back, for when the page may end. Answers whether all of it is stored now. */
 export function flushWrites(): boolean {
   for (const store of lateStorers) store();
-  return releaseWrites();
+  releaseWrites();
+  return flushPersistedStores();
 }
-
-/** A store's record as it should be stored, also where there is no room for it. */
-export const textOfStore = (key: string): string | null => persistedStores.get(key)?.waitingText() ?? readText(key);
 
 export const defaultTextOf = (key: string): string | undefined => persistedStores.get(key)?.defaultText;
 
@@ -125,10 +108,7 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   const write = () => {
     const wasFull = failedWrites.size > 0;
     forgetWrites();
-    const mustWait = isHeld && STORE_KEY.test(key);
-    if (mustWait || !writeText(key, textOf(kept))) failedWrites.add(write);
-    // The user's copy on the server has room for it.
-    if (mustWait) tellWritten(key);
+    if (!writeText(key, textOf(kept), options.isUrgent)) failedWrites.add(write);
     const isFull = failedWrites.size > 0;
     if (isFull !== wasFull) (isFull ? tellStorageFull : endStorageFull)();
   };
@@ -153,8 +133,7 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
   // What one store can't read must not keep the whole page from beginning.
   attempt(key, () => load({}));
   const rehydrate = () => load(without(store.getState(), stored(store.getState())));
-  const waitingText = () => (failedWrites.has(write) ? textOf(kept) : null);
-  persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText: textOf(stored(initial)), waitingText });
+  persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText: textOf(stored(initial)) });
   return Object.assign(store, { storageKey: key, rehydrate, isStored: () => !failedWrites.has(write) });
 }
 

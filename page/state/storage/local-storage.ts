@@ -2,6 +2,23 @@
 
 let isHidden: ((key: string) => boolean) | null = null;
 
+/** What waits for room on the disk; null for what is to be removed. */
+const waiting = new Map<string, string | null>();
+let isHeld = false;
+
+/**
+ * On a full disk the browser's storage takes every text all the same, and after some failures throws away all that lay
+ * there, of every user. So nothing but orders under way is given to it before there is room again, or the page ends.
+ */
+export function holdWrites(): void {
+  isHeld = true;
+}
+
+export function releaseWrites(): void {
+  isHeld = false;
+  for (const [key, text] of waiting) if (put(key, text)) waiting.delete(key);
+}
+
 /** Hidden keys read as missing and can't be written; null shows all again. Answers whether any were hidden before. */
 export function hideKeys(keys: typeof isHidden): boolean {
   const hadHidden = isHidden !== null;
@@ -11,27 +28,30 @@ export function hideKeys(keys: typeof isHidden): boolean {
 
 export function readText(key: string): string | null {
   if (isHidden?.(key)) return null;
-  return attempt(() => localStorage.getItem(key)) ?? null;
+  const held = waiting.get(key);
+  return held === undefined ? (attempt(() => localStorage.getItem(key)) ?? null) : held;
 }
 
-/** Answers whether the text is stored now. Null removes the key. */
-export function writeText(key: string, text: string | null): boolean {
+/** Answers whether the text is stored now. Null removes the key. What is urgent must outlive a crash of the page. */
+export function writeText(key: string, text: string | null, isUrgent = false): boolean {
   if (isHidden?.(key)) return false;
+  if (isHeld && !isUrgent) waiting.set(key, text);
+  else if (put(key, text)) waiting.delete(key);
+  else return false;
+  for (const listener of writeListeners) listener(key);
+  return true;
+}
+
+function put(key: string, text: string | null): boolean {
   const isStored = attempt(() => {
     if (text === null) localStorage.removeItem(key);
     else localStorage.setItem(key, text);
     return true;
   });
-  if (!isStored) return false;
-  tellWritten(key);
-  return true;
+  return isStored === true;
 }
 
 const writeListeners = new Set<(key: string) => void>();
-
-export function tellWritten(key: string): void {
-  for (const listener of writeListeners) listener(key);
-}
 
 /** Calls back with the key of every value that is written. Answers how to stop. */
 export function onWrite(listener: (key: string) => void): () => void {
@@ -51,7 +71,10 @@ export function parseJson(text: string): unknown {
 }
 
 export function storedKeys(): string[] {
-  return attempt(() => Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "")) ?? [];
+  const keys = attempt(() => Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "")) ?? [];
+  return waiting.size === 0
+    ? keys
+    : [...new Set([...keys, ...waiting.keys()])].filter((key) => waiting.get(key) !== null);
 }
 
 /** The browser begins another journal after 64 KB. */

@@ -1,5 +1,5 @@
 import { readBase } from "./copy-base";
-import { flushPersistedStores, releaseWrites, reloadPersistedStores } from "./create-store";
+import { flushPersistedStores, reloadPersistedStores } from "./create-store";
 import { hideKeys, readText, storedKeys, writeText } from "./local-storage";
 import { registeredCopies } from "./server-copies";
 import { tellStorageFull } from "./storage-full";
@@ -22,7 +22,7 @@ export function storageOwner(): string | null {
 export function handStorageTo(userId: string): void {
   const owner = storageOwner();
   // What was changed while the stores were hidden is not the owner's: it is not written any more.
-  releaseWrites();
+  flushPersistedStores();
   const wasHidden = hideKeys(null);
   const hasOwn = storedKeys().some((key) => key.startsWith(asideOf(userId)));
   if (owner === userId && !hasOwn && !wasHidden) return;

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
-import { defaultTextOf, rehydrateStores, textOfStore } from "../storage/create-store";
+import { defaultTextOf, rehydrateStores } from "../storage/create-store";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
 import { registerServerCopy } from "../storage/server-copies";
 import { STORE_KEY } from "../storage/user-keys";
@@ -39,7 +39,7 @@ export function collectSyncedSettings(): SettingsBag {
   const bag: [string, string][] = [];
   let size = 0;
   for (const key of storedKeys()) {
-    const text = travels(key) ? textOfStore(key) : null;
+    const text = travels(key) ? readText(key) : null;
     if (text === null || text.length > VALUE_MAX) continue;
     size += text.length;
     if (size > BAG_MAX) break;

@@ -20,7 +20,7 @@ export function storedCommands<C extends object, F extends string = "commands">(
   type All = Readonly<Record<string, C>>;
   const stateOf = (all: All) => ({ [field]: all }) as Record<F, All>;
   const store = createPersistedStore(
-    { key: prefix + name, merge: (stored) => stateOf(repairEntries(stored, field, repaired)) },
+    { key: prefix + name, isUrgent: true, merge: (stored) => stateOf(repairEntries(stored, field, repaired)) },
     () => stateOf({}),
   );
   const replace = (next: (all: All) => All): void => store.setState((state) => stateOf(next(state[field])));
