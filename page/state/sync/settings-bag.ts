@@ -26,6 +26,8 @@ const NOT_IN_BAG = new Set([
   "brantel-alerts-v1",
   // Connections have the same names on every computer, and other accounts behind them.
   "brantel-account-clocks-v1",
+  // Which account gets a symbol's orders is asked on each of them.
+  "brantel-trade-wahl-v1",
   // Every computer reads them for itself.
   "brantel-pair-rules-v1",
   "brantel-terminal-dismissed-news-events",

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
+import { loadTradeChoices, saveTradeChoice } from "../trade-route/trade-choices";
 
 type Workspaces = Map<string, unknown>;
 
@@ -203,6 +204,7 @@ test("a chart that trades on one computer decides nothing on another, where it m
   await first.signIn("anna");
   const { TradeSourceStore } = await import("../trade-route/trade-source-store");
   TradeSourceStore.getState().setTradeHere("chart-2", true);
+  saveTradeChoice("trade", "XAUUSD", "mt5-1");
   first.SettingsStore.getState().setTheme("light");
   await vi.advanceTimersByTimeAsync(10_000);
 
@@ -212,6 +214,7 @@ test("a chart that trades on one computer decides nothing on another, where it m
   await second.signIn("anna");
   expect(second.SettingsStore.getState().theme).toBe("light");
   expect(other.getState()).toMatchObject({ tradeHere: {}, activeTradePanelId: null });
+  expect(loadTradeChoices("trade")).toEqual({});
 });
 
 test("an upload that takes long does not replace the one after it", async () => {
