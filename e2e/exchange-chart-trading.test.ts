@@ -133,7 +133,11 @@ test("a page that is loaded anew while an order is moved begins, and tells that 
   await accept("Hebel-Trading");
   await expect.poll(() => account.orders.open("futures"), { interval: 10 }).toEqual([]);
   await page.reload();
-  await page.getByText(/Die Order liegt nicht mehr im Markt/).waitFor();
+  // Told over the page, it moves to the chart as soon as that is seen.
+  await page
+    .getByText(/Die Order liegt nicht mehr im Markt/)
+    .first()
+    .waitFor();
 });
 
 test("a stop that is moved is one stop in the end, though the old one stayed at first and the page ended", async () => {
