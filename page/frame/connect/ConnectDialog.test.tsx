@@ -29,16 +29,26 @@ test.each(["manage", "home"])(
   },
 );
 
+/** Looks for MetaTraders on this computer and links the one that is found. Answers how to press a button. */
+async function linkTerminal(bridge: object) {
+  const ends = () => () => {};
+  const running = { getState: async () => ({ state: "running" }), onState: ends, onStatus: ends };
+  installHost({ api: serverOf({}), bridge: { ...running, ...bridge } as never });
+  render(<ConnectDialog open onClose={() => {}} view="status" />);
+  const press = async (key: string) =>
+    fireEvent.click(await screen.findByRole("button", { name: t(`connectDialog.${key}`) }, { timeout: 4000 }));
+  await screen.findByText(t("connectDialog.bridgeScanIntro"));
+  await press("bridgeRescan");
+  await press("bridgeConnect");
+  return press;
+}
+
 test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once more after %s", async (takeOff) => {
   const terminal = { name: "Demo", exe_path: "C:/a.exe", state: "found" };
   const account = (state: string) => ({ id: "1", platform: "mt5", label: "Demo", state, terminal_path: "C:/a.exe" });
   let connections: object[] = [];
-  const ends = () => () => {};
   const bridge = {
-    getState: async () => ({ state: "running" }),
     getStatus: async () => ({ server: { state: "connecting" }, connections: [...connections] }),
-    onState: ends,
-    onStatus: ends,
     scan: async () => ({ ok: true, result: { mt5: [terminal] } }),
     connect: async () => {
       connections = [account("connected")];
@@ -53,13 +63,7 @@ test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once m
       return { ok: true };
     },
   };
-  installHost({ api: serverOf({}), bridge: bridge as never });
-  render(<ConnectDialog open onClose={() => {}} view="status" />);
-  const press = async (key: string) =>
-    fireEvent.click(await screen.findByRole("button", { name: t(`connectDialog.${key}`) }, { timeout: 4000 }));
-  await screen.findByText(t("connectDialog.bridgeScanIntro"));
-  await press("bridgeRescan");
-  await press("bridgeConnect");
+  const press = await linkTerminal(bridge);
   await press(takeOff);
   await vi.waitFor(
     () =>
@@ -70,22 +74,12 @@ test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked once m
 
 test("a terminal that starts longer than a request may take is not said to have failed once it is linked", async () => {
   let connections: object[] = [];
-  const ends = () => () => {};
   const bridge = {
-    getState: async () => ({ state: "running" }),
     getStatus: async () => ({ server: { state: "connected" }, connections }),
-    onState: ends,
-    onStatus: ends,
     scan: async () => ({ ok: true, result: { mt5: [{ name: "Demo", exe_path: "C:/a.exe" }] } }),
     connect: async () => ({ ok: false, error: "RPC timeout: method=connect" }),
   };
-  installHost({ api: serverOf({}), bridge: bridge as never });
-  render(<ConnectDialog open onClose={() => {}} view="status" />);
-  const press = async (key: string) =>
-    fireEvent.click(await screen.findByRole("button", { name: t(`connectDialog.${key}`) }, { timeout: 4000 }));
-  await screen.findByText(t("connectDialog.bridgeScanIntro"));
-  await press("bridgeRescan");
-  await press("bridgeConnect");
+  await linkTerminal(bridge);
   await screen.findByText(/RPC timeout/);
   connections = [{ id: "1", platform: "mt5", label: "Demo", state: "connected", terminal_path: "C:/a.exe" }];
   await vi.waitFor(() => expect(screen.queryByText(/RPC timeout/)).toBeNull(), { timeout: 4000 });
