@@ -34,11 +34,14 @@ function notionalWithin(levels: MinuteFrame["b"], low: number, high: number): nu
   return usd;
 }
 
+/** When the minute of a moment began. */
+export const minuteOf = (ts: number): number => Math.floor(ts / MINUTE_MS) * MINUTE_MS;
+
 /** One frame for each minute, with the quantities of all lists. */
 export function mergeFramesPerMinute(lists: readonly (readonly MinuteFrame[])[]): MinuteFrame[] {
   const minutes = new Map<number, { b: Map<number, number>; a: Map<number, number> }>();
   for (const { ts, b, a } of lists.flat()) {
-    const minute = Math.floor(ts / MINUTE_MS) * MINUTE_MS;
+    const minute = minuteOf(ts);
     const sums = minutes.get(minute) ?? { b: new Map(), a: new Map() };
     minutes.set(minute, sums);
     for (const [price, quantity] of b) sums.b.set(price, (sums.b.get(price) ?? 0) + quantity);

@@ -9,7 +9,12 @@ import {
   subscribeLiquidations,
 } from "../../feeds/liquidations/liquidations";
 import { followRecentLiquidations } from "../../feeds/liquidations/recent-liquidations";
-import { framesWithMostSources, mergeFramesPerMinute, ZONE_STAND_MAX_MINUTES } from "../../feeds/zones/zone-age";
+import {
+  framesWithMostSources,
+  mergeFramesPerMinute,
+  minuteOf,
+  ZONE_STAND_MAX_MINUTES,
+} from "../../feeds/zones/zone-age";
 import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
@@ -57,7 +62,9 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
     restsHidden: true,
     ask: () => Promise.all([buch === "futures" ? [] : readSpot(), buch === "spot" ? [] : readFutures()]),
     take: (books) => {
-      const told = books.filter(({ length }) => length > 0).map((frames) => new Set(frames.map(minuteOf)));
+      const told = books
+        .filter(({ length }) => length > 0)
+        .map((frames) => new Set(frames.map(({ ts }) => minuteOf(ts))));
       // Where one of the books is missing, every wall would look as if it had just come.
       sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) => told.every((minutes) => minutes.has(ts)));
     },
@@ -75,8 +82,6 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
     sources.minutes = [];
   };
 }
-
-const minuteOf = ({ ts }: { ts: number }) => Math.floor(ts / MINUTE_MS) * MINUTE_MS;
 
 /** The minutes of one recording. Those that are over don't change, so only what came since is asked for. */
 function minutesReader(ask: (from: number, to: number) => Promise<BookFramesAnswer>) {

@@ -1,4 +1,5 @@
 import { decimalsOf, powerOfTenth } from "../../numbers";
+import { plainName } from "./symbol-root";
 
 /** What a symbol's name alone tells of it. Digits, point and contract count only where the broker says nothing. */
 
@@ -38,9 +39,6 @@ const INDEX_CURRENCIES: readonly Row<string>[] = [
   [/^UK/, "GBP"],
   [/^JP/, "JPY"],
 ];
-
-/** Some brokers write EUR/USD. */
-const plainName = (symbol: string): string => symbol.toUpperCase().replace("/", "");
 
 function lookUp<T>(table: readonly Row<T>[], symbol: string): T | undefined {
   const name = plainName(symbol);
