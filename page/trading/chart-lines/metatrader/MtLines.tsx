@@ -15,7 +15,7 @@ import { ToastsOf, usePlace } from "../../../ui";
 import type { ChartMtPosition } from "../../metatrader/chart/chart-mt-position";
 import { useChartMtPositions } from "../../metatrader/chart/use-chart-mt-positions";
 import { estimateStopOutPrice } from "../../metatrader/maths/stop-out-price";
-import { priceOfPosition } from "../../metatrader/sending/position-commands";
+import { closingPriceOf } from "../../metatrader/sending/position-commands";
 import { useLineOwner } from "../use-line-owner";
 import { type MtPositionActions, mtPositionLines } from "./mt-position-lines";
 
@@ -70,7 +70,7 @@ function useStopOut(visible: readonly ChartMtPosition[], close: number, digits: 
   const account = position && summaries.find(({ connectionId }) => connectionId === position.connectionId);
   if (!position || second || !account?.isCurrent) return [];
   const { side, entry, profit } = position;
-  const current = priceOfPosition(position) ?? close;
+  const current = closingPriceOf(position) ?? close;
   const price = estimateStopOutPrice({ side, entry, current, profit, equity: account.equity, margin: account.margin });
   if (price === null) return [];
   return [

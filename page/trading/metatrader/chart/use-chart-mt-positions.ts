@@ -9,7 +9,7 @@ import { tellFault } from "../../commands/tell-outcome";
 import { checkMovedLevel } from "../maths/moved-level";
 import { findSymbolRecord, knownSymbolRecord, symbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { PositionId } from "../sending/part-closes";
-import { closePosition, movePositionLevel, priceOfPosition } from "../sending/position-commands";
+import { closePosition, closingPriceOf, movePositionLevel } from "../sending/position-commands";
 import {
   type ChartMtPosition,
   chartMtPositions,
@@ -103,7 +103,7 @@ export function useChartMtPositions(options: ChartMtPositionsOptions): ChartMtPo
       // After another symbol's bars have come, their last close says nothing about this position.
       const close = now.current.symbol === dropSymbol ? now.current.barsRef.current?.at(-1)?.close : undefined;
       // The chart may be another account's, whose prices lie elsewhere.
-      const current = priceOfPosition(id) ?? close;
+      const current = closingPriceOf(id) ?? close;
       const fault = checkMovedLevel({ side: position.side, level, price: moved, current, ...terms });
       if (fault) tellFault(panel, text(fault));
       else await movePositionLevel(id, panel, level, moved, terms.digits);

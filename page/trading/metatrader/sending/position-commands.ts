@@ -184,7 +184,7 @@ export function hasGone(position: PositionId): boolean {
 }
 
 /** At which it would close now, as its own account tells; undefined while that is silent. */
-export const priceOfPosition = (position: PositionId): number | undefined => {
+export const closingPriceOf = (position: PositionId): number | undefined => {
   const { positions, now } = accountNewsNow();
   const isTold = isCurrent(positions.get(position.connectionId)?.toldAt, now);
   return (isTold && heldPosition(position)?.currentPrice) || undefined;
