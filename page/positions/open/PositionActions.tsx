@@ -8,7 +8,7 @@ import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { finestLot } from "../../state/accounts/symbols/symbol-maths";
 import { useT } from "../../texts";
 import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
-import { likelyVolumeStep } from "../../trading/metatrader/maths/symbol-records";
+import { knownSymbolRecord, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
 import { Button, classes, NumberField } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
@@ -162,8 +162,9 @@ interface PartialCloseProps {
 
 function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
   const t = useT();
-  const volumeStep = likelyVolumeStep(row.connectionId, row.symbol ?? "");
-  const [lot, setLot] = useState(() => halfOf(row.volume, volumeStep));
+  const { connectionId, symbol, volume } = row;
+  const { likelyStep } = symbolTerms(knownSymbolRecord(connectionId, symbol ?? ""), symbol ?? "", connectionId);
+  const [lot, setLot] = useState(() => halfOf(volume, likelyStep));
   const run = () => void desk.closePart(row, Number(lot));
   return (
     <span className={styles.actions}>
@@ -194,7 +195,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         className={styles.lot}
         value={lot}
         onChange={(_, text) => setLot(text)}
-        step={finestLot(volumeStep)}
+        step={finestLot(likelyStep)}
         min={0}
         disabled={isRunning}
         autoFocus

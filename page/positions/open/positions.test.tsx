@@ -134,7 +134,15 @@ test("no row wanders from its place, whatever order the sources list them in", (
   expect(book.priced()[0]).toBe(first);
 });
 
-const TERMS = { digits: 5, priceStep: 0, stopDistance: 0.0008, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 };
+const TERMS = {
+  digits: 5,
+  priceStep: 0,
+  stopDistance: 0.0008,
+  volumeMin: 0.01,
+  volumeStep: 0.01,
+  volumeMax: 0,
+  likelyStep: 0.01,
+};
 
 test("moves a stop to the entry or into the profit, as near as the broker lets it", () => {
   expect(breakEvenStop(1, 1.1, 1.101, TERMS)).toEqual({ sl: 1.1 });

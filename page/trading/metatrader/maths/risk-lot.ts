@@ -23,7 +23,7 @@ export function sizeByRisk(
 ): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
-  const result = computeRiskLot(direction, {
+  const inputs: RiskLotInputs = {
     longSl: levelOf(lines.longSl),
     shortSl: levelOf(lines.shortSl),
     entryAsk: quote?.ask ?? Number.NaN,
@@ -39,7 +39,10 @@ export function sizeByRisk(
     marginPerLotShort: marginShort,
     freeMargin,
     manualLot: positiveOrNull(Number(form.lot)),
-  });
+  };
+  // What is smaller than a likely step goes out in hundredths: the broker may take it, and says so if he doesn't.
+  const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
+  const result = inSteps.adjust === "none" || inSteps.adjust === "margin" ? inSteps : computeRiskLot(direction, inputs);
   const { slPrice } = result;
   // No account takes a stop at or below 0: the order would go out without the stop that its lot was sized by.
   if (slPrice !== null && slPrice <= 0) return unsendable(result, "slWrongSide");

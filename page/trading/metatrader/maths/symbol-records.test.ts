@@ -3,7 +3,7 @@ import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols"
 import { forgetShownPrices, notePrices } from "../../../state/accounts/symbols/shown-decimals";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import type { BrokerSymbol } from "../../../state/types";
-import { findSymbolRecord, symbolTerms, toPriceStep, withVolumes } from "./symbol-records";
+import { findSymbolRecord, symbolTerms, toPriceStep } from "./symbol-records";
 
 const listed = (...symbols: (Partial<BrokerSymbol> & { name: string })[]) => ({
   symbols: symbols.map((symbol) => ({ ...placeholderSymbol(symbol.name), ...symbol })),
@@ -17,26 +17,22 @@ afterEach(() => {
 
 async function termsOf(connectionId: string, symbol: string) {
   const found = await findSymbolRecord(connectionId, symbol);
-  return found.art === "ok" ? symbolTerms(withVolumes(found.record, symbol), symbol, connectionId) : found.art;
+  return found.art === "ok" ? symbolTerms(found.record, symbol, connectionId) : found.art;
 }
 
-test("an account that knows names alone takes the strictest volumes that others have for the symbol", async () => {
+test("an account that knows names alone borrows the steps of others, and never their limits", async () => {
   const lists = new Map([
     ["elsewhere", listed({ name: "US30" }, { name: "DAX40" }, { name: "EURUSD" })],
-    ["a", listed({ name: "US30.m", volume_min: 0.1, volume_step: 0.1, volume_max: 50 })],
+    ["a", listed({ name: "US30.m", volume_min: 1, volume_step: 0.2, volume_max: 50 })],
     ["b", listed({ name: "US30", volume_min: 0.01, volume_step: 0.01, volume_max: 20, digits: 1 })],
   ]);
   SymbolListsStore.setState({ lists });
-  expect(await termsOf("elsewhere", "US30")).toMatchObject({
-    volumeMin: 0.1,
-    volumeStep: 0.1,
-    volumeMax: 20,
-    digits: 2,
-  });
-  // Nobody else has these, and only of indices do most brokers take no less than a tenth.
-  expect(await termsOf("elsewhere", "DAX40")).toMatchObject({ volumeMin: 0.1, volumeStep: 0.1, volumeMax: 0 });
-  expect(await termsOf("elsewhere", "EURUSD")).toMatchObject({ volumeMin: 0, volumeStep: 0, volumeMax: 0 });
-  expect(await termsOf("b", "US30")).toMatchObject({ volumeMin: 0.01, volumeMax: 20 });
+  const UNTOLD = { volumeMin: 0, volumeStep: 0, volumeMax: 0 };
+  expect(await termsOf("elsewhere", "US30")).toMatchObject({ ...UNTOLD, likelyStep: 0.2, digits: 2 });
+  // Nobody else has these, and only indices are mostly taken in tenths.
+  expect(await termsOf("elsewhere", "DAX40")).toMatchObject({ ...UNTOLD, likelyStep: 0.1 });
+  expect(await termsOf("elsewhere", "EURUSD")).toMatchObject({ ...UNTOLD, likelyStep: 0 });
+  expect(await termsOf("b", "US30")).toMatchObject({ volumeMin: 0.01, volumeMax: 20, likelyStep: 0.01 });
 });
 
 test("a symbol without decimals has none", () => {

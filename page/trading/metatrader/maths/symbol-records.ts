@@ -25,37 +25,22 @@ function recordIn(symbols: readonly BrokerSymbol[], symbol: string): BrokerSymbo
   return list.get(symbol) ?? list.get(symbol.toUpperCase()) ?? null;
 }
 
-/**
- * For a new order. Of an account whose bridge runs elsewhere only names and prices are known. Most brokers agree on the
- * volumes of a symbol, and a guess that is too strict is refused by none.
- */
-export const withVolumes = (record: BrokerSymbol, symbol: string): BrokerSymbol =>
-  positiveOrNull(record.volume_min) ? record : { ...record, ...volumesElsewhere(symbol) };
-
-/** In which steps an account takes the volumes of a symbol, as far as it or others tell; 0 where nobody does. */
-export const likelyVolumeStep = (connectionId: string, symbol: string): number =>
-  positiveOrNull(knownSymbolRecord(connectionId, symbol)?.volume_step) ?? volumesElsewhere(symbol).volume_step ?? 0;
-
 function recordsElsewhere(symbol: string): BrokerSymbol[] {
   const root = symbolRoot(symbol);
   if (root === "") return [];
   return [...SymbolListsStore.getState().lists.values()].flatMap(({ symbols }) => byRoot(symbols).get(root) ?? []);
 }
 
-/** Where no other account has the symbol. Most brokers take no less of an index. */
-const USUAL_OF_INDEX = { volume_min: 0.1, volume_step: 0.1 };
+/** Where no other account has the symbol. */
+const USUAL_STEP_OF_INDEX = 0.1;
 
-function volumesElsewhere(symbol: string): Partial<BrokerSymbol> {
-  const records = recordsElsewhere(symbol).filter(({ volume_min }) => positiveOrNull(volume_min));
-  if (records.length === 0) return isIndex(symbol) ? USUAL_OF_INDEX : {};
-  const known = (field: "volume_min" | "volume_step" | "volume_max") =>
-    records.flatMap((record) => positiveOrNull(record[field]) ?? []);
-  const most = known("volume_max");
-  return {
-    volume_min: Math.max(...known("volume_min")),
-    volume_step: Math.max(0, ...known("volume_step")),
-    ...(most.length > 0 && { volume_max: Math.min(...most) }),
-  };
+/**
+ * Most brokers agree on the steps of a symbol. A least or largest lot is never lent: an order would be raised to what
+ * nobody has asked for.
+ */
+function likelyStep(symbol: string): number {
+  const lent = Math.max(0, ...recordsElsewhere(symbol).map(({ volume_step }) => positiveOrNull(volume_step) ?? 0));
+  return lent || (isIndex(symbol) ? USUAL_STEP_OF_INDEX : 0);
 }
 
 /** Under its own name and, where free, under the upper-case one: panels may show either. */
@@ -96,6 +81,8 @@ export interface SymbolTerms extends PriceGrid {
   volumeMin: number;
   volumeStep: number;
   volumeMax: number;
+  /** For lots that the terminal works out, where the account itself may not have told its step. */
+  likelyStep: number;
 }
 
 export interface PriceGrid {
@@ -127,12 +114,14 @@ export function symbolTerms(
       ? likelyGrid(symbol, connectionId)
       : { digits, priceStep: positiveOrNull(record?.trade_tick_size) ?? 0 };
   const point = positiveOrNull(record?.point) ?? 10 ** -grid.digits;
+  const volumeStep = positiveOrNull(record?.volume_step) ?? 0;
   return {
     ...grid,
     stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
-    volumeStep: positiveOrNull(record?.volume_step) ?? 0,
+    volumeStep,
     volumeMax: positiveOrNull(record?.volume_max) ?? 0,
+    likelyStep: volumeStep || likelyStep(symbol),
   };
 }
 

@@ -15,7 +15,15 @@ const TICKET = {
     ...createOrderPrices({ bid: 1.1, ask: 1.1002 }).getState(),
     moveValue: { perLot: 100_000, from: "broker" } as const,
   },
-  terms: { digits: 5, priceStep: 0, stopDistance: 0, volumeMin: 0.01, volumeStep: 0.01, volumeMax: 0 },
+  terms: {
+    digits: 5,
+    priceStep: 0,
+    stopDistance: 0,
+    volumeMin: 0.01,
+    volumeStep: 0.01,
+    volumeMax: 0,
+    likelyStep: 0.01,
+  },
 };
 
 test.each([

@@ -8,7 +8,7 @@ import type { TradeMode } from "../../../state/settings-store";
 import { listedNames } from "../../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { demoQuote } from "../maths/sample-bars";
-import { findSymbolRecord, symbolTerms, withVolumes } from "../maths/symbol-records";
+import { findSymbolRecord, symbolTerms } from "../maths/symbol-records";
 import { followPriceMove } from "./follow-price-move";
 import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
@@ -106,7 +106,7 @@ export function useSymbolRecord(connectionId: string | null, symbol: string): Br
     if (connectionId === null) return;
     let current = true;
     void findSymbolRecord(connectionId, symbol).then((lookup) => {
-      if (current && lookup.art === "ok") setFound({ of: key, record: withVolumes(lookup.record, symbol) });
+      if (current && lookup.art === "ok") setFound({ of: key, record: lookup.record });
     });
     return () => {
       current = false;
