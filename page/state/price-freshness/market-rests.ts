@@ -5,32 +5,23 @@ import { quoteKey } from "../accounts/mt-position";
 import { steadyNow } from "../steady-clock";
 import { computePriceFreshness } from "./price-freshness";
 import { followFreshness, freshnessClock } from "./price-freshness-clock";
-import { STILL_AFTER_S } from "./price-freshness-server";
+import { type FreshnessState, STILL_AFTER_S } from "./price-freshness-server";
 
-interface ClosedMarket {
-  bid: number;
-  ask: number;
-  /** When its price last became another one, by `steadyNow`. */
-  movedAt: number;
-}
-
-/** By the server's check, as far as somebody has asked. */
-const closed = new Map<string, ClosedMarket>();
+/** Of markets that the server calls closed: their last price, and when it became another one, by `steadyNow`. */
+const closed = new Map<string, { bid: number; ask: number; movedAt: number }>();
 
 /**
  * Whether a market of an account rests: one answer for all views. The server goes by a calendar, and some brokers trade
  * gold at weekends: only a price that goes on moving knows better.
  */
 export function marketRests(connectionId: string, symbol: string): boolean {
-  const key = quoteKey(connectionId, symbol);
+  const { movedAt = Number.NEGATIVE_INFINITY } = closed.get(quoteKey(connectionId, symbol)) ?? {};
+  return told(connectionId, symbol) === "markt_zu" && steadyNow() - movedAt >= STILL_AFTER_S * 1000;
+}
+
+function told(connectionId: string, symbol: string): FreshnessState {
   const { snapshot, jetzt, offline } = freshnessClock();
-  if (computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline).zustand !== "markt_zu") {
-    closed.delete(key);
-    return false;
-  }
-  const market = closed.get(key) ?? { bid: 0, ask: 0, movedAt: Number.NEGATIVE_INFINITY };
-  closed.set(key, market);
-  return steadyNow() - market.movedAt >= STILL_AFTER_S * 1000;
+  return computePriceFreshness(snapshot, connectionId, symbol, jetzt, offline).zustand;
 }
 
 /** Renders the view only when a market begins or ends to rest. */
@@ -46,10 +37,11 @@ export function followMarkets(redraw: () => void): () => void {
 }
 
 function hear({ connection_id, symbol, bid, ask }: Tick): void {
-  const market = closed.size > 0 && closed.get(quoteKey(connection_id, symbol));
-  if (!market || (bid === market.bid && ask === market.ask)) return;
+  const state = told(connection_id, symbol);
+  const key = quoteKey(connection_id, symbol);
+  const last = closed.get(key);
+  if (state === "frisch") closed.delete(key);
+  if (state !== "markt_zu" || (last?.bid === bid && last.ask === ask)) return;
   // The first one may be the last before the close.
-  if (market.bid > 0) market.movedAt = steadyNow();
-  market.bid = bid;
-  market.ask = ask;
+  closed.set(key, { bid, ask, movedAt: last ? steadyNow() : Number.NEGATIVE_INFINITY });
 }
