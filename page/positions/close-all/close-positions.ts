@@ -4,7 +4,7 @@ import { followAccounts } from "../../state/accounts/account-news";
 import { ticketKey } from "../../state/accounts/mt-position";
 import { t } from "../../texts";
 import { type CommandPlace, CommandsStore, runningAt, whileFree } from "../../trading/commands/running-commands";
-import type { Learned } from "../../trading/metatrader/sending/follow-up";
+import type { Learned } from "../../trading/metatrader/sending/command-traces";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
 import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";

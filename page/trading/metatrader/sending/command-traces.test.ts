@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { type MtPosition, normalizeBridgePosition } from "../../../state/accounts/mt-position";
-import { hasNetted, hasRun, isDealOf, type SentCommand } from "./command-traces";
+import { normalizeBridgePosition } from "../../../state/accounts/mt-position";
+import { foundIn, isDealOf, type Learned, type SentCommand } from "./command-traces";
 
 const ORDER: SentCommand = {
   account: "A",
@@ -8,73 +8,54 @@ const ORDER: SentCommand = {
   symbol: "EURUSD",
   side: "buy",
   size: 0.1,
-  before: [{ ticket: "1", symbol: "EURUSD", side: "buy", lots: 0.2 }],
+  before: { 1: 0.2 },
 };
-const rows = (...list: object[]): MtPosition[] =>
-  list.map((each) => normalizeBridgePosition({ symbol: "EURUSD", type: "buy", volume: 0.1, ...each }, "A", null));
+const CLOSE: SentCommand = { ...ORDER, action: "close", ticket: "1", size: 0.2 };
+const PART: SentCommand = { ...CLOSE, action: "part", size: 0.1 };
+const STOP: SentCommand = { ...CLOSE, action: "modify", level: { kind: "sl", price: 1.09 } };
 const OLD = { ticket: "1", volume: 0.2 };
-const SOLD = { ...ORDER, before: [{ ticket: "1", symbol: "EURUSD", side: "sell", lots: 0.1 }] };
-const POSITION = { ...ORDER, ticket: "1" };
+const NEW = { ticket: "2", volume: 0.1 };
+const RAN = { ran: true };
 
-test.each<[string, SentCommand, MtPosition[], boolean]>([
-  ["a new position of its size", ORDER, rows(OLD, { ticket: "2" }), true],
-  ["only the positions from before", ORDER, rows(OLD), false],
-  ["a position of another size", ORDER, rows(OLD, { ticket: "2", volume: 0.3 }), false],
-  ["a position of the other side", ORDER, rows(OLD, { ticket: "2", type: "sell" }), false],
-  ["an account that nets has grown", ORDER, rows({ ticket: "1", volume: 0.3 }), true],
-  ["nobody knows what there was before", { ...ORDER, before: null }, rows(OLD, { ticket: "2" }), false],
-  ["the closed position is gone", { ...POSITION, action: "close" }, rows(), true],
-  ["the position to close is there", { ...POSITION, action: "close" }, rows(OLD), false],
-  ["it is smaller", { ...POSITION, action: "part" }, rows({ ticket: "1", volume: 0.1 }), true],
-  ["it is as large as it was", { ...POSITION, action: "part" }, rows(OLD), false],
+test.each<[string, SentCommand, object[], Learned | undefined]>([
+  ["an order, by a new position of its size", ORDER, [OLD, NEW], RAN],
+  ["an order, by nothing new", ORDER, [OLD], undefined],
+  ["an order, by a position of another size", ORDER, [OLD, { ...NEW, volume: 0.3 }], undefined],
+  ["an order, by a position of the other side", ORDER, [OLD, { ...NEW, type: "sell" }], undefined],
+  ["an order, where lots net, by as much more of its side", ORDER, [{ ...OLD, volume: 0.3 }], RAN],
   [
-    "the stop lies where it was sent",
-    { ...POSITION, action: "modify", level: { kind: "sl", price: 1.09 } },
-    rows({ ...OLD, sl: 1.09 }),
-    true,
+    "an order, where lots net, by less of the other side",
+    { ...ORDER, side: "sell" },
+    [{ ...OLD, volume: 0.1 }],
+    undefined,
   ],
-])("whether a command has run: %s", (_, sent, now, expected) => {
-  expect(hasRun(sent, now)).toBe(expected);
-});
-
-test.each<[string, SentCommand, MtPosition[], boolean]>([
-  [
-    "the account has lost them from its sale",
-    { ...SOLD, size: 0.04 },
-    rows({ ticket: "1", type: "sell", volume: 0.06 }),
-    true,
-  ],
-  ["it has turned its sale round", { ...SOLD, size: 0.3 }, rows({ ticket: "2", volume: 0.2 }), true],
-  ["it has lost its sale", SOLD, rows(), true],
-  [
-    "a sale is gone that its stop may have closed",
-    { ...SOLD, before: [{ ticket: "1", symbol: "EURUSD", side: "sell", lots: 0.1, hasExit: true }] },
-    rows(),
-    false,
-  ],
-  [
-    "a sale is gone from an account that doesn't net",
-    { ...SOLD, before: [...SOLD.before, { ticket: "2", symbol: "EURUSD", side: "buy", lots: 0.2 }] },
-    rows({ ticket: "2", volume: 0.2 }),
-    false,
-  ],
-  ["a sale is gone that was twice as large", { ...SOLD, size: 0.05 }, rows(), false],
-])("whether an order has run against the held position: %s", (_, sent, now, expected) => {
-  expect(hasNetted(sent, now)).toBe(expected);
+  ["an order against a position that is gone", { ...ORDER, side: "sell", size: 0.2 }, [], undefined],
+  ["an order, when nobody knows what there was before", { ...ORDER, before: null }, [OLD, NEW], undefined],
+  ["a close, by its position that is gone", CLOSE, [NEW], RAN],
+  ["a close, by its position that is there", CLOSE, [OLD], undefined],
+  ["a part, by as much less", PART, [{ ...OLD, volume: 0.1 }], RAN],
+  ["a part, by more than that", PART, [{ ...OLD, volume: 0.05 }], undefined],
+  ["a part, by as much as before", PART, [OLD], undefined],
+  ["a part, of a position that is gone", PART, [], null],
+  ["a stop, by where it lies", STOP, [{ ...OLD, sl: 1.09 }], RAN],
+  ["a stop that lies elsewhere", STOP, [{ ...OLD, sl: 1.08 }], undefined],
+  ["a stop, of a position that is gone", STOP, [], null],
+])("what the account's positions tell of %s", (_, sent, list, expected) => {
+  expect(foundIn(rows(list), { sent, others: 0 })).toEqual(expected);
 });
 
 test("the position of an equal order isn't taken for that of the unclear one", () => {
-  expect(hasRun(ORDER, rows(OLD, { ticket: "2" }), 1)).toBe(false);
-  expect(hasRun(ORDER, rows(OLD, { ticket: "2" }, { ticket: "3" }), 1)).toBe(true);
+  expect(foundIn(rows([OLD, NEW]), { sent: ORDER, others: 1 })).toBeUndefined();
+  expect(foundIn(rows([OLD, NEW, { ...NEW, ticket: "3" }]), { sent: ORDER, others: 1 })).toEqual(RAN);
 });
 
 test.each([
-  ["a buy that opens", { type: 0, entry: 0 }, "buy", true],
-  ["a sale", { type: 1, entry: 0 }, "buy", false],
-  ["a buy that closes, though nothing was sold before", { type: 0, entry: 1 }, "buy", false],
-  ["a buy that closes what was sold before", { type: 0, entry: 1 }, "sell", true],
-  ["a buy that turns a sale round", { type: 0, entry: 2 }, "sell", true],
-])("whether a deal may be the order's, on accounts that net too: %s", (_, deal, held, expected) => {
-  const before = [{ ticket: "1", symbol: "EURUSD", side: held, lots: 0.2 }];
-  expect(isDealOf({ ...ORDER, before }, { symbol: "EURUSD", volume: 0.1, ...deal })).toBe(expected);
+  ["a buy", { type: 0 }, true],
+  ["a sale", { type: 1 }, false],
+  ["a larger buy", { type: 0, volume: 0.2 }, false],
+])("whether a deal may be the order's: %s", (_, deal, expected) => {
+  expect(isDealOf(ORDER, { symbol: "EURUSD", volume: 0.1, ...deal })).toBe(expected);
 });
+
+const rows = (list: object[]) =>
+  list.map((each) => normalizeBridgePosition({ symbol: "EURUSD", type: "buy", ...each }, "A", null));

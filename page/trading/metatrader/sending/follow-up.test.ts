@@ -11,7 +11,7 @@ const ORDER: SentCommand = {
   symbol: "EURUSD",
   side: "buy",
   size: 0.1,
-  before: [{ ticket: "1", symbol: "EURUSD", side: "buy", lots: 0.2 }],
+  before: null,
 };
 const OLD = { ticket: "1", volume: 0.2 };
 const POSITION = { ...ORDER, ticket: "1" };
@@ -376,6 +376,29 @@ describe("on an account that nets, where all commands change one position", () =
     push();
     expect(news()).toEqual([]);
   });
+});
+
+test("a stop that hangs while its position is closed is over with it", async () => {
+  const conn = { connectionId: "A", local: true, platform: "mt5" };
+  let lose = (_: BridgeCallResult) => {};
+  answer = new Promise((resolve) => (lose = resolve)) as never;
+  const stop = {
+    ...POSITION,
+    action: "modify",
+    level: { kind: "sl", price: 1.1 },
+    id: "stop",
+    panelId: "chart",
+  } as const;
+  const moving = page.sendCommand({ ...stop, done: () => "" }, (way) =>
+    modifyMtPosition({ ...way, conn, ticket: "1", sl: 1.1 }),
+  );
+  await vi.advanceTimersByTimeAsync(10);
+  answer = { ok: true, result: { success: true } };
+  const close = { ...POSITION, action: "close", id: "close", panelId: "positions", done: () => "closed" } as const;
+  await page.sendCommand(close, (way) => closeMtPosition({ ...way, conn, ticket: "1" }));
+  lose({ ok: false, error: "RPC timeout: method=trade" });
+  await moving;
+  expect(told()).toEqual(["closed"]);
 });
 
 test("a close isn't taken for done because its account has left the list", async () => {

@@ -1,17 +1,13 @@
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
-import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { keepAsking } from "../../../state/poll";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
 import { steadyNow } from "../../../state/steady-clock";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
-import { besideOthers, changedLots, hasNetted, hasRun, isDealOf, placeOf } from "./command-traces";
+import { foundIn, isDealOf, type Learned, placeOf } from "./command-traces";
 import { serverCommandResult } from "./mt-commands";
-import { changeCommand, isBesideOthers, type OpenCommand, openCommand } from "./open-commands";
-
-/** What was learned later. A part carries the lots that were done; null when the command has lost its object. */
-export type Learned = { ran: boolean } | { filled: number } | null;
+import { changeCommand, type OpenCommand, openCommand } from "./open-commands";
 
 /** By command id: how to end them. */
 const followUps = new Map<string, () => void>();
@@ -38,8 +34,6 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
     tell(found);
   };
 
-  /** When the server told that a level was set which a later command had moved on: only the account knows which came last. */
-  let setAt: number | undefined;
   let isAsking = false;
   /** When the bridge that took the command was first seen to be another's predecessor. */
   let overSince: number | undefined;
@@ -54,22 +48,14 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
     followAccounts(({ positions, now }) => {
       const command = openCommand(id);
       if (!command) return learn(null);
-      const { sent, others, isPartly } = command;
-      const { rows, toldAt = 0, pushedAt = 0 } = positions.get(sent.account) ?? { rows: [] };
-      const isAlone = !isBesideOthers(command);
-      const known = isAlone ? sent : besideOthers(sent, rows);
+      const { rows, toldAt = 0, pushedAt = 0 } = positions.get(command.sent.account) ?? { rows: [] };
       // An old list may have lost its rows: a position that is missing there isn't closed. And while an equal order is on
       // its way, a new position may be that one's.
-      if (toldAt <= since || !isCurrent(toldAt, now) || runningAt(CommandsStore.getState(), placeOf(sent))) return;
-      const isAboutNothing = sent.ticket !== undefined && !rows.some(({ ticket }) => ticket === sent.ticket);
-      if (isAboutNothing && (sent.action === "modify" || isPartly)) learn(null);
-      else if (isPartly) {
-        const filled = isAlone && others === 0 ? changedLots(sent, rows) : 0;
-        if (filled > 0 && filled < sent.size) learn({ filled });
-      } else if (hasRun(known, rows, others)) learn({ ran: true });
-      else if (now - since < COMMAND_SHOWN_MS && hasNetted(known, rows, others)) learn({ ran: true });
-      else if (setAt !== undefined && toldAt > setAt + SETTLED_MS) learn(null);
-      else if (pushedAt > since) void askBridge({ ...command, sent: known }, pushedAt);
+      const isBusy = runningAt(CommandsStore.getState(), placeOf(command.sent));
+      if (toldAt <= since || !isCurrent(toldAt, now) || isBusy) return;
+      const found = foundIn(rows, command);
+      if (found !== undefined) learn(found);
+      else if (pushedAt > since && !command.isPartly) void askBridge(command, pushedAt);
     }),
   );
   ends.push(
@@ -78,7 +64,8 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
       (listed) => {
         const { result } = serverCommandResult(listed, "");
         if (result === "partly") changeCommand(id, { isPartly: true });
-        else if (result === "done" && openCommand(id)?.movedOnTo !== undefined) setAt = steadyNow();
+        // Of a level that was moved on since, only the account knows which came last.
+        else if (result === "done" && openCommand(id)?.movedOnTo !== undefined) return;
         else if (result !== "unclear") learn({ ran: result === "done" });
       },
     ),

@@ -1,7 +1,9 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { isCurrent } from "../../../state/accounts/account-figures";
+import { accountNewsNow } from "../../../state/accounts/account-news";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
 import { storedCommands } from "../../commands/stored-commands";
-import { isEqualOrder, isListed, meetsOther, type SentCommand, withFewerLots } from "./command-traces";
+import { foundIn, type SentCommand } from "./command-traces";
 
 /** A command whose outcome isn't known yet, because it is on its way or because nobody has told. */
 export interface OpenCommand {
@@ -16,8 +18,6 @@ export interface OpenCommand {
   at: number;
   /** How many equal orders were carried out whose positions weren't listed before this one: they are not its own. */
   others: number;
-  /** Another command has changed the lots of its symbol. */
-  isMixed?: boolean | undefined;
   /** Of a change: the price to which a later one has moved the same level. */
   movedOnTo?: number | undefined;
   /** Under which the server lists what came of it. */
@@ -26,6 +26,10 @@ export interface OpenCommand {
   bridgeRun?: string | undefined;
   /** It was carried out in part, and only the account knows how much. */
   isPartly?: boolean | undefined;
+}
+
+interface NewCommand extends Omit<OpenCommand, "sent" | "at" | "others"> {
+  sent: Omit<SentCommand, "before">;
 }
 
 const open = storedCommands<OpenCommand>("open-commands", repaired);
@@ -42,18 +46,22 @@ export const mayBeClosing = (
     ({ sent, isPartly }) => !isPartly && sent.action !== "modify" && sent.account === account && sent.ticket === ticket,
   );
 
-/** Whether the lots of the symbol may be another command's work, be it done, on its way or unclear. */
-export const isBesideOthers = ({ sent, isMixed = false }: OpenCommand): boolean =>
-  isMixed || Object.values(OpenCommandsStore.getState().commands).some((other) => meetsOther(sent, other.sent));
+/** What was done a moment ago: the account may not have listed it yet. */
+let carriedOut: readonly { command: OpenCommand; at: number }[] = [];
 
-const carriedOut: { command: OpenCommand; at: number }[] = [];
-
-export function noteCommand(id: string, command: Omit<OpenCommand, "at" | "others">): void {
-  const unlisted = carriedOut.filter(({ at }) => performance.now() - at < COMMAND_SHOWN_MS);
+export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
+  const { positions, now } = accountNewsNow();
+  const known = positions.get(sent.account);
+  // An old list says nothing: what was opened elsewhere since would pass for the trace of this command.
+  const rows = isCurrent(known?.toldAt, now) ? known?.rows : undefined;
+  const before = rows ? Object.fromEntries(rows.map(({ ticket, volume }) => [ticket, volume ?? 0])) : null;
+  carriedOut = carriedOut.filter(({ at }) => performance.now() - at < COMMAND_SHOWN_MS);
+  const unlisted = carriedOut.filter(({ command }) => !foundIn(rows ?? [], command));
   open.note(
     id,
-    unlisted.reduce<OpenCommand>((noted, done) => beside(done.command, noted), {
-      ...command,
+    unlisted.reduce<OpenCommand>((noted, { command }) => beside(command, noted), {
+      ...told,
+      sent: { ...sent, before },
       at: Date.now(),
       others: 0,
     }),
@@ -65,8 +73,7 @@ export function noteCarriedOut(id: string): void {
   const done = openCommand(id);
   forgetCommand(id);
   if (!done) return;
-  carriedOut.push({ command: done, at: performance.now() });
-  if (carriedOut.length > 20) carriedOut.shift();
+  carriedOut = [...carriedOut, { command: done, at: performance.now() }];
   // With a position, all that was to be done to it is over.
   const isOver = ({ sent }: OpenCommand) => done.sent.action === "close" && isOfOnePosition(done.sent, sent);
   open.replace((all) =>
@@ -76,16 +83,18 @@ export function noteCarriedOut(id: string): void {
   );
 }
 
-/** As the command is judged once the other one was carried out, of which the list before it may have known. */
-function beside({ sent: done, at, others }: OpenCommand, open: OpenCommand): OpenCommand {
+/** As the command is judged once the other one was carried out. */
+function beside({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCommand {
   const { sent } = open;
-  if (sent.before && isListed(done, sent.before, others)) return open;
-  if (isEqualOrder(done, sent)) return { ...open, others: open.others + 1 };
-  if (meetsOther(sent, done)) return { ...open, isMixed: true };
-  if (!isOfOnePosition(done, sent)) return open;
-  const { level, action, size } = done;
-  if (level && level.kind === sent.level?.kind && at >= open.at) return { ...open, movedOnTo: level.price };
-  return action === "part" ? { ...open, sent: withFewerLots(sent, size) } : open;
+  if (done.account !== sent.account || done.symbol !== sent.symbol) return open;
+  if (done.level) {
+    const isMovedOn = isOfOnePosition(done, sent) && done.level.kind === sent.level?.kind && at >= open.at;
+    return isMovedOn ? { ...open, movedOnTo: done.level.price } : open;
+  }
+  if (done.action === "order" && sent.action === "order" && done.side === sent.side && done.size === sent.size)
+    return { ...open, others: open.others + 1 };
+  // What is left of another position may be as large as the order's own.
+  return done.action === "part" || sent.action === "part" ? { ...open, sent: { ...sent, before: null } } : open;
 }
 
 const isOfOnePosition = (a: SentCommand, b: SentCommand) =>
@@ -96,7 +105,7 @@ function repaired(entry: unknown): OpenCommand | undefined {
   const { account, action, symbol, side, size, before } = entry.sent;
   const areTexts = [account, action, symbol, side, entry.name, entry.panelId].every((text) => typeof text === "string");
   const areNumbers = [size, entry.at, entry.others].every((value) => typeof value === "number");
-  return areTexts && areNumbers && (before === null || Array.isArray(before))
+  return areTexts && areNumbers && (before === null || isRecord(before))
     ? (entry as unknown as OpenCommand)
     : undefined;
 }

@@ -7,8 +7,7 @@ import { askFirst } from "../../commands/ask-first";
 import { answerQuestions, warningAt } from "../../commands/running-commands";
 import { correctLater, tellFault } from "../../commands/tell-outcome";
 import { targetById } from "./command-target";
-import type { SentCommand } from "./command-traces";
-import type { Learned } from "./follow-up";
+import type { Learned, SentCommand } from "./command-traces";
 import {
   closeMtPartial,
   closeMtPosition,

@@ -1,13 +1,12 @@
 import { nameOfAccount } from "../../../state/accounts/account-name";
-import { accountNewsNow } from "../../../state/accounts/account-news";
 import { refreshBridgeData } from "../../../state/accounts/bridge-data";
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { t } from "../../../texts";
 import { formatLots, toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { tellLearned, tellOutcome } from "../../commands/tell-outcome";
-import { placeOf, placesInTheWay, positionsBefore, type SentCommand } from "./command-traces";
-import { currentBridgeRun, followUp, type Learned } from "./follow-up";
+import { type Learned, placeOf, placesInTheWay, type SentCommand } from "./command-traces";
+import { currentBridgeRun, followUp } from "./follow-up";
 import { type MtCommandOutcome, type Sending, unheardOutcome } from "./mt-commands";
 import {
   changeCommand,
@@ -41,10 +40,9 @@ export async function sendCommand(
   send: (sending: Omit<Sending, "conn">) => Promise<MtCommandOutcome>,
 ): Promise<MtCommandOutcome> {
   const { account, action } = command;
-  const sent: SentCommand = { ...command, before: positionsBefore(accountNewsNow(), command) };
   const name = commandName(command);
   const accountName = nameOfAccount(account, account);
-  noteCommand(id, { sent, name, accountName, panelId });
+  noteCommand(id, { sent: command, name, accountName, panelId });
   // Asked before the command leaves: the host answers in this order.
   void currentBridgeRun().then((bridgeRun) => changeCommand(id, { bridgeRun }));
   onTheirWay.add(id);
@@ -52,7 +50,9 @@ export async function sendCommand(
     onTheirWay.delete(id),
   );
   const { result } = outcome;
-  if (!onLearned) {
+  // Its position was closed meanwhile: nothing is left of which the trader could look what became of it.
+  const isOver = result === "unclear" && !openCommand(id);
+  if (!onLearned && !isOver) {
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
     const isVital = action === "close" || action === "part";
     const ticket = command.ticket && ticketKey(account, command.ticket);
