@@ -5,7 +5,7 @@ import { addTickListener, requestTickSubscription } from "../../state/accounts/b
 import { worldTime } from "../../state/foreign-clock";
 import { fetchHistoryPage } from "../../state/prices/bar-history";
 import { timeframeSeconds } from "../../state/prices/timeframes";
-import { steadyNow } from "../../state/steady-clock";
+import { clockStampOf, steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
 import { detectFeedHourOffset, FeedClock, LentClock, MAX_OFFSET } from "./feed-clock";
 import type { LiveBars } from "./live-bars";
@@ -26,11 +26,11 @@ const MAX_MISSED = 5000;
 const HOUR = 3600;
 
 /** Of the accounts whose bridge runs on another machine, by connection, for as long as nobody needs to look again. */
-const lentOffsets = new Map<string, { offset: number; untilMs: number }>();
+const lentOffsets = new Map<string, { offset: number; until: number }>();
 
 function lentOffset(connectionId: string): number | null {
   const known = lentOffsets.get(connectionId);
-  return known && Date.now() < known.untilMs ? known.offset : null;
+  return known && steadyNow() < known.until ? known.offset : null;
 }
 
 export interface BrokerPrices {
@@ -48,10 +48,10 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   const { connectionId, symbol, timeframe, panelId, isElsewhere } = source;
   const clock = isElsewhere ? new LentClock(timeframe, lentOffset(connectionId)) : new FeedClock(timeframe);
   let stopped = false;
-  let lastTickMs = 0;
-  let clockReadMs = 0;
-  /** A moment of `steadyNow`: a clock that is set back must not put off the account's own bars. */
-  let barsDueMs = 0;
+  // Moments of `steadyNow`: a clock that is set back must not put off the account's own bars.
+  let lastTickAt = Number.NEGATIVE_INFINITY;
+  let clockReadAt = Number.NEGATIVE_INFINITY;
+  let barsDueAt = 0;
   let reading = false;
   /** Prices wait for the account's clock: until then nobody knows whose bar they belong to. */
   let waiting = 0;
@@ -60,18 +60,18 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
   let price = 0;
   const isNews = createNewsCheck();
 
-  const isSilent = () => Math.abs(Date.now() - lastTickMs) > SILENCE_MS;
+  const isSilent = () => steadyNow() - lastTickAt > SILENCE_MS;
   const accountTime = () => worldTime() / 1000 + (clock.offset ?? MAX_OFFSET);
 
-  const apply = (nowMs: number) => {
+  const apply = () => {
     const newest = live.newest();
-    const time = newest ? clock.barTime(newest.time, worldTime(nowMs) / 1000) : null;
+    const time = newest ? clock.barTime(newest.time, worldTime() / 1000) : null;
     if (!newest || time === null) return;
     live.holdsMeansFrom(newest.time);
     live.priced();
     if (time > newest.time) {
       live.append(beginBar(time, price, lentMinutes));
-      if (!isElsewhere) barsDueMs = Math.min(barsDueMs, steadyNow() + SOON_MS);
+      if (!isElsewhere) barsDueAt = Math.min(barsDueAt, steadyNow() + SOON_MS);
       return;
     }
     if (layPrice(newest, price)) live.changed();
@@ -85,7 +85,7 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (!stopped && !isSilent()) clock.read(bars, timeframeSeconds(code), worldTime() / 1000);
     if (clock.offset !== null) tellAccountClock(connectionId, clock.offset, clock.isSure);
     if (isElsewhere && clock.isSure && clock.offset !== null)
-      lentOffsets.set(connectionId, { offset: clock.offset, untilMs: Date.now() + CLOCK_AGAIN_MS });
+      lentOffsets.set(connectionId, { offset: clock.offset, until: steadyNow() + CLOCK_AGAIN_MS });
     return bars;
   };
 
@@ -100,19 +100,19 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     const [own, newest] = [bars.at(-1), live.newest()];
     // Often nobody lends the server any bars of today.
     if (isElsewhere && !(own && newest && own.time >= newest.time - 3 * timeframeSeconds(timeframe)))
-      barsDueMs = steadyNow() + LENT_AGAIN_MS;
+      barsDueAt = steadyNow() + LENT_AGAIN_MS;
     if (stopped || !own || !newest) return;
     // While the bar runs, the price is newer than the answer.
     const isRunning = own.time === newest.time && clock.barTime(own.time, worldTime() / 1000) === own.time;
     if (isRunning && price > 0 && !isSilent()) layPrice(own, price);
     live.renew(bars, accountTime());
     // The clocks differ a little, and the account's bar still runs.
-    if (own.time < newest.time && !isElsewhere) barsDueMs = steadyNow() + 5 * SOON_MS;
+    if (own.time < newest.time && !isElsewhere) barsDueAt = steadyNow() + 5 * SOON_MS;
   };
 
   /** Answers whether the market trades as far as the account's minutes tell. */
   const readClock = async (): Promise<boolean> => {
-    clockReadMs = Date.now();
+    clockReadAt = steadyNow();
     const minutes = await readBars("M1", isElsewhere ? timeframeSeconds(timeframe) / 60 + 3 : 3);
     if (isElsewhere) lentMinutes = minutes;
     return isElsewhere || minutes.length === 0 || detectFeedHourOffset(minutes, 60, worldTime() / 1000) !== null;
@@ -120,20 +120,19 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
 
   const readIfDue = async (): Promise<void> => {
     const now = steadyNow();
-    const clockAge = Math.abs(Date.now() - clockReadMs);
-    const isClockDue = !isSilent() && clockAge > (clock.isSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS);
+    const isClockDue = !isSilent() && now - clockReadAt > (clock.isSure ? CLOCK_AGAIN_MS : UNSURE_AGAIN_MS);
     const asksClock = isClockDue || waiting > 0;
-    const asksBars = now >= barsDueMs || waiting > 0;
+    const asksBars = now >= barsDueAt || waiting > 0;
     if (reading || stopped || !(asksClock || asksBars)) return;
     reading = true;
-    if (asksBars) barsDueMs = now + (isSilent() ? SILENT_AGAIN_MS : BARS_AGAIN_MS);
+    if (asksBars) barsDueAt = now + (isSilent() ? SILENT_AGAIN_MS : BARS_AGAIN_MS);
     const trades = !asksClock || (await readClock());
     if (asksBars && !stopped) await renewBars();
     reading = false;
     if (stopped) return;
     if (waiting && !asksClock) return readIfDue();
     // A terminal that connects again tells its last price once more, also on a closed market.
-    if (waiting > 1 || (waiting && trades)) apply(Date.now());
+    if (waiting > 1 || (waiting && trades)) apply();
     waiting = 0;
   };
 
@@ -142,11 +141,10 @@ export function followBrokerPrices(source: BrokerPrices, live: LiveBars): () => 
     if (isElsewhere && !isNews(tick)) return;
     live.markAlive();
     if (!live.newest()) return;
-    const now = live.lastPriceMs;
     price = (tick.bid + tick.ask) / 2;
-    if (waiting || isSilent() || mayClockHaveChanged(clockReadMs, now)) waiting++;
-    lastTickMs = now;
-    if (!waiting) apply(now);
+    if (waiting || isSilent() || mayClockHaveChanged(clockStampOf(clockReadAt), Date.now())) waiting++;
+    lastTickAt = steadyNow();
+    if (!waiting) apply();
     void readIfDue();
   };
 
@@ -171,14 +169,14 @@ const mayClockHaveChanged = (readMs: number, nowMs: number): boolean =>
 function createNewsCheck(): (tick: Tick) => boolean {
   let lastBid = 0;
   let lastAsk = 0;
-  let lastChangeMs = 0;
+  let lastChangeAt = Number.NEGATIVE_INFINITY;
   return ({ bid, ask }) => {
     const isChanged = lastBid > 0 && (bid !== lastBid || ask !== lastAsk);
     lastBid = bid;
     lastAsk = ask;
     if (!isChanged) return false;
-    const isSure = Date.now() - lastChangeMs < DOUBT_MS;
-    lastChangeMs = Date.now();
+    const isSure = steadyNow() - lastChangeAt < DOUBT_MS;
+    lastChangeAt = steadyNow();
     return isSure;
   };
 }

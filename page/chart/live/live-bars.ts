@@ -1,6 +1,7 @@
 import type { RefObject } from "react";
 import { firstChangedBar, MAX_CHART_BARS } from "../../feeds/chart-data/candle-merge";
 import { BeatView } from "../../state/beat";
+import { steadyNow } from "../../state/steady-clock";
 import type { Candle } from "../../state/types";
 import type { StreamStatus } from "../contract";
 import { quietly } from "../kit";
@@ -32,8 +33,8 @@ export interface LivePanel {
 
 /** Brings live prices into the panel's bars at once, and onto the chart a few times a second. */
 export class LiveBars {
-  /** When the last price came, in ms. */
-  lastPriceMs = 0;
+  /** When the last price came, by `steadyNow`. */
+  lastPriceAt = 0;
   /** Called every few seconds, whether prices come or not. */
   onCheck: (() => void) | null = null;
   private readonly _view = new BeatView(() => this._draw());
@@ -68,7 +69,7 @@ export class LiveBars {
   }
 
   markAlive(): void {
-    this.lastPriceMs = Date.now();
+    this.lastPriceAt = steadyNow();
   }
 
   newest(): Candle | undefined {

@@ -294,7 +294,7 @@ describe("prices of an account whose bridge runs elsewhere", () => {
     const { price, times, stop, live } = chartOf("M15", "2026-03-06T23:45", allBars(2, { finished: true }), true);
     for (const when of ["2026-03-07T10:00", "2026-03-07T10:01", "2026-03-08T10:00"]) await price(when);
     expect(times()).toEqual(["2026-03-06T23:45"]);
-    expect(live.lastPriceMs).toBe(0);
+    expect(live.lastPriceAt).toBe(0);
     stop();
   });
 

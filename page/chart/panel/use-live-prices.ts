@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useReducer, useRef, useState } from "react";
 import { hasBitgetTicker } from "../../feeds/catalogue";
+import { steadyNow } from "../../state/steady-clock";
 import type { StreamStatus } from "../contract";
 import { followBitgetPrices } from "../live/bitget-prices";
 import { followBrokerPrices } from "../live/broker-prices";
@@ -93,8 +94,7 @@ export function useLivePrices(refs: PanelRefs, inputs: LiveInputs): StreamStatus
     if (!hasRealCandles) return;
     const check = () => {
       live.onCheck?.();
-      // What came before the clock was set back is old, too.
-      const age = Math.abs(Date.now() - live.lastPriceMs);
+      const age = steadyNow() - live.lastPriceAt;
       setStatus((last) =>
         last === "dead" ? last : age > STALE_AFTER_MS ? "stale" : live.hasPrice ? "live" : "opening",
       );
