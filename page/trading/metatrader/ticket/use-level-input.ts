@@ -43,8 +43,8 @@ export function useLevelInput(options: {
     const { mode } = typed;
     const price = levelOf(typed);
     if (price !== null) write(price.toFixed(grid.digits));
-    // A typed price that can't be read is no other one.
-    else if (mode === "none" || mode === "price") write("");
+    // A typed price that can't be read is no other one, and an empty field is no level, whatever its unit.
+    else if (mode === "none" || mode === "price" || typed.value.trim() === "") write("");
   };
 
   useEffect(() => {
