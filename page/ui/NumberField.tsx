@@ -27,16 +27,17 @@ export interface NumberFieldProps extends FieldProps, Native {
 export function NumberField(props: NumberFieldProps) {
   const [field, { value, onChange, min, max, step, unit, inputRef, ...input }] = splitFieldProps(props);
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
-  // What was typed stays on screen as long as it means the given value.
-  const [typed, setTyped] = useState<string | null>(null);
-  const read = typed === null ? null : plainDecimal(typed);
-  const shown = typed !== null && sameNumber(read ?? "", given) ? typed : given;
+  // What was typed stays on screen while the field has the focus, whatever its owner keeps of it, and gives way to any
+  // value that comes from elsewhere.
+  const [typed, setTyped] = useState<{ text: string; answer?: string } | null>(null);
+  if (typed) typed.answer ??= given;
+  const shown = typed?.answer === given ? typed.text : given;
   const number = plainDecimal(shown);
   const outside = number ? Number(number) < (min ?? -Infinity) || Number(number) > (max ?? Infinity) : number === null;
 
   const change = (text: string) => {
     const plain = plainDecimal(text) ?? "";
-    setTyped(text);
+    setTyped({ text });
     onChange(plain === "" ? null : Number(plain), plain);
   };
   const move = (count: number) => {
@@ -60,8 +61,8 @@ export function NumberField(props: NumberFieldProps) {
             value={shown}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {
-              // Showing the plain form tells how "1,5" was understood; a text that is no number stays for mending.
-              if (read !== null) setTyped(null);
+              // Shows what is kept, and how "1,5" was understood; a text that nothing was kept of stays for mending.
+              if (given !== "" || plainDecimal(shown) !== null) setTyped(null);
               input.onBlur?.(event);
             }}
             onKeyDown={(event) => {
@@ -81,5 +82,3 @@ export function NumberField(props: NumberFieldProps) {
     </Field>
   );
 }
-
-const sameNumber = (a: string, b: string) => a === b || (a !== "" && b !== "" && Number(a) === Number(b));

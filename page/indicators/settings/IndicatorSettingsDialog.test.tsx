@@ -65,7 +65,7 @@ test.each<[string, (dialog: ReturnType<typeof open>) => void]>([
 test("what is confirmed stays, within the rules of the indicator", () => {
   open("sma");
   type("Periode", "");
-  expect(screen.getByLabelText("Periode")).toHaveProperty("value", "0");
+  expect(screen.getByLabelText("Periode")).toHaveProperty("value", "");
   expect(stored()?.params.period).toBe(20);
   type("Periode", "900");
   press("Uebernehmen");
