@@ -19,10 +19,7 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
 
   useEffect(() => {
     ChartDesignStore.getState().registerPanel(panelId);
-    return () => {
-      ChartDesignStore.getState().unregisterPanel(panelId);
-      TradeSourceStore.getState().clearPanel(panelId);
-    };
+    return () => ChartDesignStore.getState().unregisterPanel(panelId);
   }, [panelId]);
 
   useEffect(() => {

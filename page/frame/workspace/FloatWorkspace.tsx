@@ -1,4 +1,5 @@
 import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { showInPanel } from "../../state/workspace/panel-links";
@@ -63,6 +64,7 @@ export function FloatWorkspace() {
   useEffect(() => {
     const { registerPanel } = SymbolGroupStore.getState();
     for (const id of ids.split("\n")) if (id) registerPanel(id);
+    TradeSourceStore.getState().keepPanels(ids.split("\n"));
   }, [ids]);
 
   // A panel tells its own only when that changes, whatever layout it comes to stand in.

@@ -13,6 +13,8 @@ interface TradeSourceState {
   markActiveTradePanel(panelId: string): void;
   /** Forgets a panel that was closed. */
   clearPanel(panelId: string): void;
+  /** Forgets all that stand in no arrangement any more. */
+  keepPanels(panelIds: readonly string[]): void;
 }
 
 export const TradeSourceStore = createPersistedStore<TradeSourceState>(
@@ -28,7 +30,11 @@ export const TradeSourceStore = createPersistedStore<TradeSourceState>(
       };
     },
   },
-  (set) => ({
+  (set, get) => ({
+    keepPanels: (panelIds) => {
+      const { viewSourceOverride, tradeHere, clearPanel } = get();
+      for (const id of Object.keys({ ...viewSourceOverride, ...tradeHere })) if (!panelIds.includes(id)) clearPanel(id);
+    },
     viewSourceOverride: {},
     tradeHere: {},
     activeTradePanelId: null,
