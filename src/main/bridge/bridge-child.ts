@@ -27,7 +27,7 @@ export class BridgeChild {
   /** Completes after the `exit` handler ran. */
   readonly gone: Promise<void>;
 
-  private readonly _stdout = new LineSplitter(4 * MAX_LINE_BYTES, MAX_LINE_BYTES);
+  private readonly _stdout = new LineSplitter(2 * MAX_LINE_BYTES, MAX_LINE_BYTES);
   private readonly _stderr = new LineSplitter(STDERR_LIMIT, STDERR_LIMIT / 2);
   private readonly _exit: (code: number | null, signal: string | null) => void;
   private _endLimit = () => {};

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isNotification, isOversized, LineSplitter, parseMessage } from "./bridge-protocol";
+import { isNotification, isOversized, LineSplitter, MAX_LINE_BYTES, parseMessage } from "./bridge-protocol";
 
 function split(splitter: LineSplitter, ...pieces: string[]): string[] {
   const lines: string[] = [];
@@ -47,6 +47,6 @@ test.each(["null", "5", '"text"', "[]", '{"jsonrpc":"1.0","method":"x"}'])("%s i
 });
 
 test("the length of a line counts in bytes", () => {
-  expect(isOversized("x".repeat(2 * 1024 * 1024))).toBe(false);
-  expect(isOversized("ü".repeat(1024 * 1024 + 1))).toBe(true);
+  expect(isOversized("x".repeat(MAX_LINE_BYTES))).toBe(false);
+  expect(isOversized("ü".repeat(MAX_LINE_BYTES / 2 + 1))).toBe(true);
 });

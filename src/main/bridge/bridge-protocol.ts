@@ -1,7 +1,7 @@
 /** The wire between the host and the bridge program: JSON-RPC 2.0, one compact object a line, UTF-8 in both directions. */
 
-/** Counted in UTF-8 bytes. One answer may hold 5,000 bars or a broker's whole symbol list. */
-export const MAX_LINE_BYTES = 2 * 1024 * 1024;
+/** Counted in UTF-8 bytes. One answer may hold 5,000 bars or a broker's whole symbol list, of 9,000 symbols and more. */
+export const MAX_LINE_BYTES = 8 * 1024 * 1024;
 /** What the program writes to standard error once it serves. */
 export const READY_TEXT = "JSON-RPC Server bereit";
 
