@@ -71,14 +71,17 @@ export class NativeLines {
  */
 export function labelLevelsInView(series: CandleSeries): void {
   const height = series.getPane().getHeight();
+  const taken: number[] = [];
   for (const line of series.priceLines()) {
     const { price, lineVisible, axisLabelVisible } = line.options();
     const y = series.priceToCoordinate(price) ?? -1;
-    const isInView = y >= 0 && y <= height;
+    const isInView = y >= 0 && y <= height && taken.every((other) => Math.abs(other - y) >= LABEL_HEIGHT);
+    if (isInView && (lineVisible || axisLabelVisible)) taken.push(y);
     // The label of the newest price has no line.
     if (lineVisible && isInView !== axisLabelVisible) line.applyOptions({ axisLabelVisible: isInView });
   }
 }
 
+const LABEL_HEIGHT = 21;
 const BE = "crypto-be-";
 const ENTRY = "crypto-entry-";
