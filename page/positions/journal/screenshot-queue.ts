@@ -1,5 +1,6 @@
 import { baseCoinOf } from "../../feeds/base-coin";
 import { errorText } from "../../state/error-text";
+import { worldTime } from "../../state/foreign-clock";
 import { journalApi } from "../../state/server/journal-routes";
 import { steadyNow } from "../../state/steady-clock";
 import type { JournalPositionEvent } from "./position-events";
@@ -45,7 +46,8 @@ export class ScreenshotQueue {
     attempts = attempts.filter((time) => now - time < 60_000);
     if (attempts.length >= SNAPSHOT_MAX_PER_MINUTE) return this._log(`uebersprungen (Limit): ${symbol} ${ereignis}`);
     attempts.push(now);
-    const zeitMs = Date.now();
+    // The position that it belongs to is found by the time that its broker stamped.
+    const zeitMs = worldTime();
     const chart = chartsOf(symbol).find(isSeen);
     if (!chart)
       return this._log(

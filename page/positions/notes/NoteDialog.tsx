@@ -1,6 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useNameOfAccount } from "../../state/accounts/account-name";
+import { worldTime } from "../../state/foreign-clock";
 import {
   draftKey,
   forgetDraft,
@@ -66,7 +67,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       quelle,
       kontoId,
       symbol,
-      zeitMs: Number.isFinite(request.zeitMs) ? Number(request.zeitMs) : Date.now(),
+      zeitMs: Number.isFinite(request.zeitMs) ? Number(request.zeitMs) : worldTime(),
       notiz: draft.text.trim(),
       tags: parseNoteTags(draft.tags, seite),
       ...(positionKey && { positionKey }),

@@ -50,12 +50,13 @@ export const openExchangeCommands = storedCommands<OpenExchangeCommand>("open-ex
  */
 const SEND_AGAIN_MS = 20_000;
 const SEND_STOP_AGAIN_MS = 600_000;
-/** What the exchange hasn't heard of by then never reached it. */
+/** What the exchange hasn't heard of by then never reached it. Time awake: no jump of a clock makes a request older. */
 const SETTLED_MS = 60_000;
 
 /** Asks until it is known what became of the command. Answers how to give up. */
 export function followExchangeCommand(key: string, tell: (learned: LearnedOfExchange) => void): () => void {
-  let sentAt = steadyNow();
+  const begunAt = steadyNow();
+  let sentAt = performance.now();
   const look = async (): Promise<LearnedOfExchange | null> => {
     const open = openExchangeCommands.get(key);
     if (!open) return null;
@@ -63,11 +64,11 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     const trace = await traceOf(command, key, newStop);
     if (typeof trace === "object") return trace;
     const maySend = !newStop || command.kind !== "cancelPlan" || (await mayGo(command, newStop));
-    if (maySend && isStillWanted(key, command, Math.abs(Date.now() - at))) {
-      sentAt = steadyNow();
+    if (maySend && isStillWanted(key, command, Math.max(Math.abs(Date.now() - at), steadyNow() - begunAt))) {
+      sentAt = performance.now();
       const learned = await sendAgain(command, key);
       if (learned) return learned;
-    } else if (trace === "none" && steadyNow() - sentAt > SETTLED_MS) return { what: "didNotRun" };
+    } else if (trace === "none" && performance.now() - sentAt > SETTLED_MS) return { what: "didNotRun" };
     throw new Error("not known yet");
   };
   return keepAsking(look, (learned) => learned && tell(learned));

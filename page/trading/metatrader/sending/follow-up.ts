@@ -1,6 +1,7 @@
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
+import { worldTime } from "../../../state/foreign-clock";
 import { keepAsking } from "../../../state/poll";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
 import { steadyNow } from "../../../state/steady-clock";
@@ -36,12 +37,18 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
 
   let isAsking = false;
   /** When the bridge that took the command was first seen to be another's predecessor. */
-  let overSince: number | undefined;
+  let overSince: { steady: number; awake: number } | undefined;
   const askBridge = async (command: OpenCommand, pushedAt: number) => {
     if (isAsking) return;
     isAsking = true;
-    if (overSince === undefined) overSince = (await isBridgeReplaced(command)) ? steadyNow() : undefined;
-    else if (pushedAt > overSince + SETTLED_MS && (await isMissingInDeals(command))) learn({ ran: false });
+    if (overSince === undefined)
+      overSince = (await isBridgeReplaced(command)) ? { steady: steadyNow(), awake: performance.now() } : undefined;
+    else if (
+      pushedAt > overSince.steady &&
+      performance.now() > overSince.awake + SETTLED_MS &&
+      (await isMissingInDeals(command))
+    )
+      learn({ ran: false });
     isAsking = false;
   };
   ends.push(
@@ -94,7 +101,10 @@ async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {
   if (sent.action !== "order") return sent.action !== "part" || sent.before !== null;
   const { deals, error } = await loadHistoryDeals(sent.account, 1);
   // Brokers east of Greenwich may stamp earlier deals with later times: then it stays unclear.
-  return error === null && !deals.some((deal) => isDealOf(sent, deal) && Number(deal.time) * 1000 > at - DEAL_SLACK_MS);
+  return (
+    error === null &&
+    !deals.some((deal) => isDealOf(sent, deal) && Number(deal.time) * 1000 > worldTime(at) - DEAL_SLACK_MS)
+  );
 }
 
 const DEAL_SLACK_MS = 180_000;
