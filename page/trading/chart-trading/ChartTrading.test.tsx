@@ -422,7 +422,7 @@ test("a close whose answer was lost is never called a failure", async () => {
   await show();
   exchange.fails = 502;
   act(() => void dispatchCloseRequest(CLOSE));
-  await settle();
+  await settle(5000);
   expect(told().join()).toContain(t("cryptoTrade.err.closeOutcomeUnclear"));
   expect(MakerRunStore.getState().ausgang).toEqual({});
   // Another one asks first, which nobody would see on a hidden chart: it must be asked of somebody else.

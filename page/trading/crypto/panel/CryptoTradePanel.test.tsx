@@ -384,6 +384,7 @@ test("while an order may still run the next press asks, and sends only what it a
   type("Betrag (USDT)", "100");
   answer = () => ({ status: 0, ok: false, error: "timeout" });
   await press("button", SEND);
+  await settle(5000);
   await press("button", SEND);
   type("Betrag (USDT)", "900");
   await sendAnyway();

@@ -10,6 +10,7 @@ import type {
   TpslModifyRequest,
 } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
+import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";
@@ -60,10 +61,18 @@ export interface ExchangeOutcome extends CommandOutcome {
 /** The host would wait for two minutes, and so long nobody would tell the trader anything. */
 const ANSWER_LIMIT_MS = 15_000;
 
+/** The computer slept over it, or a look took too long: nobody has pressed for an order of now. */
+export const isTooLate = (pressedAt: number): boolean => steadyNow() - pressedAt > 5000;
+
 /** Sends the command once. `key` is made once per action of the user: under the same one it is carried out once. */
-export async function runExchangeCommand(command: ExchangeCommand, key: string): Promise<ExchangeOutcome> {
+export async function runExchangeCommand(
+  command: ExchangeCommand,
+  key: string,
+  pressedAt = steadyNow(),
+): Promise<ExchangeOutcome> {
   const fault = await triggerFaultOf(command);
   if (fault) return { result: "unsent", message: fault };
+  if (isTooLate(pressedAt)) return { result: "unsent", message: t("trade.ticketChanged") };
   try {
     const reply: unknown = await soonOrFailed(send(command, key), ANSWER_LIMIT_MS);
     const isPlacing = command.kind === "order" || command.kind === "plan";

@@ -18,10 +18,10 @@ import { type ExchangeCommand, isPositionPlan, type OrderCommand, type PositionP
  * it that it was filled.
  */
 export type LearnedOfExchange =
-  | { what: "ran"; isUnseen?: boolean }
+  | { what: "ran" }
   | { what: "placed" }
   | { what: "gone" }
-  | { what: "didNotRun"; why?: string }
+  | { what: "didNotRun" }
   | { what: "partly"; filled: number; rest: number };
 
 /** A plan has no name of ours: the new stop is the one that is as it was ordered, and wasn't there before. */
@@ -40,8 +40,8 @@ export async function traceOf(command: ExchangeCommand, key: string, newStop?: N
   if (kind === "order") return orderTrace(request, key);
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
-    const plans = newStop ? await plansOf(exchange, symbol).catch(() => []) : [];
-    return newStop && plans.some((plan) => isNewStop(plan, newStop)) ? { what: "placed" } : "untold";
+    if (!newStop) return "untold";
+    return (await plansOf(exchange, symbol)).some((plan) => isNewStop(plan, newStop)) ? { what: "placed" } : "none";
   }
   if (isPositionPlan(command)) return positionPlanTrace(command);
   const { orderId } = request;
@@ -94,7 +94,7 @@ export async function soonTraced({ request }: OrderCommand, key: string): Promis
 export function isNewStop(plan: CryptoPlanOrder, { request, before }: NewStop): boolean {
   const [line] = parsePlanOrderLines([plan], request.symbol);
   return (
-    line?.art === "schliessen" &&
+    line?.art === (request.action === "close" ? "schliessen" : "oeffnen") &&
     line.seite === request.side &&
     line.menge === Number(request.size) &&
     line.trigger === Number(request.triggerPrice) &&

@@ -166,7 +166,7 @@ const moveStop = (from: number, to: number, action: "open" | "close" = "close") 
 test.each([
   ["takes the new one", 0, [95], "moved"],
   ["refuses the new one", 429, [90], t("cryptoTrade.err.rateLimit")],
-  ["takes the new one and doesn't say so", 502, [95], t("cryptoTrade.orderPlaced")],
+  ["takes the new one and doesn't say so", 502, [95], "moved"],
 ])("a position has one stop after a move when the exchange %s", async (_, fault, stops, text) => {
   exchange.fault = fault;
   await moveStop(90, 95);
@@ -188,13 +188,14 @@ test("a stop of unclear fate isn't sent again once the price has passed it", asy
   vi.useFakeTimers();
   const stop = resumeExchangeCommands();
   exchange.fault = 504;
-  await moveStop(90, 95);
+  const moved = moveStop(90, 95);
+  await vi.advanceTimersByTimeAsync(100);
   exchange = { ...exchange, fault: 0, markPrice: 94 };
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(exchange.stops).toEqual([90]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await moved).toMatchObject({ result: "unclear" });
   exchange.markPrice = 100;
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(exchange.stops).toEqual([95]);
+  expect(exchange.stops).toEqual([90]);
   stop();
   vi.useRealTimers();
 });
@@ -261,7 +262,9 @@ describe("the old stop stays", () => {
   const move = async (meanwhile: () => void) => {
     vi.useFakeTimers();
     const stop = resumeExchangeCommands();
-    await moveStop(90, 95);
+    const moved = moveStop(90, 95);
+    await vi.advanceTimersByTimeAsync(10_000);
+    await moved;
     meanwhile();
     exchange.kept = null;
     await vi.advanceTimersByTimeAsync(600_000);

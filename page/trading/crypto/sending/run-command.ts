@@ -17,11 +17,49 @@ import {
 import { soonTraced, traceOf } from "./order-traces";
 
 /** Sends the command and looks what became of it, where the answer alone can't tell. `isWanted`: somebody still waits. */
-export function runCommand(command: ExchangeCommand, key: string, isWanted: () => boolean): Promise<ExchangeOutcome> {
+export function runCommand(
+  command: ExchangeCommand,
+  key: string,
+  pressedAt: number,
+  isWanted: () => boolean,
+): Promise<ExchangeOutcome> {
   if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key, isWanted);
   if (isPositionPlan(command)) return runPlanChange(command, key);
-  return command.kind === "order" ? runOrder(command, key) : runExchangeCommand(command, key);
+  return command.kind === "order" ? runOrder(command, key, pressedAt) : runPressed(command, key, pressedAt);
 }
+
+/** So long after the press the price is the same, and nobody has acted upon what he was told. */
+const PRESS_LASTS_MS = 4000;
+const PRESS_AGAIN_MS = 400;
+
+/** A new order, close or stop. Sent again under its key while the press lasts, and never after. */
+async function runPressed(command: ExchangeCommand, key: string, pressedAt: number): Promise<ExchangeOutcome> {
+  const first = await runExchangeCommand(command, key, pressedAt);
+  if (first.result !== "unclear" || command.kind === "leverage") return first;
+  for (;;) {
+    await wait(PRESS_AGAIN_MS);
+    if (steadyNow() - pressedAt > PRESS_LASTS_MS) return first;
+    const again = await runExchangeCommand(command, key);
+    if (again.result === "done" || saysNothingRan(again)) return again;
+  }
+}
+
+/**
+ * Whether the refusal of a repetition tells of the first attempt too. The server looks for the key before it judges an
+ * order; what stops a request before that, or comes from the exchange, says nothing.
+ */
+const saysNothingRan = ({ result, errorKey = "" }: ExchangeOutcome) =>
+  result === "refused" && JUDGED.includes(errorKey);
+
+const JUDGED = [
+  "leverageAck",
+  "insufficientBalance",
+  "symbolNotTradeable",
+  "notSupported",
+  "precision",
+  "tooSmall",
+  "invalidInput",
+];
 
 const CANCEL_AGAIN_MS = 1000;
 const CANCEL_FOR_MS = 10_000;
@@ -73,8 +111,8 @@ function doneText({ kind, request }: PositionPlanCommand): string {
  * The market may take a part of an order only, or nothing, and an exchange takes a maker's order and drops it at once when
  * it would have been filled: "closed" must not be said of a position that is still there, nor "placed" of what is gone.
  */
-async function runOrder(command: OrderCommand, key: string): Promise<ExchangeOutcome> {
-  const outcome = await runExchangeCommand(command, key);
+async function runOrder(command: OrderCommand, key: string, pressedAt: number): Promise<ExchangeOutcome> {
+  const outcome = await runPressed(command, key, pressedAt);
   const { orderType, force } = command.request;
   if (outcome.result !== "done" || (orderType !== "market" && force !== "post_only")) return outcome;
   const trace = await soonTraced(command, key);

@@ -1,5 +1,7 @@
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
+import { soonOrFailed } from "../../../state/server/api-client";
+import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { askFirst } from "../../commands/ask-first";
@@ -16,13 +18,16 @@ import {
 } from "../../commands/running-commands";
 import { tellFault, tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { wakeExchange } from "../pair/account-news";
+import { plansOf } from "../pair/pair-facts";
 import {
   actionOf,
   type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
   isPositionPlan,
+  isTooLate,
   nameOfCommand,
+  type PlanCommand,
   placeOfCommand,
   placesInTheWay,
   unclearOutcome,
@@ -61,11 +66,13 @@ export async function pressExchangeAction(
   if (!isWayFree(command, press)) return null;
   const place = placeOfCommand(command);
   const closeAnswered = answerQuestions(place);
+  const pressedAt = steadyNow();
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
     if (press.lastLook) {
       const fault = await press.lastLook();
       if (fault) return tellFault(press.panelId, fault);
+      if (isTooLate(pressedAt)) return tellFault(press.panelId, t("trade.ticketChanged"));
     }
     outcome = await action();
     if (outcome && outcome.result !== "refused" && outcome.result !== "unsent") closeAnswered();
@@ -102,12 +109,14 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> 
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done, failed, step, replaces, newStop }: SentCommand,
+  { panelId, done, failed, step, replaces, newStop = undefined }: SentCommand,
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
-  openExchangeCommands.note(key, { command, panelId, at: Date.now(), isStep: step !== undefined, replaces, newStop });
+  const pressedAt = steadyNow();
+  if (command.kind === "plan") newStop ??= await planBefore(command);
+  openExchangeCommands.note(key, { command, panelId, at: Date.now(), replaces, newStop });
   onTheirWay.add(key);
-  const answered = await runCommand(command, key, () => openExchangeCommands.get(key) !== undefined);
+  const answered = await runCommand(command, key, pressedAt, () => openExchangeCommands.get(key) !== undefined);
   const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
   onTheirWay.delete(key);
   logOutcome(command, outcome);
@@ -120,6 +129,12 @@ export async function sendExchangeCommand(
   else if (!step) openExchangeCommands.forget(key);
   if (outcome.isUnseen) void lookAgain(command, key, panelId);
   return outcome;
+}
+
+/** What tells the new one from those that are there. */
+async function planBefore({ request }: PlanCommand): Promise<NewStop | undefined> {
+  const before = await soonOrFailed(plansOf(request.exchange, request.symbol), 2000).catch(() => null);
+  return before ? { request, before } : undefined;
 }
 
 const LOOK_AGAIN_MS = [2000, 5000, 15_000];
@@ -194,7 +209,6 @@ function pursue(key: string): void {
     closeQuestion(key);
     const isThere = tellOfLearned(command, key, panelId, learned);
     wakeExchange(command.request.exchange);
-    if (learned.what === "ran" && learned.isUnseen) void lookAgain(command, key, panelId);
     if (!isThere || !replaces) return;
     // Not sent at once: the user may have deleted the new stop since.
     const old = { command: replaces, panelId, at: Date.now(), newStop };
@@ -210,7 +224,7 @@ function learnedText(learned: LearnedOfExchange, command: string): string {
   if (learned.what === "placed") return `${command}: ${t("cryptoTrade.orderPlaced")}`;
   if (learned.what === "gone") return t("trade.orderGone", { command });
   if (learned.what === "partly") return `${command}: ${partlyText(learned)}`;
-  return [t("trade.commandDidNotRun", { command }), learned.why].filter(Boolean).join(" ");
+  return t("trade.commandDidNotRun", { command });
 }
 
 function tell(

@@ -76,7 +76,9 @@ const asks = () => warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !=
 const onWanted = vi.fn();
 const press = async (command: ExchangeCommand = COMMAND, more = {}) => {
   const pressed = pressExchangeCommand(command, { panelId: "trade", done: () => "placed", onWanted, ...more });
-  await pass(0);
+  let isOver = false;
+  void pressed.then(() => (isOver = true));
+  for (let waited = 0; !isOver && waited < 20_000; waited += 100) await pass(waited ? 100 : 0);
   return pressed;
 };
 let stop: () => void;
@@ -154,31 +156,27 @@ test("a maker's order that the exchange takes and drops at once isn't called pla
   expect(told()).toEqual([refusal("exchangeError")]);
 });
 
-describe("an unclear order is one order, and what became of it is told", () => {
+describe("an order whose answer was lost is one order, and what became of it is told", () => {
   test.each<[string, Fault[], string]>([
-    ["the answer was lost", [lost], "ran"],
-    ["the answer broke off", [brokenOff], "ran"],
-    ["a gateway gave up waiting", [gaveUp], "ran"],
-    ["the exchange was out of reach", [() => answer(502)], "ran"],
-    ["it is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "ran"],
+    ["the answer was lost", [lost], "done"],
+    ["the answer broke off", [brokenOff], "done"],
+    ["a gateway gave up waiting", [gaveUp], "done"],
+    ["the exchange was out of reach", [() => answer(502)], "done"],
+    ["it is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "done"],
     [
       "it never arrived, and is too large by now",
       [() => NO_ANSWER, () => answer(400, { error: "insufficient_balance" })],
-      "didNotRun",
+      "refused",
     ],
   ])("%s", async (_, those, end) => {
     faults = those;
-    const outcome = await press();
-    expect(outcome?.result).toBe("unclear");
-    await pass(10_000);
-    expect(book.size).toBe(end === "ran" ? 1 : 0);
-    expect(new Set(bodies).size).toBe(1);
-    expect(told()[0]).toContain(t(end === "ran" ? "trade.commandRan" : "trade.commandDidNotRun", { command: NAME }));
-    expect(asks()).toBe(false);
+    expect(await press()).toMatchObject({ result: end });
+    expect([book.size, new Set(bodies).size, asks()]).toEqual([end === "done" ? 1 : 0, 1, false]);
+    expect(told()).toHaveLength(1);
   });
 
   test("a repetition that is turned away at the door says nothing of the first attempt", async () => {
-    faults = [lost, () => answer(429), () => answer(401)];
+    faults = [lost, () => answer(401), ...Array.from({ length: 20 }, () => () => answer(429))];
     isLooking = false;
     await press();
     await pass(8000);
@@ -197,7 +195,7 @@ describe("an unclear order is one order, and what became of it is told", () => {
 });
 
 test("after a while the price is another one: the exchange is only asked, until it is certain", async () => {
-  faults = Array.from({ length: 9 }, () => () => NO_ANSWER);
+  faults = Array.from({ length: 20 }, () => () => NO_ANSWER);
   await press();
   await pass(25_000);
   const sent = bodies.length;
@@ -210,7 +208,7 @@ test("after a while the price is another one: the exchange is only asked, until 
 
 test("while one may still run the next one asks first; who wants it gets it, and the first isn't sent again", async () => {
   isLooking = false;
-  faults = Array.from({ length: 3 }, () => () => NO_ANSWER);
+  faults = Array.from({ length: 20 }, () => () => NO_ANSWER);
   await press();
   expect(await press()).toBeNull();
   const question = toast.list().find(({ action }) => action);
@@ -223,16 +221,15 @@ test("while one may still run the next one asks first; who wants it gets it, and
 });
 
 test("while the one that was wanted instead is on its way, the first isn't sent again", async () => {
+  faults = Array.from({ length: 20 }, () => () => NO_ANSWER);
+  await press();
   faults = [
-    () => NO_ANSWER,
-    () => NO_ANSWER,
     async (run) => {
       await new Promise((end) => setTimeout(end, 12_000));
       return run();
     },
   ];
-  await press();
-  void press(COMMAND, { isWanted: true });
+  await press(COMMAND, { isWanted: true });
   await pass(60_000);
   expect(book.size).toBe(1);
 });
@@ -281,7 +278,7 @@ test("an order that is still on its way when the jobs begin anew isn't taken for
   expect(told()).toEqual(["placed"]);
 });
 
-test("a stop is sent again until the exchange has it: nobody may believe in one that isn't there", async () => {
+test("a stop that never arrived is told as such, and isn't sent later: nobody may believe in one that isn't there", async () => {
   const plans = new Set<string>();
   let isDown = true;
   installHost({
@@ -289,6 +286,7 @@ test("a stop is sent again until the exchange has it: nobody may believe in one 
       fetch: async ({ method, url, headers }) => {
         const positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, markPrice: 100 }];
         if (url.includes("/positions")) return answer(200, { futures: { positions } });
+        if (method === "GET" && url.includes("/plan-order")) return answer(200, { ok: true, plans: [] });
         if (method !== "POST" || !url.endsWith("/plan-order")) return answer(404);
         if (isDown) return NO_ANSWER;
         plans.add(headers?.["X-Idempotency-Key"] ?? "");
@@ -308,10 +306,10 @@ test("a stop is sent again until the exchange has it: nobody may believe in one 
   await pass(60_000);
   isDown = false;
   await pass(100_000);
-  expect([plans.size, told()]).toEqual([1, [expect.stringContaining(t("cryptoTrade.orderPlaced"))]]);
+  expect([plans.size, told()]).toEqual([0, [expect.stringContaining("wurde nicht ausgeführt")]]);
 });
 
-test("a stop that may not have arrived is sent again while its position is there, and never for the next one", async () => {
+test("a stop that may not have arrived is sent again while its press lasts, and never for the next position", async () => {
   let positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, available: 1, markPrice: 100 }];
   let sent = 0;
   const exchange = ({ url, method }: ApiFetchRequest) => {
@@ -324,16 +322,14 @@ test("a stop that may not have arrived is sent again while its position is there
   const terms = { symbol: "BTCUSDT", exchange: "bitget", side: "long", action: "close", orderType: "market" } as const;
   const stop = { ...terms, size: "1", triggerPrice: "90", leverage_acknowledged: true };
   await press({ kind: "plan", request: stop });
-  const atFirst = sent;
+  const whilePressed = sent;
+  expect(whilePressed).toBeGreaterThan(1);
   await pass(20_000);
-  expect(sent).toBeGreaterThan(atFirst);
   positions = [];
-  await pass(5000);
-  const whileOpen = sent;
   await pass(60_000);
   expect(await press({ kind: "plan", request: stop }, { isWanted: true })).toMatchObject({
     result: "unsent",
     message: t("cryptoTrade.err.closePositionChanged"),
   });
-  expect(sent).toBe(whileOpen);
+  expect(sent).toBe(whilePressed);
 });
