@@ -1,5 +1,5 @@
 import { exchangeOfConnection, toExchangeSymbol } from "../state/accounts/symbols/crypto-catalogue";
-import { bindingOf } from "../state/trade-route/symbol-route";
+import { type BoundSymbols, bindingOf } from "../state/trade-route/symbol-route";
 import type { Connection, SymbolBinding } from "../state/types";
 import { type BrokerSymbolList, findBrokerSymbolMatch, matchBrokerSymbol } from "./chart-data/broker-symbols";
 import { bitgetQuoteHandle } from "./rest/quotes";
@@ -10,12 +10,10 @@ export interface PriceAccount extends SymbolBinding {
   name: string;
 }
 
-export interface KnownAccounts {
-  connections: readonly Connection[];
+export interface KnownAccounts extends BoundSymbols {
   active: Connection | null;
   /** The upper-case names of the active one. */
   activeNames: ReadonlySet<string>;
-  bindings: Readonly<Record<string, SymbolBinding>>;
   /** Of the connected MetaTrader accounts. */
   lists: readonly BrokerSymbolList[];
 }
@@ -29,7 +27,7 @@ export const isExchange = ({ platform }: Pick<SymbolBinding, "platform">): boole
 export function priceAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
   // Their prices are public, and go on while the server doesn't reach the account.
   const exchanges = known.connections.filter((one) => isExchange(one) && one.state !== "unavailable");
-  const boundId = bindingOf(symbol, known.bindings)?.connectionId;
+  const boundId = bindingOf(symbol, known)?.connectionId;
   const bound = exchanges.find(({ id }) => id === boundId);
   if (bound) return atConnection(bound, symbol);
   return mtAccountOf(symbol, known) ?? exchangeOf(symbol, known, exchanges);
@@ -51,8 +49,9 @@ export function alertAccountOf(symbol: string, known: KnownAccounts): PriceAccou
   return found && isExchange(found) && !bitgetQuoteHandle(symbol) ? null : found;
 }
 
-function mtAccountOf(symbol: string, { active, bindings, lists }: KnownAccounts): PriceAccount | null {
-  const binding = bindingOf(symbol, bindings);
+function mtAccountOf(symbol: string, known: KnownAccounts): PriceAccount | null {
+  const { active, lists } = known;
+  const binding = bindingOf(symbol, known);
   // Where the user trades it, no other account's price may stand in.
   if (binding && !isExchange(binding)) return onAccount(symbol, binding.connectionId, lists);
   const atActive = active && onAccount(symbol, active.id, lists);
@@ -67,14 +66,11 @@ function onAccount(symbol: string, connectionId: string, lists: KnownAccounts["l
   return list && name ? priceAccount(list, name) : null;
 }
 
-function exchangeOf(
-  symbol: string,
-  { active, activeNames, bindings }: KnownAccounts,
-  exchanges: readonly Connection[],
-): PriceAccount | null {
+function exchangeOf(symbol: string, known: KnownAccounts, exchanges: readonly Connection[]): PriceAccount | null {
+  const { active, activeNames } = known;
   const found =
     exchanges.find(({ id }) => id === active?.id && activeNames.has(symbol.toUpperCase())) ??
-    (bindingOf(symbol, bindings)
+    (bindingOf(symbol, known)
       ? undefined
       : exchanges.find(({ id }) => toExchangeSymbol(symbol, exchangeOfConnection(id)) !== null));
   return found ? atConnection(found, symbol) : null;

@@ -1,11 +1,15 @@
 import { isRecord } from "../../src/page-api/is-record";
+import { isSameEverywhere } from "./account-ids";
 import { parseJson, readJson, writeText } from "./storage/local-storage";
 import type { SymbolBinding } from "./types";
+
+/** By symbol. */
+type Bindings = Record<string, SymbolBinding>;
 
 /** What outlives a run of the broker store, per user. */
 export interface BrokerChoice {
   preferredBrokerId: string | null;
-  bindings: Record<string, SymbolBinding>;
+  bindings: Bindings;
 }
 
 export const BROKER_CHOICES_KEY = "brantel-broker-wahl-v1";
@@ -17,12 +21,13 @@ export function readBrokerChoices(): Record<string, unknown> {
 }
 
 /** The user's own entry, repaired; null when it says nothing. */
-export function readBrokerChoice(userId: string): BrokerChoice | null {
-  const choices = readBrokerChoices();
-  const entry = Object.hasOwn(choices, userId) ? choices[userId] : null;
+export const readBrokerChoice = (userId: string): BrokerChoice | null => choiceOf(userId, readBrokerChoices());
+
+function choiceOf(userId: string, choices: unknown): BrokerChoice | null {
+  const entry = isRecord(choices) && Object.hasOwn(choices, userId) ? choices[userId] : null;
   if (!isRecord(entry)) return null;
   const { preferredBrokerId, bindings: stored } = entry;
-  const bindings: Record<string, SymbolBinding> = {};
+  const bindings: Bindings = {};
   for (const [symbol, value] of Object.entries(isRecord(stored) ? stored : {})) {
     if (!isRecord(value) || typeof value.connectionId !== "string" || value.connectionId === "") continue;
     const { connectionId, broker, platform } = value;
@@ -37,12 +42,21 @@ export function writeBrokerChoice(userId: string, { preferredBrokerId, bindings 
   writeText(BROKER_CHOICES_KEY, JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } }));
 }
 
-/** A user's own copy holds the others' entries as they once were: only his is taken from it. */
-export function choicesWithCopyOf(userId: string, copy: string): string {
-  const copied = parseJson(copy);
-  if (!isRecord(copied)) return copy;
-  const own = Object.hasOwn(copied, userId) ? { [userId]: copied[userId] } : {};
-  return JSON.stringify({ ...readBrokerChoices(), ...own });
+/** What the user's other computers get to know. */
+export function choicesToShare(userId: string): string {
+  const { bindings = {} } = readBrokerChoice(userId) ?? {};
+  return JSON.stringify({ [userId]: { bindings: those(bindings, isSameEverywhere) } });
 }
+
+/** Joins what another computer shares. It never takes the place of a MetaTrader account that was chosen here. */
+export function choicesWithCopyOf(userId: string, copy: string): string {
+  const { preferredBrokerId = null, bindings: own = {} } = readBrokerChoice(userId) ?? {};
+  const shared = those(choiceOf(userId, parseJson(copy))?.bindings ?? {}, isSameEverywhere);
+  const bindings = { ...own, ...shared, ...those(own, (id) => !isSameEverywhere(id)) };
+  return JSON.stringify({ ...readBrokerChoices(), [userId]: { preferredBrokerId, bindings } });
+}
+
+const those = (bindings: Bindings, isMeant: (accountId: string) => boolean): Bindings =>
+  Object.fromEntries(Object.entries(bindings).filter(([, { connectionId }]) => isMeant(connectionId)));
 
 const text = (value: unknown): string => (value === null || value === undefined ? "" : String(value));

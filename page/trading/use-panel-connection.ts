@@ -42,7 +42,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const isMain = isMainTradePanel(panelId);
   const connections = useConnections();
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const boundId = BrokerStore(({ bindings }) => bindingOf(symbol, bindings)?.connectionId);
+  const boundId = BrokerStore((state) => bindingOf(symbol, state)?.connectionId);
   const isLoading = useSyncExternalStore(subscribeSymbolLoads, anySymbolLoadPending);
   const pageTarget = useTradeTarget();
   const groupTarget = useGroupTradeTarget(group);

@@ -19,8 +19,9 @@ export const openRowInTrade = (row: WatchRow): void =>
 
 /** Binds the symbol to the account that trades it. Answers what that one calls it. */
 function bindRow({ symbol, account }: WatchRow): string {
-  const { connections, bindings, setBinding } = BrokerStore.getState();
-  const boundId = bindingOf(symbol, bindings)?.connectionId;
+  const known = BrokerStore.getState();
+  const { connections, setBinding } = known;
+  const boundId = bindingOf(symbol, known)?.connectionId;
   // While the account that trades the symbol is away, the panels ask before another one does.
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);

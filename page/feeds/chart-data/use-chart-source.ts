@@ -13,7 +13,7 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
   const activeBroker = BrokerStore((state) => state.activeBroker);
   const symbolNameSet = BrokerStore((state) => state.symbolNameSet);
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const binding = BrokerStore(({ bindings }) => bindingOf(symbol, bindings)) ?? null;
+  const bindings = BrokerStore((state) => state.bindings);
   const lists = useBrokerSymbolLists();
   const overrideId = useViewSourceOverride(panelId) ?? null;
   const tradeHere = useTradeHere(panelId);
@@ -27,13 +27,13 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
         connections,
         activeBroker,
         symbolNameSet,
-        binding,
+        binding: bindingOf(symbol, { bindings, connections }) ?? null,
         symbolsByConnection,
         lists,
         overrideId,
         tradeHere,
       }),
-    [symbol, connections, activeBroker, symbolNameSet, binding, symbolsByConnection, lists, overrideId, tradeHere],
+    [symbol, connections, activeBroker, symbolNameSet, bindings, symbolsByConnection, lists, overrideId, tradeHere],
   );
 
   const { overrideLacksSymbol } = decision;

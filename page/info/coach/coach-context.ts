@@ -79,8 +79,9 @@ export async function buildCoachContext(appVersion: string): Promise<CoachContex
 
 /** Where the symbol is traded: its binding decides, else the active account if it has the symbol. */
 function connectionOf(symbol: string): string | null {
-  const { bindings, activeBroker, symbolNameSet } = BrokerStore.getState();
-  const bound = bindingOf(symbol, bindings);
+  const known = BrokerStore.getState();
+  const { activeBroker, symbolNameSet } = known;
+  const bound = bindingOf(symbol, known);
   if (bound) return bound.connectionId;
   return activeBroker && symbolNameSet.has(symbol.toUpperCase()) ? activeBroker.id : null;
 }

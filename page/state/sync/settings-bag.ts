@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { BROKER_CHOICES_KEY, choicesWithCopyOf } from "../broker-choice";
+import { BROKER_CHOICES_KEY, choicesToShare, choicesWithCopyOf } from "../broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { defaultTextOf, rehydrateStores } from "../storage/create-store";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
@@ -24,8 +24,10 @@ const NOT_IN_BAG = new Set([
   "brantel-favorites-v1",
   "brantel-broker-names-v1",
   "brantel-alerts-v1",
-  // Connections have the same names on every computer, and other accounts behind them.
+  // MetaTrader accounts have the same ids on every computer, and are others there.
   "brantel-account-clocks-v1",
+  "brantel-broker-aufgeloest-v1",
+  "brantel-terminal-chart-positions-filter-v1",
   // Which account gets a symbol's orders is asked on each of them.
   "brantel-trade-wahl-v1",
   // Every computer reads them for itself.
@@ -41,7 +43,7 @@ export function collectSyncedSettings(): SettingsBag {
   const bag: [string, string][] = [];
   let size = 0;
   for (const key of storedKeys()) {
-    const text = travels(key) ? readText(key) : null;
+    const text = travels(key) ? textToShare(key) : null;
     if (text === null || text.length > VALUE_MAX) continue;
     size += text.length;
     if (size > BAG_MAX) break;
@@ -122,6 +124,11 @@ function withDefaults(stored: unknown, initial: unknown): unknown {
   if (!isRecord(stored) || !isRecord(initial) || !isRecord(stored.state) || !isRecord(initial.state))
     return stored ?? initial;
   return { ...stored, state: { ...initial.state, ...stored.state } };
+}
+
+function textToShare(key: string): string | null {
+  const userId = storageOwner();
+  return userId && key === BROKER_CHOICES_KEY ? choicesToShare(userId) : readText(key);
 }
 
 function withOwnBrokerChoice(bag: SettingsBag): SettingsBag {

@@ -1,3 +1,4 @@
+import { isSameEverywhere } from "../account-ids";
 import type { Connection, SymbolBinding } from "../types";
 
 /** Through which connection a symbol is traded and charted; "market" is none. */
@@ -5,11 +6,32 @@ export type SymbolRoute =
   | { kind: "broker" | "crypto"; connectionId: string; broker: string; platform: string }
   | { kind: "market"; connectionId: null; broker: null; platform: null };
 
-/** The account that the user has bound the symbol to. */
-export const bindingOf = (
-  symbol: string,
-  bindings: Readonly<Record<string, SymbolBinding>>,
-): SymbolBinding | undefined => (Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined);
+export interface BoundSymbols {
+  bindings: Readonly<Record<string, SymbolBinding>>;
+  connections: readonly Connection[];
+}
+
+/**
+ * The account that the user has bound the symbol to. Where another one bears its id by now, the binding names nobody who is
+ * there: the user is asked, as while an account is away.
+ */
+export function bindingOf(symbol: string, { bindings, connections }: BoundSymbols): SymbolBinding | undefined {
+  const binding = Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
+  const account = connections.find(({ id }) => id === binding?.connectionId);
+  if (!binding || !account || isMeant(binding, account)) return binding;
+  return { ...binding, connectionId: `${binding.broker}, once ${binding.connectionId}` };
+}
+
+/** Bridge and server may know an account by its broker or by its label, and at first by neither. */
+function isMeant({ connectionId, broker, platform }: SymbolBinding, account: Connection): boolean {
+  if (isSameEverywhere(connectionId)) return true;
+  if (platform && !isSameName(platform, account.platform)) return false;
+  const isTold = (name: string) => ![connectionId, account.platform, ""].some((word) => isSameName(word, name));
+  const names = [account.broker, account.label].filter(isTold);
+  return !isTold(broker) || names.length === 0 || names.some((name) => isSameName(name, broker));
+}
+
+const isSameName = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase();
 
 /** The binding and the active broker are asked in this order, but a broker account wins over an exchange. */
 export function resolveSymbolRoute(

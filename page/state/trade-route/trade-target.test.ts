@@ -95,6 +95,22 @@ describe("a panel marked 'trade here'", () => {
     expect(resolveTradeTarget()).toEqual({ target: null, blocked: true });
   });
 
+  test.each([
+    ["its broker", "Nordwind Markets", "mt5", true],
+    ["its label", "hauptkonto", "mt5", true],
+    ["no broker yet", "MT5", "mt5", true],
+    ["nobody", "", "", true],
+    ["another broker", "Bergstein Invest", "mt5", false],
+    ["another platform", "Nordwind Markets", "mt4", false],
+  ])("is traded from while the binding names %s", (_, broker, platform, isMeant) => {
+    const here = mt("mt5-1", { broker: "Nordwind Markets", label: "Hauptkonto" });
+    open([here], { "mt5-1": names("XAUUSD") });
+    BrokerStore.setState({ activeBroker: here, symbolNameSet: names("XAUUSD") });
+    BrokerStore.getState().setBinding("XAUUSD", { connectionId: "mt5-1", broker, platform });
+    TradeSourceStore.getState().setTradeHere("chart-main", true);
+    expect(resolveTradeTarget()).toMatchObject({ blocked: !isMeant });
+  });
+
   test("a source chosen by hand that does not list the symbol blocks every order", () => {
     open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names("EURUSD") });
     bind("XAUUSD", "a");

@@ -99,8 +99,9 @@ function tradeableId(connectionId: string, symbol: string): string | null {
 }
 
 function routedId(symbol: string): string | null {
-  const { bindings, activeBroker, symbolNameSet, connections } = BrokerStore.getState();
-  const binding = bindingOf(symbol, bindings);
+  const known = BrokerStore.getState();
+  const { activeBroker, symbolNameSet, connections } = known;
+  const binding = bindingOf(symbol, known);
   // A bound symbol is never traded elsewhere because its own account is away.
   if (binding && !tradeableId(binding.connectionId, symbol)) return null;
   const listed = symbolNameSet.has(symbol.toUpperCase());

@@ -234,13 +234,26 @@ test("an upload that takes long does not replace the one after it", async () => 
   expect(server.of("anna").get("__favorites")).toContain("USDJPY");
 });
 
-test("the broker choices of all users lie together, and each takes only his own from his copy", async () => {
-  const choices = (anna: string) => JSON.stringify({ anna: { preferredBrokerId: anna }, bert: { bindings: {} } });
-  server.of("bert").set("__einstellungen", { "brantel-broker-wahl-v1": choices("mt5-1") });
-  localStorage.setItem("brantel-broker-wahl-v1", choices("mt5-2"));
-  const page = await startPage();
-  await page.signIn("bert");
-  expect(localStorage.getItem("brantel-broker-wahl-v1")).toBe(choices("mt5-2"));
+test("a MetaTrader account that was chosen stays on its computer, an exchange goes along", async () => {
+  const at = (connectionId: string) => ({ connectionId, broker: "", platform: "" });
+  const hidden = JSON.stringify({ state: { versteckt: { "mt5-1": true }, jeGruppe: {} }, version: 0 });
+  const others = { anna: { preferredBrokerId: "mt5-3", bindings: {} } };
+  const [gold, bitcoin, ether] = [{ XAUUSD: at("mt5-1") }, { BTCUSD: at("mt5-2") }, { ETHUSD: at("crypto-okx") }];
+  const laptop = { preferredBrokerId: "mt5-1", bindings: { ...gold, BTCUSD: at("crypto-okx"), ...ether } };
+  localStorage.setItem("brantel-broker-wahl-v1", JSON.stringify({ ...others, bert: laptop }));
+  localStorage.setItem("brantel-broker-aufgeloest-v1", '["mt5-1"]');
+  localStorage.setItem("brantel-terminal-chart-positions-filter-v1", hidden);
+  await (await startPage()).signIn("bert");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(server.saves).toContain("__einstellungen");
+  expect(JSON.stringify(server.of("bert").get("__einstellungen"))).not.toContain("mt5-");
+
+  localStorage.clear();
+  const desktop = { preferredBrokerId: "mt5-2", bindings: bitcoin };
+  localStorage.setItem("brantel-broker-wahl-v1", JSON.stringify({ ...others, bert: desktop }));
+  await (await startPage()).signIn("bert");
+  const joined = { ...desktop, bindings: { ...bitcoin, ...ether } };
+  expect(JSON.parse(localStorage.getItem("brantel-broker-wahl-v1") ?? "")).toEqual({ ...others, bert: joined });
 });
 
 test("settings that a new machine writes by itself give way to the user's", async () => {
