@@ -1,8 +1,7 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { newClientId } from "../../state/client-id";
 import { textOrNull } from "../../state/numbers";
-import { apiClient, statusOf } from "../../state/server/api-client";
-import { idempotent } from "../../state/server/crypto-routes";
+import { apiClient, idempotent, statusOf } from "../../state/server/api-client";
 import { type ExperienceLevel, SettingsStore } from "../../state/settings-store";
 import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";

@@ -11,7 +11,6 @@ import {
   storedDraft,
 } from "../../state/notes/note-desk";
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
-import { soonOrFailed } from "../../state/server/api-client";
 import { type JournalNote, journalApi } from "../../state/server/journal-routes";
 import { isSame } from "../../state/sync/join";
 import { useT } from "../../texts";
@@ -35,8 +34,6 @@ export function NoteDialog({ open, request, onClose }: NoteDialogProps) {
 const MAX_LENGTH = 4000;
 const LISTED_DAYS = 30;
 const MAX_LISTED = 10;
-/** A note is small: what takes longer won't be answered. */
-const ANSWER_LIMIT_MS = 15_000;
 
 interface Message {
   ok: boolean;
@@ -81,7 +78,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
     }
     setSaving(true);
     try {
-      const answer = await soonOrFailed(journalApi.addNote(note), ANSWER_LIMIT_MS);
+      const answer = await journalApi.addNote(note);
       if (answer?.ok !== true) throw new Error("the note was not taken");
       forgetDraft(request);
       setMessage({ ok: true, text: t("positions.notizGespeichert") });
@@ -102,7 +99,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
 
   const remove = async ({ id }: JournalNote) => {
     try {
-      await soonOrFailed(journalApi.deleteNote(id), ANSWER_LIMIT_MS);
+      await journalApi.deleteNote(id);
       changeNotes((list) => list.filter((note) => note.id !== id));
     } catch {
       setMessage({ ok: false, text: t("positions.notizFehler") });

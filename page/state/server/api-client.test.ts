@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ForeignClock, serverClock, worldTime } from "../foreign-clock";
 import { installHost, later, serverOf } from "../test-host";
-import { apiClient } from "./api-client";
+import { apiClient, idempotent } from "./api-client";
 import { AuthStore } from "./auth-store";
 import { waitForCommandResult } from "./bridge-routes";
 import { cryptoConnectionsApi, cryptoTradeApi } from "./crypto-routes";
@@ -54,7 +54,7 @@ test.each([
 
 test("nobody's order goes out in the name of who is just signing in", async () => {
   AuthStore.setState({ authenticated: true, leaving: "signIn" });
-  await expect(apiClient.post("/api/crypto/trade/order", {})).rejects.toMatchObject({ status: 401 });
+  await expect(apiClient.post("/api/crypto/trade/order", {}, idempotent("1"))).rejects.toMatchObject({ status: 401 });
   expect(fetch).not.toHaveBeenCalled();
   AuthStore.setState(AuthStore.getInitialState());
 });
@@ -63,7 +63,7 @@ test("what the sign-out itself had refused is not told as refused: the next page
   AuthStore.setState({ authenticated: true, leaving: "signOut" });
   fetch.mockResolvedValue({ status: 401, ok: false });
   const told = vi.fn();
-  void apiClient.post("/api/crypto/trade/order", {}).then(told, told);
+  void apiClient.post("/api/crypto/trade/order", {}, idempotent("1")).then(told, told);
   await new Promise((resolve) => setTimeout(resolve));
   expect([fetch.mock.calls.length, told.mock.calls.length]).toEqual([1, 0]);
   AuthStore.setState(AuthStore.getInitialState());
@@ -139,7 +139,7 @@ test("who reads at the same moment shares one request, but never one from before
   read();
   read();
   expect(fetch).toHaveBeenCalledTimes(1);
-  void apiClient.post("/api/bridge/order", {}).catch(() => {});
+  void apiClient.post("/api/bridge/order", {}, idempotent("1")).catch(() => {});
   read();
   expect(fetch).toHaveBeenCalledTimes(3);
   answers[1]?.settle({ ok: true });

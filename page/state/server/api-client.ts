@@ -1,5 +1,6 @@
 import { DEFAULT_SERVER_ORIGIN } from "../../../src/page-api/hosts";
 import type { ApiFetchResult } from "../../../src/page-api/types";
+import type { KeyedPath, WritePath } from "../../../src/page-api/writes";
 import { serverClock } from "../foreign-clock";
 import { steadyNow } from "../steady-clock";
 import { AuthStore } from "./auth-store";
@@ -55,13 +56,28 @@ export async function apiRequest<T = unknown>(path: string, options: ApiRequestO
   return (answer.data ?? null) as T;
 }
 
+/** Under which a request is carried out once, however often it arrives. */
+export const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
+
+interface Post {
+  <T = unknown>(path: KeyedPath<"POST">, body: unknown, headers: ReturnType<typeof idempotent>): Promise<T>;
+  <T = unknown>(
+    path: WritePath<"POST">,
+    body?: unknown,
+    headers?: Record<string, string>,
+    signal?: AbortSignal,
+  ): Promise<T>;
+}
+
+const post: Post = <T>(path: string, body?: unknown, headers?: Record<string, string>, signal?: AbortSignal) =>
+  apiRequest<T>(path, { method: "POST", body, ...(headers ? { headers } : {}), signal });
+
 export const apiClient = {
   get: <T = unknown>(path: string, signal?: AbortSignal) => apiRequest<T>(path, { signal }),
-  post: <T = unknown>(path: string, body?: unknown, headers?: Record<string, string>, signal?: AbortSignal) =>
-    apiRequest<T>(path, { method: "POST", body, ...(headers ? { headers } : {}), signal }),
-  put: <T = unknown>(path: string, body?: unknown) => apiRequest<T>(path, { method: "PUT", body }),
-  patch: <T = unknown>(path: string, body?: unknown) => apiRequest<T>(path, { method: "PATCH", body }),
-  del: <T = unknown>(path: string) => apiRequest<T>(path, { method: "DELETE" }),
+  post,
+  put: <T = unknown>(path: WritePath<"PUT">, body?: unknown) => apiRequest<T>(path, { method: "PUT", body }),
+  patch: <T = unknown>(path: WritePath<"PATCH">, body?: unknown) => apiRequest<T>(path, { method: "PATCH", body }),
+  del: <T = unknown>(path: WritePath<"DELETE">) => apiRequest<T>(path, { method: "DELETE" }),
 };
 
 /** A read that takes longer may never be answered: the next one asks for itself. */

@@ -1,6 +1,7 @@
 import { KEY_REQUEST_MARKER } from "../../../src/page-api/hosts";
 import { isRecord } from "../../../src/page-api/is-record";
-import { apiClient, soonOrFailed } from "./api-client";
+import type { KeyedPath } from "../../../src/page-api/writes";
+import { apiClient, idempotent, soonOrFailed } from "./api-client";
 
 export interface AccountFigures {
   balance?: number | null;
@@ -98,9 +99,9 @@ export interface BridgeCommandResult {
 }
 
 const command =
-  <B>(path: string) =>
-  (body: B, key?: string) =>
-    apiClient.post<{ commandId: string }>(path, body, key ? { "x-idempotency-key": key } : undefined);
+  <B>(path: KeyedPath<"POST">) =>
+  (body: B, key: string) =>
+    apiClient.post<{ commandId: string }>(path, body, idempotent(key));
 
 /** MetaTrader commands for a bridge on another machine. The key is the command id: the server runs it once. */
 export const bridgeCommandsApi = {

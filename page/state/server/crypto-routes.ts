@@ -1,5 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { type ApiError, apiClient, soonOrFailed, statusOf } from "./api-client";
+import { type ApiError, apiClient, idempotent, soonOrFailed, statusOf } from "./api-client";
 import type {
   CryptoEntriesAnswer,
   CryptoHoldingsAnswer,
@@ -77,7 +77,6 @@ export const rejectExchangeMissing = (): Promise<never> =>
 type Market = "spot" | "futures";
 
 export const TRADE = "/api/crypto/trade";
-export const idempotent = (key: string) => ({ "X-Idempotency-Key": key });
 
 /** A refusal that comes with a status of success is rejected like any other: nobody may take it for done. */
 export async function unlessRefused<T>(answer: Promise<T>): Promise<T> {
@@ -186,7 +185,7 @@ function leverageBody(request: LeverageRequest) {
 }
 
 /** The given values in their order, percent-encoded; nothing when none is given. */
-export function query(values: Record<string, string | undefined>): string {
+export function query(values: Record<string, string | undefined>): "" | `?${string}` {
   const parts = Object.entries(values).flatMap(([name, value]) =>
     value ? [`${name}=${encodeURIComponent(value)}`] : [],
   );

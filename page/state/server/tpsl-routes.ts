@@ -1,6 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
-import { type ApiError, apiClient } from "./api-client";
-import { idempotent, query, TRADE, unlessRefused, write } from "./crypto-routes";
+import { type ApiError, apiClient, idempotent } from "./api-client";
+import { query, TRADE, unlessRefused, write } from "./crypto-routes";
 import type { PositionTpslPlan, TpslCancelRequest, TpslModifyRequest, TpslPlaceRequest } from "./crypto-types";
 
 const PLANS = `${TRADE}/position-tpsl`;

@@ -97,6 +97,30 @@ test("lets only harmless headers of the page pass and adds its own", async () =>
   expect(sent).not.toHaveProperty("cookie");
 });
 
+test.each([
+  ["POST", "/api/crypto/trade/order", 15_000],
+  ["DELETE", "/api/crypto/trade/order?orderId=7", 15_000],
+  ["POST", "/api/crypto/trade/maker-nachzieher", 15_000],
+  ["POST", "/api/bridge/order", 15_000],
+  ["GET", "/api/crypto/trade/plan-order", 120_000],
+  ["POST", "/api/workspaces", 120_000],
+])("%s %s stays on the line for %d ms, and the server knows it", async (method, path, limit) => {
+  vi.useFakeTimers();
+  const abort = vi.fn();
+  const line = { on: () => line, write: () => true, end: () => {}, abort };
+  const send = vi.fn(() => line);
+  const answer = apiFetch({ url: url(path), method, body: "{}" }, send as never);
+  expect(send).toHaveBeenCalledWith(
+    expect.objectContaining({ headers: expect.objectContaining({ "x-client-timeout-ms": String(limit) }) }),
+  );
+  await vi.advanceTimersByTimeAsync(limit - 1);
+  expect(abort).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(abort).toHaveBeenCalled();
+  expect(await answer).toEqual({ status: 0, ok: false, error: "timeout" });
+  vi.useRealTimers();
+});
+
 test("an empty text body gets no content type", async () => {
   const { data } = await apiFetch({ url: url("/api/x"), method: "POST", body: "" }, await loopbackNet(echo));
   expect((data as { headers: object }).headers).not.toHaveProperty("content-type");

@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import type { ApiFetchRequest } from "../../page-api/types";
+import { answerLimitOf } from "../../page-api/writes";
 import { ALLOWED_API_HOSTS } from "../config";
 
 const METHODS = new Set(["GET", "POST", "PUT", "DELETE", "PATCH", "HEAD"]);
@@ -36,7 +37,7 @@ export function checkRequest(request: ApiFetchRequest, fromPage: boolean): Check
   const body = bodyText(request.body);
   const maxBodyBytes = method === "POST" && url.pathname === PICTURES_PATH ? MAX_PICTURE_BYTES : MAX_BODY_BYTES;
   if (body !== undefined && Buffer.byteLength(body) > maxBodyBytes) throw new Error("body too large");
-  const timeoutMs = timeoutOf(url.pathname);
+  const timeoutMs = answerLimitOf(method, url.pathname);
   const headers = allowedHeaders(request.headers);
   const names = new Set(Object.keys(headers).map((name) => name.toLowerCase()));
   if (body && !names.has("content-type")) headers["Content-Type"] = "application/json";
@@ -69,10 +70,6 @@ function allowedHeaders(headers: unknown): Record<string, string> {
   return Object.fromEntries(
     Object.entries(headers).filter(([name, value]) => typeof value === "string" && HEADERS.has(name.toLowerCase())),
   );
-}
-
-function timeoutOf(path: string): number {
-  return path.replace(/\/+$/, "") === "/api/ai/coach" ? 390_000 : 120_000;
 }
 
 function capOf(path: string): number {

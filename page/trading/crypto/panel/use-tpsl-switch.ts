@@ -26,14 +26,14 @@ export function useTpslSwitch(pair: string): TpslSwitch & { toggle(): void } {
     const show = (patch: Partial<TpslSwitch>) => latest >= 0 && setState((last) => ({ ...last, ...patch }));
     const ask = async (request: Promise<{ aktiv: boolean }>): Promise<boolean> => {
       const own = ++latest;
-      const answer: unknown = await soonOrFailed(request).catch(() => null);
+      const answer: unknown = await request.catch(() => null);
       const known = isRecord(answer) && typeof answer.aktiv === "boolean" ? answer.aktiv : null;
       if (own !== latest) return true;
       isOn = known;
       show({ isOn, hasFailed: known === null || (unsaved !== null && known !== unsaved) });
       return known !== null;
     };
-    const read = () => void ask(tpslSchalterApi.get(pair));
+    const read = () => void ask(soonOrFailed(tpslSchalterApi.get(pair)));
     const toggle = async () => {
       if (isBusy) return;
       if (isOn === null) return read();

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
-import { soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { statusOf } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
@@ -107,7 +107,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       noteUnclear(input, record);
       const planType = kind === "tp" ? "profit_plan" : "loss_plan";
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
-      await soonOrFailed(positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key));
+      await positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key);
       forgetUnclear(input);
       const place = protocolPlaceOf(makerRunKey(exchange ?? "", symbol, holdSide));
       logProtokoll("order", place, `${kind.toUpperCase()} ${triggerText}`, { menge: sizeText });

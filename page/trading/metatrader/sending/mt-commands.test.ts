@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest, ApiFetchResult, BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
-import { installHost, later } from "../../../state/test-host";
+import { installHost } from "../../../state/test-host";
 import { closeMtPartial, closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
 
 const LOCAL = { connectionId: "a", local: true, platform: "mt5" };
@@ -23,7 +23,7 @@ beforeEach(() => {
   results = listed({ commandId: "r1", success: true, message: "Ausgeführt" });
   const fetch = async ({ url, method, body, headers }: ApiFetchRequest) => {
     if (method === "GET") return results();
-    posts.push({ path: new URL(url).pathname, body, key: headers?.["x-idempotency-key"] });
+    posts.push({ path: new URL(url).pathname, body, key: headers?.["X-Idempotency-Key"] });
     return serverAnswers();
   };
   const trade = async (command: MtTradeCommand) => {
@@ -126,20 +126,10 @@ test("the server lists why a bridge elsewhere refused", async () => {
   });
 });
 
-test("an exchange's order never takes the road of a MetaTrader account, and a silent server is given 15 s", async () => {
+test("an exchange's order never takes the road of a MetaTrader account", async () => {
   const exchange = { ...REMOTE, platform: "crypto" };
   expect((await placeMtOrder({ ...ORDER, conn: exchange })).result).toBe("unsent");
   expect(posts).toEqual([]);
-  const late = later<ApiFetchResult>();
-  serverAnswers = () => late.promise;
-  const onTaken = vi.fn();
-  const order = placeMtOrder({ ...ORDER, conn: REMOTE, onTaken });
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect((await order).result).toBe("unclear");
-  // What became of it can still be asked for.
-  late.settle({ status: 200, ok: true, data: { commandId: "r1" } });
-  await vi.advanceTimersByTimeAsync(1);
-  expect(onTaken).toHaveBeenCalledWith("r1");
 });
 
 test.each([

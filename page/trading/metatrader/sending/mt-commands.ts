@@ -1,7 +1,6 @@
 import type { BridgeCallResult, MtTradeCommand } from "../../../../src/page-api/types";
 import { newClientId } from "../../../state/client-id";
 import { isPositive } from "../../../state/numbers";
-import { soonOrFailed } from "../../../state/server/api-client";
 import { type BridgeCommandResult, bridgeCommandsApi, waitForCommandResult } from "../../../state/server/bridge-routes";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction } from "../../commands/running-commands";
@@ -185,9 +184,6 @@ function failureOf(error: string | null | undefined, texts: OperationTexts): MtC
   return outcome(result, "local", unclearText(error, texts, UNCONFIRMED));
 }
 
-/** The host would wait for two minutes, and so long nobody would tell the trader anything. */
-const POST_LIMIT_MS = 15_000;
-
 async function sendToServer(
   post: () => Promise<{ commandId: string } | null>,
   texts: OperationTexts,
@@ -196,13 +192,10 @@ async function sendToServer(
 ): Promise<MtCommandOutcome> {
   const unclear = outcome("unclear", "server", texts.unknown);
   try {
-    const posted = post().then((answer) => {
-      if (answer?.commandId) onTaken?.(answer.commandId);
-      return answer;
-    });
-    const taken = await soonOrFailed(posted, POST_LIMIT_MS);
+    const taken = await post();
     // Taken without an id: no result can ever be told from those of other commands.
     if (!taken?.commandId) return unclear;
+    onTaken?.(taken.commandId);
     const result = await waitForCommandResult(taken.commandId, 10_000, 500, signal);
     if (signal?.aborted) return { ...unclear, ok: false, message: "abgebrochen" };
     return result ? serverCommandResult(result, texts.refused, texts) : unclear;
