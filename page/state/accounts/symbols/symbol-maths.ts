@@ -23,14 +23,12 @@ const DIGITS: readonly Row<number>[] = [
   [/^(EUR|GBP|AUD|NZD|USD|CHF|CAD)/, 5],
 ];
 
-/** Units in one lot, as most brokers have it. */
+/** Units in one lot where no broker has a larger one. Of an index or a coin it has 1 to 100 and more. */
 const LOT_UNITS: readonly Row<number>[] = [
   [new RegExp(`^(${CURRENCY})(${CURRENCY})`), 100_000],
   [/^XAU/, 100],
   [/^XAG/, 5000],
-  [OIL, 1000],
-  [COIN, 1],
-  [INDEX, 1],
+  [/^(US|UK)?OIL|^X?(BRENT|WTI)|^X(BR|TI)USD/, 1000],
 ];
 
 const INDEX_CURRENCIES: readonly Row<string>[] = [
@@ -49,7 +47,7 @@ export const isIndex = (symbol: string): boolean => INDEX.test(plainName(symbol)
 
 export const pipSize = (symbol: string): number => lookUp(PIP_SIZES, symbol) ?? 0.0001;
 
-/** Null where brokers don't agree on one. */
+/** Null where an order sized by it could lose more than was asked for. */
 export const usualLotUnits = (symbol: string): number | null => lookUp(LOT_UNITS, symbol) ?? null;
 
 /** The currency that the symbol's prices are counted in. */

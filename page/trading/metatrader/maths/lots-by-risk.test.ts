@@ -1,0 +1,65 @@
+import { afterEach, expect, test } from "vitest";
+import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
+import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import type { BrokerSymbol } from "../../../state/types";
+import { createOrderPrices } from "../ticket/order-prices";
+import { TICKET_START } from "../ticket/ticket-forms";
+import { TRADE_LINES_DEFAULT } from "../ticket/trade-lines-store";
+import { priceMoveValue } from "./price-move-value";
+import { sizeByRisk } from "./risk-lot";
+import { symbolTerms } from "./symbol-records";
+
+type KnownSymbol = readonly [name: string, price: number, perLot: number];
+
+/** With its price, and the largest lot that brokers have of it: what a move by 1.0 is worth there. */
+const LARGEST_LOTS: readonly KnownSymbol[] = [
+  ["EURUSD", 1.1, 100_000],
+  ["USDJPY.m", 150, 100_000],
+  ["XAUUSD", 2400, 100],
+  ["XAGUSD", 31, 5000],
+  ["USOIL", 71, 1000],
+  ["XBRUSD", 75, 1000],
+  ["HEATOIL", 2.4, 42_000],
+  ["NATGAS", 3.1, 30_000],
+  ["DAX40", 19_900, 50],
+  ["US30", 44_200, 25],
+  ["USTEC", 21_400, 20],
+  ["JP225", 38_900, 1000],
+  ["BTCUSD", 95_400, 10],
+  ["ETHUSD.r", 3400, 100],
+  ["XRPUSD", 2.3, 10_000],
+  ["DOGEUSD", 0.32, 100_000],
+  ["AAPL", 230, 100],
+];
+afterEach(() => SymbolListsStore.setState({ lists: new Map() }));
+
+const listed = (symbol: BrokerSymbol) => ({ symbols: [symbol], truncated: false, error: null });
+
+/** The most that a buy loses at its stop which is to lose as much as so many lots; null where lots are typed by hand. */
+function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, lender: number | undefined) {
+  const [name, price, perLot] = symbol;
+  const named = placeholderSymbol(name);
+  const lent = { ...named, volume_min: lender, volume_step: lender } as BrokerSymbol;
+  SymbolListsStore.setState({ lists: new Map(lender ? [["another", listed(lent)]] : []) });
+  const record = { ...named, ...own };
+  const contract = { rate: 1, price, margin: null };
+  const { adjust, lot, slPrice } = sizeByRisk("long", {
+    symbol: name,
+    form: { ...TICKET_START, riskUnit: "currency", riskAmount: String(risk) },
+    prices: {
+      ...createOrderPrices({ bid: price, ask: price }).getState(),
+      moveValue: priceMoveValue({ symbol: name, record, positions: [], contract }),
+    },
+    lines: { ...TRADE_LINES_DEFAULT, shown: true, longSl: price * 0.996 },
+    terms: symbolTerms(record, name, "own"),
+  });
+  return adjust === "noMoveValue" ? null : (lot ?? 0) * perLot * (price - (slPrice ?? 0));
+}
+
+test.each(LARGEST_LOTS)("no order in %s loses more than was asked for, whatever is known of it", (...symbol) => {
+  const [, price, perLot] = symbol;
+  const told = { trade_tick_size: 0.01, trade_tick_value: perLot * 0.01 };
+  const risk = 0.37 * perLot * price * 0.004;
+  for (const lender of [undefined, 0.01, 0.1, 1])
+    for (const own of [{}, told]) expect(lossOf(symbol, risk, own, lender) ?? 0).toBeLessThanOrEqual(risk * 1.0001);
+});
