@@ -90,6 +90,7 @@ test("an order that holds all of a position is found and cancelled at the positi
   await expect.poll(() => close.isDisabled()).toBe(true);
   await row.getByRole("button", { name: "SL/TP" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Order stornieren" }).click();
+  await page.getByRole("button", { name: "Ja, ausführen" }).click();
   await expect.poll(() => account.orders.open("futures")).toEqual([]);
   await page.getByRole("dialog").getByRole("button", { name: "Abbrechen" }).click();
   await close.click();

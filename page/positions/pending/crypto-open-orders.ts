@@ -1,8 +1,12 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { isPositive } from "../../state/numbers";
-import type { CryptoPlanOrder } from "../../state/server/crypto-types";
+import type { CryptoOpenOrder, CryptoPlanOrder } from "../../state/server/crypto-types";
 import { type OrdersFault, SPOT_ORDER_SIDES, type SpotSide } from "../../trading/chart-lines/spot/spot-orders";
-import { parsePlanOrderLines } from "../../trading/crypto/orders/order-lines";
+import {
+  type ChartOrderLine,
+  parseFuturesLimitOrderLines,
+  parsePlanOrderLines,
+} from "../../trading/crypto/orders/order-lines";
 
 export const CRYPTO_MARKETS = ["spot", "futures"] as const;
 export type OrdersMarket = (typeof CRYPTO_MARKETS)[number];
@@ -21,6 +25,8 @@ export interface OpenExchangeOrder {
   reduceOnly: boolean | null;
   /** ms */
   createdAt: number | null;
+  /** Of a futures order in the market, as a chart draws it. */
+  line?: ChartOrderLine | undefined;
   /** It is sent once its price is reached. */
   isPlan?: true;
 }
@@ -86,5 +92,7 @@ function readOrder(
     return undefined;
   const tradeSide = typeof order.tradeSide === "string" ? order.tradeSide : null;
   const reduceOnly = typeof order.reduceOnly === "boolean" ? order.reduceOnly : null;
-  return { exchange, market, symbol, orderId, side, orderType, price, size, status, tradeSide, reduceOnly, createdAt };
+  const [line] = parseFuturesLimitOrderLines([order as unknown as CryptoOpenOrder], symbol);
+  const own = { symbol, orderId, side, orderType, price, size, status, tradeSide, reduceOnly, createdAt };
+  return { exchange, market, ...own, line };
 }

@@ -5,6 +5,7 @@ import { useShownLines } from "../../chart/use-shown-lines";
 import { toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
 import { useEvent } from "../../state/window-events";
 import { usePlaceInSight } from "../../ui";
+import { runOfOrder } from "../crypto/acts/take-away";
 import { registerCloseRequestHandler } from "../crypto/maker/close-requests";
 import { MakerRunStore, makerRunKey } from "../crypto/maker/maker-runs";
 import { usePairPrices } from "../crypto/positions/pair-prices";
@@ -122,10 +123,10 @@ function useTradeLines(
       moved,
       makerPrices: { long, short },
       isBusy,
+      isOfRun: (line) => runOfOrder({ exchange, symbol: pair }, line) !== undefined,
       onMove: (id, price) => setMoved({ id, price: desk.roundPrice(price) }),
       onMoved: (line, price) => desk.move(line, desk.roundPrice(price)),
-      onRemove: (line) =>
-        desk.propose("trigger" in line ? { art: "planLoeschen", linie: line } : { art: "stornieren", linie: line }),
+      onRemove: (line) => desk.remove(line),
       onDraftMove: (price) => desk.changeDraft((before) => ({ ...before, preis: desk.roundPrice(price) })),
       onDraftRemove: () => desk.dropDraft(),
     });

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Field, Notice } from "../../ui";
+import { ConfirmDialog, Field, Notice } from "../../ui";
 import { deletePlan, movePlan, placeOfPlan } from "../chart-lines/positions/plan-changes";
 import { tpslLines } from "../chart-lines/positions/tpsl-lines";
 import { usePlans } from "../chart-lines/positions/use-pair-positions";
@@ -23,7 +23,7 @@ interface Props {
 export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const t = useT();
   const { symbol, holdSide, markPrice, openPriceAvg } = position;
-  const { rule, orders, isUnknown } = useClosingOrders(panelId, exchange, position);
+  const { rule, orders, isUnknown, asked, dropAsked } = useClosingOrders(panelId, exchange, position);
   const plans = usePlans(exchange, symbol);
   const { reply } = useExchangePositions(exchange);
   const positions = reply?.futures?.positions.filter((one) => one.symbol === symbol) ?? [];
@@ -65,6 +65,22 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     >
       {waiting.length > 0 && <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} />}</Field>}
       {isUnknown && <Notice tone="warning">{t("chart.tpsl.ordersUnknown")}</Notice>}
+      {asked && (
+        <ConfirmDialog
+          open
+          title={t("chartOrder.stornierenTitel")}
+          danger
+          confirmLabel={t("chartOrder.bestaetigen")}
+          cancelLabel={t("common.cancel")}
+          onCancel={dropAsked}
+          onConfirm={() => {
+            dropAsked();
+            asked.yes();
+          }}
+        >
+          {asked.question}
+        </ConfirmDialog>
+      )}
     </PositionTpslDialog>
   );
 }

@@ -4,7 +4,7 @@ import { useT } from "../../texts";
 import { Button, Notice } from "../../ui";
 import { oppositeSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
-import { type ChartTradeAction, isRemoval, questionOf } from "./actions";
+import { type ChartTradeAction, isRemoval, questionOf, type SentAction } from "./actions";
 import { positionHint } from "./amount";
 import type { ChartDesk } from "./chart-desk";
 import { DraftForm } from "./DraftForm";
@@ -39,7 +39,9 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
 
 function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { action: ChartTradeAction }) {
   const t = useT();
-  const { isBusy, market } = desk.state();
+  const { isBusy: isSending, market } = desk.state();
+  // Whatever else the chart is sending: an order can be taken away meanwhile.
+  const isBusy = isSending && !isRemoval(action);
   const { pricePrecision, quantityPrecision = 4 } = market.rule ?? {};
   const names = {
     symbol: desk.place.pair,
@@ -77,7 +79,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
 }
 
 /** Closing a short position buys. */
-function buysWith(action: ChartTradeAction): boolean {
+function buysWith(action: SentAction): boolean {
   if ("linie" in action) {
     const { art, seite } = action.linie;
     return (art === "schliessen" ? oppositeSide(seite) : seite) === "long";

@@ -20,12 +20,21 @@ export type ChartTradeAction =
       ausfuehrung: Execution;
       eGen: number;
     }
-  | { art: "stornieren"; linie: ChartOrderLine }
+  | Removal
   | { art: "verschieben"; linie: ChartOrderLine; neuerPreis: number }
-  | { art: "planLoeschen"; linie: ChartPlanLine }
   | { art: "planVerschieben"; linie: ChartPlanLine; neuerTrigger: number; wartetAufAnstieg: boolean };
 
+/** `ja` takes the order away. */
+interface Removal {
+  art: "entfernen";
+  frage: string;
+  ja: () => void;
+}
+
 export type OpeningAction = Extract<ChartTradeAction, { eGen: number }>;
+
+/** What the desk sends itself. */
+export type SentAction = Exclude<ChartTradeAction, Removal>;
 
 type Unsigned<Action> = Action extends unknown ? Omit<Action, "eGen"> : never;
 /** As a form makes it: the desk adds the unit's count. */
@@ -36,11 +45,11 @@ export const isOpeningAction = (action: ChartTradeAction): action is OpeningActi
   action.art === "handeln" || action.art === "setzen" || (action.art === "planSetzen" && action.aktion === "open");
 
 /** Whether it only takes an order away. */
-export const isRemoval = ({ art }: ChartTradeAction): boolean => art === "stornieren" || art === "planLoeschen";
+export const isRemoval = (action: ChartTradeAction): action is Removal => action.art === "entfernen";
 
 /** Whether the user must have accepted what leverage can do. Nothing stands between him and the way out. */
-export const needsLeverageAck = (action: ChartTradeAction): boolean =>
-  isOpeningAction(action) || (!isRemoval(action) && "linie" in action && action.linie.art === "oeffnen");
+export const needsLeverageAck = (action: SentAction): boolean =>
+  isOpeningAction(action) || ("linie" in action && action.linie.art === "oeffnen");
 
 export const kaufText = (seite: HoldSide): string => t(seite === "long" ? "chartOrder.kauf" : "chartOrder.verkauf");
 export const sideText = (seite: HoldSide): string => (seite === "long" ? "Long" : "Short");
@@ -80,18 +89,12 @@ export function questionOf(action: ChartTradeAction, names: PairNames, hint: str
       const art = executionText(ausfuehrung);
       return t("chartOrder.fragePlanSetzen", { seite: side, trigger: price(trigger), menge, art, symbol, boerse });
     }
-    case "stornieren": {
-      const { linie } = action;
-      return t("chartOrder.frageStornieren", { preis: price(linie.preis), menge: plainNumber(openSize(linie)) });
-    }
+    case "entfernen":
+      return action.frage;
     case "verschieben": {
       const { linie, neuerPreis } = action;
       const values = { von: price(linie.preis), nach: price(neuerPreis), menge: plainNumber(openSize(linie)) };
       return t("chartOrder.frageVerschieben", values);
-    }
-    case "planLoeschen": {
-      const { trigger, menge } = action.linie;
-      return t("chartOrder.fragePlanLoeschen", { preis: price(trigger), menge: plainNumber(menge) });
     }
     case "planVerschieben": {
       const { linie, neuerTrigger } = action;

@@ -5,6 +5,7 @@ import { createStore } from "../../state/storage/create-store";
 import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
+import { futuresOrder, takeAway } from "../crypto/acts/take-away";
 import type { ChartOrderLine, ChartPlanLine, HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
@@ -19,6 +20,7 @@ import {
   needsLeverageAck,
   type OpeningAction,
   type PlannedAction,
+  type SentAction,
 } from "./actions";
 import { type AmountTerms, type AmountUnit, parseChartAmount } from "./amount";
 import { type ChartOrderDraft, draftPrice, positionKey } from "./drafts";
@@ -148,6 +150,14 @@ export class ChartDesk {
     this.state.setState({ pending: action });
   }
 
+  /** The X of a waiting order was pressed. */
+  remove(linie: ChartOrderLine | ChartPlanLine): void {
+    const { exchange, pair, panelId } = this.place;
+    const digits = this.state.getState().market.rule?.pricePrecision;
+    const order = futuresOrder(exchange, pair, linie, digits);
+    takeAway(order, { panelId, ask: (ja) => this.propose({ art: "entfernen", frage: order.question, ja }) });
+  }
+
   /** For what is made of a draft. */
   proposeOpening(action: PlannedAction): void {
     this.propose({ ...action, eGen: this._units } as ChartTradeAction);
@@ -164,6 +174,11 @@ export class ChartDesk {
 
   confirm(): void {
     const { pending, isBusy } = this.state.getState();
+    if (pending && isRemoval(pending)) {
+      this.state.setState({ pending: null });
+      this.view().gates.withCommunityAck(pending.ja);
+      return;
+    }
     dropOldPrices(this.view().prices);
     if (!pending || isBusy) return;
     if (pending.art === "handeln") this.state.setState({ isFuturesKnown: true });
@@ -233,7 +248,7 @@ export class ChartDesk {
     return this._hasEnded;
   }
 
-  private _ask(action: ChartTradeAction): void {
+  private _ask(action: SentAction): void {
     const { gates } = this.view();
     const price = this.price();
     const run = () => void this._run(action, price);
@@ -245,7 +260,7 @@ export class ChartDesk {
   }
 
   /** `asked`: the price at which the user has pressed for it. */
-  private async _run(action: ChartTradeAction, asked: number, isWanted = false): Promise<void> {
+  private async _run(action: SentAction, asked: number, isWanted = false): Promise<void> {
     if (this._hasEnded) return this.say(t("chartHandel.kontextGewechselt"));
     const isRunning = await this.whileBusy(async () => {
       this._clearMessages();
@@ -274,7 +289,7 @@ export class ChartDesk {
     this.say(t("cryptoTrade.err.leverageChanged"));
   }
 
-  private _lastLook(action: ChartTradeAction): Pick<TradeRoad, "lastLook"> {
+  private _lastLook(action: SentAction): Pick<TradeRoad, "lastLook"> {
     if (!isOpeningAction(action) || this.view().unit !== "usd") return {};
     const { account } = this.state.getState().market;
     return { lastLook: () => leverageFault({ ...this.place, side: action.seite, account }) };
@@ -292,8 +307,8 @@ export class ChartDesk {
   }
 
   /** Much may have changed while a question stood open, and the computer may have slept over it. */
-  private _faultOf(action: ChartTradeAction, asked: number): string | null {
-    if (!isRemoval(action) && !this.state.getState().market.rule) return t("chartHandel.regelFehlt");
+  private _faultOf(action: SentAction, asked: number): string | null {
+    if (!this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;
     if (action.eGen !== this._units) return t("chartHandel.einheitGewechselt");
     dropOldPrices(this.view().prices);

@@ -16,12 +16,12 @@ import {
 import { replaceOrder } from "../crypto/sending/replace-order";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../crypto/sending/send-exchange-command";
 import { startOrderRun } from "../crypto/sending/start-order-run";
-import { type ChartTradeAction, executionText, kaufText, sideText } from "./actions";
+import { executionText, kaufText, type SentAction, sideText } from "./actions";
 
 export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "onWanted" | "lastLook"> {
   exchange: string;
   pair: string;
-  /** Null while unknown; taking an order away needs none. */
+  /** Null while unknown. */
   rule: CryptoSymbolRule | null;
   /** What requests say of a community exchange. */
   flag: { unverified_acknowledged?: true };
@@ -30,20 +30,9 @@ export interface TradeRoad extends Pick<CommandPress, "panelId" | "isWanted" | "
 type Sent = Promise<ExchangeOutcome | null>;
 
 /** Sends what the user has confirmed and tells what became of it. Null when nothing was sent; he then knows why. */
-export function sendChartAction(action: ChartTradeAction, road: TradeRoad): Sent {
+export function sendChartAction(action: SentAction, road: TradeRoad): Sent {
   const { exchange, pair: symbol, rule } = road;
   const price = (value: number) => formatPrice(value, rule?.pricePrecision);
-  if (action.art === "stornieren" || action.art === "planLoeschen") {
-    const { linie } = action;
-    const request = { symbol, orderId: linie.orderId, exchange };
-    return "preis" in linie
-      ? press(road, { kind: "cancel", request: { market: "futures", ...request } }, () =>
-          t("chartOrder.storniert", { preis: price(linie.preis) }),
-        )
-      : press(road, { kind: "cancelPlan", request }, () =>
-          t("chartOrder.planGeloescht", { preis: price(linie.trigger) }),
-        );
-  }
   if (!rule) return refused(road, t("chartHandel.regelFehlt"));
   const order = { symbol, leverageAcknowledged: true, rule };
   switch (action.art) {

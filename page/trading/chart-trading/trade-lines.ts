@@ -18,6 +18,8 @@ export interface TradeLinesInput {
   /** Of the maker runs' orders, by side. */
   makerPrices: Readonly<Record<HoldSide, number | null>>;
   isBusy: boolean;
+  /** A maker run moves the order itself. */
+  isOfRun(line: ChartOrderLine): boolean;
   onMove(id: string, price: number): void;
   onMoved(line: ChartOrderLine | ChartPlanLine, price: number): void;
   onRemove(line: ChartOrderLine | ChartPlanLine): void;
@@ -39,8 +41,9 @@ export function tradeLines(input: TradeLinesInput): LineGroups {
 }
 
 function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput): PriceLine {
-  const { market, moved, isBusy, onMove, onMoved, onRemove } = input;
+  const { market, moved, isBusy, isOfRun, onMove, onMoved, onRemove } = input;
   const isPlan = "trigger" in line;
+  const isFixed = isBusy || (!isPlan && isOfRun(line));
   const price = moved?.id === line.id ? moved.price : isPlan ? line.trigger : line.preis;
   const figures = `${formatCryptoPrice(price, market.rule?.pricePrecision)} · ${plainNumber(isPlan ? line.menge : openSize(line))}`;
   const side = line.art === "schliessen" ? sideText(line.seite) : "Limit";
@@ -52,16 +55,16 @@ function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput)
     price,
     kind: line.art === "schliessen" ? "close" : kindOf(line.seite),
     source: isPlan ? "plan" : "position",
-    draggable: !isBusy,
+    draggable: !isFixed,
     label,
     exactLabel: true,
-    titleText: t(isPlan ? "chartOrder.planZiehen" : "chartOrder.ziehen"),
     removeTitle: t(isPlan ? "chartOrder.planLoeschenTitel" : "chartOrder.stornierenTitel"),
-    ...(!isBusy && {
+    ...(!isFixed && {
+      titleText: t(isPlan ? "chartOrder.planZiehen" : "chartOrder.ziehen"),
       onDrag: (to) => onMove(line.id, to),
       onDragEnd: (to) => onMoved(line, to),
-      onRemove: () => onRemove(line),
     }),
+    onRemove: () => onRemove(line),
   };
 }
 

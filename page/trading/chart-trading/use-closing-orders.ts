@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import { futuresOrder, takeAway } from "../crypto/acts/take-away";
 import type { ChartOrderLine, ChartPlanLine } from "../crypto/orders/order-lines";
 import { keptRule, type SizeRule } from "../crypto/pair/kept-rules";
 import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
-import { sendChartAction } from "./send-action";
 import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
@@ -14,6 +14,9 @@ interface ClosingOrders {
   orders: readonly PriceLine[];
   /** Some may be there that couldn't be read. */
   isUnknown: boolean;
+  /** What the user is asked before one of them is cancelled. */
+  asked: { question: string; yes: () => void } | null;
+  dropAsked: () => void;
 }
 
 /** The orders that wait to close a position: what they hold can't be closed otherwise. */
@@ -25,12 +28,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     [exchange, pair],
   );
 
-  const cancel = async (linie: ChartOrderLine | ChartPlanLine, isWanted = false) => {
-    const road = { panelId, exchange, pair, symbol: pair, rule: market.rule, flag: {}, isWanted };
-    const action =
-      "trigger" in linie ? ({ art: "planLoeschen", linie } as const) : ({ art: "stornieren", linie } as const);
-    await sendChartAction(action, { ...road, onWanted: () => void cancel(linie, true) });
-  };
+  const [asked, setAsked] = useState<ClosingOrders["asked"]>(null);
   const isClosing = ({ art, seite }: ChartOrderLine | ChartPlanLine) => art === "schliessen" && seite === holdSide;
   const { futuresOrders = [] } = tradeLines({
     market: { ...market, orders: market.orders.filter(isClosing), plans: market.plans.filter(isClosing) },
@@ -39,9 +37,13 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     moved: null,
     makerPrices: { long: null, short: null },
     isBusy: false,
+    isOfRun: () => false,
     onMove: () => {},
     onMoved: () => {},
-    onRemove: (line) => void cancel(line),
+    onRemove: (line) => {
+      const order = futuresOrder(exchange, pair, line, market.rule?.pricePrecision);
+      takeAway(order, { panelId, ask: (yes) => setAsked({ question: order.question, yes }) });
+    },
     onDraftMove: () => {},
     onDraftRemove: () => {},
   });
@@ -50,5 +52,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     // Another price means another order, which is asked about at the chart.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,
+    asked,
+    dropAsked: () => setAsked(null),
   };
 }

@@ -2,12 +2,18 @@ import { useState } from "react";
 import { SettingsStore } from "../../../state/settings-store";
 import { useT } from "../../../texts";
 import { Checkbox, ConfirmDialog, formatSize, Notice } from "../../../ui";
-import type { SpotChange } from "./spot-changes";
 import { spotOrderName } from "./spot-lines";
-import { openSizeOf } from "./spot-orders";
+import { openSizeOf, type SpotOrder } from "./spot-orders";
+
+export interface AskedChange {
+  order: SpotOrder;
+  /** Null cancels it. */
+  newPrice: number | null;
+  yes: () => void;
+}
 
 interface Props {
-  change: SpotChange;
+  change: AskedChange;
   coin: string;
   price: (value: number) => string;
   onConfirm: () => void;

@@ -8,13 +8,15 @@ import { useT } from "../../../texts";
 import { formatMoney, usePlaceInSight } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
+import { takeAway } from "../../crypto/acts/take-away";
 import { formatCryptoPrice } from "../../crypto/figures";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";
-import { ChangeQuestion } from "./ChangeQuestion";
+import { type AskedChange, ChangeQuestion } from "./ChangeQuestion";
 import { OrdersHint } from "./OrdersHint";
-import { changeSpotOrder, faultOf, type SpotChange } from "./spot-changes";
+import { cancelledText, faultOf, moveSpotOrder, type SpotMove, spotCancel } from "./spot-changes";
 import { spotLines } from "./spot-lines";
+import type { SpotOrder } from "./spot-orders";
 import { refreshSpotOrders, type SpotPair, useSpotNews } from "./use-spot-news";
 
 /** The open spot orders of the chart's symbol and what its coins cost, while the chart is seen. */
@@ -35,25 +37,30 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const running = CommandsStore((state) => state.running);
   const asksFirst = SettingsStore((state) => state.cryptoOrderMoveConfirm);
   const gates = useRiskGates({ exchange, exchangeName: crypto.exchangeName, tier: crypto.tier, remembers: "page" });
-  const [question, setQuestion] = useState<SpotChange | null>(null);
+  const [question, setQuestion] = useState<AskedChange | null>(null);
 
   const { orders, rule, average } = news;
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
   const price = (value: number) => formatCryptoPrice(value, priceDigits);
   const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
-  const wish = (change: SpotChange) => {
-    const refresh = () => refreshSpotOrders(road);
-    const fault =
-      faultOf(change, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
-    if (fault) {
-      tellFault(panelId, fault);
-      return refresh();
-    }
+  const refresh = () => refreshSpotOrders(road);
+  const ask = (change: AskedChange) =>
     gates.withCommunityAck(() => {
       if (asksFirst) setQuestion(change);
-      else void changeSpotOrder(change, road);
+      else change.yes();
     }, refresh);
+  const move = (change: SpotMove) => {
+    const fault =
+      faultOf(change, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
+    if (!fault) return ask({ ...change, yes: () => void moveSpotOrder(change, road) });
+    tellFault(panelId, fault);
+    refresh();
   };
+  const cancel = (order: SpotOrder) =>
+    takeAway(
+      { cancel: spotCancel(road, order), done: cancelledText(order, price) },
+      { panelId, ask: (yes) => ask({ order, newPrice: null, yes }) },
+    );
   const spot = orders?.ok
     ? spotLines({
         orders: orders.orders,
@@ -63,8 +70,8 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         hasRule: rule !== null,
         isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
         t,
-        onMove: (order, to) => wish({ order, newPrice: roundToDigits(to, rule?.pricePrecision ?? digits) }),
-        onCancel: (order) => wish({ order, newPrice: null }),
+        onMove: (order, to) => move({ order, newPrice: roundToDigits(to, rule?.pricePrecision ?? digits) }),
+        onCancel: cancel,
       })
     : [];
   useShownLines(exchangeRecord, "spot", { lines: { spot } });
@@ -85,7 +92,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
           onCancel={() => setQuestion(null)}
           onConfirm={() => {
             setQuestion(null);
-            void changeSpotOrder(question, road);
+            question.yes();
           }}
         />
       )}

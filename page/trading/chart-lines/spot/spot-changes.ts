@@ -2,17 +2,16 @@ import { t } from "../../../texts";
 import { plainNumber } from "../../../ui";
 import { tellFault } from "../../commands/tell-outcome";
 import { type OrderCheck, validateSpotOrder } from "../../crypto/order-rules";
-import type { ExchangeCommand } from "../../crypto/sending/exchange-commands";
+import type { CancelCommand, ExchangeCommand } from "../../crypto/sending/exchange-commands";
 import { replaceOrder } from "../../crypto/sending/replace-order";
-import { pressExchangeAction, pressExchangeCommand } from "../../crypto/sending/send-exchange-command";
+import { pressExchangeAction } from "../../crypto/sending/send-exchange-command";
 import { spotOrderName } from "./spot-lines";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
 import { refreshSpotOrders, type SpotNews, type SpotPair } from "./use-spot-news";
 
-export interface SpotChange {
+export interface SpotMove {
   order: SpotOrder;
-  /** Null cancels it. */
-  newPrice: number | null;
+  newPrice: number;
 }
 
 export interface SpotRoad extends SpotPair {
@@ -25,8 +24,8 @@ export interface SpotRoad extends SpotPair {
   price: (value: number) => string;
 }
 
-/** Why the change can't be made; null when nothing stands against it. */
-export function faultOf({ order, newPrice }: SpotChange, { orders, rule }: SpotNews): string | null {
+/** Why it can't be moved; null when nothing stands against it. */
+export function faultOf({ order }: SpotMove, { orders, rule }: SpotNews): string | null {
   const isThere =
     orders?.ok &&
     orders.orders.some(
@@ -34,29 +33,28 @@ export function faultOf({ order, newPrice }: SpotChange, { orders, rule }: SpotN
         orderId === order.orderId && side === order.side && size === order.size && price === order.price,
     );
   if (!isThere) return t("cryptoLevelLines.bestandUnbestaetigt");
-  return newPrice !== null && !rule ? t("cryptoLevelLines.rulesUnavailable") : null;
+  return rule ? null : t("cryptoLevelLines.rulesUnavailable");
 }
 
-/** Cancels the order, or places it anew at another price, and tells what became of it. */
-export async function changeSpotOrder(change: SpotChange, road: SpotRoad, isWanted = false): Promise<void> {
+export const spotCancel = ({ exchange, pair }: SpotPair, { orderId }: SpotOrder): CancelCommand => ({
+  kind: "cancel",
+  request: { market: "spot", symbol: pair, orderId, exchange },
+});
+
+export const cancelledText = ({ side, price }: SpotOrder, write: SpotRoad["price"]): string =>
+  t("cryptoLevelLines.cancelled", { kind: spotOrderName(side, t), price: write(price ?? 0) });
+
+/** Places the order anew at another price, and tells what became of it. */
+export async function moveSpotOrder(change: SpotMove, road: SpotRoad, isWanted = false): Promise<void> {
   const { order, newPrice } = change;
   const { exchange, pair: symbol, panelId, price } = road;
-  const { orderId, side } = order;
+  const { side } = order;
   const refuse = (text: string) => {
     tellFault(panelId, text);
     refreshSpotOrders(road);
   };
   const fault = faultOf(change, road.news());
   if (fault) return refuse(fault);
-  const press = { panelId, isWanted, onWanted: () => void changeSpotOrder(change, road, true) };
-  const cancel: ExchangeCommand = { kind: "cancel", request: { market: "spot", symbol, orderId, exchange } };
-  const cancelled = () =>
-    t("cryptoLevelLines.cancelled", { kind: spotOrderName(side, t), price: price(order.price ?? 0) });
-  if (newPrice === null) {
-    await pressExchangeCommand(cancel, { ...press, done: cancelled });
-    return;
-  }
-
   const { rule } = road.news();
   if (!rule) return;
   const newOrder = (size: number): OrderCheck<ExchangeCommand> => {
@@ -69,14 +67,15 @@ export async function changeSpotOrder(change: SpotChange, road: SpotRoad, isWant
   const planned = newOrder(openSizeOf(order));
   if (!planned.ok)
     return refuse(t("cryptoLevelLines.replacementInvalid", { reason: t(`cryptoTrade.err.${planned.errorKey}`) }));
+  const press = { panelId, isWanted, onWanted: () => void moveSpotOrder(change, road, true) };
   await pressExchangeAction(planned.body, press, () =>
     replaceOrder({
-      cancel,
+      cancel: spotCancel(road, order),
       order: newOrder,
       panelId,
       done: () => t("cryptoLevelLines.moved", { price: price(newPrice) }),
       lost: (error) => t("cryptoLevelLines.replaceFailed", { error }),
-      unclear: (hint) => `${cancelled()} ${hint}`,
+      unclear: (hint) => `${cancelledText(order, price)} ${hint}`,
     }),
   );
 }

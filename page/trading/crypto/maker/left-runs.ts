@@ -8,6 +8,7 @@ import { askOrder } from "../orders/ask-order";
 import { nameOfCommand, placesInTheWay } from "../sending/exchange-commands";
 import { endReport } from "./end-report";
 import {
+  goneOn,
   heardOfRun,
   type MakerRunOutcome,
   type MakerRunProgress,
@@ -16,6 +17,7 @@ import {
   makerRunStoppers,
   needsOrderCheck,
   parseMakerRunKey,
+  stopMakerRun,
   UNDELIVERED_STOP,
 } from "./maker-runs";
 import { changeOpenRun, forgetOpenRun, type OpenRun, OpenRunsStore, openRun } from "./open-runs";
@@ -61,6 +63,16 @@ export function pursueRun(id: string, outcome: MakerRunOutcome): void {
 
 export const hasLeftRun = (key: string): boolean =>
   Object.values(LeftRunsStore.getState().runs).some((run) => run.key === key);
+
+/** The runs of a side that go on, with how to stop them. */
+export function runsAt(key: string): { progress: MakerRunProgress; stop: () => void }[] {
+  const progress = MakerRunStore.getState().fortschritt[key];
+  const left = Object.entries(LeftRunsStore.getState().runs).filter(([, run]) => run.key === key);
+  return [
+    ...(progress ? [{ progress, stop: () => stopMakerRun(key) }] : []),
+    ...left.map(([id, run]) => ({ progress: run.progress, stop: () => stopLeftRun(id) })),
+  ];
+}
 
 export function stopLeftRun(id: string): void {
   changeOpenRun(id, { isStopWanted: true });
@@ -169,7 +181,9 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
           MakerRunStore.getState().meldeFortschritt(key, progress);
         } else {
           heardOfRun.set(id, steadyNow());
-          LeftRunsStore.setState(({ runs }) => ({ runs: { ...runs, [id]: { key, progress } } }));
+          LeftRunsStore.setState(({ runs }) => ({
+            runs: { ...runs, [id]: { key, progress: goneOn(key, runs[id]?.progress, progress) } },
+          }));
         }
         // The server can be heard again: now it hears too.
         if (openRun(id)?.isStopWanted) stop();

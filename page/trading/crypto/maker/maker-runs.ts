@@ -1,10 +1,13 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { createStore } from "../../../state/storage/create-store";
 import { logProtokoll } from "../../commands/protocol-store";
+import { makerOrderSide } from "./maker-step";
 import type { MakerAction, MakerEndReason, MakerFinalReport, MakerPlace, MakerSide } from "./run-types";
 
 export interface MakerRunProgress {
   orderPreis: number | null;
+  /** How far from the market its order has lain in all. */
+  fernster?: number;
   /** How often the order was moved. */
   schritte: number;
   restMenge: string;
@@ -76,7 +79,7 @@ export const MakerRunStore = createStore<MakerRunState>((set, get) => ({
     set((state) =>
       saysTheSame(state.fortschritt[key], progress)
         ? state
-        : { fortschritt: { ...state.fortschritt, [key]: progress } },
+        : { fortschritt: { ...state.fortschritt, [key]: goneOn(key, state.fortschritt[key], progress) } },
     ),
   meldeAusgang: (key, outcome) =>
     set((state) => ({ ...withoutRun(state, key), ausgang: { ...state.ausgang, [key]: outcome } })),
@@ -182,6 +185,20 @@ export function isRecentAbortedClose(outcome: MakerRunOutcome, sinceMs: number |
   const { aktion, art, grund, orderOffen, zeitMs } = outcome;
   const isAborted = (art === "nicht_gefuellt" || art === "teilgefuellt") && grund === "abbruch" && orderOffen === false;
   return aktion === "close" && isAborted && zeitMs >= sinceMs && zeitMs <= sinceMs + ABORT_WITHIN_MS;
+}
+
+/** What a run tells next. */
+export function goneOn(key: string, last: MakerRunProgress | undefined, next: MakerRunProgress): MakerRunProgress {
+  const { orderPreis, startMs, aktion } = next;
+  const before = last?.startMs === startMs ? last.fernster : undefined;
+  const fernster = orderPreis === null || (before && isBeyond(key, aktion, before, orderPreis)) ? before : orderPreis;
+  return fernster === undefined ? next : { ...next, fernster };
+}
+
+/** Whether a run's order would lie further from the market at that price than at the other one. */
+export function isBeyond(key: string, aktion: MakerAction, price: number, other: number): boolean {
+  const buys = makerOrderSide(parseMakerRunKey(key)?.seite ?? "long", aktion) === "long";
+  return buys ? price < other : price > other;
 }
 
 function saysTheSame(last: MakerRunProgress | undefined, next: MakerRunProgress): boolean {
