@@ -287,10 +287,14 @@ test("an account that can't be read any more opens nothing, and closes all the s
   expect(orders()).toMatchObject([{ body: { action: "close", size: "0.3" } }]);
 });
 
-test("a pair that rests takes no maker's order, and is closed from the chart at the market price", async () => {
+test.each([
+  ["rests", () => ({ ...exchange.meta, rule: { ...RULE, online: false } })],
+  ["isn't listed any more", () => ({ ok: false, error: "unknown_symbol" })],
+])("a pair that %s takes no maker's order, and is closed from the chart at the market price", async (_, meta) => {
   MakerEntryStore.getState().setze({ aktivSchliessen: true });
-  exchange.meta = { ...exchange.meta, rule: { ...RULE, online: false } };
   await show();
+  exchange.meta = meta();
+  await settle(10_100);
   act(() => void expect(dispatchCloseRequest(CLOSE)).toBe(true));
   await settle();
   expect(orders()).toMatchObject([

@@ -5,7 +5,7 @@ import type { CloseRequest } from "../crypto/maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { mayRunToClose } from "../crypto/order-rules";
-import { keptRule } from "../crypto/pair/kept-rules";
+import { ruleOf } from "../crypto/pair/kept-rules";
 import { accountOf } from "../crypto/sending/exchange-commands";
 import type { ChartDesk } from "./chart-desk";
 import { resolveCloseRequest } from "./close-requests";
@@ -37,7 +37,7 @@ export function closeOnChart(desk: ChartDesk, request: CloseRequest): boolean {
     const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
     if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
-    const rule = desk.state.getState().market.rule ?? keptRule(request.exchange, request.symbol);
+    const rule = ruleOf(request.exchange, request.symbol, "futures");
     const asMaker = mayRunToClose(rule) && makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
     // Whatever else the chart is sending: who wants out doesn't wait for it.
     if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))

@@ -5,7 +5,6 @@ import { tellFault, tellOutcome } from "../commands/tell-outcome";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
 import { type HoldSide, openSize } from "../crypto/orders/order-lines";
-import type { SizeRule } from "../crypto/pair/kept-rules";
 import { closingOrder, pressClose } from "../crypto/sending/close-order";
 import {
   type ExchangeCommand,
@@ -111,7 +110,7 @@ interface ClosedPosition {
 /** Closes at the market price, or as a maker. */
 export function sendClose(
   road: TradeRoad,
-  rule: SizeRule | null,
+  rule: CryptoSymbolRule | null,
   { seite: holdSide, menge, available, cTime, asMaker }: ClosedPosition,
 ): Sent {
   const check = closingOrder({ symbol: road.pair, holdSide, available }, menge, rule);
@@ -194,7 +193,7 @@ function run(
 /** False when another run holds the side. */
 function startRun(
   road: TradeRoad,
-  rule: SizeRule | null,
+  rule: CryptoSymbolRule | null,
   request: FuturesRequest,
   text: string,
   cTime?: CryptoPosition["cTime"],

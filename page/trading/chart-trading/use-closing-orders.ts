@@ -1,15 +1,15 @@
 import { useEffect, useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
-import type { CryptoPosition } from "../../state/server/crypto-types";
+import type { CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { futuresOrder, takeAway } from "../crypto/acts/take-away";
 import type { ChartOrderLine, ChartPlanLine } from "../crypto/orders/order-lines";
-import { keptRule, type SizeRule } from "../crypto/pair/kept-rules";
+import { useRuleOf } from "../crypto/pair/kept-rules";
 import { type ChartMarket, followMarket, UNKNOWN_MARKET } from "./market-reads";
 import { tradeLines } from "./trade-lines";
 
 interface ClosingOrders {
   /** The one that was read last, while it can't be read anew: a stop must not wait for it. */
-  rule: SizeRule | null;
+  rule: CryptoSymbolRule | null;
   /** They can be cancelled. */
   orders: readonly PriceLine[];
   /** Some may be there that couldn't be read. */
@@ -22,6 +22,7 @@ interface ClosingOrders {
 /** The orders that wait to close a position: what they hold can't be closed otherwise. */
 export function useClosingOrders(panelId: string, exchange: string, position: CryptoPosition): ClosingOrders {
   const { symbol: pair, holdSide } = position;
+  const rule = useRuleOf(exchange, pair, "futures");
   const [market, setMarket] = useState<ChartMarket>(UNKNOWN_MARKET);
   useEffect(
     () => followMarket(exchange, pair, (part) => setMarket((known) => ({ ...known, ...part }))),
@@ -48,7 +49,7 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     onDraftRemove: () => {},
   });
   return {
-    rule: market.rule ?? keptRule(exchange, pair),
+    rule,
     // Another price means another order, which is asked about at the chart.
     orders: futuresOrders.map((line) => ({ ...line, draggable: false })),
     isUnknown: market.bestand === "fehler" || market.isPlansUnknown,

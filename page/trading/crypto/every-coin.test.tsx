@@ -200,7 +200,7 @@ test("who wants out needs no rules for all of it, and for a half or a stop those
   await press(execute());
   expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
 
-  keepRule("kraken", "TONUSDT", TON_RULE);
+  keepRule("kraken", "TONUSDT", "futures", TON_RULE);
   position = held;
   await settle(20_000);
   await press(positions.getByRole("button", { name: "½" }));
@@ -213,28 +213,24 @@ test("who wants out needs no rules for all of it, and for a half or a stop those
 });
 
 test.each(["told", "unlisted"] as const)(
-  "a pair that rests (%s) takes no maker's order: its position is closed at the market price, as the question says",
+  "a pair that comes to rest (%s) takes no maker's order: its position is closed at the market price from everywhere",
   async (how) => {
-    rests = how;
     position = held;
-    keepRule("kraken", "TONUSDT", TON_RULE);
     MakerEntryStore.getState().setze({ aktivSchliessen: true });
     const positions = await open(["TON", 5.412, 3, 1]);
+    rests = how;
+    await settle(12_000);
     await press(positions.getByRole("button", { name: "½" }));
     expect(positions.getByText(/zum Marktpreis\?$/)).toBeTruthy();
     await press(positions.getByRole("button", { name: "Ausführen" }));
-    if (how === "told") {
-      await settle(7000);
-      const rest = { exchange: "kraken", symbol: "TONUSDT", holdSide: "long", cTime: "7" } as const;
-      act(() => void dispatchCloseRequest(rest));
-      await settle(200);
-    }
+    await settle(7000);
+    const rest = { exchange: "kraken", symbol: "TONUSDT", holdSide: "long", cTime: "7" } as const;
+    act(() => void dispatchCloseRequest(rest));
+    await settle(200);
     const order = { action: "close", orderType: "market" };
-    expect(sent).toMatchObject(
-      [
-        { ...order, size: "6.1" },
-        { ...order, size: "6.25" },
-      ].slice(0, how === "told" ? 2 : 1),
-    );
+    expect(sent).toMatchObject([
+      { ...order, size: "6.1" },
+      { ...order, size: "6.25" },
+    ]);
   },
 );

@@ -3,12 +3,9 @@ import type {
   CryptoFuturesOrderRequest,
   CryptoPlanOrderRequest,
   CryptoSpotOrderRequest,
+  CryptoSymbolRule,
 } from "../../state/server/crypto-types";
 import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-text";
-import type { SizeRule } from "./pair/kept-rules";
-
-/** Without a word on whether the pair can be traded now, only the way out is open. */
-export type Rule = SizeRule & { online?: boolean };
 
 /** Shown as "cryptoTrade.err.<errorKey>". */
 export type OrderErrorKey =
@@ -21,7 +18,8 @@ interface OrderInput {
   orderType: "market" | "limit";
   size?: string | number | undefined;
   price?: string | number | undefined;
-  rule: Rule;
+  /** Without a word on whether the pair can be traded now, only the way out is open. */
+  rule: CryptoSymbolRule;
 }
 
 export interface SpotOrderInput extends OrderInput {
@@ -39,13 +37,13 @@ export interface FuturesOrderInput extends OrderInput {
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
 /** A pair that rests takes no order, and one that is moved must not be cancelled for it. Getting out may always be tried. */
-const rests = (rule: Rule, isWayOut: boolean): boolean => rule.online !== true && !isWayOut;
+const rests = (rule: CryptoSymbolRule, isWayOut: boolean): boolean => rule.online !== true && !isWayOut;
 
 /**
  * A maker run is made of limit orders: one that is to close a position of a pair that rests would be refused, and the user
  * would have to press again. There the way out is the market price.
  */
-export const mayRunToClose = (rule: Rule | null): rule is Rule => rule !== null && rule.online !== false;
+export const mayRunToClose = (rule: CryptoSymbolRule | null): boolean => rule !== null && rule.online !== false;
 
 /** A market sell need only reach the smallest size; a limit order must reach the smallest value too. */
 export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotOrderRequest> {

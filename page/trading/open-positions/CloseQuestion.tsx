@@ -3,7 +3,7 @@ import { Button } from "../../ui";
 import { formatCryptoSize } from "../crypto/figures";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { mayRunToClose } from "../crypto/order-rules";
-import { keptRule } from "../crypto/pair/kept-rules";
+import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
 import { closeShare, closingShare, type SectionNow, type ShareClose } from "./close-share";
 import styles from "./Section.module.css";
@@ -17,9 +17,8 @@ interface Props extends Pick<ShareClose, "panelId" | "exchange" | "position" | "
 export function CloseQuestion({ panelId, exchange, position, share, now, onDone }: Props) {
   const t = useT();
   const { symbol, holdSide, available, leverage } = position;
-  const { meta, errorKey } = usePairMeta(exchange, symbol, "futures");
-  const kept = keptRule(exchange, symbol);
-  const rule = meta?.rule ?? (kept && { ...kept, online: errorKey !== "symbolNotTradeable" });
+  const { errorKey } = usePairMeta(exchange, symbol, "futures");
+  const rule = useRuleOf(exchange, symbol, "futures");
   const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen) && mayRunToClose(rule);
   const order = closingShare(position, share, rule);
   const isReading = !order.ok && !rule && !errorKey;
@@ -27,7 +26,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   const size = order.ok ? Number(order.body.size) : available * share;
   const close = () => {
     if (!order.ok) return;
-    const asked = { panelId, exchange, position, share, order: order.body, rule };
+    const asked = { panelId, exchange, position, share, order: order.body };
     now().gates.withCommunityAck(() => {
       onDone();
       closeShare(asked, now);

@@ -1,10 +1,11 @@
-import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../state/server/crypto-types";
 import { t } from "../../texts";
 import { tellFault } from "../commands/tell-outcome";
 import { withoutDust } from "../crypto/decimal-text";
 import { MakerRunStore, makerMode, makerRunKey } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
-import { mayRunToClose, type Rule } from "../crypto/order-rules";
+import { mayRunToClose } from "../crypto/order-rules";
+import { ruleOf } from "../crypto/pair/kept-rules";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import { closingOrder, pressClose } from "../crypto/sending/close-order";
 import { nameOfCommand } from "../crypto/sending/exchange-commands";
@@ -20,8 +21,6 @@ export interface ShareClose {
   position: CryptoPosition;
   share: Share;
   order: CryptoFuturesOrderRequest;
-  /** Null while it isn't known; a run would need it. */
-  rule: Rule | null;
 }
 
 /** What the section lends, always as new as its last render. */
@@ -31,12 +30,12 @@ export interface SectionNow {
 }
 
 /** What waits in other orders can't be closed. */
-export const closingShare = (position: CryptoPosition, share: Share, rule: Rule | null) =>
+export const closingShare = (position: CryptoPosition, share: Share, rule: CryptoSymbolRule | null) =>
   closingOrder(position, withoutDust(position.available * share), rule);
 
 /** Sends the order that was shown, or has a maker run fill it where the settings say so. */
 export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = false): void {
-  const { panelId, exchange, position, share, order, rule } = asked;
+  const { panelId, exchange, position, share, order } = asked;
   const { gates, positions } = now();
   if (!positions.some((one) => isSame(one, position))) {
     tellFault(panelId, t("cryptoTrade.err.closePositionChanged"));
@@ -45,6 +44,7 @@ export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = 
   const request = { ...order, exchange, ...gates.communityFlag() };
   const { symbol: pair, side } = order;
   const { cTime } = position;
+  const rule = ruleOf(exchange, pair, "futures");
   void pressClose({
     request,
     cTime,

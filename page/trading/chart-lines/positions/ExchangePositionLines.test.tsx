@@ -67,7 +67,12 @@ test("a stop can be begun while the pair's rules can't be read, by those that we
       "/api/crypto/trade/position-tpsl": () => ({ ok: true, plans: [] }),
     }),
   });
-  keepRule("bitget", "BTCUSDT", { pricePrecision: 1, quantityPrecision: 4, minTradeAmount: 0.0001, minTradeUsdt: 5 });
+  keepRule("bitget", "BTCUSDT", "futures", {
+    pricePrecision: 1,
+    quantityPrecision: 4,
+    minTradeAmount: 0.0001,
+    minTradeUsdt: 5,
+  });
   render(<ExchangePositionLines {...chartOf(true)} />);
   await act(() => vi.advanceTimersByTimeAsync(1000));
   expect(screen.getByRole("button", { name: "+ SL" })).toBeTruthy();

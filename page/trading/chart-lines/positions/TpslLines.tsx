@@ -8,7 +8,7 @@ import { useT } from "../../../texts";
 import { Button } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { formatDecimal } from "../../crypto/decimal-text";
-import { keptRule } from "../../crypto/pair/kept-rules";
+import { useRuleOf } from "../../crypto/pair/kept-rules";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
 import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
@@ -29,9 +29,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
   const { panelId, digits, barsRef, exchangeRecord } = chart;
   const exchange = chart.crypto.exchangeId ?? "";
   const t = useT();
-  const known = exchangeRecord((record) => record.rule);
-  // Those that were read last, while they can't be read anew: a stop must not wait for them.
-  const rule = known ?? keptRule(exchange, chart.crypto.pair ?? "");
+  const rule = useRuleOf(exchange, chart.crypto.pair ?? "", "futures");
   const running = CommandsStore((state) => state.running);
   const [draft, setDraft] = useState<DraftLevel | null>(null);
   /** The draft was let go where it is. */

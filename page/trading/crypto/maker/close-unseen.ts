@@ -1,7 +1,7 @@
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { t } from "../../../texts";
 import { warningAt } from "../../commands/running-commands";
-import { keptRule, type SizeRule } from "../pair/kept-rules";
+import { ruleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { readCryptoPositions } from "../positions/positions-feed";
 import { isCommunityAcknowledged } from "../risk/risk-acknowledgements";
@@ -36,10 +36,11 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     const position = positionToClose(futures?.positions, request);
     if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request).state]));
     const size = amountToClose(menge, position.available);
-    let order = closingOrder(position, size, keptRule(exchange, symbol));
+    const orderNow = () => closingOrder(position, size, ruleOf(exchange, symbol, "futures"));
+    let order = orderNow();
     // Only a part needs rules: whoever closes all doesn't wait for them.
     if (!order.ok && order.errorKey === "closeRuleUnavailable")
-      order = closingOrder(position, size, await ruleNow(exchange, symbol));
+      order = await readMeta(exchange, symbol, "futures").then(orderNow, orderNow);
     if (!order.ok) return fail(t(`cryptoTrade.err.${order.errorKey}`));
     const outcome = await pressClose({
       request: { ...order.body, exchange, ...flag },
@@ -58,12 +59,6 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     fail(t(`cryptoTrade.err.${key === "unknown" ? "exchangeUnreachable" : key}`));
   }
 }
-
-const ruleNow = (exchange: string, symbol: string): Promise<SizeRule | null> =>
-  readMeta(exchange, symbol, "futures").then(
-    ({ rule }) => rule,
-    () => null,
-  );
 
 const WHY_NONE: Record<PositionLeft["state"], string> = {
   held: "chart.positionHeld",

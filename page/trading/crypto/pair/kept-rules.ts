@@ -1,41 +1,52 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import type { CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { createPersistedStore, repairEntries } from "../../../state/storage/create-store";
-import { keyOf } from "./known";
+import { keyOf, type PairPlace } from "./known";
 
-/** What sizes and prices are cut by. It hardly ever changes; whether the pair can be opened now is no part of it. */
-export type SizeRule = Pick<
-  CryptoSymbolRule,
-  "pricePrecision" | "quantityPrecision" | "minTradeAmount" | "minTradeUsdt" | "sizeStep"
->;
+type Market = PairPlace["market"];
 
 const MOST = 200;
 
-/** Of futures, as they were read last: who wants out of a half doesn't wait until they can be read again. */
-const KeptRulesStore = createPersistedStore<{ rules: Readonly<Record<string, SizeRule>> }>(
+/** Of each pair, as they were read last. They hardly ever change: who wants out doesn't wait until they can be read again. */
+const KeptRulesStore = createPersistedStore<{ rules: Readonly<Record<string, CryptoSymbolRule>> }>(
   {
     key: "brantel-pair-rules-v1",
+    // Whether the exchange takes orders for the pair holds for now, and for no later page.
+    stored: ({ rules }) => ({
+      rules: Object.fromEntries(Object.entries(rules).map(([key, { online: _, ...rule }]) => [key, rule])),
+    }),
     merge: (stored) => ({ rules: repairEntries(stored, "rules", (rule) => (isRule(rule) ? rule : undefined)) }),
   },
   () => ({ rules: {} }),
 );
 
-export const keptRule = (exchange: string, pair: string): SizeRule | null => {
+/**
+ * By which orders for the pair are made: as this page has read them, else as an earlier one has, which doesn't tell whether
+ * the exchange takes any now. Null when they were never read; who closes all that he has needs none.
+ */
+export function ruleOf(exchange: string, pair: string, market: Market): CryptoSymbolRule | null {
   const { rules } = KeptRulesStore.getState();
-  const key = placeOf(exchange, pair);
+  const key = keyOf({ exchange, market, symbol: pair });
   return Object.hasOwn(rules, key) ? (rules[key] ?? null) : null;
-};
-
-export function keepRule(exchange: string, pair: string, rule: SizeRule): void {
-  const { pricePrecision, quantityPrecision, minTradeAmount, minTradeUsdt, sizeStep = null } = rule;
-  const kept = { pricePrecision, quantityPrecision, minTradeAmount, minTradeUsdt, sizeStep };
-  if (JSON.stringify(kept) === JSON.stringify(keptRule(exchange, pair))) return;
-  const key = placeOf(exchange, pair);
-  const others = Object.entries(KeptRulesStore.getState().rules).filter(([other]) => other !== key);
-  KeptRulesStore.setState({ rules: Object.fromEntries([...others.slice(1 - MOST), [key, kept]]) });
 }
 
-const placeOf = (exchange: string, symbol: string) => keyOf({ exchange, market: "futures", symbol });
+/** For views, which render anew with it. */
+export const useRuleOf = (...of: Parameters<typeof ruleOf>) => KeptRulesStore(() => ruleOf(...of));
 
-const isRule = (rule: unknown): rule is SizeRule =>
-  isRecord(rule) && Number.isInteger(rule.pricePrecision) && Number.isInteger(rule.quantityPrecision);
+export function keepRule(exchange: string, pair: string, market: Market, rule: CryptoSymbolRule): void {
+  if (JSON.stringify(rule) === JSON.stringify(ruleOf(exchange, pair, market))) return;
+  const key = keyOf({ exchange, market, symbol: pair });
+  const others = Object.entries(KeptRulesStore.getState().rules).filter(([other]) => other !== key);
+  KeptRulesStore.setState({ rules: Object.fromEntries([...others.slice(1 - MOST), [key, rule]]) });
+}
+
+/** The exchange has said that it doesn't list the pair, or not any more. */
+export function keepUnlisted(exchange: string, pair: string, market: Market): void {
+  const rule = ruleOf(exchange, pair, market);
+  if (rule) keepRule(exchange, pair, market, { ...rule, online: false });
+}
+
+// A function, as the store reads what was stored while this file is still being loaded.
+export function isRule(rule: unknown): rule is CryptoSymbolRule {
+  return isRecord(rule) && Number.isInteger(rule.pricePrecision) && Number.isInteger(rule.quantityPrecision);
+}

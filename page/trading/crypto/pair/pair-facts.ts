@@ -10,7 +10,8 @@ import type {
   CryptoPlanOrder,
   SpotFill,
 } from "../../../state/server/crypto-types";
-import { keepRule } from "./kept-rules";
+import { tradeErrorKeyOf } from "../trade-errors";
+import { isRule, keepRule, keepUnlisted } from "./kept-rules";
 import { type Known, keyOf, type PairFact, type PairPlace, pairFact, UNKNOWN } from "./known";
 
 /** The exchange's rules for a pair; of futures with the account's leverage and margin. */
@@ -66,15 +67,17 @@ export function useKnown<T>(fact: PairFact<T>, place: PairPlace | null): Known<T
 
 /** Asks once, for whoever must know what holds at this moment. */
 export async function readMeta(exchange: string, pair: string, market: PairPlace["market"]): Promise<CryptoMeta> {
-  const meta: unknown = await soonOrFailed(unlessRefused(cryptoTradeApi.meta(pair, market, exchange)));
+  const meta: unknown = await soonOrFailed(unlessRefused(cryptoTradeApi.meta(pair, market, exchange))).catch(
+    (error: unknown) => {
+      if (tradeErrorKeyOf(error) === "symbolNotTradeable") keepUnlisted(exchange, pair, market);
+      throw error;
+    },
+  );
   const { rule, ...of } = isRecord(meta) ? meta : {};
   const isOwn = of.market === market && of.symbol === pair && (of.exchange ?? exchange) === exchange;
-  const isUsable =
-    isRecord(rule) && [rule.pricePrecision, rule.quantityPrecision].every((digits) => Number.isInteger(digits));
-  if (!isOwn || !isUsable) throw new Error("the pair's rules can't be read");
-  const known = meta as CryptoMeta;
-  if (market === "futures") keepRule(exchange, pair, known.rule);
-  return known;
+  if (!isOwn || !isRule(rule)) throw new Error("the pair's rules can't be read");
+  keepRule(exchange, pair, market, rule);
+  return meta as CryptoMeta;
 }
 
 /** Refusals that say nothing of the orders: the session ran out, or the server is busy. */

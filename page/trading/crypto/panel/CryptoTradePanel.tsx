@@ -65,7 +65,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   );
   const hasPosition = positions?.futures?.positions.some((position) => position.symbol === pair) ?? false;
   // A close that is asked for from elsewhere follows the futures' rules, whatever the panel shows.
-  const ofFutures = usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
+  usePairMeta(exchange, market === "spot" && hasPosition ? pair : null, "futures");
   const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
   const runs = useMakerRun(exchange);
 
@@ -86,9 +86,8 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
           prices,
         }
       : null;
-  const futuresRule = (market === "futures" ? meta : ofFutures.meta)?.rule ?? null;
   const latest = useRef<OrderDesk>(null as never);
-  latest.current = { source, futuresRule, gates, runs, reload };
+  latest.current = { source, gates, runs, reload };
   const desk = useRef(() => latest.current).current;
   const change = (patch: Partial<CryptoForm>) => {
     dropFault(panelId);

@@ -8,7 +8,7 @@ import type { CloseRequest } from "../maker/close-requests";
 import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { mayRunToClose } from "../order-rules";
-import { keptRule } from "../pair/kept-rules";
+import { ruleOf } from "../pair/kept-rules";
 import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
 import type { DeskNow, OrderDesk } from "./order-desk";
@@ -29,7 +29,7 @@ export const closeExchangePosition = (desk: DeskNow, asked: PressedClose, onDrop
   desk().gates.withCommunityAck(() => send(desk, asked), onDropped);
 
 function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
-  const { source, futuresRule, gates, runs } = desk();
+  const { source, gates, runs } = desk();
   if (!source) return;
   const { panelId, exchange } = source;
   const position =
@@ -39,7 +39,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
     tellFault(panelId, t(`cryptoTrade.err.${errorKey}`), ...(asked.isRequested ? [null] : []));
   if (!position) return void fail("closePositionChanged");
   const { symbol, holdSide: side, cTime } = position;
-  const rule = futuresRule ?? keptRule(exchange, symbol);
+  const rule = ruleOf(exchange, symbol, "futures");
   const available = withoutDust(position.available);
   const quantity = asked.quantity === undefined ? available : Number(asked.quantity);
   if (!(quantity > 0 && quantity <= available)) return void fail("amountInvalid");

@@ -1,4 +1,4 @@
-import type { CryptoPositionsReply, CryptoSymbolRule } from "../../../state/server/crypto-types";
+import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
 import type { PairPrices, PairPricesStore } from "../positions/pair-prices";
@@ -33,8 +33,6 @@ export function useTicket(source: CryptoSource): PricedTicket {
 export interface OrderDesk {
   /** Null while the pair's rules aren't known. */
   source: CryptoSource | null;
-  /** Of the pair's futures, also while the panel shows the spot market. */
-  futuresRule: CryptoSymbolRule | null;
   gates: RiskGates;
   runs: MakerRunOfPanel;
   /** Reads rules and account anew. */

@@ -1,4 +1,4 @@
-import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { tellFault } from "../../commands/tell-outcome";
@@ -6,7 +6,6 @@ import { withoutDust } from "../decimal-text";
 import type { CloseRequest } from "../maker/close-requests";
 import { type makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
-import type { SizeRule } from "../pair/kept-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "./send-exchange-command";
 
@@ -17,7 +16,7 @@ import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "./
 export function closingOrder(
   { symbol, holdSide: side, available }: Pick<CryptoPosition, "symbol" | "holdSide" | "available">,
   size: number | string,
-  rule: SizeRule | null,
+  rule: CryptoSymbolRule | null,
 ): OrderCheck<CryptoFuturesOrderRequest> {
   const order = { symbol, side, action: "close", orderType: "market" } as const;
   const all = withoutDust(available);
