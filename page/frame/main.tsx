@@ -1,7 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { SettingsStore } from "../state/settings-store";
+import { readJson, writeText } from "../state/storage/local-storage";
 import { setLanguage } from "../texts";
-import { setWindowSeen } from "../ui";
+import { keepDialogPlaces, setWindowSeen } from "../ui";
 import { AppShell } from "./AppShell";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { learnAppVersion, reportRenderError } from "./error-report";
@@ -18,6 +19,10 @@ const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
 learnAppVersion();
 window.terminal?.window.onState(({ seen }) => setWindowSeen(seen));
+keepDialogPlaces({
+  read: () => readJson("brantel-fensterposition-v1"),
+  write: (places) => void writeText("brantel-fensterposition-v1", JSON.stringify(places)),
+});
 // What fails here leaves the terminal in German.
 await setLanguage(SettingsStore.getState().locale).catch(console.error);
 createRoot(root, {

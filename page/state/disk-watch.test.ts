@@ -27,8 +27,10 @@ test("a full disk is told once, and that it is over", async () => {
 
 test("a full disk costs nothing that lay there: only orders are written before it has room again, then all is", async () => {
   vi.useFakeTimers();
-  const settings = createPersistedStore({ key: "brantel-test-v1" }, () => ({ count: 0 }));
-  const orders = createPersistedStore({ key: "orders", isUrgent: true }, () => ({ count: 0 }));
+  const settings = createPersistedStore({ key: "brantel-zones-v1" }, () => ({ count: 0 }));
+  const orders = createPersistedStore({ key: "terminal.user-mark.open-commands", isUrgent: true }, () => ({
+    count: 0,
+  }));
   const stored = ({ storageKey } = settings) => JSON.parse(localStorage.getItem(storageKey) ?? "{}").state?.count;
   settings.setState({ count: 1 });
   localStorage.setItem("untouched", "as it was");
@@ -39,7 +41,7 @@ test("a full disk costs nothing that lay there: only orders are written before i
   for (const store of [settings, orders]) store.setState({ count: 2 });
   expect([stored(), stored(orders)]).toEqual([1, 2]);
   // The server's copy has room all the same.
-  expect(collectSyncedSettings()["brantel-test-v1"]).toContain('"count":2');
+  expect(collectSyncedSettings()["brantel-zones-v1"]).toContain('"count":2');
 
   isDiskFull.mockResolvedValue(false);
   const real = localStorage;

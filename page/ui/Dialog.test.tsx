@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Dialog, MovableDialog } from "./Dialog";
-import { DIALOG_POSITIONS_KEY, keepDialogInside, keepDialogOnScreen } from "./dialog-position";
+import { keepDialogInside, keepDialogOnScreen, keepDialogPlaces } from "./dialog-position";
 
 afterEach(cleanup);
 
@@ -14,7 +14,13 @@ it.each([
   ["reachable, far up left", keepDialogOnScreen, { x: -900, y: -900 }, { x: -620, y: -200 }],
 ])("keeps a dialog %s", (_, keep, offset, kept) => expect(keep(offset, 1000, 700, box)).toEqual(kept));
 
-const stored = () => JSON.parse(localStorage.getItem(DIALOG_POSITIONS_KEY) ?? "null");
+let stored: unknown;
+keepDialogPlaces({
+  read: () => stored,
+  write: (places) => {
+    stored = places;
+  },
+});
 const show = (open = true) => (
   <MovableDialog open={open} onClose={() => {}} title="Design" closeLabel="Close" positionId="chart">
     text
@@ -26,7 +32,9 @@ const drag = (target: Element, x: number, y: number) => {
   fireEvent.pointerUp(target);
 };
 
-beforeEach(() => localStorage.setItem(DIALOG_POSITIONS_KEY, '{"other":{"x":1,"y":2}}'));
+beforeEach(() => {
+  stored = { other: { x: 1, y: 2 } };
+});
 
 it("remembers where it was dragged, and forgets it on a double click", () => {
   const { rerender } = render(show());
@@ -35,14 +43,14 @@ it("remembers where it was dragged, and forgets it on a double click", () => {
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
 
   drag(titleBar(), 100, 40);
-  expect(stored()).toEqual({ other: { x: 1, y: 2 }, chart: { x: 100, y: 40 } });
+  expect(stored).toEqual({ other: { x: 1, y: 2 }, chart: { x: 100, y: 40 } });
   rerender(show(false));
   rerender(show());
   expect(screen.getByRole("dialog").style.translate).toBe("100px 40px");
 
   fireEvent.doubleClick(titleBar());
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
-  expect(stored()).toEqual({ other: { x: 1, y: 2 } });
+  expect(stored).toEqual({ other: { x: 1, y: 2 } });
 });
 
 it("lets go when it is closed while it is dragged", () => {
@@ -54,8 +62,8 @@ it("lets go when it is closed while it is dragged", () => {
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
 });
 
-it.each(["{", "[]", "null", '{"chart":{"x":"far"}}'])("opens in the middle with %s stored", (text) => {
-  localStorage.setItem(DIALOG_POSITIONS_KEY, text);
+it.each([undefined, [], null, { chart: { x: "far" } }])("opens in the middle with %j stored", (places) => {
+  stored = places;
   render(show());
   expect(screen.getByRole("dialog").style.translate).toBe("0px 0px");
 });

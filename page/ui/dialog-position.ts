@@ -8,8 +8,18 @@ export interface Offset {
 type Box = Pick<HTMLElement, "offsetLeft" | "offsetTop" | "offsetWidth" | "offsetHeight">;
 type Rule = (offset: Offset, width: number, height: number, dialog: Box | null) => Offset;
 
-/** Where dialogs were left: id -> pixels away from the middle. Travels with the user's settings. */
-export const DIALOG_POSITIONS_KEY = "brantel-fensterposition-v1";
+/** Where dialogs were left: id -> pixels away from the middle. */
+export interface DialogPlaces {
+  read(): unknown;
+  write(places: object): void;
+}
+
+let places: DialogPlaces = { read: () => null, write: () => {} };
+
+/** Dialogs know no storage: the program says how their places are kept. */
+export function keepDialogPlaces(keeper: DialogPlaces): void {
+  places = keeper;
+}
 
 const EDGE = 8;
 const REACHABLE = 80;
@@ -54,7 +64,7 @@ export function useDialogPosition(id?: string) {
     const replace = () => place(offset);
 
     const end = () => {
-      if (drag && id) writePosition(id, offset);
+      if (drag && id) writePlace(id, offset);
       drag = null;
     };
 
@@ -65,7 +75,7 @@ export function useDialogPosition(id?: string) {
         drag = null;
         window.removeEventListener("resize", replace);
         if (!next) return;
-        place((id && readPositions()[id]) || MIDDLE);
+        place(id ? placeOf(id) : MIDDLE);
         window.addEventListener("resize", replace);
       },
       titleBar: {
@@ -84,7 +94,7 @@ export function useDialogPosition(id?: string) {
         onDoubleClick(event: MouseEvent<HTMLElement>) {
           if (!isOnGrip(event)) return;
           place(MIDDLE);
-          if (id) writePosition(id, null);
+          if (id) writePlace(id, null);
         },
       },
     };
@@ -95,23 +105,18 @@ export function useDialogPosition(id?: string) {
 const isOnGrip = ({ target, currentTarget }: MouseEvent<HTMLElement>) =>
   currentTarget.contains(target as Element) && !(target as Element).closest("button, input, select, a");
 
-function readPositions(): Record<string, Offset> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(DIALOG_POSITIONS_KEY) ?? "{}");
-    if (typeof stored !== "object" || stored === null || Array.isArray(stored)) return {};
-    const isPlace = ([, at]: [string, Offset]) => Number.isFinite(at?.x) && Number.isFinite(at?.y);
-    return Object.fromEntries(Object.entries(stored).filter(isPlace));
-  } catch {
-    return {};
-  }
+function readPlaces(): Record<string, unknown> {
+  const stored = places.read();
+  return typeof stored === "object" && !Array.isArray(stored) ? { ...stored } : {};
+}
+
+function placeOf(id: string): Offset {
+  const at = readPlaces()[id] as Partial<Offset> | null | undefined;
+  return Number.isFinite(at?.x) && Number.isFinite(at?.y) ? (at as Offset) : MIDDLE;
 }
 
 /** Reads the map again first, since another dialog may have been moved meanwhile. */
-function writePosition(id: string, offset: Offset | null) {
-  const { [id]: _, ...others } = readPositions();
-  try {
-    localStorage.setItem(DIALOG_POSITIONS_KEY, JSON.stringify(offset ? { ...others, [id]: offset } : others));
-  } catch {
-    // A full storage only means that the place is forgotten.
-  }
+function writePlace(id: string, offset: Offset | null) {
+  const { [id]: _, ...others } = readPlaces();
+  places.write(offset ? { ...others, [id]: offset } : others);
 }

@@ -16,7 +16,7 @@ export {
   MovableDialog,
 } from "./Dialog";
 export { plainDecimal, plainNumber } from "./decimal";
-export { DIALOG_POSITIONS_KEY } from "./dialog-position";
+export { keepDialogPlaces } from "./dialog-position";
 export { OPEN_DIALOGS } from "./dialogs";
 export { Field } from "./Field";
 export { FittingTable } from "./FittingTable";

@@ -1,6 +1,5 @@
 import { shallow } from "zustand/shallow";
 import { createPersistedStore, repairEntries } from "../storage/create-store";
-import { USER_MARK_PREFIX } from "../storage/user-keys";
 import { BrokerNamesStore, connectionDisplayName, useBrokerNames } from "./broker-names-store";
 import { BrokerStore, useConnections } from "./broker-store";
 
@@ -50,7 +49,7 @@ export function useShortAccountName(): (account: NamedAccount) => string {
 /** By id, as they were listed last: a page that has just begun tells of orders before it knows the accounts. */
 const LastNamesStore = createPersistedStore<{ names: Record<string, string> }>(
   {
-    key: `${USER_MARK_PREFIX}account-names`,
+    key: "terminal.user-mark.account-names",
     merge: (stored) => ({
       names: repairEntries(stored, "names", (name) => (typeof name === "string" ? name : undefined)),
     }),

@@ -133,9 +133,9 @@ test.each<[string, AuthStatus, number]>([
 
 test("with a sign-out the page goes, and what it held back is written first", async () => {
   await start(anna);
-  const store = createPersistedStore({ key: "brantel-test-v1", writeDelayMs: 1000 }, () => ({ drawing: "none" }));
+  const store = createPersistedStore({ key: "brantel-zones-v1", writeDelayMs: 1000 }, () => ({ drawing: "none" }));
   store.setState({ drawing: "anna's" });
-  reload.mockImplementationOnce(() => expect(localStorage.getItem("brantel-test-v1")).toContain("anna's"));
+  reload.mockImplementationOnce(() => expect(localStorage.getItem("brantel-zones-v1")).toContain("anna's"));
   await logout();
   expect(reload).toHaveBeenCalledOnce();
   expect(host.bridge.stop).toHaveBeenCalledOnce();

@@ -2,7 +2,6 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { flushPersistedStores } from "./create-store";
 import { readJson, writeText } from "./local-storage";
 import type { ServerCopy } from "./server-copies";
-import { USER_MARK_PREFIX } from "./user-keys";
 
 /**
  * To be called when the sync of a copy begins. On a machine that never saw the server's copy the value of this moment is
@@ -18,7 +17,7 @@ export function openBase<T>(source: ServerCopy<T>): T | undefined {
 
 /** The local value at the time when all of it was at the server. */
 export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefined {
-  const record = readJson(USER_MARK_PREFIX + name);
+  const record = readJson(markOf(name));
   if (!isRecord(record) || isStored?.() === false) return undefined;
   if ("base" in record) return record.base as T;
   return record.unsaved === true ? (withoutUnsaved(read(), record.parts) as T) : undefined;
@@ -26,8 +25,10 @@ export function readBase<T>({ name, read, isStored }: ServerCopy<T>): T | undefi
 
 /** The value itself must be stored first: what is in the base and not in the value counts as deleted. */
 export function writeBase<T>({ name }: ServerCopy<T>, base: T): void {
-  if (flushPersistedStores()) writeText(USER_MARK_PREFIX + name, JSON.stringify({ base }));
+  if (flushPersistedStores()) writeText(markOf(name), JSON.stringify({ base }));
 }
+
+const markOf = (name: string) => `terminal.user-mark.${name}` as const;
 
 /** Earlier versions noted only that something had not been uploaded, of the settings also which ones. */
 function withoutUnsaved(value: unknown, parts: unknown): unknown {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { toast } from "../../ui/toast";
 import { createPersistedStore, flushPersistedStores } from "./create-store";
 
-const KEY = "brantel-test-v1";
+const KEY = "brantel-zones-v1";
 const initial = () => ({ names: ["a"], byPanel: {} as Record<string, number>, count: 1, note: null as string | null });
 const makeStore = () => createPersistedStore({ key: KEY }, () => ({ ...initial(), add: () => "added" }));
 const stored = () => JSON.parse(localStorage.getItem(KEY) ?? "null");
@@ -105,7 +105,9 @@ test("a store that can't read its record begins with its defaults, and the page 
   const merge = () => {
     throw new Error("odd");
   };
-  expect(createPersistedStore({ key: "odd-v1", merge }, () => ({ size: 1 })).getState()).toEqual({ size: 1 });
+  expect(createPersistedStore({ key: "brantel-orderflow-v1", merge }, () => ({ size: 1 })).getState()).toEqual({
+    size: 1,
+  });
   expect(told).toHaveBeenCalledOnce();
   told.mockRestore();
 });

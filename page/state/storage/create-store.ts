@@ -1,5 +1,6 @@
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 import { isRecord } from "../../../src/page-api/is-record";
+import type { StoreKey } from "./kept";
 import { readJson, releaseWrites, writeText } from "./local-storage";
 import { endStorageFull, tellStorageFull } from "./storage-full";
 
@@ -20,8 +21,8 @@ export type PersistedStore<S> = Store<S> & {
 type Init<S> = (set: StoreApi<S>["setState"], get: StoreApi<S>["getState"]) => S;
 
 export interface PersistOptions<S> {
-  /** One key per store, ending in a version suffix. */
-  key: string;
+  /** One for each store, ending in a version suffix. */
+  key: StoreKey;
   version?: number;
   /** The fields to keep; all data fields when absent. */
   stored?: (state: S) => Partial<S>;

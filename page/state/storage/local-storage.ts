@@ -1,3 +1,5 @@
+import type { KeptKey } from "./kept";
+
 /** The page's local storage, which may be full or forbidden: reads then give nothing and writes are dropped. */
 
 let isHidden: ((key: string) => boolean) | null = null;
@@ -33,7 +35,7 @@ export function readText(key: string): string | null {
 }
 
 /** Answers whether the text is stored now. Null removes the key. What is urgent must outlive a crash of the page. */
-export function writeText(key: string, text: string | null, isUrgent = false): boolean {
+export function writeText(key: KeptKey, text: string | null, isUrgent = false): boolean {
   if (isHidden?.(key)) return false;
   if (isHeld && !isUrgent) waiting.set(key, text);
   else if (put(key, text)) waiting.delete(key);
@@ -70,11 +72,13 @@ export function parseJson(text: string): unknown {
   return attempt(() => JSON.parse(text) as unknown);
 }
 
-export function storedKeys(): string[] {
-  const keys = attempt(() => Array.from({ length: localStorage.length }, (_, at) => localStorage.key(at) ?? "")) ?? [];
+/** As this version has named them, or another one. */
+export function storedKeys(): KeptKey[] {
+  const keyAt = (_: unknown, at: number) => localStorage.key(at) as KeptKey;
+  const keys = attempt(() => Array.from({ length: localStorage.length }, keyAt)) ?? [];
   return waiting.size === 0
     ? keys
-    : [...new Set([...keys, ...waiting.keys()])].filter((key) => waiting.get(key) !== null);
+    : ([...new Set([...keys, ...waiting.keys()])] as KeptKey[]).filter((key) => waiting.get(key) !== null);
 }
 
 /** The browser begins another journal after 64 KB. */

@@ -1,6 +1,7 @@
 import type { StoreApi } from "zustand";
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore, type PersistedStore, repairEntries } from "./create-store";
+import type { StoreKey } from "./kept";
 
 interface Entries<T> {
   byPanel: Record<string, T>;
@@ -8,7 +9,7 @@ interface Entries<T> {
 
 /** A store of one overlay's settings for each chart panel. A stored entry of any kind is built anew field by field. */
 export function createPanelStore<T extends object, A extends object>(
-  key: string,
+  key: StoreKey,
   defaults: Readonly<T>,
   repair: (stored: Record<string, unknown>) => T,
   actions: (change: (panelId: string, patch: (entry: Readonly<T>) => Partial<T>) => void) => A,
@@ -38,7 +39,7 @@ interface Switches extends Entries<boolean> {
 }
 
 /** A store of one overlay that each chart panel switches on and off. */
-export function createSwitchStore(key: string): PersistedStore<Switches> {
+export function createSwitchStore(key: StoreKey): PersistedStore<Switches> {
   return createPersistedStore<Switches>(
     { key, merge: (stored, initial) => ({ ...initial, byPanel: repairEntries(stored, "byPanel", Boolean) }) },
     (set) => ({

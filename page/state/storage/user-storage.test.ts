@@ -19,7 +19,7 @@ function write(change: (texts: Map<string, string>) => void): void {
   storage.texts = next;
 }
 
-const Store = createPersistedStore({ key: "brantel-test-v1" }, () => ({ drawing: "none" }));
+const Store = createPersistedStore({ key: "brantel-zones-v1" }, () => ({ drawing: "none" }));
 const drawing = () => Store.getState().drawing;
 
 beforeEach(() => {

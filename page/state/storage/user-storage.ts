@@ -1,9 +1,9 @@
 import { readBase } from "./copy-base";
 import { flushPersistedStores, reloadPersistedStores } from "./create-store";
+import { belongsToUser, type KeptKey } from "./kept";
 import { hideKeys, readText, storedKeys, writeText } from "./local-storage";
 import { registeredCopies } from "./server-copies";
 import { tellStorageFull } from "./storage-full";
-import { belongsToUser } from "./user-keys";
 
 const OWNER_KEY = "terminal.storage-owner";
 
@@ -62,19 +62,19 @@ function unnamedWork(): () => void {
   };
 }
 
-const asideOf = (userId: string) => `terminal.aside.${userId.length}.${userId}.`;
+const asideOf = (userId: string) => `terminal.aside.${userId.length}.${userId}.` as const;
 
 const isUnnamedAside = (key: string) => key.startsWith(asideOf(UNNAMED));
 
 function putAside(userId: string): boolean {
   return storedKeys()
     .filter(belongsToUser)
-    .every((key) => moveText(key, asideOf(userId) + key));
+    .every((key) => moveText(key, `${asideOf(userId)}${key}`));
 }
 
 function bringBack(userId: string): void {
   const aside = asideOf(userId);
-  for (const key of storedKeys()) if (key.startsWith(aside)) moveText(key, key.slice(aside.length));
+  for (const key of storedKeys()) if (key.startsWith(aside)) moveText(key, key.slice(aside.length) as KeptKey);
 }
 
 function removeKeys(isMeant: (key: string) => boolean): void {
@@ -82,7 +82,7 @@ function removeKeys(isMeant: (key: string) => boolean): void {
 }
 
 /** At no moment is the text nowhere, unless the storage has no room for it twice. */
-function moveText(from: string, to: string): boolean {
+function moveText(from: KeptKey, to: KeptKey): boolean {
   const text = readText(from);
   if (text === null || writeText(to, text)) return writeText(from, null);
   writeText(from, null);

@@ -71,9 +71,9 @@ describe("settings", () => {
     ["was agreed on", { a: 1 }, { a: 2, size: "large" }],
     ["is stored here", { a: 1 }, { a: 2 }],
   ])("a setting that is newer than what %s comes from where it was made", (_, base, ours) => {
-    createPersistedStore({ key: "brantel-y-v1" }, () => ({ a: 1, size: "large" }));
-    const bag = (state: object) => ({ "brantel-y-v1": text(state) });
-    const joined = joinSettings(bag(base), bag(ours), bag({ a: 1, size: "xxl" }))["brantel-y-v1"];
+    createPersistedStore({ key: "brantel-zones-v1" }, () => ({ a: 1, size: "large" }));
+    const bag = (state: object) => ({ "brantel-zones-v1": text(state) });
+    const joined = joinSettings(bag(base), bag(ours), bag({ a: 1, size: "xxl" }))["brantel-zones-v1"];
     expect(JSON.parse(joined ?? "").state).toEqual({ a: 2, size: "xxl" });
   });
 

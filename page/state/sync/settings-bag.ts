@@ -2,9 +2,9 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { BROKER_CHOICES_KEY, choicesToShare, choicesWithCopyOf } from "../broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { defaultTextOf, rehydrateStores } from "../storage/create-store";
+import { type KeptKey, travels } from "../storage/kept";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
 import { registerServerCopy } from "../storage/server-copies";
-import { STORE_KEY } from "../storage/user-keys";
 import { storageOwner } from "../storage/user-storage";
 import { isSame, joinValues } from "./join";
 
@@ -15,29 +15,6 @@ export type SettingsBag = Record<string, string>;
 
 const VALUE_MAX = 256 * 1024;
 const BAG_MAX = 1024 * 1024;
-
-/** Values with a server copy of their own, and what concerns this machine only. */
-const NOT_IN_BAG = new Set([
-  "brantel-terminal-workspace-v1",
-  "brantel-saved-layouts-v1",
-  "brantel-drawings-v2",
-  "brantel-favorites-v1",
-  "brantel-broker-names-v1",
-  "brantel-alerts-v1",
-  // MetaTrader accounts have the same ids on every computer, and are others there.
-  "brantel-account-clocks-v1",
-  "brantel-broker-aufgeloest-v1",
-  "brantel-terminal-chart-positions-filter-v1",
-  // Which account gets a symbol's orders is asked on each of them.
-  "brantel-trade-wahl-v1",
-  // Every computer reads them for itself.
-  "brantel-pair-rules-v1",
-  "brantel-terminal-dismissed-news-events",
-  "brantel-terminal-dismissed-update-versions",
-  "brantel-terminal-news-display-count",
-  // Orders would go where a chart that is open on another computer only sends them.
-  "brantel-trade-source-v1",
-]);
 
 export function collectSyncedSettings(): SettingsBag {
   const bag: [string, string][] = [];
@@ -57,7 +34,7 @@ export function applySyncedSettings(bag: unknown): string[] {
   if (!isRecord(bag)) return [];
   return Object.entries(bag)
     .filter(([key, text]) => travels(key) && typeof text === "string" && text.length <= VALUE_MAX)
-    .filter(([key, text]) => text !== readText(key) && writeText(key, text as string))
+    .filter(([key, text]) => text !== readText(key) && writeText(key as KeptKey, text as string))
     .map(([key]) => key);
 }
 
@@ -136,5 +113,3 @@ function withOwnBrokerChoice(bag: SettingsBag): SettingsBag {
   const userId = storageOwner();
   return userId && typeof copy === "string" ? { ...bag, [BROKER_CHOICES_KEY]: choicesWithCopyOf(userId, copy) } : bag;
 }
-
-const travels = (key: string) => STORE_KEY.test(key) && !NOT_IN_BAG.has(key);

@@ -2,7 +2,6 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { keepAsking } from "../poll";
 import { workspacesApi } from "../server/user-routes";
 import { readText, writeText } from "../storage/local-storage";
-import { USER_MARK_PREFIX } from "../storage/user-keys";
 import { sendEvent } from "../window-events";
 import type { PanelMode } from "./layout-presets";
 import { WorkspaceStore } from "./workspace-store";
@@ -12,8 +11,8 @@ const STORE_DELAY_MS = 300;
 const SEND_DELAY_MS = 5_000;
 
 const KINDS = {
-  dock: { workspace: "__autosave", mark: `${USER_MARK_PREFIX}built-dock`, field: "dockModel" },
-  float: { workspace: "__autosave_float", mark: `${USER_MARK_PREFIX}built-float`, field: "floatModel" },
+  dock: { workspace: "__autosave", mark: "terminal.user-mark.built-dock", field: "dockModel" },
+  float: { workspace: "__autosave_float", mark: "terminal.user-mark.built-float", field: "floatModel" },
 } as const;
 
 const timers = new Map<string, ReturnType<typeof setTimeout>>();

@@ -1,4 +1,3 @@
-import { CHART_AMOUNT_PREFIX } from "../../state/storage/user-keys";
 import { t } from "../../texts";
 import { formatMoney, plainNumber } from "../../ui";
 import type { HoldSide } from "../crypto/orders/order-lines";
@@ -46,5 +45,5 @@ export function positionHint(menge: number, price: number, hebel: number | null)
 export const formatUsdRounded = (value: number | null): string =>
   value !== null && Number.isFinite(value) ? `${Math.round(value).toLocaleString("de-CH")} USD` : "?";
 
-export const chartOrderAmountKey = (exchange: string | null, symbol: string, unit: AmountUnit): string =>
-  `${CHART_AMOUNT_PREFIX}${exchange || "x"}.${symbol}.${unit}`;
+export const chartOrderAmountKey = (exchange: string | null, symbol: string, unit: AmountUnit) =>
+  `brantel.chartorder.menge.${exchange || "x"}.${symbol}.${unit}` as const;

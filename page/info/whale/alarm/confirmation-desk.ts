@@ -17,16 +17,12 @@ interface SentConfirmation {
  * By intent. One that was confirmed is never offered again, whatever the service still lists. They are this computer's, as
  * its key is: whoever signs in next meets the same service, and the same intents.
  */
-export const SentConfirmations = storedCommands<SentConfirmation>(
-  "whale-confirmations",
-  (entry) => {
-    const { nonce, ablauf_ts, isDone } = isRecord(entry) ? entry : {};
-    return typeof nonce === "string" && typeof ablauf_ts === "string"
-      ? { nonce, ablauf_ts, isDone: isDone === true }
-      : undefined;
-  },
-  { prefix: "terminal." },
-);
+export const SentConfirmations = storedCommands<SentConfirmation>("terminal.whale-confirmations", (entry) => {
+  const { nonce, ablauf_ts, isDone } = isRecord(entry) ? entry : {};
+  return typeof nonce === "string" && typeof ablauf_ts === "string"
+    ? { nonce, ablauf_ts, isDone: isDone === true }
+    : undefined;
+});
 
 export type Outcome =
   | { kind: "none" | "sending" | "sent" | "expired" | "unreachable" }

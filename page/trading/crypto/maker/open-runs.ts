@@ -30,7 +30,7 @@ export const {
   note: noteOpenRun,
   change: changeOpenRun,
   forget: forgetOpenRun,
-} = storedCommands<OpenRun, "runs">("open-maker-runs", repaired, { field: "runs" });
+} = storedCommands<OpenRun, "runs">("terminal.user-mark.open-maker-runs", repaired, "runs");
 
 function repaired(entry: unknown): OpenRun | undefined {
   if (!isRecord(entry)) return undefined;

@@ -11,11 +11,7 @@ const MOST = 200;
 const KeptRulesStore = createPersistedStore<{ rules: Readonly<Record<string, CryptoSymbolRule>> }>(
   {
     key: "brantel-pair-rules-v1",
-    // Whether the exchange takes orders for the pair holds for now, and for no later page.
-    stored: ({ rules }) => ({
-      rules: Object.fromEntries(Object.entries(rules).map(([key, { online: _, ...rule }]) => [key, rule])),
-    }),
-    merge: (stored) => ({ rules: repairEntries(stored, "rules", (rule) => (isRule(rule) ? rule : undefined)) }),
+    merge: (stored) => ({ rules: repairEntries(stored, "rules", readRule) }),
   },
   () => ({ rules: {} }),
 );
@@ -46,7 +42,15 @@ export function keepUnlisted(exchange: string, pair: string, market: Market): vo
   if (rule) keepRule(exchange, pair, market, { ...rule, online: false });
 }
 
-// A function, as the store reads what was stored while this file is still being loaded.
+// Functions, as the store reads what was stored while this file is still being loaded.
+
+/** Whether the exchange takes orders for the pair held for the page that has read it. */
+function readRule(stored: unknown): CryptoSymbolRule | undefined {
+  if (!isRule(stored)) return undefined;
+  const { online: _, ...rule } = stored;
+  return rule;
+}
+
 export function isRule(rule: unknown): rule is CryptoSymbolRule {
   return isRecord(rule) && Number.isInteger(rule.pricePrecision) && Number.isInteger(rule.quantityPrecision);
 }

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalogue";
 import { readText, writeText } from "../../../state/storage/local-storage";
-import { CRYPTO_MARKET_PREFIX } from "../../../state/storage/user-keys";
 import { createPanelForms } from "../../panel-forms";
 
 /** What the user set and typed, as texts. */
@@ -58,7 +57,7 @@ export function formOfPair(form: CryptoForm, pair: string | null, unit: "usd" | 
 
 /** The market that the panel traded last; without a storage it holds as long as the panel. */
 export function useMarket(panelId: string): [CryptoMarket, (market: CryptoMarket) => void] {
-  const key = CRYPTO_MARKET_PREFIX + panelId;
+  const key = `cryptoTrade.markt:${panelId}` as const;
   const [market, setMarket] = useState<CryptoMarket>(() => (readText(key) === "futures" ? "futures" : "spot"));
   return [
     market,

@@ -30,7 +30,10 @@ const KINDS: readonly unknown[] = [
 ] satisfies ExchangeCommand["kind"][];
 
 /** By the key under which they were sent. */
-export const openExchangeCommands = storedCommands<OpenExchangeCommand>("open-exchange-commands", repaired);
+export const openExchangeCommands = storedCommands<OpenExchangeCommand>(
+  "terminal.user-mark.open-exchange-commands",
+  repaired,
+);
 
 /** What the exchange hasn't heard of by then never reached it. Time awake: no jump of a clock makes a request older. */
 const SETTLED_MS = 60_000;

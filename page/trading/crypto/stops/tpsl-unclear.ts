@@ -1,7 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { readJson, writeText } from "../../../state/storage/local-storage";
-import { TPSL_UNCLEAR_PREFIX } from "../../../state/storage/user-keys";
 
 /** A stop or target that was sent, and of which nobody knows whether the exchange has it. */
 export interface TpslUnclearRecord {
@@ -63,7 +62,7 @@ function recordAt(place: RecordPlace): TpslUnclearRecord | undefined {
 }
 
 const keyOf = ({ exchange, symbol, position, kind }: RecordPlace) =>
-  `${TPSL_UNCLEAR_PREFIX}${exchange ?? ""}|${symbol}|${position.holdSide}|${kind}`;
+  `tpsl-unclear:${exchange ?? ""}|${symbol}|${position.holdSide}|${kind}` as const;
 
 const isUnclearRecord = (value: unknown): value is TpslUnclearRecord =>
   isRecord(value) &&

@@ -32,7 +32,7 @@ interface NewCommand extends Omit<OpenCommand, "sent" | "at" | "others"> {
   sent: Omit<SentCommand, "before">;
 }
 
-const open = storedCommands<OpenCommand>("open-commands", repaired);
+const open = storedCommands<OpenCommand>("terminal.user-mark.open-commands", repaired);
 
 export const { store: OpenCommandsStore, get: openCommand, change: changeCommand, forget: forgetCommand } = open;
 
