@@ -1,4 +1,5 @@
 import { createStore, type Store } from "../state/storage/create-store";
+import { forgetWithPanel } from "../state/trade-route/forget-panel";
 
 type Forms<Form> = { byPanel: ReadonlyMap<string, Form> };
 
@@ -11,11 +12,14 @@ export interface PanelForms<Form> {
 }
 
 /**
- * What was typed into each trade panel, for the life of the page. A panel's view goes whenever its tab is hidden or its
+ * What was typed into each trade panel, until it is closed or the page ends. A panel's view goes whenever its tab is hidden or its
  * account is checked anew: a size that then fell back to its start value would become the next order's.
  */
 export function createPanelForms<Form extends object>(start: Form): PanelForms<Form> {
   const store = createStore<Forms<Form>>(() => ({ byPanel: new Map() }));
+  forgetWithPanel((panelId) =>
+    store.setState(({ byPanel }) => ({ byPanel: new Map([...byPanel].filter(([id]) => id !== panelId)) })),
+  );
   const formOf = (panelId: string) => store.getState().byPanel.get(panelId) ?? start;
   return {
     store,

@@ -84,10 +84,7 @@ export function DockWorkspace() {
     const fit = keepDockFitting(api, place.current);
     fitting.current = fit;
     if (stored) fit.arrangedAs(stored);
-    const changes = api.onDidLayoutChange(() => {
-      TradeSourceStore.getState().keepPanels(api.panels.map(({ id }) => id));
-      scheduleLayoutAutosave("dock", () => readLiveLayout("dock"));
-    });
+    const changes = api.onDidLayoutChange(() => scheduleLayoutAutosave("dock", () => readLiveLayout("dock")));
     const front = api.onDidActivePanelChange(({ panel }) => {
       // Whoever brings a chart to the front looks at it.
       if (panel?.api.component === "chart") TradeSourceStore.getState().markActiveTradePanel(panel.id);

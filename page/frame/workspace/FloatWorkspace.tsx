@@ -1,5 +1,5 @@
 import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
+import { forgetPanel } from "../../state/trade-route/forget-panel";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
 import { showInPanel } from "../../state/workspace/panel-links";
@@ -64,7 +64,6 @@ export function FloatWorkspace() {
   useEffect(() => {
     const { registerPanel } = SymbolGroupStore.getState();
     for (const id of ids.split("\n")) if (id) registerPanel(id);
-    TradeSourceStore.getState().keepPanels(ids.split("\n"));
   }, [ids]);
 
   // A panel tells its own only when that changes, whatever layout it comes to stand in.
@@ -105,7 +104,10 @@ export function FloatWorkspace() {
           onFocus={() => show(raisePanel(latest.current, panel.id))}
           onCommit={(rect) => change(placePanel(latest.current, panel.id, rect, latestArea.current))}
           onToggleMinimise={() => change(changePanel(latest.current, panel.id, { minimized: !panel.minimized }))}
-          onClose={() => change(removePanel(latest.current, panel.id))}
+          onClose={() => {
+            change(removePanel(latest.current, panel.id));
+            forgetPanel(panel.id);
+          }}
         >
           <WindowContent id={panel.id} component={panel.component} params={panel.params} onTitle={retitle} />
         </FloatingWindow>

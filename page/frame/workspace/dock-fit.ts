@@ -1,4 +1,5 @@
 import type { DockviewApi, DockviewGroupPanel, SerializedDockview } from "dockview-react";
+import { forgetPanel } from "../../state/trade-route/forget-panel";
 import {
   fitGrid,
   type Grid,
@@ -52,6 +53,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
   };
   const followUser = () => {
     const model = api.toJSON();
+    for (const id of Object.keys(shown.panels)) if (!Object.hasOwn(model.panels, id)) forgetPanel(id);
     // The kit also tells of what was done here.
     if (JSON.stringify(model.grid) === JSON.stringify(shown.grid)) return;
     const needsOf = needsIn(model);
@@ -77,6 +79,7 @@ export function keepDockFitting(api: DockviewApi, place: HTMLElement): DockFit {
     },
     arrangedAs: (grid) => {
       arranged = grid;
+      shown = api.toJSON();
       known.clear();
       fit();
     },

@@ -35,6 +35,11 @@ export function saveTradeChoice(panelId: string, symbol: string, connectionId: s
   writeText(TRADE_WAHL_KEY, JSON.stringify(Object.fromEntries(choices)));
 }
 
+export function forgetTradeChoices(panelId: string): void {
+  const { [panelId]: former, ...others } = readTradeChoices();
+  if (former) writeText(TRADE_WAHL_KEY, JSON.stringify(others));
+}
+
 /** Counts only while the account can still trade the symbol. */
 export function rememberedTradeChoice(
   choices: TradeChoices,

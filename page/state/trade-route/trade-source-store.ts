@@ -11,10 +11,7 @@ interface TradeSourceState {
   setViewSourceOverride(panelId: string, connectionId: string | null): void;
   setTradeHere(panelId: string, here: boolean): void;
   markActiveTradePanel(panelId: string): void;
-  /** Forgets a panel that was closed. */
   clearPanel(panelId: string): void;
-  /** Forgets all that stand in no arrangement any more. */
-  keepPanels(panelIds: readonly string[]): void;
 }
 
 export const TradeSourceStore = createPersistedStore<TradeSourceState>(
@@ -30,11 +27,7 @@ export const TradeSourceStore = createPersistedStore<TradeSourceState>(
       };
     },
   },
-  (set, get) => ({
-    keepPanels: (panelIds) => {
-      const { viewSourceOverride, tradeHere, clearPanel } = get();
-      for (const id of Object.keys({ ...viewSourceOverride, ...tradeHere })) if (!panelIds.includes(id)) clearPanel(id);
-    },
+  (set) => ({
     viewSourceOverride: {},
     tradeHere: {},
     activeTradePanelId: null,

@@ -111,12 +111,19 @@ describe("a panel marked 'trade here'", () => {
     expect(resolveTradeTarget()).toMatchObject({ blocked: !isMeant });
   });
 
-  test("a source chosen by hand that does not list the symbol blocks every order", () => {
-    open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names("EURUSD") });
+  test("blocks every order while the account chosen for it may list the symbol, also where nobody sees the chart", () => {
+    const choose = (...listed: string[]) => open([mt("a"), mt("b")], { a: names("XAUUSD"), b: names(...listed) });
     bind("XAUUSD", "a");
     TradeSourceStore.getState().setTradeHere("chart-main", true);
     TradeSourceStore.getState().setViewSourceOverride("chart-main", "b");
+    choose("EURUSD");
+    expect(resolveTradeTarget()).toEqual({ target: null, blocked: false });
+    setSymbolListComplete("b", false);
+    choose("EURUSD");
     expect(resolveTradeTarget()).toEqual({ target: null, blocked: true });
+    setSymbolListComplete("b", true);
+    choose("XAUUSD");
+    expect(resolveTradeTarget().target?.connectionId).toBe("b");
   });
 
   test("one blocked panel blocks all, unless the panel used last has a target", () => {

@@ -36,9 +36,7 @@ function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
 export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
   const { tradeHere, viewSourceOverride } = TradeSourceStore.getState();
   if (!tradeHere[panelId]) return NONE;
-  const { panelGroups, groupSymbols } = SymbolGroupStore.getState();
-  const group = panelGroups[panelId] ?? "none";
-  const symbol = group === "none" ? "" : groupSymbols[group];
+  const symbol = symbolOf(panelId);
   if (!symbol) return BLOCKED;
   const { connections } = BrokerStore.getState();
   const override = viewSourceOverride[panelId];
@@ -82,8 +80,23 @@ export const useAwayTradeTarget = (group: LinkGroup | null): string | undefined 
 function tradeHerePanels(): string[] {
   const { tradeHere } = TradeSourceStore.getState();
   return Object.keys(tradeHere)
-    .filter((id) => tradeHere[id])
+    .filter((id) => tradeHere[id] && !lacksSymbol(id))
     .sort();
+}
+
+/** Its chart drops such a choice, but only once it is on the screen. */
+function lacksSymbol(panelId: string): boolean {
+  const { connections, symbolsByConnection } = BrokerStore.getState();
+  const chosenId = TradeSourceStore.getState().viewSourceOverride[panelId];
+  const chosen = connections.find(({ id }) => id === chosenId);
+  const symbol = symbolOf(panelId);
+  return chosen !== undefined && symbol !== "" && isTradeableOn(chosen, symbol, symbolsByConnection) === "nein";
+}
+
+function symbolOf(panelId: string): string {
+  const { panelGroups, groupSymbols } = SymbolGroupStore.getState();
+  const group = panelGroups[panelId] ?? "none";
+  return group === "none" ? "" : groupSymbols[group];
 }
 
 function resolveAll(panels: readonly string[]): PanelTradeTarget {

@@ -1,0 +1,23 @@
+import { writeText } from "../storage/local-storage";
+import { CRYPTO_MARKET_PREFIX } from "../storage/user-keys";
+import { forgetTradeChoices } from "./trade-choices";
+import { TradeSourceStore } from "./trade-source-store";
+
+type Forget = (panelId: string) => void;
+
+const forgetters = new Set<Forget>([
+  forgetTradeChoices,
+  (panelId) => TradeSourceStore.getState().clearPanel(panelId),
+  (panelId) => void writeText(CRYPTO_MARKET_PREFIX + panelId, null),
+]);
+
+/** For all that an order is made of, as its account and size. What a panel shows, and how, is there for the next one. */
+export const forgetWithPanel = (forget: Forget): void => void forgetters.add(forget);
+
+/**
+ * To be called when the user closes a panel, and never when it is hidden or another arrangement takes its place: that
+ * changes nothing but the screen.
+ */
+export function forgetPanel(panelId: string): void {
+  for (const forget of forgetters) forget(panelId);
+}
