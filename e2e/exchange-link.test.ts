@@ -21,6 +21,9 @@ test("an exchange from the long list is linked and unlinked, and the account the
   const long = { market: "futures", symbol: "BTCUSDT", side: "long", action: "open", leverage_acknowledged: true };
   account.order({ ...long, orderType: "market", size: "0.01" }, "before");
   await row.getByRole("button").click();
+  const question = page.getByRole("alertdialog", { name: "Mexc trennen?" });
+  await question.getByText("Offene Positionen und Orders bleiben an der Börse").waitFor();
+  await question.getByRole("button", { name: "Trennen" }).click();
   await row.waitFor({ state: "detached" });
   await dialog.getByRole("listitem").filter({ hasText: "Bitget" }).waitFor();
   expect(world.server.crypto.account("mexc").futures.positions).toMatchObject([{ holdSide: "long", size: 0.01 }]);

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { installHost, serverOf } from "../../state/test-host";
 import { t } from "../../texts";
@@ -85,6 +85,41 @@ test("a terminal that starts longer than a request may take is not said to have 
   await vi.waitFor(() => expect(screen.queryByText(/RPC timeout/)).toBeNull(), { timeout: 4000 });
 });
 
+async function confirmUnlinking(name: string) {
+  const question = within(await screen.findByRole("alertdialog", { name: new RegExp(name) }));
+  question.getByText(t("connectDialog.disconnectKeepsOpen"));
+  fireEvent.click(question.getByRole("button", { name: t("connectDialog.disconnect") }));
+}
+
+test.each([
+  ["home", "disconnect", "home"],
+  ["its key's form", "cryptoDisconnect", "home"],
+  ["manage", "disconnect", "manage"],
+])("no press at %s takes an exchange off unasked", async (_, button, view) => {
+  const taken = vi.fn();
+  const api = serverOf({
+    "/api/bridge/data": () => ({ connected: true, connections: [] }),
+    "/api/crypto/exchanges": () => ({ exchanges: [{ type: "okx", implemented: true }], all: ["okx"] }),
+    "/api/crypto/connections": () => ({
+      connections: [{ exchange: "okx", exchangeName: "OKX", status: "connected" }],
+    }),
+    "/api/crypto/connect": ({ method }) => taken(method),
+  });
+  installHost({ api });
+  render(<ConnectDialog open onClose={() => {}} view={view} />);
+  const unlink = () => screen.findByRole("button", { name: t(`connectDialog.${button}`) });
+  if (button === "cryptoDisconnect") {
+    await screen.findByRole("button", { name: t("connectDialog.disconnect") });
+    fireEvent.click(screen.getByRole("button", { name: /^OKX/ }));
+  }
+  fireEvent.click(await unlink());
+  fireEvent.click(await screen.findByRole("button", { name: t("common.cancel") }));
+  expect(taken).not.toHaveBeenCalled();
+  fireEvent.click(await unlink());
+  await confirmUnlinking("OKX");
+  await vi.waitFor(() => expect(taken).toHaveBeenCalledExactlyOnceWith("DELETE"));
+});
+
 test("whether an exchange is linked is what the server says, also when its answer got lost", async () => {
   const linked = new Set<string>();
   const api = serverOf({
@@ -108,6 +143,7 @@ test("whether an exchange is linked is what the server says, also when its answe
   expect(screen.queryByText(/fehlgeschlagen/)).toBeNull();
 
   fireEvent.click(unlink);
+  await confirmUnlinking("OKX");
   await screen.findByRole("button", { name: t("connectDialog.cryptoSubmit") });
   expect(screen.queryByText(/fehlgeschlagen/)).toBeNull();
   expect(screen.getByLabelText(t("connectDialog.cryptoApiSecret"))).toHaveProperty("value", "");

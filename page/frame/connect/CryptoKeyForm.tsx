@@ -5,7 +5,7 @@ import { useT } from "../../texts";
 import { Button, Marked, Notice, SecretField, TextField } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, connectErrorText, type ExchangeTarget, failureWords, unlinkExchange } from "./exchanges";
-import { Footer } from "./parts";
+import { Footer, UnlinkButton } from "./parts";
 
 const DEMO = "bitget-demo";
 const NO_KEYS = { apiKey: "", apiSecret: "", passphrase: "" };
@@ -100,9 +100,12 @@ export function CryptoKeyForm({ target, cloud, onChanged, onBack, onClose }: Pro
         {errorBox}
         <Footer>
           {back}
-          <Button disabled={submitting} onClick={() => void disconnect()}>
-            {t(submitting ? "connectDialog.submitting" : "connectDialog.cryptoDisconnect")}
-          </Button>
+          <UnlinkButton
+            name={target.name}
+            label={t("connectDialog.cryptoDisconnect")}
+            busy={submitting}
+            onUnlink={() => void disconnect()}
+          />
           {/* Where "connect" was, a second press must not undo it. */}
           <Button variant="primary" onClick={onClose}>
             {t("connectDialog.doneButton")}

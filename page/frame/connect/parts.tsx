@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import type { ApiError } from "../../state/server/api-client";
 import type { CryptoConnectionInfo } from "../../state/server/crypto-routes";
 import { useT } from "../../texts";
-import { Badge, Button, Dot, ErrorState, Marked, Notice } from "../../ui";
+import { Badge, Button, ConfirmDialog, Dot, ErrorState, Marked, Notice } from "../../ui";
 import styles from "./connect.module.css";
 import { type CloudState, failureWords, initialsOf, unlinkExchange } from "./exchanges";
 
@@ -21,6 +21,41 @@ export function UnreadExchanges({ cloud, onRetry }: { cloud: CloudState; onRetry
   if (cloud.error === null) return null;
   const title = t("connectDialog.manageError", { reason: cloud.error });
   return <ErrorState inline title={title} onRetry={onRetry} retryLabel={t("common.tryAgain")} />;
+}
+
+interface UnlinkButtonProps {
+  name: string;
+  label: string;
+  size?: "small";
+  busy: boolean;
+  onUnlink(): void;
+}
+
+/** The key can't be had back, as an exchange shows its secret only once, and what is open there goes on unseen. */
+export function UnlinkButton({ name, label, busy, onUnlink, ...look }: UnlinkButtonProps) {
+  const t = useT();
+  const [isAsking, setAsking] = useState(false);
+  return (
+    <>
+      <Button {...look} busy={busy} onClick={() => setAsking(true)}>
+        {busy ? t("connectDialog.submitting") : label}
+      </Button>
+      <ConfirmDialog
+        open={isAsking}
+        danger
+        title={t("connectDialog.disconnectQuestion", { name })}
+        confirmLabel={t("connectDialog.disconnect")}
+        cancelLabel={t("common.cancel")}
+        onCancel={() => setAsking(false)}
+        onConfirm={() => {
+          setAsking(false);
+          onUnlink();
+        }}
+      >
+        {t("connectDialog.disconnectKeepsOpen")}
+      </ConfirmDialog>
+    </>
+  );
 }
 
 interface ExchangeRowsProps {
@@ -70,9 +105,13 @@ export function ExchangeRows({ connections, detailed, onChanged }: ExchangeRowsP
               {tier === "community" && <Badge tone="warning">{t("connectDialog.communityBadge")}</Badge>}
               {label && <div className={styles.note}>{label}</div>}
             </div>
-            <Button size="small" busy={busy === exchange} onClick={() => void disconnect(exchange)}>
-              {t(busy === exchange ? "connectDialog.submitting" : "connectDialog.disconnect")}
-            </Button>
+            <UnlinkButton
+              size="small"
+              name={exchangeName || exchange}
+              label={t("connectDialog.disconnect")}
+              busy={busy === exchange}
+              onUnlink={() => void disconnect(exchange)}
+            />
           </li>
         ))}
       </ul>
