@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { startPoll } from "../../state/poll";
 import { AuthStore } from "../../state/server/auth-store";
-import { isSame } from "../../state/sync/join";
+import { isSame } from "../../state/storage/join";
 import type { EventFailure, EventWindowResult } from "./event-client";
 
 /** Quick changes of the question cost one request. */

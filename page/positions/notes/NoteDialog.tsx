@@ -12,7 +12,7 @@ import {
 } from "../../state/notes/note-desk";
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
 import { type JournalNote, journalApi } from "../../state/server/journal-routes";
-import { isSame } from "../../state/sync/join";
+import { isSame } from "../../state/storage/join";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
 import { accountOf } from "../../trading/crypto/sending/exchange-commands";

@@ -1,6 +1,6 @@
 import type { JournalNote } from "../server/journal-routes";
 import { createStore } from "../storage/create-store";
-import { isSame } from "../sync/join";
+import { isSame } from "../storage/join";
 import { type NoteTarget, typedTags } from "./note-rules";
 
 type StoredNote = Pick<JournalNote, "notiz" | "tags">;

@@ -100,14 +100,25 @@ test("what is never stored survives a new reading, and its changes write nothing
   expect(write).toHaveBeenCalledOnce();
 });
 
-test("a store that can't read its record begins with its defaults, and the page with it", () => {
+test("a store that can't read its record begins with its defaults, says so, and leaves there what it can't read", () => {
   const told = vi.spyOn(console, "error").mockImplementation(() => {});
+  localStorage.setItem(KEY, JSON.stringify({ state: { names: ["mine"], size: 5 }, version: 0 }));
   const merge = () => {
     throw new Error("odd");
   };
-  expect(createPersistedStore({ key: "brantel-orderflow-v1", merge }, () => ({ size: 1 })).getState()).toEqual({
-    size: 1,
-  });
+  const store = createPersistedStore({ key: KEY, merge }, () => ({ size: 1, names: [] as string[] }));
+  expect(store.getState()).toEqual({ size: 1, names: [] });
   expect(told).toHaveBeenCalledOnce();
-  told.mockRestore();
+  store.setState({ size: 2 });
+  expect(stored().state).toEqual({ names: ["mine"], size: 2 });
+  expect(store.isStored()).toBe(false);
+});
+
+test("a damaged text is put aside, and its place is free for what comes", () => {
+  localStorage.setItem(KEY, '{"state":{"nam');
+  const store = makeStore();
+  expect(store.isStored()).toBe(false);
+  store.setState({ count: 3 });
+  expect(store.isStored()).toBe(true);
+  expect(localStorage.getItem(`terminal.user-mark.unread.${KEY}`)).toBe('{"state":{"nam');
 });

@@ -1,7 +1,8 @@
 import { create, type StoreApi, type UseBoundStore } from "zustand";
 import { isRecord } from "../../../src/page-api/is-record";
+import { holds, joinValues } from "./join";
 import type { StoreKey } from "./kept";
-import { readJson, releaseWrites, writeText } from "./local-storage";
+import { parseJson, readText, releaseWrites, writeText } from "./local-storage";
 import { endStorageFull, tellStorageFull } from "./storage-full";
 
 /**
@@ -14,7 +15,7 @@ export type PersistedStore<S> = Store<S> & {
   /** Reads the stored record again, as at load. What is never stored stays as it is. */
   rehydrate(): void;
   readonly storageKey: string;
-  /** False when the last change found no room: it is gone with the page. */
+  /** False when the last change found no room, or what lies there can't be read: what the store lacks is no deletion. */
   isStored(): boolean;
 };
 
@@ -81,11 +82,14 @@ export function rehydrateStores(keys: readonly string[]): void {
   for (const key of keys) attempt(key, persistedStores.get(key)?.rehydrate);
 }
 
-function attempt(key: string, load: (() => void) | undefined): void {
+/** What one store can't read must not keep the whole page from going on. */
+function attempt(key: string, load: (() => void) | undefined): boolean {
   try {
     load?.();
+    return true;
   } catch (error) {
     console.error(`[store] ${key} could not be read:`, error);
+    return false;
   }
 }
 
@@ -94,10 +98,13 @@ export function createStore<S extends object>(init: Init<S>): Store<S> {
 }
 
 export function createPersistedStore<S extends object>(options: PersistOptions<S>, init: Init<S>): PersistedStore<S> {
-  const { key, merge = layOver, stored = dataFields, afterLoad, writeDelayMs } = options;
+  const { key, version = 0, merge = layOver, stored = dataFields, afterLoad, writeDelayMs } = options;
   const store = createStore(init);
   const initial = store.getState();
   let kept: Partial<S> = {};
+  /** What lies in the storage, while this version reads less than that, and what it reads of it. */
+  let unread: { record: StoredRecord; read: Partial<S> } | undefined;
+  let canRead = true;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const forgetWrites = () => {
@@ -105,18 +112,27 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
     delayedWrites.delete(write);
     failedWrites.delete(write);
   };
-  const textOf = (fields: Partial<S>) => JSON.stringify({ state: fields, version: options.version ?? 0 });
   const write = () => {
     const wasFull = failedWrites.size > 0;
     forgetWrites();
-    if (!writeText(key, textOf(kept), options.isUrgent)) failedWrites.add(write);
+    // Whatever a later version has added stays, and so does what can't be read for another reason.
+    const record = unread
+      ? { ...unread.record, state: joinValues(unread.read, kept, unread.record.state) }
+      : { state: kept, version };
+    if (!writeText(key, JSON.stringify(record), options.isUrgent)) failedWrites.add(write);
+    else if (unread) unread = { record, read: kept };
     const isFull = failedWrites.size > 0;
     if (isFull !== wasFull) (isFull ? tellStorageFull : endStorageFull)();
   };
   const load = (unstored: Partial<S>) => {
     forgetWrites();
-    const loaded = merge(readStored(options), initial);
+    const record = readRecord(key, version, options.migrate);
+    let loaded = initial;
+    canRead = attempt(key, () => {
+      loaded = merge(record?.state, initial);
+    });
     kept = stored(loaded);
+    unread = record && !holds(kept, record.state) ? { record, read: kept } : undefined;
     store.setState({ ...loaded, ...unstored }, true);
     afterLoad?.(store.getState());
   };
@@ -131,11 +147,12 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
       timer = setTimeout(write, writeDelayMs);
     }
   });
-  // What one store can't read must not keep the whole page from beginning.
-  attempt(key, () => load({}));
+  load({});
   const rehydrate = () => load(without(store.getState(), stored(store.getState())));
-  persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText: textOf(stored(initial)) });
-  return Object.assign(store, { storageKey: key, rehydrate, isStored: () => !failedWrites.has(write) });
+  const defaultText = JSON.stringify({ state: stored(initial), version });
+  persistedStores.set(key, { reload: () => load({}), rehydrate, defaultText });
+  const isStored = () => canRead && !failedWrites.has(write) && readText(key) !== null;
+  return Object.assign(store, { storageKey: key, rehydrate, isStored });
 }
 
 /**
@@ -173,10 +190,30 @@ export function repairEntries<T>(
   );
 }
 
-function readStored<S>({ key, version = 0, migrate }: PersistOptions<S>): unknown {
-  const record = readJson(key);
-  if (!isRecord(record)) return undefined;
-  return migrate && record.version !== version ? migrate(record.state, Number(record.version)) : record.state;
+interface StoredRecord {
+  state: unknown;
+  version: number;
+}
+
+/** In the form of this version, or of a later one. */
+function readRecord(
+  key: StoreKey,
+  version: number,
+  migrate: PersistOptions<never>["migrate"],
+): StoredRecord | undefined {
+  const text = readText(key);
+  if (text === null) return undefined;
+  const record = parseJson(text);
+  if (!isRecord(record)) {
+    // Damaged. The next change must not take the place of what somebody may still make out.
+    if (writeText(`terminal.user-mark.unread.${key}`, text)) writeText(key, null);
+    return undefined;
+  }
+  const { state, version: storedVersion = 0 } = record;
+  return {
+    state: migrate && storedVersion !== version ? migrate(state, Number(storedVersion)) : state,
+    version: Math.max(version, Number(storedVersion) || 0),
+  };
 }
 
 function dataFields<S extends object>(state: S): Partial<S> {

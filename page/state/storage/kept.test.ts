@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { PersistedStore, PersistOptions } from "./create-store";
+import { flushPersistedStores } from "./create-store";
 import type { KEPT, KeptKey } from "./kept";
 
 interface Made {
@@ -239,6 +240,41 @@ test("no damage keeps a store from being read, nor costs more than the field tha
 function pathsIn(value: unknown): string[][] {
   if (typeof value !== "object" || value === null) return [];
   return Object.entries(value).flatMap(([key, inner]) => [[key], ...pathsIn(inner).map((path) => [key, ...path])]);
+}
+
+test("what a later version has added outlives a change made here, also in what goes to the server", async () => {
+  const { joinSettings, travels } = await startPage();
+  for (const [row, sample] of ROWS) {
+    const { store, options } = made.get(row) ?? {};
+    if (!store || typeof sample === "string") continue;
+    const former = JSON.stringify({ state: withLater(sample.state), version: options?.version ?? 0 });
+    localStorage.setItem(row, former);
+    store.rehydrate();
+    const [field = ""] = Object.keys(sample.state);
+    store.setState({ [field]: withAdded(store.getState()[field as never]) });
+    flushPersistedStores();
+    const text = localStorage.getItem(row) ?? "";
+    expect(text, row).toContain('"added"');
+    const sent = travels(row) ? joinSettings({ [row]: former }, { [row]: text }, { [row]: former })[row] : text;
+    expect(count(sent), row).toBeGreaterThanOrEqual(count(former));
+  }
+});
+
+const count = (text = "") => text.split('"later"').length - 1;
+
+/** With a field more in each record, and an entry more in each list of named ones. */
+function withLater(value: unknown): unknown {
+  if (Array.isArray(value)) {
+    const entries = value.map(withLater);
+    return value[0]?.id ? [...entries, { id: "later" }] : entries;
+  }
+  if (typeof value !== "object" || value === null) return value;
+  return { ...Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, withLater(inner)])), later: 5 };
+}
+
+function withAdded(value: unknown): unknown {
+  if (Array.isArray(value)) return [...value, typeof value[0] === "object" ? { ...value[0], id: "added" } : "added"];
+  return typeof value === "object" && value !== null ? { ...value, added: Object.values(value)[0] } : "added";
 }
 
 test("no name of a MetaTrader account goes to the user's other computers, where it is another account's", async () => {

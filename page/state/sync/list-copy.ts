@@ -1,7 +1,6 @@
 import type { PersistedStore } from "../storage/create-store";
-import { readJson } from "../storage/local-storage";
+import { joinLists } from "../storage/join";
 import type { ServerCopy } from "../storage/server-copies";
-import { joinLists } from "./join";
 
 interface ListCopyOptions<S, T> extends Pick<ServerCopy<T[]>, "name" | "route" | "delayMs"> {
   store: PersistedStore<S>;
@@ -29,7 +28,7 @@ export function listCopy<S, T>(options: ListCopyOptions<S, T>): ServerCopy<T[]> 
     accept: (copy) => (Array.isArray(copy) ? copy.filter(isValid) : null),
     withUnknown: (list, copy) => (Array.isArray(copy) ? [...list, ...copy.filter((entry) => !isValid(entry))] : list),
     isEmpty: (list) => list.length === 0,
-    isStored: () => readJson(store.storageKey) !== undefined,
+    isStored: store.isStored,
     join: (base, ours, theirs) => joinLists(base, ours, theirs, idOf, choose),
   };
 }

@@ -2,11 +2,11 @@ import { isRecord } from "../../../src/page-api/is-record";
 import { BROKER_CHOICES_KEY, choicesToShare, choicesWithCopyOf } from "../broker-choice";
 import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { defaultTextOf, rehydrateStores } from "../storage/create-store";
+import { isSame, joinValues } from "../storage/join";
 import { type KeptKey, travels } from "../storage/kept";
 import { onWrite, parseJson, readText, storedKeys, writeText } from "../storage/local-storage";
 import { registerServerCopy } from "../storage/server-copies";
 import { storageOwner } from "../storage/user-storage";
-import { isSame, joinValues } from "./join";
 
 export const SETTINGS_WORKSPACE = "__einstellungen";
 

@@ -5,8 +5,8 @@ import { bodyBytes, MAX_BODY_BYTES } from "../server/api-client";
 import { workspacesApi } from "../server/user-routes";
 import { steadyNow } from "../steady-clock";
 import { openBase, readBase, writeBase } from "../storage/copy-base";
+import { isSame } from "../storage/join";
 import type { ServerCopy } from "../storage/server-copies";
-import { isSame } from "./join";
 import { readWorkspaces } from "./read-workspaces";
 
 const UPLOAD_DELAY_MS = 3_000;

@@ -10,7 +10,7 @@ export function joinLists<T>(
   theirs: readonly T[],
   idOf: (entry: T) => string,
   /** Of an entry that was changed on both sides. */
-  choose: (ours: T, theirs: T) => T = (own) => own,
+  choose: (ours: T, theirs: T, base: T | undefined) => T = (own) => own,
 ): T[] {
   if (isSame(ours, base)) return [...theirs];
   if (isSame(theirs, base)) return [...ours];
@@ -25,7 +25,7 @@ export function joinLists<T>(
       const own = here.get(idOf(entry));
       if (own === undefined) return known.has(idOf(entry)) ? [] : [entry];
       if (!isChanged(own)) return [entry];
-      return [isChanged(entry) ? choose(own, entry) : own];
+      return [isChanged(entry) ? choose(own, entry, known.get(idOf(entry))) : own];
     }),
     ...ours.filter((entry) => !there.has(idOf(entry)) && isChanged(entry)),
   ];
@@ -39,16 +39,27 @@ export function joinLists<T>(
 
 /**
  * The same for a value of any kind. Records are joined key by key, so many levels deep; below that a record is one
- * thing, since half of one and half of another would be neither.
+ * thing, since half of one and half of another would be neither; but what only the other side has ever known stays.
  */
-export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels: number): unknown {
+export function joinValues(base: unknown, ours: unknown, theirs: unknown, levels = Number.POSITIVE_INFINITY): unknown {
   if (isSame(ours, base)) return theirs;
   if (isSame(theirs, base)) return ours;
   // A list that was cleared may have left its record: what the other side added to it stays all the same.
   const [here, there] = levels === 0 ? [ours ?? [], theirs ?? []] : [ours, theirs];
-  if (areNamed(here) && areNamed(there)) return joinLists(areNamed(base) ? base : [], here, there, nameOf);
-  if (levels === 0 || !isRecord(ours) || !isRecord(theirs)) return ours;
+  if (areNamed(here) && areNamed(there))
+    return joinLists(
+      areNamed(base) ? base : [],
+      here,
+      there,
+      nameOf,
+      (own, entry, former) => joinValues(former, own, entry, levels - 1) as Named,
+    );
+  if (!isRecord(ours) || !isRecord(theirs) || (levels <= 0 && !isRecord(base))) return ours;
   const former = isRecord(base) ? base : {};
+  if (levels <= 0) {
+    const added = Object.entries(theirs).filter(([key]) => !Object.hasOwn(former, key));
+    return { ...Object.fromEntries(added), ...ours };
+  }
   return Object.fromEntries(
     [...new Set([...Object.keys(theirs), ...Object.keys(ours)])]
       .map((key) => [key, joinValues(own(former, key), own(ours, key), own(theirs, key), levels - 1)])
@@ -63,6 +74,14 @@ export function isSame(a: unknown, b: unknown): boolean {
     return Array.isArray(b) && a.length === b.length && a.every((entry, at) => isSame(entry, b[at]));
   if (!isRecord(a) || !isRecord(b)) return false;
   return [...Object.keys(a), ...Object.keys(b)].every((key) => isSame(own(a, key), own(b, key)));
+}
+
+/** Whether `whole` says all that `part` says, and perhaps more. */
+export function holds(whole: unknown, part: unknown): boolean {
+  if (Array.isArray(part))
+    return Array.isArray(whole) && whole.length === part.length && part.every((entry, at) => holds(whole[at], entry));
+  if (!isRecord(part)) return Object.is(whole, part);
+  return isRecord(whole) && Object.keys(part).every((key) => holds(own(whole, key), own(part, key)));
 }
 
 const own = (record: Record<string, unknown>, key: string) => (Object.hasOwn(record, key) ? record[key] : undefined);

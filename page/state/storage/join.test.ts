@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
-import { createPersistedStore } from "../storage/create-store";
+import { joinSettings } from "../sync/settings-bag";
+import { createPersistedStore } from "./create-store";
 import { joinLists, joinValues } from "./join";
-import { joinSettings } from "./settings-bag";
 
 const line = (id: string, price = 1) => ({ id, price });
 
@@ -31,11 +31,16 @@ describe("lists", () => {
 test("records are joined key by key, lists in them by their entries, and what lies deeper is one thing", () => {
   const base = { theme: "dark", charts: { main: [line("rsi")] }, account: { XAUUSD: { id: "1", broker: "A" } } };
   const ours = { theme: "light", charts: { main: [line("rsi"), line("ema")] }, account: { XAUUSD: { id: "2" } } };
-  const theirs = { theme: "dark", charts: { main: [] }, account: { XAUUSD: { id: "3", broker: "B" } }, size: 1 };
+  const theirs = {
+    theme: "dark",
+    charts: { main: [] },
+    account: { XAUUSD: { id: "3", broker: "B", later: 1 } },
+    size: 1,
+  };
   expect(joinValues(base, ours, theirs, 2)).toEqual({
     theme: "light",
     charts: { main: [line("ema")] },
-    account: { XAUUSD: { id: "2" } },
+    account: { XAUUSD: { id: "2", later: 1 } },
     size: 1,
   });
 });
