@@ -115,7 +115,7 @@ export function chooseTradeConnection(
 ): TradeConnectionChoice {
   const geprueft = connections
     .filter((connection) => connection.enabled !== false)
-    .map((connection) => entryOf(connection, isTradeableOn(connection, symbol, symbolsByConnection)));
+    .map((connection) => entryOf(connection, isTradeableOn(withWayOut(connection), symbol, symbolsByConnection)));
   if (pending) return { art: "unbekannt", geprueft };
   const auswahl = geprueft.filter((entry) => entry.handelbar === "ja");
   const ungeprueft = geprueft.filter((entry) => entry.handelbar === "unbekannt");
@@ -129,6 +129,12 @@ export function chooseTradeConnection(
   if (only) return { art: "frage", auswahl, ungeprueft };
   return { art: ungeprueft.length > 0 ? "unbekannt" : "keine", geprueft };
 }
+
+/** Coins can be sold in the exchange's ticket alone. It stays while the server says that it can't reach the exchange. */
+const withWayOut = (connection: Connection): Connection =>
+  connection.platform === "crypto" && connection.state === "connecting"
+    ? { ...connection, state: "connected" }
+    : connection;
 
 /** Whether the active broker must move to the connection that was chosen in the trade panel. */
 export function shouldFollowTradeChoice(

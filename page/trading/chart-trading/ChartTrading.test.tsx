@@ -8,6 +8,7 @@ import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
+import { reloadPersistedStores } from "../../state/storage/create-store";
 import { installHost, serverOf } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
 import { t } from "../../texts";
@@ -15,6 +16,7 @@ import { toast, watchPlace } from "../../ui";
 import { dispatchCloseRequest } from "../crypto/maker/close-requests";
 import { MakerRunStore } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
+import { keepRule } from "../crypto/pair/kept-rules";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
 import { OrderSizeUnitStore } from "../crypto/size-units";
 import { ChartTrading } from "./ChartTrading";
@@ -38,6 +40,8 @@ let exchange: {
   orders: object[];
   plans: object[];
   fails: number | null;
+  /** Of its open position. */
+  markPrice?: number;
   /** A stop is answered after this. */
   stopAnswer?: Promise<void>;
 };
@@ -65,7 +69,7 @@ function serve() {
       return answer;
     },
     [`${TRADE}/order`]: change,
-    [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: [LONG] } }),
+    [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: [{ ...LONG, markPrice: exchange.markPrice }] } }),
   });
 }
 
@@ -117,6 +121,7 @@ let endPlace: () => void;
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
+  reloadPersistedStores();
   const futures = {
     marginMode: "isolated",
     leverage: { long: 10, short: 10 },
@@ -240,6 +245,28 @@ test("without a price of now nothing is sent, and no stop is taken for a limit o
   await press("Kaufen");
   expect(told()).toEqual([t("trade.priceWaiting")]);
   expect(orders()).toEqual([]);
+});
+
+test("a stop is set and moved by what the exchange says of the position, and by rules that were read before", async () => {
+  quote = null;
+  exchange.markPrice = 25_000;
+  exchange.meta = null;
+  const { online: _, ...kept } = RULE;
+  keepRule("bitget", "BTCUSDT", "futures", kept);
+  exchange.plans = [{ ...CLOSE, orderId: "7", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 }];
+  await show();
+  act(() => line("p:7")?.onDragEnd?.(24_100));
+  await press(t("chartOrder.bestaetigen"));
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 23_000 }));
+  await settle();
+  await press(t("chartOrder.stopSetzen"));
+  await press(t("chartOrder.bestaetigen"));
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 26_000 }));
+  await settle();
+  await press(t("chartOrder.setzen"));
+  await press(t("chartOrder.bestaetigen"));
+  const set = orders().map(({ body }) => body.triggerPrice ?? body.price);
+  expect([set, told()]).toEqual([["24100", "23000", "26000"], expect.anything()]);
 });
 
 test.each([

@@ -41,7 +41,7 @@ function PairTrading({ chart, exchange, pair }: Props) {
   const all = exchangeRecord((record) => record.positions);
   const positions = useMemo(() => all?.filter((one) => one.symbol === pair && one.size > 0) ?? null, [all, pair]);
 
-  const isShown = usePlaceInSight(panelId) && connected;
+  const isShown = usePlaceInSight(panelId);
   const prices = usePairPrices({ exchange, pair: isShown ? pair : null, market: "futures" });
 
   const view: DeskView = {
@@ -70,32 +70,20 @@ function PairTrading({ chart, exchange, pair }: Props) {
 
   useTradeLines(desk, chart, { exchange, pair });
   const layer = useScaleWidth(chart);
-  if (!connected) return null;
   return (
     <div ref={layer} className={styles.layer}>
-      <QuickTradeBar desk={desk} amount={amount} chart={chart} />
+      {connected && <QuickTradeBar desk={desk} amount={amount} chart={chart} />}
       <TradeBox desk={desk} amount={amount} chart={chart} positions={positions} />
       {gates.dialogs}
     </div>
   );
 }
 
-/** Reads while the chart is seen, and takes closes while the account is connected. */
-function useDeskLife(
-  desk: ChartDesk,
-  { crypto: { connected }, exchangeRecord }: ChartOverlayProps,
-  isShown: boolean,
-): void {
+/** Reads while the chart is seen, and takes closes whatever the server says of the account's state: they are tried there. */
+function useDeskLife(desk: ChartDesk, { exchangeRecord }: ChartOverlayProps, isShown: boolean): void {
   useEffect(() => desk.open(), [desk]);
   useEffect(() => (isShown ? desk.followMarket() : undefined), [desk, isShown]);
-  useEffect(() => {
-    if (!connected) return;
-    const endRequests = registerCloseRequestHandler((request) => closeOnChart(desk, request));
-    return () => {
-      endRequests();
-      desk.forget();
-    };
-  }, [desk, connected]);
+  useEffect(() => registerCloseRequestHandler((request) => closeOnChart(desk, request)), [desk]);
 
   const rule = desk.state((state) => state.market.rule);
   useEffect(() => {

@@ -5,9 +5,10 @@ import { CHART_CONTROLS } from "../../chart/price-lines/chart-controls";
 import { usePanelFits } from "../../controls/panel-fit";
 import { useT } from "../../texts";
 import { Button, IconButton, Popover } from "../../ui";
+import { restFault } from "../crypto/order-rules";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
-import { livePrice } from "../crypto/positions/pair-prices";
+import { priceOf } from "../crypto/positions/pair-prices";
 import { AmountField } from "./AmountField";
 import { parseChartAmount, positionHint } from "./amount";
 import type { ChartDesk } from "./chart-desk";
@@ -116,12 +117,13 @@ function TradeButtons({ desk, amount, ways, hasWords, onDone }: TradeButtonsProp
   const asks = useChartHandelPrefs(({ e }) => e.fragen);
   const isFuturesKnown = desk.state((state) => state.isFuturesKnown);
   const mayMeanSpot = useTicketOnSpot(desk.place.exchange) && !isFuturesKnown;
+  const rests = restFault(rule, false);
   const whyOff = isBusy
     ? "chartHandel.beschaeftigt"
     : !rule
       ? "chartHandel.regelFehlt"
-      : rule.online !== true
-        ? "cryptoTrade.err.symbolNotTradeable"
+      : rests
+        ? `cryptoTrade.err.${rests}`
         : !hasAccount
           ? "chartHandel.kontoUnbekannt"
           : !hasRoom && "trade.panelTooSmall";
@@ -189,7 +191,7 @@ function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
 function Hint({ desk, amount }: Omit<Props, "chart">) {
   const account = desk.state((state) => state.market.account);
   const text = desk.view().prices((prices) => {
-    const price = livePrice(prices) ?? 0;
+    const price = priceOf(prices) ?? 0;
     const parsed = amount.text.trim() ? parseChartAmount(amount.text, "long", price, desk.amountTerms()) : null;
     return parsed?.ok ? positionHint(Number(parsed.menge), price, accountLeverage(account, "long")) : "";
   });

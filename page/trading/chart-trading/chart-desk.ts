@@ -9,7 +9,7 @@ import { futuresOrder, takeAway } from "../crypto/acts/take-away";
 import type { ChartOrderLine, ChartPlanLine, HoldSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
-import { dropOldPrices, isStillPrice, livePrice, type PairPricesStore } from "../crypto/positions/pair-prices";
+import { dropOldPrices, isStillPrice, type PairPricesStore, priceOf } from "../crypto/positions/pair-prices";
 import type { RiskGates } from "../crypto/risk/use-risk-gates";
 import { isAhead, passedText } from "../crypto/stops/trigger-look";
 import {
@@ -93,11 +93,6 @@ export class ChartDesk {
     });
   }
 
-  /** The account isn't connected any more. */
-  forget(): void {
-    this.state.setState({ market: UNKNOWN_MARKET });
-  }
-
   refresh(): void {
     refreshMarket(this.place.exchange, this.place.pair);
   }
@@ -122,7 +117,7 @@ export class ChartDesk {
 
   /** Of now; 0 while it isn't known. */
   price(): number {
-    return livePrice(this.view().prices.getState()) ?? 0;
+    return priceOf(this.view().prices.getState()) ?? 0;
   }
 
   amountTerms(): AmountTerms {

@@ -5,12 +5,13 @@ import {
   parseFuturesLimitOrderLines,
   parsePlanOrderLines,
 } from "../crypto/orders/order-lines";
+import { ruleOf } from "../crypto/pair/kept-rules";
 import type { Known, PairFact } from "../crypto/pair/known";
 import { openOrders, ordersOf, pairTerms, planOrders } from "../crypto/pair/pair-facts";
 import { type ChartTradeAccount, tradeAccount } from "./margin";
 
 export interface ChartMarket {
-  /** Null while unknown. */
+  /** As it was read last; null when it never was. */
   rule: CryptoSymbolRule | null;
   account: ChartTradeAccount | null;
   /** When the account was asked for, by the steady clock. */
@@ -38,8 +39,10 @@ export function followMarket(exchange: string, pair: string, tell: (part: Partia
   const place = placeOf(exchange, pair);
   const follow = <T>(fact: PairFact<T>, read: (known: Known<T>) => Partial<ChartMarket>) =>
     fact.subscribe(place, (known) => tell(read(known)));
+  const ruleNow = () => ({ rule: ruleOf(exchange, pair, "futures") });
+  tell(ruleNow());
   const ends = [
-    follow(pairTerms, termsNow),
+    follow(pairTerms, (known) => ({ ...ruleNow(), ...accountNow(known) })),
     follow(openOrders, ({ value, fault }) => {
       const orders = fault === null ? ordersOf(value, exchange) : null;
       return orders
@@ -62,8 +65,8 @@ export function refreshMarket(exchange: string, pair: string): void {
 
 const placeOf = (exchange: string, symbol: string) => ({ exchange, market: "futures", symbol }) as const;
 
-/** An account that can't be read opens nothing. The pair's rule hardly ever changes, and who wants out needs no more. */
-function termsNow({ value, askedAt, fault }: Known<CryptoMeta>): Partial<ChartMarket> {
+/** An account that can't be read opens nothing. */
+function accountNow({ value, askedAt, fault }: Known<CryptoMeta>): Partial<ChartMarket> {
   const futures = (fault === null && value?.futures) || null;
-  return { rule: value?.rule ?? null, account: futures && tradeAccount(futures), accountAt: futures && askedAt };
+  return { account: futures && tradeAccount(futures), accountAt: futures && askedAt };
 }

@@ -51,6 +51,12 @@ describe("spot", () => {
     ["limit below the smallest value", { size: 0.09 }, "tooSmall"],
     ["below the smallest size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
     ["the pair rests", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
+    ["nobody knows whether it does", { rule: { ...rule, online: undefined } }, "symbolStatusUnknown"],
+    [
+      "the pair rests, and the trader wants out",
+      { rule: { ...rule, online: false }, side: "sell", orderType: "market" },
+      { size: "0.5" },
+    ],
     ["no size", { size: "" }, "amountInvalid"],
     ["no price", { price: undefined }, "priceInvalid"],
   ] as const)("%s", (_, change, expected) => {
@@ -81,6 +87,16 @@ describe("futures", () => {
     ["limit without a price", { orderType: "limit" }, "priceInvalid"],
     ["the pair rests", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
     ["the pair rests, and the trader wants out", { rule: { ...rule, online: false }, action: "close" }, {}],
+    [
+      "a close that would only wait while it rests",
+      { rule: { ...rule, online: false }, action: "close", orderType: "limit", price: 100 },
+      "symbolNotTradeable",
+    ],
+    [
+      "a close that waits, by rules of before",
+      { rule: { ...rule, online: undefined }, action: "close", orderType: "limit", price: 100 },
+      { price: "100" },
+    ],
   ] as const)("%s", (_, change, expected) => {
     const check = validateFuturesOrder({ ...order, ...change });
     if (typeof expected === "string") return expect(check).toEqual({ ok: false, errorKey: expected });

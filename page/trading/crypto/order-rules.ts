@@ -9,7 +9,13 @@ import { floorToPrecisionAndStep, formatDecimal, withoutDust } from "./decimal-t
 
 /** Shown as "cryptoTrade.err.<errorKey>". */
 export type OrderErrorKey =
-  "symbolNotTradeable" | "leverageAck" | "amountInvalid" | "priceInvalid" | "tooSmall" | "closeRuleUnavailable";
+  | "symbolNotTradeable"
+  | "symbolStatusUnknown"
+  | "leverageAck"
+  | "amountInvalid"
+  | "priceInvalid"
+  | "tooSmall"
+  | "closeRuleUnavailable";
 
 export type OrderCheck<Body> = { ok: true; body: Body } | { ok: false; errorKey: OrderErrorKey };
 
@@ -18,7 +24,6 @@ interface OrderInput {
   orderType: "market" | "limit";
   size?: string | number | undefined;
   price?: string | number | undefined;
-  /** Without a word on whether the pair can be traded now, only the way out is open. */
   rule: CryptoSymbolRule;
 }
 
@@ -36,8 +41,15 @@ export interface FuturesOrderInput extends OrderInput {
 
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
-/** A pair that rests takes no order, and one that is moved must not be cancelled for it. Getting out may always be tried. */
-const rests = (rule: CryptoSymbolRule, isWayOut: boolean): boolean => rule.online !== true && !isWayOut;
+/**
+ * Why the exchange takes no order for the pair now; null when it does. Getting out may always be tried. Only what would wait
+ * in the market can't while the pair rests: an order that is moved must not be cancelled for it.
+ */
+export function restFault(rule: CryptoSymbolRule | null, isWayOut: boolean, waits = false): OrderErrorKey | null {
+  const isResting = rule?.online === false;
+  if (rule?.online || (isWayOut && !(waits && isResting))) return null;
+  return isResting ? "symbolNotTradeable" : "symbolStatusUnknown";
+}
 
 /**
  * A maker run is made of limit orders: one that is to close a position of a pair that rests would be refused, and the user
@@ -49,8 +61,10 @@ export const mayRunToClose = (rule: CryptoSymbolRule | null): boolean => rule !=
 export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotOrderRequest> {
   const { symbol, side, orderType, rule } = input;
   const body: CryptoSpotOrderRequest = { market: "spot", symbol, side, orderType };
-  if (rests(rule, false)) return refused("symbolNotTradeable");
-  if (orderType === "market" && side === "buy") {
+  const isLimit = orderType === "limit";
+  const rests = restFault(rule, side === "sell", isLimit);
+  if (rests) return refused(rests);
+  if (!isLimit && side === "buy") {
     const quoteSize = formatDecimal(input.quoteSize, 2);
     if (quoteSize === null) return refused("amountInvalid");
     if (Number(quoteSize) < rule.minTradeUsdt) return refused("tooSmall");
@@ -59,7 +73,7 @@ export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotO
   const size = formatDecimal(input.size, rule.quantityPrecision);
   if (size === null) return refused("amountInvalid");
   if (Number(size) < rule.minTradeAmount) return refused("tooSmall");
-  if (orderType !== "limit") return { ok: true, body: { ...body, size } };
+  if (!isLimit) return { ok: true, body: { ...body, size } };
   const price = formatDecimal(input.price, rule.pricePrecision, "round");
   if (price === null) return refused("priceInvalid");
   if (Number(size) * Number(price) < rule.minTradeUsdt) return refused("tooSmall");
@@ -68,7 +82,9 @@ export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotO
 
 export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<CryptoFuturesOrderRequest> {
   const { symbol, side, action, orderType, rule } = input;
-  if (rests(rule, action === "close" && orderType === "market")) return refused("symbolNotTradeable");
+  const isLimit = orderType === "limit";
+  const rests = restFault(rule, action === "close", isLimit);
+  if (rests) return refused(rests);
   if (!input.leverageAcknowledged) return refused("leverageAck");
   const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);
@@ -83,7 +99,7 @@ export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<Crypt
     size,
     leverage_acknowledged: true,
   };
-  if (orderType !== "limit") return { ok: true, body };
+  if (!isLimit) return { ok: true, body };
   const price = formatDecimal(input.price, rule.pricePrecision, "round");
   return price === null ? refused("priceInvalid") : { ok: true, body: { ...body, price } };
 }
@@ -97,7 +113,8 @@ export interface PlanOrderInput extends Omit<FuturesOrderInput, "price"> {
 /** Of an order that waits at the exchange for its price: a size that the exchange refuses would leave no stop at all. */
 export function validatePlanOrder(input: PlanOrderInput): OrderCheck<Omit<CryptoPlanOrderRequest, "exchange">> {
   const { symbol, side, action, orderType, rule } = input;
-  if (rests(rule, action === "close")) return refused("symbolNotTradeable");
+  const rests = restFault(rule, action === "close");
+  if (rests) return refused(rests);
   if (!input.leverageAcknowledged) return refused("leverageAck");
   const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);

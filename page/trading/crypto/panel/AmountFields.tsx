@@ -45,16 +45,18 @@ export function AmountFields({ source, onChange }: FormProps) {
             value={form.amount}
             onChange={(_, amount) => onChange({ amount })}
             min={0}
-            step={unit === "usd" ? 10 : powerOfTenth(Math.min(rule.quantityPrecision, 3))}
+            step={unit === "usd" ? 10 : powerOfTenth(Math.min(rule?.quantityPrecision ?? 3, 3))}
           />
         </div>
       </div>
       {form.orderType === "limit" && <LimitPrice source={source} onChange={onChange} />}
       <div className={styles.below}>
         <AmountMeaning source={source} />
-        <p className={styles.note}>
-          {t("cryptoTrade.minNotice", { amount: plainNumber(rule.minTradeAmount), coin, usdt: rule.minTradeUsdt })}
-        </p>
+        {rule && (
+          <p className={styles.note}>
+            {t("cryptoTrade.minNotice", { amount: plainNumber(rule.minTradeAmount), coin, usdt: rule.minTradeUsdt })}
+          </p>
+        )}
       </div>
     </>
   );
@@ -74,11 +76,11 @@ function LimitPrice({ source, onChange }: FormProps) {
         <NumberField
           hideLabel
           label={t("cryptoTrade.limitPrice")}
-          placeholder={mid === null ? "" : formatPrice(mid, rule.pricePrecision)}
+          placeholder={mid === null ? "" : formatPrice(mid, rule?.pricePrecision)}
           value={form.limitPrice}
           onChange={(_, limitPrice) => onChange({ limitPrice })}
           min={0}
-          step={powerOfTenth(rule.pricePrecision)}
+          step={powerOfTenth(rule?.pricePrecision ?? 2)}
         />
       </div>
       {slip && <Warning text={t(`trade.sltp.${slip}`, { value: form.limitPrice })} />}
@@ -92,9 +94,9 @@ function Balance({ source, onPick }: { source: CryptoSource; onPick: (amount: st
   const { market, unit, form, positions, rule } = source;
   const isSale = market === "spot" && form.spotSide === "sell" && unit === "coin";
   const isPurchase = isSpotMarketBuy(source) && unit === "usd";
-  const coin = isSale ? rule.baseCoin : "USDT";
+  const coin = isSale ? baseCoinOf(source) : "USDT";
   const available = positions?.spot?.assets.find((asset) => asset.coin === coin)?.available;
-  const amount = formatDecimal(available, isSale ? rule.quantityPrecision : 2);
+  const amount = formatDecimal(available, isSale ? (rule?.quantityPrecision ?? 8) : 2);
   if (!(isSale || isPurchase) || amount === null) return null;
   return (
     <Button size="small" variant="ghost" title={t("cryptoTrade.useBalance")} onClick={() => onPick(amount)}>

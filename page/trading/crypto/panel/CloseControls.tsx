@@ -3,12 +3,12 @@ import { useT } from "../../../texts";
 import { Button, formatProfit, NumberField, Segmented } from "../../../ui";
 import { formatPositionNumber } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
+import { priceOf } from "../positions/pair-prices";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./CryptoPanel.module.css";
 import { closeExchangePosition } from "./close-position";
 import { type AskedClose, shareOf, typedQuantity } from "./close-quantity";
 import { baseCoinOf } from "./crypto-ticket";
-import { priceOfPosition } from "./FuturesAccount";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
 
@@ -36,7 +36,7 @@ export function CloseControls(props: CloseControlsProps) {
     return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
 
   const coin = baseCoinOf(source);
-  const price = priceOfPosition(position, prices);
+  const price = priceOf(prices);
   const { [key]: text = "" } = form.closeAmounts;
   const { [key]: unit = "coin" } = form.closeUnits;
   const typed = typedQuantity({ text, unit, price }, position, rule);
@@ -44,7 +44,7 @@ export function CloseControls(props: CloseControlsProps) {
   const isOff = isSending || !(available > 0);
   const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
-  const tooSmall = t("cryptoTrade.err.tooSmall");
+  const whyNone = t(`cryptoTrade.err.${rule ? "tooSmall" : "closeRuleUnavailable"}`);
   const value = typed && price ? ` ≈ ${formatPositionNumber(Number(typed) * price, 0)} USD` : "";
   return (
     <>
@@ -55,7 +55,7 @@ export function CloseControls(props: CloseControlsProps) {
             <Button
               key={prozent}
               disabled={isOff || part === null}
-              title={part === null && available > 0 ? tooSmall : t("cryptoTrade.closePartTitle", { prozent })}
+              title={part === null && available > 0 ? whyNone : t("cryptoTrade.closePartTitle", { prozent })}
               onClick={() => ask(part)}
             >
               {prozent} %
@@ -94,7 +94,7 @@ export function CloseControls(props: CloseControlsProps) {
         variant="danger"
         disabled={isOff || all === null}
         busy={isSending}
-        {...(all === null && available > 0 && { title: tooSmall })}
+        {...(all === null && available > 0 && { title: whyNone })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
         onClick={() => ask(typed ?? all)}
       >
@@ -113,7 +113,7 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
   const t = useT();
   const { exchange, pair: symbol, ...prices } = useTicket(source);
   const { holdSide, size, unrealizedPL } = position;
-  const price = priceOfPosition(position, prices);
+  const price = priceOf(prices);
   const menge = `${quantity} ${baseCoinOf(source)}`.trim();
   const about = price && [
     t("cryptoTrade.closeApprox", { usd: formatPositionNumber(Number(quantity) * price, 0) }),

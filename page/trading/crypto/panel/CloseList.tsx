@@ -87,7 +87,7 @@ function Row(props: CloseControlsProps & { position: CryptoPosition }) {
       </div>
       <span className={styles.note}>
         {t("cryptoTrade.closeOpen", { menge: available, coin: baseCoinOf(source) })} · {t("positions.entry")}{" "}
-        {formatPrice(openPriceAvg, rule.pricePrecision)}
+        {formatPrice(openPriceAvg, rule?.pricePrecision)}
       </span>
       <CloseControls {...props} />
     </section>

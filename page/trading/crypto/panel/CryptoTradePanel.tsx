@@ -20,6 +20,7 @@ import ticket from "../../Ticket.module.css";
 import { TicketHeader } from "../../TicketHeader";
 import { isMainTradePanel } from "../../use-panel-connection";
 import { registerCloseRequestHandler } from "../maker/close-requests";
+import { useRuleOf } from "../pair/kept-rules";
 import { PositionsStatusHint } from "../positions/PositionsStatusHint";
 import { usePairPrices } from "../positions/pair-prices";
 import { useRiskGates } from "../risk/use-risk-gates";
@@ -69,8 +70,10 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
   const gates = useRiskGates({ exchange, exchangeName, tier: connection.tier, remembers: "view" });
   const runs = useMakerRun(exchange);
 
+  const rule = useRuleOf(exchange, pair ?? "", market);
+  // Where they can't be read, those that were read last serve whoever wants out.
   const source: CryptoSource | null =
-    meta && pair
+    pair && (meta || errorKey)
       ? {
           panelId,
           exchange,
@@ -79,8 +82,8 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
           market,
           unit,
           form,
-          rule: meta.rule,
-          account: meta.futures ?? null,
+          rule,
+          account: meta?.futures ?? null,
           positions,
           positionsState,
           prices,
@@ -101,10 +104,14 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
 
   const content = () => {
     if (!pair) return <Notice tone="warning">{t("cryptoTrade.notTradeable")}</Notice>;
-    if (errorKey) return <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`)}</Notice>;
     if (!source) return <LoadingState title={t("cryptoTrade.metaLoading")} />;
     const Form = market === "spot" ? SpotForm : FuturesForm;
-    return <Form key={pair} source={source} desk={desk} runs={runs} onChange={change} />;
+    return (
+      <>
+        {errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`)}</Notice>}
+        <Form key={pair} source={source} desk={desk} runs={runs} onChange={change} />
+      </>
+    );
   };
   return (
     <Panel>

@@ -1,4 +1,3 @@
-import { positiveOrNull } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { classes, formatMoney, formatPrice, formatProfit } from "../../../ui";
@@ -68,7 +67,7 @@ export function ExistingPositions({ source }: { source: CryptoSource }) {
               <span className={colourOf(result)}>{formatProfit(result)}</span>
             </div>
             <div className={classes(styles.note, styles.spare)}>
-              {leverage}× · {t("positions.entry")} {formatPrice(openPriceAvg, rule.pricePrecision)} ·{" "}
+              {leverage}× · {t("positions.entry")} {formatPrice(openPriceAvg, rule?.pricePrecision)} ·{" "}
               {t("cryptoTrade.marginUsed")} {marginSize >= 0 ? formatMoney(marginSize) : "—"}
             </div>
           </div>
@@ -77,9 +76,3 @@ export function ExistingPositions({ source }: { source: CryptoSource }) {
     </div>
   );
 }
-
-/** The newest price that a position can be valued with, also while only the exchange's own is known. */
-export const priceOfPosition = (
-  { markPrice }: Pick<CryptoPosition, "markPrice">,
-  { mark, mid }: { mark: number | null; mid: number | null },
-): number | null => mark ?? positiveOrNull(markPrice) ?? mid;

@@ -16,7 +16,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
   if (!holding || !(holding.position > 0)) return null;
   const { position, avgEntry, marketValue, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
   const isPriced = mid !== null;
-  const digits = Math.max(2, rule.pricePrecision);
+  const digits = Math.max(2, rule?.pricePrecision ?? 2);
   return (
     <div className={styles.box}>
       <h3>

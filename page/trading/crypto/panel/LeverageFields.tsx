@@ -22,7 +22,7 @@ export function LeverageFields({ source, desk, onChange }: FormProps & { desk: D
   const t = useT();
   const { account, form, rule } = source;
   const isSending = useIsSending(source);
-  const options = leverageOptions(rule.maxLeverage);
+  const options = leverageOptions(rule?.maxLeverage);
   const chosen = chosenLeverage(source);
   const acc = accountLeverage(account, form.side);
   return (
@@ -110,7 +110,7 @@ function Liquidation({ source, leverage }: { source: CryptoSource; leverage: num
     account,
     positions,
   });
-  const shown = price === null ? null : formatPrice(price, rule.pricePrecision);
+  const shown = price === null ? null : formatPrice(price, rule?.pricePrecision);
   const title = t(preview.mode === "leverage" ? "chart.liqPreviewLevTooltip" : "chart.liqPreviewTooltip");
   useEffect(() => {
     const confidence = isRough ? "rough" : "good";
@@ -142,7 +142,7 @@ function Fees({ source }: { source: CryptoSource }) {
   const fees = orderFees(now);
   if (!fees) return null;
   const amounts = (fee: number) => ({ betrag: formatPrice(fee, 2), rund: formatPrice(fee * 2, 2) });
-  const satz = plainNumber(Number(((now.rule.takerFeeRate ?? 0) * 100).toFixed(3)));
+  const satz = plainNumber(Number(((now.rule?.takerFeeRate ?? 0) * 100).toFixed(3)));
   return (
     <p className={styles.note} data-tooltip={t("cryptoTrade.gebuehrHint")}>
       {t("cryptoTrade.gebuehrZeile", { ...amounts(fees.taker), satz })}{" "}

@@ -13,7 +13,7 @@ export function MarketLine({ source }: { source: CryptoSource }) {
         <span className={styles.note}>
           {t("trade.priceLabel")} · {mid === null ? t("trade.priceWaiting") : exchangeName}
         </span>
-        <b>{formatPrice(mid, rule.pricePrecision)}</b>
+        <b>{formatPrice(mid, rule?.pricePrecision)}</b>
       </div>
       {source.positions?.nurLesen === true && <Notice tone="info">ℹ {t("cryptoTrade.utaNurLesen")}</Notice>}
     </>

@@ -4,7 +4,7 @@ import { formatPrice } from "../../../ui";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { OrderButton } from "../../OrderButton";
 import { accountOf } from "../sending/exchange-commands";
-import { baseCoinOf, entryPrice, orderOf } from "./crypto-ticket";
+import { baseCoinOf, entryPrice, isPriced, orderOf, restFaultOf } from "./crypto-ticket";
 import { openOrder } from "./open-order";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
 
@@ -23,10 +23,11 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
   const size = quoteSize ? `${quoteSize} USDT` : body?.size && `${body.size} ${baseCoinOf(ticket)}`;
   const isEmpty = form.amount.trim() === "";
   const price = entryPrice(ticket);
+  const rests = restFaultOf(ticket);
   const whyOff = () => {
     if (running) return "trade.orderRunning";
-    if (rule.online !== true) return "cryptoTrade.err.symbolNotTradeable";
-    if (price === null) return "trade.priceWaiting";
+    if (rests) return `cryptoTrade.err.${rests}`;
+    if (price === null && isPriced(ticket)) return "trade.priceWaiting";
     if (isEmpty) return "cryptoTrade.amountMissing";
     return hasRoom ? null : "trade.panelTooSmall";
   };
@@ -38,7 +39,7 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
       busy={running !== undefined}
       {...(off && { title: t(off) })}
       side={t("cryptoTrade.submitOrder")}
-      price={formatPrice(price, rule.pricePrecision)}
+      price={formatPrice(price, rule?.pricePrecision)}
       size={isEmpty ? t("cryptoTrade.amountMissing") : `${t(side)} ${size ?? "—"}`}
       onOrder={() => openOrder(desk)}
     />

@@ -7,9 +7,9 @@ import { withoutDust } from "../decimal-text";
 import { formatQuantity, formatTrimmedPrice, tranchePnl } from "../entries/tranche-figures";
 import { MakerEntryStore } from "../maker-store";
 import { profitLoss } from "../order-rules";
+import { priceOf } from "../positions/pair-prices";
 import styles from "./CryptoPanel.module.css";
 import { colourOf } from "./Figures";
-import { priceOfPosition } from "./FuturesAccount";
 import { type CryptoSource, useTicket } from "./order-desk";
 
 interface TrancheRowsProps {
@@ -50,8 +50,8 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
   const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
   const { holdSide: seite } = position;
   const { zeitMs, preis, menge, gebuehr: gebuehrEin } = entry;
-  const kurs = priceOfPosition(position, prices) ?? 0;
-  const satz = isMaker ? rule.makerFeeRate : rule.takerFeeRate;
+  const kurs = priceOf(prices) ?? 0;
+  const satz = isMaker ? rule?.makerFeeRate : rule?.takerFeeRate;
   const gross = profitLoss(kurs, preis, menge, seite);
   const net = tranchePnl({ seite, kurs, preis, menge, gebuehrEin, satz });
   const netTitle =
@@ -67,8 +67,8 @@ function Tranche({ source, position, entry }: Omit<TrancheRowsProps, "entries"> 
   return (
     <div className={styles.line}>
       <span>
-        {formatShortDateTime(zeitMs)} · {formatQuantity(menge, rule.quantityPrecision)} @{" "}
-        {formatTrimmedPrice(preis, rule.pricePrecision)}
+        {formatShortDateTime(zeitMs)} · {formatQuantity(menge, rule?.quantityPrecision ?? 4)} @{" "}
+        {formatTrimmedPrice(preis, rule?.pricePrecision ?? 2)}
       </span>
       <span>
         <b className={colourOf(gross)}>{formatProfit(gross)}</b>

@@ -9,7 +9,7 @@ export interface AskedClose {
 }
 
 /** Null when the exchange would take nothing of it. */
-export const shareOf = (position: CryptoPosition, percent: number, rule: CryptoSymbolRule): string | null =>
+export const shareOf = (position: CryptoPosition, percent: number, rule: CryptoSymbolRule | null): string | null =>
   sizeToClose(position, withoutDust((position.available * percent) / 100), rule);
 
 interface TypedQuantity {
@@ -23,14 +23,14 @@ interface TypedQuantity {
 export function typedQuantity(
   { text, unit, price }: TypedQuantity,
   position: CryptoPosition,
-  rule: CryptoSymbolRule,
+  rule: CryptoSymbolRule | null,
 ): string | null {
   const coins = unit === "coin" ? Number(text) : price ? Number(text) / price : 0;
   return coins > 0 && coins <= withoutDust(position.available) ? sizeToClose(position, coins, rule) : null;
 }
 
 /** Of the very order that would leave, so that no other size is asked about. */
-function sizeToClose(position: CryptoPosition, coins: number, rule: CryptoSymbolRule): string | null {
+function sizeToClose(position: CryptoPosition, coins: number, rule: CryptoSymbolRule | null): string | null {
   const order = closingOrder(position, coins, rule);
   return order.ok ? (order.body.size ?? null) : null;
 }

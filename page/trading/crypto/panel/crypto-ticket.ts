@@ -8,7 +8,7 @@ import type {
 } from "../../../state/server/crypto-types";
 import { markSlip, plainNumber } from "../../../ui/decimal";
 import { marginModeOf } from "../liquidation/planned-liquidation";
-import { type OrderErrorKey, validateFuturesOrder, validateSpotOrder } from "../order-rules";
+import { type OrderErrorKey, restFault, validateFuturesOrder, validateSpotOrder } from "../order-rules";
 import { convertOrderSize } from "../size-conversion";
 import type { CryptoForm } from "./crypto-form";
 
@@ -18,7 +18,8 @@ export interface CryptoTicket {
   market: CryptoMarket;
   unit: "usd" | "coin";
   form: CryptoForm;
-  rule: CryptoSymbolRule;
+  /** Null when they were never read. */
+  rule: CryptoSymbolRule | null;
   /** Null for an account without futures. */
   account: FuturesAccountMeta | null;
   /** Between bid and ask; null while no quote of now is known. */
@@ -37,6 +38,10 @@ export function orderOf(ticket: CryptoTicket): TicketOrder {
   const isSpending = isSpotMarketBuy(ticket);
   const size = orderSize(ticket, isSpending ? "quote" : "coin");
   if (size === null) return { ok: false, errorKey: "amountInvalid" };
+  // Nobody knows how the exchange cuts it: coins are offered as they were typed, and it refuses what it doesn't take.
+  if (!rule && isSaleOfCoins(ticket) && orderType === "market")
+    return { ok: true, body: { market: "spot", symbol, side: spotSide, orderType, size } };
+  if (!rule) return { ok: false, errorKey: "symbolStatusUnknown" };
   const common = { symbol, orderType, rule, ...(orderType === "limit" && { price: form.limitPrice }) };
   if (market === "spot")
     return validateSpotOrder({ ...common, side: spotSide, ...(isSpending ? { quoteSize: size } : { size }) });
@@ -47,8 +52,20 @@ export function orderOf(ticket: CryptoTicket): TicketOrder {
 export const isSpotMarketBuy = ({ market, form }: Pick<CryptoTicket, "market" | "form">): boolean =>
   market === "spot" && form.orderType === "market" && form.spotSide === "buy";
 
+/** The way out of a coin. Its size is known without any price. */
+const isSaleOfCoins = ({ market, form, unit }: CryptoTicket): boolean =>
+  market === "spot" && form.spotSide === "sell" && unit === "coin";
+
+/** Whether the order depends on the price of now: by its size, or as it takes a risk at whatever the market is. */
+export const isPriced = (ticket: CryptoTicket): boolean =>
+  ticket.unit === "usd" || (ticket.form.orderType === "market" && !isSaleOfCoins(ticket));
+
+/** Why the pair can't be traded as the ticket says. */
+export const restFaultOf = ({ rule, market, form }: CryptoTicket): OrderErrorKey | null =>
+  restFault(rule, market === "spot" && form.spotSide === "sell", form.orderType === "limit");
+
 export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">): string =>
-  rule.baseCoin || pair.replace(/USD.*$/, "");
+  rule?.baseCoin || pair.replace(/USD.*$/, "");
 
 /** At which the size is reckoned: the limit price once it can be read, else the price now. */
 export function entryPrice({ market, form, mid }: Pick<CryptoTicket, "market" | "form" | "mid">): number | null {
@@ -81,7 +98,7 @@ function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" |
 export function orderSize(ticket: CryptoTicket, to: "coin" | "quote"): string | null {
   const factor = sizeFactor(ticket);
   if (factor === null) return null;
-  const precision = to === "quote" ? 2 : (ticket.rule.quantityPrecision ?? 8);
+  const precision = to === "quote" ? 2 : (ticket.rule?.quantityPrecision ?? 8);
   const amount = Number(ticket.form.amount) * factor;
   const size = convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
   return size.ok ? plainNumber(size.native) : null;
@@ -97,7 +114,7 @@ export function leverageOptions(maxLeverage: number | undefined): number[] {
 
 /** The chosen one, as far as the pair allows it. */
 export const chosenLeverage = ({ form, rule }: Pick<CryptoTicket, "form" | "rule">): number =>
-  Math.min(form.leverage, leverageOptions(rule.maxLeverage).at(-1) ?? 1);
+  Math.min(form.leverage, leverageOptions(rule?.maxLeverage).at(-1) ?? 1);
 
 /** What the form starts with for another pair: the account's leverage, else what was chosen before. */
 export function firstLeverage(account: FuturesAccountMeta | null | undefined, chosen: number, max = 1): number {
@@ -114,7 +131,7 @@ export interface OrderFees {
 
 /** Of the planned order, in USDT; null while it has no size, price or fee. */
 export function orderFees(ticket: CryptoTicket): OrderFees | null {
-  const { takerFeeRate, makerFeeRate } = ticket.rule;
+  const { takerFeeRate, makerFeeRate } = ticket.rule ?? {};
   const value = Number(orderSize(ticket, "coin")) * (entryPrice(ticket) ?? 0);
   if (!(value > 0) || typeof takerFeeRate !== "number") return null;
   return { taker: value * takerFeeRate, maker: typeof makerFeeRate === "number" ? value * makerFeeRate : null };

@@ -5,7 +5,7 @@ import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
-import { entryPrice, orderOf } from "./crypto-ticket";
+import { entryPrice, isPriced, orderOf } from "./crypto-ticket";
 import { leverageFault } from "./leverage-look";
 import { type DeskNow, type PricedTicket, tellError, ticketOf } from "./order-desk";
 
@@ -24,10 +24,11 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange, rule } = asked;
   const { source, gates, runs } = desk();
   // The computer may also have slept over a question.
-  if (source && dropOldPrices(source.prices)) return void tellFault(panelId, t("trade.priceWaiting"));
+  if (source && dropOldPrices(source.prices) && isPriced(asked))
+    return void tellFault(panelId, t("trade.priceWaiting"));
   const now = source && ticketOf(source);
   if (!now || !isStill(asked, now)) return void tellFault(panelId, t("trade.ticketChanged"));
-  if (entryPrice(now) === null) return void tellFault(panelId, t("trade.priceWaiting"));
+  if (entryPrice(now) === null && isPriced(now)) return void tellFault(panelId, t("trade.priceWaiting"));
   const order = orderOf(asked);
   if (!order.ok) return void tellError(panelId, order.errorKey);
   const request = { ...order.body, exchange, ...gates.communityFlag() };
@@ -48,9 +49,8 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
     return null;
   };
   if (mode === "blockieren") return void refuse();
-  const { pricePrecision } = rule;
   void pressExchangeAction(command, press, async () =>
-    runs.start({ request, pricePrecision }) ? { result: "done", message: "" } : refuse(),
+    runs.start({ request, pricePrecision: rule?.pricePrecision }) ? { result: "done", message: "" } : refuse(),
   );
 }
 

@@ -7,7 +7,7 @@ import { startPoll } from "../../../state/poll";
 import { SharedSources } from "../../../state/shared-sources";
 import { steadyNow } from "../../../state/steady-clock";
 import { createStore, type Store } from "../../../state/storage/create-store";
-import { subscribeBitgetMark } from "./mark-ticker";
+import { type MarkTick, subscribeBitgetMark } from "./mark-ticker";
 import { refreshCryptoPositions, subscribeCryptoPositions } from "./positions-feed";
 
 /** Null for what isn't known now: an old price is none. */
@@ -30,7 +30,9 @@ export interface PricedPair {
 
 const UNKNOWN: PairPrices = { mid: null, mark: null, last: null };
 const QUOTE_EVERY_MS = 3000;
-const POSITION_EVERY_MS = 3000;
+/** So long the exchange's word on a position is as new as a quote, and so long it is a price at all. */
+const POSITION_FRESH_MS = 2000;
+const POSITION_OLD_MS = 9000;
 /** They are asked for all the time: without an answer for so long the computer slept, and the mark price is old, too. */
 const QUOTE_OLD_MS = 12_000;
 
@@ -39,8 +41,8 @@ const feeds = new SharedSources(
   openFeed,
 );
 
-/** What the position is worth now is told by the mark price; where there is none, by the quote. */
-export const livePrice = ({ mark, mid }: PairPrices): number | null => mark ?? mid;
+/** The exchange's own, by which it values a position; else Bitget's, as the nearest that can be had. */
+export const priceOf = ({ mark, mid }: Pick<PairPrices, "mark" | "mid">): number | null => mark ?? mid;
 
 /**
  * For a press: after a sleep of the computer no timer may have run yet, and what stands there is hours old. Answers whether
@@ -85,78 +87,87 @@ export function usePairPrices({
 
 /**
  * For a maker run: the price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. An order
- * that must wait at the market is laid by the market, not by the mark price; and at an exchange whose market isn't followed
- * by what it says of a position there, before another exchange's quote.
+ * that must wait at the market is laid by the market, and not by the mark price where both are known.
  */
 export function followRunPrice(pair: PricedPair): { now(): number | null; end(): void } {
   let latest = UNKNOWN;
-  const leave = feeds.subscribe(pair, (prices) => {
+  const end = feeds.subscribe(pair, (prices) => {
     latest = prices;
   });
-  const position = followPositionPrice(pair);
-  return {
-    now: () => latest.last ?? position.now() ?? latest.mid,
-    end: () => {
-      leave();
-      position.end();
-    },
-  };
-}
-
-/** By which the exchange values an open position of the pair. It is asked for only as long as somebody wants to know it. */
-function followPositionPrice({ exchange, pair }: PricedPair): { now(): number | null; end(): void } {
-  let price: number | null = null;
-  let toldAt = 0;
-  let askedAt = 0;
-  const end = subscribeCryptoPositions((reply) => {
-    price = positiveOrNull(reply?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice);
-    toldAt = steadyNow();
-  }, exchange);
-  const now = () => {
-    const at = steadyNow();
-    // Beside the server's stream the positions are read rarely: a price that moves alone is no news there.
-    if (at - Math.max(toldAt, askedAt) >= POSITION_EVERY_MS) {
-      askedAt = at;
-      refreshCryptoPositions(exchange);
-    }
-    return at - toldAt <= QUOTE_OLD_MS ? price : null;
-  };
-  return { now, end };
+  return { now: () => latest.last ?? priceOf(latest), end };
 }
 
 function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPrices) => void) {
-  let prices = UNKNOWN;
+  let mid: number | null = null;
+  let tick: MarkTick | null = null;
+  let ofPosition: number | null = null;
   let quotedAt = steadyNow();
-  const change = (patch: Partial<PairPrices>) => {
-    prices = { ...prices, ...patch };
-    tell(prices);
-  };
+  const show = () => tell({ mid, mark: tick?.mark ?? ofPosition, last: tick?.last ?? null });
+  const position =
+    market === "futures"
+      ? followPosition({ exchange, pair }, (price) => {
+          if (price === ofPosition) return;
+          ofPosition = price;
+          show();
+        })
+      : null;
+  const leaveMark =
+    market === "futures"
+      ? subscribeBitgetMark(exchange, pair, (next) => {
+          tick = next;
+          show();
+        })
+      : null;
   const quotes = startPoll({
     everyMs: QUOTE_EVERY_MS,
     // Without a network the last quote grows old, and only a failure says so.
     worksOffline: true,
-    ask: () => fetchPairQuote(pair, market),
+    ask: () => {
+      if (!tick) position?.look();
+      return fetchPairQuote(pair, market);
+    },
     take: (quote) => {
       quotedAt = steadyNow();
-      change({ mid: midOf(quote) });
+      mid = midOf(quote);
+      show();
     },
-    failed: () => change({ mid: null }),
+    failed: () => {
+      mid = null;
+      show();
+    },
   });
-  const leaveMark =
-    market === "futures"
-      ? subscribeBitgetMark(exchange, pair, (tick) => change({ mark: tick?.mark ?? null, last: tick?.last ?? null }))
-      : null;
   return {
     dropOld: () => {
       if (steadyNow() - quotedAt <= QUOTE_OLD_MS) return;
-      change(UNKNOWN);
+      mid = tick = ofPosition = null;
+      show();
       quotes.askNow();
     },
     end: () => {
       quotes.end();
+      position?.end();
       leaveMark?.();
     },
   };
+}
+
+/** Tells by which price the exchange values an open position of the pair: where its market isn't followed, no other is its own. */
+function followPosition({ exchange, pair }: Omit<PricedPair, "market">, tell: (price: number | null) => void) {
+  let isOpen = false;
+  let toldAt = 0;
+  const end = subscribeCryptoPositions((reply) => {
+    const price = positiveOrNull(reply?.futures?.positions.find(({ symbol }) => symbol === pair)?.markPrice);
+    isOpen = price !== null;
+    toldAt = steadyNow();
+    tell(price);
+  }, exchange);
+  const look = () => {
+    const age = steadyNow() - toldAt;
+    if (age > POSITION_OLD_MS) tell(null);
+    // Beside the server's stream the positions are read rarely: a price that moves alone is no news there.
+    if (isOpen && age > POSITION_FRESH_MS) refreshCryptoPositions(exchange);
+  };
+  return { look, end };
 }
 
 const midOf = (quote: Quote | null) => quote && (quote.bid + quote.ask) / 2;
