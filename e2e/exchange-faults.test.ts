@@ -10,20 +10,26 @@ interface Case {
   runs: boolean;
 }
 
+/** No two neighbours end in the same words: said again in the same place, they would pass for the old ones. */
 const FAULTS: Record<string, Case> = {
   "carried out, and the answer is lost": { fault: { loseAnswer: true }, runs: true },
+  "the connection breaks before anything is done": { fault: { drop: true }, runs: true },
   "carried out, and then called a failure": {
     fault: { status: 502, body: { error: "exchange_unreachable" }, afterwards: true },
     runs: true,
   },
-  "the connection breaks before anything is done": { fault: { drop: true }, runs: true },
   "still on its way": { fault: { status: 409, body: { error: "execution_in_progress" } }, runs: true },
+  "carried out, and a gateway says 503": {
+    fault: { status: 503, body: "upstream connect error or disconnect/reset before headers", afterwards: true },
+    runs: true,
+  },
   "too many requests": { fault: { status: 429, body: { error: "rate_limited" } }, runs: false },
   "refused with a status of success": { fault: { body: { ok: false, error: "insufficient_balance" } }, runs: false },
 };
 
 const SAYS_DONE = /platziert|gesendet|geschlossen|(doch|bereits) ausgeführt|angenommen/;
-const SAYS_FAILED = /Zu viele Anfragen|Guthaben reicht nicht|nicht ausgeführt|NICHT|fehlgeschlagen|später erneut/;
+const SAYS_FAILED =
+  /Sicherheits-Sperre|Zu viele Anfragen|Guthaben reicht nicht|nicht ausgeführt|NICHT|fehlgeschlagen|später erneut/;
 
 /** How each road sends a market order for 0.01 coins, or closes the position of so many. */
 const STOPPED_RUN = "BTCUSDT Long: NICHT geschlossen";

@@ -125,13 +125,6 @@ export function statusOf(error: unknown): number | undefined {
   return typeof status === "number" ? status : undefined;
 }
 
-/**
- * Whether the server may have carried out what failed with this status: it broke down, a gateway gave up waiting for it
- * (408), or the rest of a good answer got lost. A 503 turns away at the door.
- */
-export const mayHaveRun = (status: number): boolean =>
-  status < 300 || status === 408 || (status >= 500 && status !== 503);
-
 function originOfHost(): string {
   const origin: unknown = globalThis.window?.terminal?.app?.appUrl;
   return typeof origin === "string" && origin !== "" ? origin : DEFAULT_SERVER_ORIGIN;

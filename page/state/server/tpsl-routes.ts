@@ -35,5 +35,5 @@ async function confirmed(answer: Promise<unknown>): Promise<{ ok: true }> {
   const body = await answer;
   if (!isRecord(body)) throw { status: 200, message: "unreadable answer" } satisfies ApiError;
   if (body.ok === true) return { ok: true };
-  throw { status: 200, message: "replay_failed", data: { error: "replay_failed" } } satisfies ApiError;
+  throw { status: 200, message: "replay_failed", data: { ok: false, error: "replay_failed" } } satisfies ApiError;
 }

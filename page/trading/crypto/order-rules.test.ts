@@ -123,7 +123,8 @@ test.each([
   [409, "insufficient_balance", "notConnected"],
   [403, "insufficient_balance", "forbidden"],
   [400, "exchange_unreachable", "exchangeUnreachable"],
-  [503, undefined, "idempotencyUnavailable"],
+  [503, "idempotency_unavailable", "idempotencyUnavailable"],
+  [503, undefined, "unknown"],
   [undefined, "size_step", "precision"],
   [500, undefined, "unknown"],
 ])("status %s with code %s reads %s", (status, code, key) => {

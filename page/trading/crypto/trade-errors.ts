@@ -1,4 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { type ApiError, statusOf } from "../../state/server/api-client";
+import type { CommandResult } from "../commands/outcome";
 
 type Rule = readonly [key: string, matches: (status: number | undefined, code: string) => boolean];
 
@@ -20,7 +22,8 @@ const RULES: readonly Rule[] = [
   ["forbidden", status(403)],
   ["rateLimit", status(429)],
   ["exchangeUnreachable", either(502, "exchange_unreachable")],
-  ["idempotencyUnavailable", either(503, "idempotencyUnavailable", "idempotency_unavailable")],
+  // Without this code a 503 is a gateway's, whose server may have carried the order out.
+  ["idempotencyUnavailable", oneOf("idempotencyUnavailable", "idempotency_unavailable")],
   ["inProgress", conflict("execution_in_progress")],
   ["keyConflict", conflict("idempotency_key_conflict")],
   ["notConnected", status(409)],
@@ -52,11 +55,36 @@ export function tradeErrorKey(httpStatus?: number | null, code?: string | null):
   return RULES.find(([, matches]) => matches(httpStatus ?? undefined, code ?? ""))?.[0] ?? "unknown";
 }
 
-export function tradeErrorKeyOf(error: unknown): string {
-  const { status: httpStatus, data } = isRecord(error) ? error : {};
-  const code = isRecord(data) ? data.error : undefined;
-  return tradeErrorKey(
-    typeof httpStatus === "number" ? httpStatus : undefined,
-    typeof code === "string" ? code : undefined,
-  );
+export const tradeErrorKeyOf = (error: unknown): string => tradeErrorKey(statusOf(error), codeOf(error));
+
+function codeOf(error: unknown): string | undefined {
+  const { data } = isRecord(error) ? error : {};
+  return isRecord(data) && typeof data.error === "string" ? data.error : undefined;
+}
+
+/** What the server finds out about an order before it hands it on. */
+export const JUDGED: readonly string[] = [
+  "leverageAck",
+  "insufficientBalance",
+  "symbolNotTradeable",
+  "notSupported",
+  "leverageRange",
+  "precision",
+  "tooSmall",
+  "invalidInput",
+];
+
+/**
+ * What a failed call says of the command itself. Whoever broke down, or gave up waiting for the server (408), doesn't know
+ * whether it was carried out: then only the server's own reason is a refusal.
+ */
+export function resultOf(error: unknown): Extract<CommandResult, "refused" | "unclear" | "unsent"> {
+  const status = statusOf(error);
+  if (status === undefined) return "unsent";
+  const reason = tradeErrorKey(undefined, codeOf(error));
+  if (reason === "exchangeUnreachable" || codeOf(error) === "execution_in_progress") return "unclear";
+  // A refusal may come with a good status, and says so.
+  if (status < 300) return (error as ApiError).data?.ok === false ? "refused" : "unclear";
+  if (status < 500) return status === 408 ? "unclear" : "refused";
+  return reason === "idempotencyUnavailable" || JUDGED.includes(reason) ? "refused" : "unclear";
 }

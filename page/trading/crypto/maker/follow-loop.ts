@@ -1,6 +1,6 @@
 import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
-import { resultOf } from "../sending/exchange-commands";
+import { resultOf } from "../trade-errors";
 import { endReport } from "./end-report";
 import { FillTally } from "./fill-tally";
 import { formatOrderSize, isPostOnlyRejection, makerOrderSide, makerStep } from "./maker-step";

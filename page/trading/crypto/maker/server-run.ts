@@ -3,7 +3,7 @@ import { soonOrFailed, statusOf } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { ServerMakerRun } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
-import { resultOf } from "../sending/exchange-commands";
+import { resultOf } from "../trade-errors";
 import { startLocalMakerRun } from "./futures-orders";
 import { UNDELIVERED_STOP } from "./maker-runs";
 import { messageOf } from "./run-errors";

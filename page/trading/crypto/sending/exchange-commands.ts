@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { nameOfAccount } from "../../../state/accounts/account-name";
-import { type ApiError, mayHaveRun, soonOrFailed } from "../../../state/server/api-client";
+import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type {
   CryptoOrderRequest,
@@ -12,11 +12,11 @@ import type {
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
-import type { CommandOutcome, CommandResult } from "../../commands/outcome";
+import type { CommandOutcome } from "../../commands/outcome";
 import type { CommandAction, CommandPlace } from "../../commands/running-commands";
 import { kindOfPlan, liesAbove } from "../stops/tpsl-plans";
 import { triggerFault } from "../stops/trigger-look";
-import { tradeErrorKeyOf } from "../trade-errors";
+import { resultOf, tradeErrorKeyOf } from "../trade-errors";
 
 /** Whatever changes something on an exchange account, as it is sent: sent again, it is the same to the letter. */
 export type ExchangeCommand =
@@ -140,16 +140,6 @@ export function unclearOutcome(command: ExchangeCommand): ExchangeOutcome {
     result: "unclear",
     message: t(isClose ? "cryptoTrade.err.closeOutcomeUnclear" : "maker.stEnde.zustand_unbekannt"),
   };
-}
-
-/** What a failed call says of the command itself. */
-export function resultOf(error: unknown): CommandResult {
-  const { status, data } = (isRecord(error) ? error : {}) as Partial<ApiError>;
-  if (status === undefined) return "unsent";
-  if (data?.error === "execution_in_progress" || data?.error === "exchange_unreachable") return "unclear";
-  // A refusal may come with a good status, and says so.
-  if (status < 300 && data?.ok === false) return "refused";
-  return mayHaveRun(status) ? "unclear" : "refused";
 }
 
 function send({ kind, request }: ExchangeCommand, key: string): Promise<unknown> {

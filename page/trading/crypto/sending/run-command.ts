@@ -3,6 +3,7 @@ import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { kindOfPlan } from "../stops/tpsl-plans";
+import { JUDGED } from "../trade-errors";
 import {
   type CancelCommand,
   type ExchangeCommand,
@@ -50,16 +51,6 @@ async function runPressed(command: ExchangeCommand, key: string, pressedAt: numb
  */
 const saysNothingRan = ({ result, errorKey = "" }: ExchangeOutcome) =>
   result === "refused" && JUDGED.includes(errorKey);
-
-const JUDGED = [
-  "leverageAck",
-  "insufficientBalance",
-  "symbolNotTradeable",
-  "notSupported",
-  "precision",
-  "tooSmall",
-  "invalidInput",
-];
 
 const CANCEL_AGAIN_MS = 1000;
 const CANCEL_FOR_MS = 10_000;

@@ -65,6 +65,10 @@ const gaveUp: Fault = (carryOut) => {
   carryOut();
   return answer(408);
 };
+const turnedAway: Fault = (carryOut) => {
+  carryOut();
+  return { status: 503, ok: false, text: "upstream connect error" };
+};
 const brokenOff: Fault = (carryOut) => {
   carryOut();
   return { status: 200, ok: false, error: "response_error" };
@@ -110,7 +114,13 @@ test.each<[string, Fault, string, string, number]>([
     0,
   ],
   ["too many requests", () => answer(429), "refused", refusal("rateLimit"), 0],
-  ["no lock against doubles", () => answer(503), "refused", refusal("idempotencyUnavailable"), 0],
+  [
+    "no lock against doubles",
+    () => answer(503, { error: "idempotency_unavailable" }),
+    "refused",
+    refusal("idempotencyUnavailable"),
+    0,
+  ],
   [
     "never left the computer",
     () => ({ ok: false, error: "url not allowed" }) as never,
@@ -162,6 +172,7 @@ describe("an order whose answer was lost is one order, and what became of it is 
     ["the answer broke off", [brokenOff], "done"],
     ["a gateway gave up waiting", [gaveUp], "done"],
     ["the exchange was out of reach", [() => answer(502)], "done"],
+    ["a gateway lost the server that carried it out", [turnedAway], "done"],
     ["it is still being carried out", [() => answer(409, { error: "execution_in_progress" })], "done"],
     [
       "it never arrived, and is too large by now",

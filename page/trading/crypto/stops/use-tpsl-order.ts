@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
-import { statusOf } from "../../../state/server/api-client";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { t } from "../../../texts";
@@ -8,7 +7,7 @@ import { toast } from "../../../ui";
 import { markSlip } from "../../../ui/decimal";
 import { logProtokoll } from "../../commands/protocol-store";
 import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
-import { tradeErrorKeyOf } from "../trade-errors";
+import { resultOf, tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
 import { liesAbove } from "./tpsl-plans";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
@@ -114,8 +113,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       onDone();
     } catch (error) {
       const named = tradeErrorKeyOf(error);
-      // A server that broke down may have set it, whatever it calls its fault.
-      const isKnown = RETRYABLE_TPSL_ERRORS.includes(named) || (statusOf(error) ?? 0) < 500;
+      const isKnown = RETRYABLE_TPSL_ERRORS.includes(named) || resultOf(error) !== "unclear";
       const failure = isKnown ? named : "unknown";
       const isOpen = RETRYABLE_TPSL_ERRORS.includes(failure);
       if (!isOpen) forgetUnclear(input);

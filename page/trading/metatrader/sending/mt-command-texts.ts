@@ -1,4 +1,4 @@
-import { type ApiError, mayHaveRun, statusOf } from "../../../state/server/api-client";
+import { type ApiError, statusOf } from "../../../state/server/api-client";
 import type { CommandResult } from "../../commands/outcome";
 
 /** What a bridge or the server answered about a trade. */
@@ -78,9 +78,3 @@ export function serverTradeErrorText(failure: unknown, fallback: string): string
 }
 
 export const UNKNOWN_CONNECTION = "Verbindung nicht bekannt oder offline.";
-
-/** Without a status the host has sent nothing. */
-export function isUnclearFailure(failure: unknown): boolean {
-  const status = statusOf(failure);
-  return status !== undefined && mayHaveRun(status);
-}

@@ -137,6 +137,9 @@ test.each([
   [{ status: 500 }, UNKNOWN],
   [{ status: 502 }, UNKNOWN],
   [{ status: 504 }, UNKNOWN],
+  // A gateway says so of a server that may have passed the order on.
+  [{ status: 503 }, UNKNOWN],
+  [{ status: 409, data: { error: "execution_in_progress" } }, UNKNOWN],
   [{ status: 408 }, UNKNOWN],
   // Taken, and then the answer broke off.
   [{ status: 200, error: "response_error" }, UNKNOWN],
@@ -147,7 +150,10 @@ test.each([
   ],
   [{ status: 400, data: { error: "unknown_connection" } }, "Verbindung nicht bekannt oder offline."],
   [{ status: 400, data: { error: "invalid_body" } }, "Order fehlgeschlagen"],
-  [{ status: 503 }, "Dienst vorübergehend nicht verfügbar — bitte erneut versuchen."],
+  [
+    { status: 503, data: { error: "idempotency_unavailable" } },
+    "Dienst vorübergehend nicht verfügbar — bitte erneut versuchen.",
+  ],
   // Refused by the host itself: it never left this machine.
   [{ error: "body too large" }, "Order fehlgeschlagen"],
 ])("relayed order: the answer is %j", async (answer, message) => {

@@ -4,11 +4,11 @@ import { isPositive } from "../../../state/numbers";
 import { type BridgeCommandResult, bridgeCommandsApi, waitForCommandResult } from "../../../state/server/bridge-routes";
 import type { CommandOutcome, CommandResult } from "../../commands/outcome";
 import type { CommandAction } from "../../commands/running-commands";
+import { resultOf } from "../../crypto/trade-errors";
 import {
   bridgeErrorText,
   isLostAnswer,
   isOffline,
-  isUnclearFailure,
   type MtTradeAnswer,
   mtResultText,
   resultOfFailure,
@@ -200,7 +200,7 @@ async function sendToServer(
     if (signal?.aborted) return { ...unclear, ok: false, message: "abgebrochen" };
     return result ? serverCommandResult(result, texts.refused, texts) : unclear;
   } catch (failure) {
-    if (isUnclearFailure(failure)) return { ...unclear, ok: false };
+    if (resultOf(failure) === "unclear") return { ...unclear, ok: false };
     return outcome("unsent", "server", serverTradeErrorText(failure, texts.failed));
   }
 }
