@@ -1,5 +1,4 @@
 import { writeText } from "../storage/local-storage";
-import { CRYPTO_MARKET_PREFIX } from "../storage/user-keys";
 import { forgetTradeChoices } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 
@@ -8,7 +7,7 @@ type Forget = (panelId: string) => void;
 const forgetters = new Set<Forget>([
   forgetTradeChoices,
   (panelId) => TradeSourceStore.getState().clearPanel(panelId),
-  (panelId) => void writeText(CRYPTO_MARKET_PREFIX + panelId, null),
+  (panelId) => void writeText(`cryptoTrade.markt:${panelId}`, null),
 ]);
 
 /** For all that an order is made of, as its account and size. What a panel shows, and how, is there for the next one. */

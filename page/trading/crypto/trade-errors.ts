@@ -57,6 +57,14 @@ export function tradeErrorKey(httpStatus?: number | null, code?: string | null):
 
 export const tradeErrorKeyOf = (error: unknown): string => tradeErrorKey(statusOf(error), codeOf(error));
 
+const OF_READS = ["auth", "symbolNotTradeable", "notSupported"];
+
+/** Why a pair's rules can't be read. Most other texts speak of an order, and whoever believes that his was refused buys again. */
+export function ruleErrorKeyOf(error: unknown): string {
+  const key = tradeErrorKeyOf(error);
+  return OF_READS.includes(key) ? key : "rulesUnread";
+}
+
 function codeOf(error: unknown): string | undefined {
   const { data } = isRecord(error) ? error : {};
   return isRecord(data) && typeof data.error === "string" ? data.error : undefined;

@@ -42,7 +42,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
           hebel: leverage,
         })}
       </span>
-      {fault && <span className={styles.fault}>{t(`cryptoTrade.err.${fault}`)}</span>}
+      {fault && <span className={styles.fault}>{t(`cryptoTrade.err.${fault}`, { symbol })}</span>}
       <Button size="small" onClick={onDone}>
         {t("common.cancel")}
       </Button>

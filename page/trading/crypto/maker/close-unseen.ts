@@ -55,8 +55,8 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     if (!outcome) fail(t("cryptoTrade.err.inProgress"));
     else if (outcome.result === "refused" || outcome.result === "unsent") fail(outcome.message);
   } catch (error) {
-    const key = tradeErrorKeyOf(error);
-    fail(t(`cryptoTrade.err.${key === "unknown" ? "exchangeUnreachable" : key}`));
+    // Nothing was sent yet: only his positions couldn't be read.
+    fail(t(`cryptoTrade.err.${tradeErrorKeyOf(error) === "auth" ? "auth" : "exchangeUnreachable"}`));
   }
 }
 

@@ -46,6 +46,7 @@ const LONG = {
   cTime: "7",
 };
 
+let metaFault: ApiFetchResult | null;
 let leverage: number;
 let positions: object[] | "unknown";
 let sent: { path: string; body: Record<string, unknown> }[];
@@ -65,6 +66,7 @@ function serve({ url, method, headers, body }: ApiFetchRequest): ApiFetchResult 
     return answer(path);
   }
   if (path === "meta") {
+    if (metaFault) return metaFault;
     const isFutures = searchParams.get("market") === "futures";
     // The spot market cuts sizes more coarsely here.
     const rule = isFutures ? RULE : { ...RULE, quantityPrecision: 2 };
@@ -85,7 +87,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   orders.clear();
-  [leverage, positions, sent] = [10, [], []];
+  [metaFault, leverage, positions, sent] = [null, 10, [], []];
   answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
   installHost({ api: { fetch: async (request) => serve(request) } });
   vi.stubGlobal("fetch", async () =>
@@ -151,6 +153,23 @@ test("a spot purchase spends what its button says", async () => {
   await press("button", SEND);
   const body = { market: "spot", symbol: "BTCUSDT", side: "buy", orderType: "market", quoteSize: "1234.56" };
   expect(sent).toEqual([{ path: "order", body: { ...body, exchange: "bitget" } }]);
+});
+
+test.each<[string, Partial<ApiFetchResult>, string]>([
+  ["no answer", { status: 0, error: "timeout" }, "rulesUnread"],
+  ["a gateway's page", { status: 503, text: "<html></html>" }, "rulesUnread"],
+  ["a server without its lock", { status: 503, data: { error: "idempotency_unavailable" } }, "rulesUnread"],
+  ["an exchange that fails", { status: 400, data: { error: "exchange_error" } }, "rulesUnread"],
+  ["a link that is being renewed", { status: 409, data: { error: "not_connected" } }, "rulesUnread"],
+  ["a session that ran out", { status: 401, data: { error: "unauthorized" } }, "auth"],
+  ["a pair that isn't listed", { status: 400, data: { error: "unknown_symbol" } }, "symbolNotTradeable"],
+])("while a pair's rules can't be read nobody is told that an order was refused: %s", async (_, fault, key) => {
+  metaFault = { status: 0, ok: false, ...fault };
+  await open("spot");
+  expect(screen.getByRole("alert").textContent).toBe(t(`cryptoTrade.err.${key}`, { symbol: "BTCUSDT" }));
+  metaFault = null;
+  await settle(12_000);
+  expect(screen.getByRole("button", { name: SEND })).toBeTruthy();
 });
 
 test("a futures order waits for the risks to be read, and is one order however often it is pressed", async () => {

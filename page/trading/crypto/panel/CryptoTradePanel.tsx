@@ -108,7 +108,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
     const Form = market === "spot" ? SpotForm : FuturesForm;
     return (
       <>
-        {errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`)}</Notice>}
+        {errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`, { symbol: pair })}</Notice>}
         <Form key={pair} source={source} desk={desk} runs={runs} onChange={change} />
       </>
     );

@@ -7,7 +7,7 @@ import {
   subscribeCryptoPositions,
   subscribePositionsFeedStatus,
 } from "../positions/positions-feed";
-import { tradeErrorKeyOf } from "../trade-errors";
+import { ruleErrorKeyOf } from "../trade-errors";
 
 export interface PairMeta {
   meta: CryptoMeta | null;
@@ -41,7 +41,7 @@ export function usePairMeta(
     before.current = meta;
     if (place) pairTerms.refresh(place);
   };
-  return { meta, errorKey: meta || fault === null ? null : tradeErrorKeyOf(fault), reload };
+  return { meta, errorKey: meta || fault === null ? null : ruleErrorKeyOf(fault), reload };
 }
 
 export interface ExchangePositions {
