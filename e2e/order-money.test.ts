@@ -61,7 +61,8 @@ async function openTicket(terminal: Terminal) {
 
 test.each([
   ["dollars", DOLLARS, ["XAUUSD", "XAGUSD", "UKOIL", "US30", "JP225", "USDJPY", "EURGBP"]],
-  ["euros", EUROS, ["XAUUSD", "XAGUSD", "UKOIL", "DAX40", "USDJPY", "EURGBP"]],
+  // Of coins this broker tells no tick value: what the account has traded of them must do.
+  ["euros", EUROS, ["XAUUSD", "XAGUSD", "UKOIL", "DAX40", "USDJPY", "EURGBP", "BTCUSD"]],
 ] as const)("at the stop an account in %s loses what the ticket said", async (_, account, symbols) => {
   const terminal = await launch({ connected: 2 });
   const { ticket, choose, buyAt } = await openTicket(terminal);

@@ -99,6 +99,15 @@ export function changeMtPosition(connectionId: string, ticket: string, change: P
   tell({ positions: withChangedPosition(news().positions, connectionId, ticket, change, steadyNow()) });
 }
 
+/** What a trade has shown that was closed before the terminal was started. */
+export function noteMoveValue(connectionId: string, symbol: string, value: number): void {
+  const { positions } = news();
+  const account = positions.get(connectionId);
+  if (!account) return;
+  const moveValues = new Map(account.moveValues).set(symbol, value);
+  tell({ positions: new Map(positions).set(connectionId, { ...account, moveValues }) });
+}
+
 /** Until the account lists its positions again, nobody knows them. */
 export function forgetMtPositions(connectionId: string): void {
   tell({ positions: new Map([...news().positions].filter(([id]) => id !== connectionId)) });

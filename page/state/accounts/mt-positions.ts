@@ -1,6 +1,7 @@
 import { textOrNull } from "../numbers";
 import { type BridgeDataConnection, idOfBridgeData } from "../server/bridge-routes";
 import { isCurrent, isPushHeld, isServed } from "./account-figures";
+import { type MoveValues, withShownMoves } from "./move-values";
 import { type MtPosition, normalizeBridgePosition } from "./mt-position";
 
 /** The open positions of one account. All times are of `steadyNow`. */
@@ -14,6 +15,8 @@ export interface AccountPositions {
   pushedAt: number | undefined;
   /** By ticket: what commands of the user's own did. The server may list the position as it was for a while. */
   changes: ReadonlyMap<string, PositionChange>;
+  /** As its own trades have shown them. */
+  moveValues: MoveValues;
   broker: string | null;
   currency: string | null;
 }
@@ -32,6 +35,7 @@ const UNHEARD: AccountPositions = {
   toldAt: undefined,
   pushedAt: undefined,
   changes: new Map(),
+  moveValues: new Map(),
   broker: null,
   currency: null,
 };
@@ -121,7 +125,8 @@ function withList(
 ): AccountPositions {
   if (!Array.isArray(positions)) return withoutWord(account, now);
   const { broker, currency } = account;
-  return { ...account, rows: positions.map((raw) => normalizeBridgePosition(raw, id, broker, currency)), toldAt };
+  const rows = positions.map((raw) => normalizeBridgePosition(raw, id, broker, currency));
+  return { ...account, rows, toldAt, moveValues: withShownMoves(account.moveValues, rows) };
 }
 
 /** The last list holds for its time. Without its rows, it would say until then that the account has none. */

@@ -48,7 +48,7 @@ function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, l
     form: { ...TICKET_START, riskUnit: "currency", riskAmount: String(risk) },
     prices: {
       ...createOrderPrices({ bid: price, ask: price }).getState(),
-      moveValue: priceMoveValue({ symbol: name, record, positions: [], contract }),
+      moveValue: priceMoveValue({ symbol: name, record, shown: null, contract }),
     },
     lines: { ...TRADE_LINES_DEFAULT, shown: true, longSl: price * 0.996 },
     terms: symbolTerms(record, name, "own"),

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { normalizeBridgePosition } from "../../../state/accounts/mt-position";
 import { quoteCurrency, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
 import { exchangeRate } from "../ticket/follow-price-move";
 import {
@@ -13,44 +12,28 @@ import {
 const silver: PriceMoveFacts = {
   symbol: "XAGUSD",
   record: { trade_tick_value: 5, trade_tick_size: 0.001 },
-  positions: [
-    normalizeBridgePosition(
-      { symbol: "XAGUSD", type: "sell", volume: 0.1, openPrice: 31, currentPrice: 31.5, profit: -240 },
-      "a",
-      null,
-    ),
-  ],
+  shown: 4800,
   contract: { rate: 0.9, price: 31, margin: 1500 },
 };
 
 test.each<[string, Partial<PriceMoveFacts>, PriceMoveValue | null]>([
   ["the broker's tick", {}, { perLot: 5000, from: "broker" }],
-  ["an open position", { record: null }, { perLot: 4800, from: "position" }],
+  ["its own trades", { record: null }, { perLot: 4800, from: "trades" }],
   [
     "a broker who says 0",
     { record: { trade_tick_value: 0, trade_tick_size: 0.001 } },
-    { perLot: 4800, from: "position" },
+    { perLot: 4800, from: "trades" },
   ],
-  ["the usual contract", { record: null, positions: [] }, { perLot: 4500, from: "contract" }],
-  ["a position of another symbol", { symbol: "XAGEUR", record: null }, { perLot: 4500, from: "contract" }],
+  ["the usual contract", { record: null, shown: null }, { perLot: 4500, from: "contract" }],
   [
     "more margin than the usual lot is worth",
-    { record: null, positions: [], contract: { rate: 0.9, price: 31, margin: 150_000 } },
+    { record: null, shown: null, contract: { rate: 0.9, price: 31, margin: 150_000 } },
     null,
   ],
-  ["no usual contract", { symbol: "NATGAS", record: null, positions: [] }, null],
-  ["no exchange rate", { record: null, positions: [], contract: null }, null],
+  ["no usual contract", { symbol: "NATGAS", record: null, shown: null }, null],
+  ["no exchange rate", { record: null, shown: null, contract: null }, null],
 ])("what a move is worth, by %s", (_, facts, value) => {
   expect(priceMoveValue({ ...silver, ...facts })).toEqual(value);
-});
-
-test.each([
-  ["hardly away from its entry", { currentPrice: 31.01, profit: 45 }],
-  ["with a few whole yen of profit, up to half a yen of it rounding", { currentPrice: 31.5, profit: 2 }],
-])("a position %s tells nothing", (_, now) => {
-  const held = { symbol: "XAGUSD", type: "buy", volume: 1, openPrice: 31, ...now };
-  const positions = [normalizeBridgePosition(held, "a", null)];
-  expect(priceMoveValue({ ...silver, record: null, contract: null, positions })).toBeNull();
 });
 
 test("knows the usual contract and the currency of a symbol's prices, and guesses neither", () => {
@@ -87,7 +70,7 @@ test("a quote that wanders changes no number, and a better word holds against a 
   const first: PriceMoveValue = { perLot: 1000, from: "contract" };
   expect(steadyMoveValue(first, { perLot: 1009, from: "contract" })).toBe(first);
   expect(steadyMoveValue(first, { perLot: 1011, from: "contract" })?.perLot).toBe(1011);
-  const told: PriceMoveValue = { perLot: 10_000, from: "position" };
+  const told: PriceMoveValue = { perLot: 10_000, from: "trades" };
   expect(steadyMoveValue(first, told)).toBe(told);
   expect(steadyMoveValue(told, first)).toBe(told);
   expect(steadyMoveValue(told, null)).toBe(told);

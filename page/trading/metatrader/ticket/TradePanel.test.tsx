@@ -582,6 +582,24 @@ test("on a cheap coin the first stop lies above 0, and one dragged below blocks 
   expect(orders).toEqual([]);
 });
 
+test("of a coin without a tick value the lots are typed by hand, until the account's own trade has shown what it is worth", async () => {
+  SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
+  await open("risk");
+  await price(0.5, { symbol: "XRPUSD", spread: 0 });
+  act(() => TradeLinesStore.getState().show("XRPUSD", { longSl: 0.49, shortSl: 0.51, direction: "long" }));
+  await settle(5000);
+  await price(0.5, { symbol: "XRPUSD", spread: 0 });
+  expect(screen.getByText(/^Was eine Preisbewegung in Geld ausmacht/)).toBeTruthy();
+  expect(buy().textContent).toContain("0.10 Lot");
+  const held = { symbol: "XRPUSD", type: "buy", volume: 1, openPrice: 0.48, currentPrice: 0.5, profit: 200 };
+  for (const rows of [[held], []]) {
+    act(() => positions.send({ connection_id: "A", positions: rows }));
+    await settle(500);
+    // A hundred dollars, with 10,000 coins a lot.
+    expect(buy().textContent).toContain("1.00 Lot · −100.00");
+  }
+});
+
 test("what one form complains of isn't said of the other", async () => {
   await open("risk");
   await price(1.1);

@@ -1,6 +1,8 @@
-import { followAccounts } from "../../../state/accounts/account-news";
+import { isCurrent } from "../../../state/accounts/account-figures";
+import { accountNewsNow, followAccounts, noteMoveValue } from "../../../state/accounts/account-news";
 import { bridgeDataSnapshot } from "../../../state/accounts/bridge-data";
-import type { MtPosition } from "../../../state/accounts/mt-position";
+import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
+import { moveValueOfDeals } from "../../../state/accounts/move-values";
 import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
 import { quoteCurrency, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
@@ -15,6 +17,8 @@ import { NO_TICKET_MS, type OrderPricesStore } from "./order-prices";
 const RATES_EVERY_MS = 30_000;
 /** Without the account's currency nothing is read: only whether it has come. */
 const CURRENCY_WITHIN_MS = 3000;
+/** What older deals were worth was reckoned at other exchange rates. */
+const DEALS_DAYS = 30;
 
 interface Followed {
   connectionId: string;
@@ -24,14 +28,14 @@ interface Followed {
 
 /** Keeps the money of a price move in the ticket's record up to date until the answered function is called. */
 export function followPriceMove(store: OrderPricesStore, { connectionId, symbol, record }: Followed): () => void {
-  let positions: readonly MtPosition[] = [];
+  let shown: number | null = null;
   let currency: string | null = null;
   let contract: ContractFacts | null = null;
   let hasAskedAll = false;
   let pause: ReturnType<typeof setTimeout> | undefined;
   const tell = () => {
     if (pause !== undefined) return;
-    const next = priceMoveValue({ symbol, record, positions, contract });
+    const next = priceMoveValue({ symbol, record, shown, contract });
     if (!next && !hasAskedAll) return;
     const last = store.getState().moveValue;
     const value = steadyMoveValue(last, next);
@@ -49,7 +53,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
 
   let rates: Poll | undefined;
   const endNews = followAccounts((news) => {
-    positions = news.positions.get(connectionId)?.rows ?? [];
+    shown = news.positions.get(connectionId)?.moveValues.get(symbol) ?? null;
     const known = news.summaries.get(connectionId)?.currency ?? null;
     if (known !== currency) {
       currency = known;
@@ -63,6 +67,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     worksOffline: true,
     ask: async () => {
       const askedIn = currency;
+      if (shown === null && usualLotUnits(symbol) === null) await learnFromDeals(connectionId, symbol);
       const quoted = record?.profit || quoteCurrency(symbol);
       return { askedIn, facts: await readContract(connectionId, symbol, quoted, askedIn) };
     },
@@ -78,6 +83,15 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     endNews();
     rates?.end();
   };
+}
+
+async function learnFromDeals(connectionId: string, symbol: string): Promise<void> {
+  const { deals, truncated, error } = await loadHistoryDeals(connectionId, DEALS_DAYS);
+  const { positions, now } = accountNewsNow();
+  const { rows = [], toldAt } = positions.get(connectionId) ?? {};
+  if (error !== null || truncated || !isCurrent(toldAt, now)) return;
+  const value = moveValueOfDeals(symbol, deals, rows);
+  if (value !== null) noteMoveValue(connectionId, symbol, value);
 }
 
 async function readContract(
