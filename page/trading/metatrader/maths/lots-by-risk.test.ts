@@ -59,7 +59,11 @@ function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, l
 test.each(LARGEST_LOTS)("no order in %s loses more than was asked for, whatever is known of it", (...symbol) => {
   const [, price, perLot] = symbol;
   const told = { trade_tick_size: 0.01, trade_tick_value: perLot * 0.01 };
-  const risk = 0.37 * perLot * price * 0.004;
-  for (const lender of [undefined, 0.01, 0.1, 1])
-    for (const own of [{}, told]) expect(lossOf(symbol, risk, own, lender) ?? 0).toBeLessThanOrEqual(risk * 1.0001);
+  // The second is the money of less than any broker's least lot: only the account itself may say that it takes no less.
+  for (const lots of [0.37, 0.004])
+    for (const lender of [undefined, 0.01, 0.1, 1])
+      for (const own of [{}, told]) {
+        const risk = lots * perLot * price * 0.004;
+        expect(lossOf(symbol, risk, own, lender) ?? 0).toBeLessThanOrEqual(risk * 1.0001);
+      }
 });

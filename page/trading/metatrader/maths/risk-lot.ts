@@ -32,7 +32,7 @@ export function sizeByRisk(
     pipVal: moveValue ? pipValuePerLot(symbol, moveValue) : moveValue === null ? null : 0,
     rr: positiveOrNull(Number(form.rr)) ?? 1,
     riskAmount: riskMoney(form, balance),
-    vmin: terms.volumeMin || 0.01,
+    vmin: terms.volumeMin,
     vstep: terms.volumeStep || 0.01,
     vmax: terms.volumeMax,
     marginPerLotLong: marginLong,
@@ -95,6 +95,7 @@ export interface RiskLotInputs {
   rr: number;
   /** The money to lose at the stop-loss. */
   riskAmount: number | null;
+  /** 0 while the account hasn't told it: no order is raised to a guess. */
   vmin: number;
   vstep: number;
   /** 0 for no limit. */
@@ -113,6 +114,7 @@ export type RiskLotAdjust =
   | "slAtMarket"
   | "noRisk"
   | "noMoveValue"
+  | "tooSmall"
   | "none"
   | "minLot"
   | "maxLot"
@@ -171,12 +173,13 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
   let adjust: RiskLotAdjust = "none";
   let lot = floorToVolumeStep(riskAmount / pipMoney, vstep);
   if (lot < vmin) [lot, adjust] = [vmin, "minLot"];
+  if (!(lot > 0)) return stopped("tooSmall", { slPips, desiredRisk: riskAmount });
   if (vmax > 0 && lot > vmax) [lot, adjust] = [vmax, "maxLot"];
 
   const marginPerLot = isLong ? inputs.marginPerLotLong : inputs.marginPerLotShort;
   if (marginPerLot !== null && marginPerLot > 0 && freeMargin !== null && lot * marginPerLot > freeMargin) {
     const carried = floorToVolumeStep(freeMargin / marginPerLot, vstep);
-    if (carried < vmin) return stopped("marginInsufficient", { slPips, desiredRisk: riskAmount });
+    if (carried < (vmin || vstep)) return stopped("marginInsufficient", { slPips, desiredRisk: riskAmount });
     [lot, adjust] = [carried, "margin"];
   }
   const actualRisk = lot * pipMoney;
@@ -196,7 +199,7 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
 
 /** The lots typed by hand. */
 function withoutStop({ manualLot, vmin, vstep, vmax }: RiskLotInputs): RiskLotResult {
-  const wanted = manualLot === null ? null : floorToVolumeStep(Math.max(manualLot, vmin), vstep);
+  const wanted = manualLot === null ? null : floorToVolumeStep(Math.max(manualLot, vmin || vstep), vstep);
   const lot = wanted !== null && vmax > 0 ? Math.min(wanted, vmax) : wanted;
   return { ...NOTHING, hasSl: false, lot, adjust: "noSl", blocked: lot === null || !(lot > 0) };
 }
