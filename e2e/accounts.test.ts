@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
@@ -50,8 +51,8 @@ test("the status bar tells the truth while key, server, bridge and prices are br
   await shown().toContain("Kurse: Kurse werden aktualisiert (3)");
 });
 
-test("each account is listed once, and one of 5,000 symbols is found while typing", async () => {
-  const { page } = await launch({ connected: 2 });
+test("each account is listed once, and the last of 9,000 symbols is found while typing", async () => {
+  const { page, world } = await launch({ connected: 2 });
   const bar = page.getByRole("contentinfo");
   await expect.poll(() => bar.innerText()).toContain("(3)");
   await bar.getByRole("button", { name: "MT5" }).click();
@@ -67,13 +68,36 @@ test("each account is listed once, and one of 5,000 symbols is found while typin
 
   await page.keyboard.press("Control+l");
   const dialog = page.getByRole("dialog");
-  await dialog.getByRole("tab", { name: "Bergstein Invest (5000)", selected: true }).waitFor();
+  await dialog.getByRole("tab", { name: "Bergstein Invest (9000)", selected: true }).waitFor();
   await dialog.getByRole("textbox").pressSequentially("share");
   await dialog.getByText("SH0011.X").waitFor();
   expect(await dialog.getByRole("button", { name: "Öffnen" }).count()).toBeLessThan(60);
-  await dialog.getByRole("textbox").pressSequentially(" 4711");
-  await dialog.getByText("SH4711.X").dblclick();
-  await page.getByRole("tabpanel", { name: "Chart — SH4711.X" }).waitFor();
+  const last = world.accounts.symbols("mt5-2").at(-1);
+  await dialog.getByRole("textbox").fill(last?.description ?? "");
+  await dialog.getByText(`${last?.name}`).dblclick();
+  await page.getByRole("tabpanel", { name: `Chart — ${last?.name}` }).waitFor();
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await ticket.getByText("Bergstein Invest").waitFor();
+  await ticket.getByText("Klassisch", { exact: true }).click();
+  await expect.poll(() => ticket.getByRole("button", { name: /^Kaufen/ }).isEnabled()).toBe(true);
+});
+
+test("a list that is too long to be read keeps no ticket waiting, and no search calls it whole", async () => {
+  const terminal = await launch({ connected: 2 });
+  const { symbols } = terminal.world.accounts;
+  vi.spyOn(terminal.world.accounts, "symbols").mockImplementation((id) => {
+    const all = symbols(id);
+    return id === "mt5-2" ? Array(5).fill(all).flat() : all;
+  });
+  await terminal.restart();
+  const { page } = terminal;
+  await page.getByText(/^Immer Nordwind Markets/).click();
+  expect(readFileSync(terminal.hostLog, "utf8")).not.toContain("RPC timeout");
+  await page.keyboard.press("Control+l");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("tab", { name: "Bergstein Invest (9)" }).click();
+  await dialog.getByRole("textbox").fill("share 4711");
+  await dialog.getByText("Liste unvollständig.").waitFor();
 });
 
 test("a start reads each account's symbols once, whatever asks for them", async () => {
@@ -85,7 +109,7 @@ test("a start reads each account's symbols once, whatever asks for them", async 
   await page().getByRole("button", { name: "XAUUSD" }).first().waitFor();
   await page().keyboard.press("Control+l");
   const dialog = page().getByRole("dialog");
-  for (const name of [/^Nordwind Markets \(\d+\)$/, /^Bergstein Invest \(5000\)$/, /^Hafenkontor \(\d+\)$/])
+  for (const name of [/^Nordwind Markets \(\d+\)$/, /^Bergstein Invest \(9000\)$/, /^Hafenkontor \(\d+\)$/])
     await dialog.getByRole("tab", { name }).click();
   expect(read.mock.calls.flat().sort()).toEqual(["mt4-3", "mt5-1", "mt5-2"]);
 });

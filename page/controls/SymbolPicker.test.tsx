@@ -90,6 +90,17 @@ test("takes only listed names where free text is not allowed, from the first acc
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 
+test("in a list that was cut, what isn't found may be there all the same", async () => {
+  answers.set("First", async () => ({ ok: true, result: { symbols: [placeholderSymbol("GBPUSD")], truncated: true } }));
+  answers.set("Second", async () => listOf("GBPUSD"));
+  BrokerStore.getState().setConnections(await loadConnections());
+  show();
+  await toggle();
+  type("nothing");
+  const sayings = screen.getAllByRole("region").map((account) => account.lastElementChild?.textContent);
+  expect(sayings).toEqual([expect.stringContaining("Liste unvollständig."), "Keine Treffer."]);
+});
+
 test("hands over what was typed where it is allowed", async () => {
   const onSelectFree = vi.fn();
   show({ onSelectFree });

@@ -10,6 +10,7 @@ import {
   pickOf,
   type SymbolPick,
 } from "../state/accounts/symbols/picker-symbols";
+import { SymbolListsStore } from "../state/accounts/symbols/symbol-lists";
 import type { BrokerSymbol, Connection } from "../state/types";
 import { useT } from "../texts";
 import { classes, Popover, TextField } from "../ui";
@@ -107,6 +108,7 @@ interface GroupProps extends PickerGroup {
 function Group({ connection, rows, cut, headed, loading, onPick }: GroupProps) {
   const t = useT();
   const name = useAccountName()(connection);
+  const isCut = SymbolListsStore(({ lists }) => lists.get(connection.id)?.truncated);
   return (
     <section aria-label={name}>
       {headed && (
@@ -124,7 +126,7 @@ function Group({ connection, rows, cut, headed, loading, onPick }: GroupProps) {
         </button>
       ))}
       {rows.length === 0 && (
-        <p className={styles.note}>{t(loading ? "symbolPicker.loading" : "symbolPicker.noMatch")}</p>
+        <p className={styles.note}>{t(`symbolPicker.${loading ? "loading" : isCut ? "incomplete" : "noMatch"}`)}</p>
       )}
       {cut && <p className={styles.note}>{t("symbolPicker.refineHint")}</p>}
     </section>

@@ -119,7 +119,7 @@ test("a terminal that is connected keeps its account", () => {
   const [, terminal] = accounts.scan().mt5;
   accounts.connect("mt5", terminal?.exe_path ?? "", "Zweites Konto");
   const id = accounts.connections()[1]?.id ?? "";
-  expect(accounts.symbols(id)).toHaveLength(5_000);
+  expect(accounts.symbols(id)).toHaveLength(9_000);
   trade({ connection_id: id });
   accounts.setState(id, "stopped");
   expect(() => trade({ connection_id: id })).toThrow("not_connected");

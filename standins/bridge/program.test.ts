@@ -83,8 +83,15 @@ test("long, halved and oddly numbered answers arrive whole", async () => {
     manager.call("symbols", { connection_id: "mt5-2" }),
     manager.call("history", { connection_id: "mt5-1", symbol: "EURUSD", timeframe: "M1", count: 5_000, from_pos: 0 }),
   ]);
-  expect((symbols as { symbols: unknown[] }).symbols).toHaveLength(5_000);
+  expect((symbols as { symbols: unknown[] }).symbols).toHaveLength(9_000);
   expect((history as { bars: unknown[] }).bars).toHaveLength(5_000);
+});
+
+test("an answer that is too long to be read is told as such, not waited for", async () => {
+  await manager.start();
+  link.faults.oversizedAnswer = true;
+  await expect(manager.call("symbols", { connection_id: "mt5-2" })).rejects.toThrow("response too large");
+  expect(await manager.call("symbols", { connection_id: "mt5-1" })).toMatchObject({ symbols: expect.anything() });
 });
 
 test("umlauts reach the bridge and come back", async () => {

@@ -12,7 +12,7 @@ const PORT = Number(process.env.KESTROVA_BRIDGE_WORLD_PORT);
 const VERSION = process.env.KESTROVA_BRIDGE_VERSION ?? "0.3.80";
 const NEVER_READY = process.env.KESTROVA_BRIDGE_NEVER_READY !== undefined;
 const TICKS_PER_SECOND = Number(process.env.KESTROVA_BRIDGE_TICKS_PER_SECOND ?? 0);
-const TOO_LONG = 2 * 1024 * 1024;
+const TOO_LONG = 20 * 1024 * 1024;
 /** As a packed program on Windows: it writes in the system's code page unless told so, and reads in it all the same. */
 const CODE_PAGE = "latin1";
 const OUTPUT_ENCODING = process.env.PYTHONUTF8 === "1" ? "utf8" : CODE_PAGE;

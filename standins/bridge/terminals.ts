@@ -28,7 +28,7 @@ export const TERMINALS: readonly Terminal[] = [
     name: "Bergstein Invest",
     path: "C:\\Program Files\\Bergstein Invest MT5\\terminal64.exe",
     terms: { currency: "EUR", deposit: 25_000, leverage: 30, commission: 3, fee: 0.25, swap: -4.2 },
-    symbols: { count: 5_000 },
+    symbols: { count: 9_000 },
     clock: 0,
   },
   {

@@ -4,6 +4,7 @@ import { showInGroup } from "../../chart/open-charts";
 import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import { bindingForConnection } from "../../state/accounts/connection-rules";
+import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
 import type { Connection } from "../../state/types";
 import { type Lookup, useT } from "../../texts";
@@ -70,6 +71,7 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
   const connection = tabs.find(({ id }) => id === chosen);
   const symbolsOf = useTabSymbols(connection?.id ?? null);
   const list = connection ? symbolsOf(connection.id) : null;
+  const isCut = SymbolListsStore(({ lists }) => lists.get(connection?.id ?? "")?.truncated);
   const brokerSymbols = list?.symbols;
   const symbols = useMemo(
     () => brokerSymbols?.map(catalogueEntryFromBridgeSymbol) ?? SYMBOL_CATALOGUE,
@@ -107,7 +109,7 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
       {list && list.symbols.length === 0 ? (
         <NoSymbols t={t} list={list} />
       ) : rows.length === 0 ? (
-        <EmptyState title={t("symbolManager.noMatch")} />
+        <EmptyState title={t(isCut ? "symbolPicker.incomplete" : "symbolManager.noMatch")} />
       ) : (
         <SymbolRowList
           listId={`${connection?.id}\n${search}`}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isNotification, isOversized, LineSplitter, MAX_LINE_BYTES, parseMessage } from "./bridge-protocol";
+import { answeredId, isNotification, isOversized, LineSplitter, MAX_LINE_BYTES, parseMessage } from "./bridge-protocol";
 
 function split(splitter: LineSplitter, ...pieces: string[]): string[] {
   const lines: string[] = [];
@@ -18,9 +18,9 @@ test("a stream becomes lines however it is cut", () => {
 });
 
 test("complete lines of a long read survive; only the unfinished rest is trimmed", () => {
-  const splitter = new LineSplitter(100, 10);
-  expect(split(splitter, `ready\n${"a".repeat(300)}\n${"b".repeat(95)}`)).toEqual(["ready", "a".repeat(300)]);
-  expect(split(splitter, "0123456789", "!\n")).toEqual(["0123456789!"]);
+  const splitter = new LineSplitter(200, 10);
+  expect(split(splitter, `ready\n${"a".repeat(300)}\n${"b".repeat(195)}`)).toEqual(["ready", "a".repeat(300)]);
+  expect(split(splitter, "0123456789", "!\n")).toEqual([`${"b".repeat(100)}0123456789!`]);
 });
 
 test("an answer of many pieces costs one pass", () => {
@@ -44,6 +44,15 @@ test.each([
 
 test.each(["null", "5", '"text"', "[]", '{"jsonrpc":"1.0","method":"x"}'])("%s is no message", (line) => {
   expect(parseMessage(line)).toBeNull();
+});
+
+test("a line that is far too long still says whose answer it is", () => {
+  const splitter = new LineSplitter(2_000, 1_000);
+  for (const head of ['{"jsonrpc":"2.0","id":"7","result":', '{"id": 7, "jsonrpc": "2.0", "result": ']) {
+    const [line = ""] = split(splitter, head, ...Array(9).fill("x".repeat(999)), "\n");
+    expect([line.length < 3_000, answeredId(line)]).toEqual([true, "7"]);
+  }
+  expect(answeredId('{"jsonrpc":"2.0","result":{"id":"7"')).toBeUndefined();
 });
 
 test("the length of a line counts in bytes", () => {

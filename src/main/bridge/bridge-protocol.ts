@@ -2,6 +2,8 @@
 
 /** Counted in UTF-8 bytes. One answer may hold 5,000 bars or a broker's whole symbol list, of 9,000 symbols and more. */
 export const MAX_LINE_BYTES = 8 * 1024 * 1024;
+/** It says whose answer a line is. */
+const KEPT_BEGINNING = 100;
 /** What the program writes to standard error once it serves. */
 export const READY_TEXT = "JSON-RPC Server bereit";
 
@@ -44,9 +46,13 @@ export function isOversized(line: string): boolean {
   return line.length * 3 > MAX_LINE_BYTES && Buffer.byteLength(line) > MAX_LINE_BYTES;
 }
 
+/** Which request a line answers that is too long to be parsed. */
+export const answeredId = (line: string): string | undefined =>
+  /^{\s*(?:"jsonrpc":\s*"2.0",\s*)?"id":\s*"?(\w+)/.exec(line)?.[1];
+
 /**
  * Cuts a stream into lines. Each piece is searched once and each line joined once, however many pieces it came in.
- * An unfinished line longer than `limit` characters keeps only its last `keep`.
+ * An unfinished line longer than `limit` characters keeps only its beginning and its last `keep`.
  */
 export class LineSplitter {
   private _pieces: string[] = [];
@@ -87,7 +93,8 @@ export class LineSplitter {
     this._pieces.push(piece);
     this._length += piece.length;
     if (this._length <= this._limit) return;
-    this._pieces = [this.rest().slice(-this._keep)];
+    const rest = this.rest();
+    this._pieces = [rest.slice(0, KEPT_BEGINNING), rest.slice(-this._keep)];
     this._length = this._keep;
   }
 }

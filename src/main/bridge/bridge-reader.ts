@@ -4,6 +4,7 @@ import { LeiseZaehler, leiseMethode, WiederholDrossel } from "../log/log-quiet";
 import { redactText } from "../log/redact";
 import type { BridgeCalls } from "./bridge-calls";
 import {
+  answeredId,
   type BridgeMessage,
   type BridgeNotification,
   isNotification,
@@ -58,10 +59,11 @@ export class BridgeReader {
   }
 
   stdout(line: string): void {
-    const { log, raiseLog } = this._sinks;
+    const { log, calls, raiseLog } = this._sinks;
     if (isOversized(line)) {
       raiseLog("warn", "oversized stdout line dropped");
       log.warn("bridge.stdout", `oversized line dropped (${line.length} chars)`);
+      calls.settle({ jsonrpc: "2.0", id: answeredId(line), error: { message: "response too large" } });
       return;
     }
     const quiet = leiseMethode(line);
