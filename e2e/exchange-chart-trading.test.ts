@@ -66,7 +66,7 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   world.server.fail("POST /api/crypto/trade/order", { status: 502, afterwards: true, times: 1 });
   await drag("futures-o:", 10);
   await confirm();
-  await chart.getByText(/Order platziert/).waitFor();
+  await chart.getByText(/Wiederholung erkannt/).waitFor();
   expect(all).toHaveLength(3);
   expect(open()).toMatchObject([{ size: 0.004 }]);
 

@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { ChartCrypto, ChartOverlayProps } from "../../chart/contract";
 import { createExchangeRecord } from "../../chart/exchange-record";
@@ -13,6 +13,7 @@ import { installHost, serverOf } from "../../state/test-host";
 import { sendEvent } from "../../state/window-events";
 import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
+import { CommandsStore } from "../commands/running-commands";
 import { dispatchCloseRequest } from "../crypto/maker/close-requests";
 import { MakerRunStore } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
@@ -40,6 +41,8 @@ let exchange: {
   orders: object[];
   plans: object[];
   fails: number | null;
+  /** What became of an order, where the exchange tells it. */
+  status: string | null;
   /** Of its open position. */
   markPrice?: number;
   /** A stop is answered after this. */
@@ -69,6 +72,10 @@ function serve() {
       return answer;
     },
     [`${TRADE}/order`]: change,
+    [`${TRADE}/order-info`]: () => {
+      if (!exchange.status) throw 404;
+      return { found: true, orderId: "9", status: exchange.status, gefuellteMenge: 1 };
+    },
     [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: [{ ...LONG, markPrice: exchange.markPrice }] } }),
   });
 }
@@ -133,6 +140,7 @@ beforeEach(() => {
     orders: [],
     plans: [],
     fails: null,
+    status: null,
   };
   sent = [];
   quote = { bidPr: "24999", askPr: "25001" };
@@ -166,6 +174,7 @@ afterEach(() => {
   for (const { id } of toast.list()) toast.dismiss(id);
   MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
   MakerEntryStore.getState().zurueck();
+  CommandsStore.setState(CommandsStore.getInitialState());
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });
@@ -495,6 +504,43 @@ test.each([
   await press(t("chartOrder.bestaetigen"));
   expect(sent).toEqual([]);
   expect(told()).toEqual([t(`cryptoTrade.err.${fault}`)]);
+});
+
+describe("an order that is dragged across the market", () => {
+  const question = () => screen.getByRole("region", { name: t("chartOrder.bestaetigen") }).textContent;
+  const drag = (to: number) => act(() => line("o:7")?.onDragEnd?.(to));
+  beforeEach(async () => {
+    exchange.orders = [WAITING];
+    await show();
+  });
+
+  test("is said to be carried out at once, and was", async () => {
+    drag(24_900);
+    expect(question()).not.toContain(t("chartOrder.sofort"));
+    drag(25_100);
+    expect(question()).toContain(t("chartOrder.sofort"));
+    exchange.status = "filled";
+    await press(t("chartOrder.bestaetigen"));
+    expect(orders()).toMatchObject([{ body: { price: "25100" } }]);
+    expect(told()).toEqual([t("trade.ranAtOnce", { command: "Long 1 BTCUSDT · bitget" })]);
+  });
+
+  test("is asked about anew when the market came to it while the question was read", async () => {
+    drag(24_900);
+    quote = { bidPr: "24799", askPr: "24801" };
+    await settle(4000);
+    await press(t("chartOrder.bestaetigen"));
+    expect([sent, question()]).toEqual([[], expect.stringContaining(t("chartOrder.sofort"))]);
+    await press(t("chartOrder.bestaetigen"));
+    expect(orders()).toMatchObject([{ body: { price: "24900" } }]);
+  });
+
+  test("may be, while nobody knows the price", async () => {
+    quote = null;
+    await settle(4000);
+    drag(25_100);
+    expect(question()).toContain(t("chartOrder.vielleichtSofort"));
+  });
 });
 
 test("no positions are only reported when the exchange says so", async () => {

@@ -2,7 +2,7 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
 import { Button, Notice } from "../../ui";
-import { oppositeSide } from "../crypto/orders/order-lines";
+import { isPurchase, oppositeSide } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { type ChartTradeAction, isRemoval, questionOf, type SentAction } from "./actions";
 import { positionHint } from "./amount";
@@ -80,10 +80,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
 
 /** Closing a short position buys. */
 function buysWith(action: SentAction): boolean {
-  if ("linie" in action) {
-    const { art, seite } = action.linie;
-    return (art === "schliessen" ? oppositeSide(seite) : seite) === "long";
-  }
+  if ("linie" in action) return isPurchase(action.linie);
   if (action.art === "schliessen") return action.holdSide === "short";
   const closes = action.art === "planSetzen" && action.aktion === "close";
   return (closes ? oppositeSide(action.seite) : action.seite) === "long";

@@ -1,6 +1,7 @@
 import { t } from "../../texts";
 import { formatSize, plainNumber } from "../../ui";
 import { formatCryptoPrice } from "../crypto/figures";
+import { atOnceText } from "../crypto/orders/at-once";
 import { type ChartOrderLine, type ChartPlanLine, type HoldSide, openSize } from "../crypto/orders/order-lines";
 
 /** How an order that waits for its price is carried out then. */
@@ -21,7 +22,8 @@ export type ChartTradeAction =
       eGen: number;
     }
   | Removal
-  | { art: "verschieben"; linie: ChartOrderLine; neuerPreis: number }
+  /** `sofort`: see `fillsAtOnce`. */
+  | { art: "verschieben"; linie: ChartOrderLine; neuerPreis: number; sofort: boolean | null }
   | { art: "planVerschieben"; linie: ChartPlanLine; neuerTrigger: number; wartetAufAnstieg: boolean };
 
 /** `ja` takes the order away. */
@@ -92,9 +94,9 @@ export function questionOf(action: ChartTradeAction, names: PairNames, hint: str
     case "entfernen":
       return action.frage;
     case "verschieben": {
-      const { linie, neuerPreis } = action;
+      const { linie, neuerPreis, sofort } = action;
       const values = { von: price(linie.preis), nach: price(neuerPreis), menge: plainNumber(openSize(linie)) };
-      return t("chartOrder.frageVerschieben", values);
+      return [t("chartOrder.frageVerschieben", values), atOnceText(sofort)].join(" ").trim();
     }
     case "planVerschieben": {
       const { linie, neuerTrigger } = action;

@@ -6,7 +6,8 @@ import { t } from "../../texts";
 import { dropQuestion } from "../commands/ask-first";
 import { dropFault, tellFault } from "../commands/tell-outcome";
 import { futuresOrder, takeAway } from "../crypto/acts/take-away";
-import type { ChartOrderLine, ChartPlanLine, HoldSide } from "../crypto/orders/order-lines";
+import { fillsAtOnce } from "../crypto/orders/at-once";
+import { type ChartOrderLine, type ChartPlanLine, type HoldSide, isPurchase } from "../crypto/orders/order-lines";
 import { accountLeverage } from "../crypto/panel/crypto-ticket";
 import { leverageFault } from "../crypto/panel/leverage-look";
 import { dropOldPrices, isStillPrice, type PairPricesStore, priceOf } from "../crypto/positions/pair-prices";
@@ -164,7 +165,7 @@ export class ChartDesk {
     const isThere = [...orders, ...plans].some(({ id }) => id === line.id);
     if (!isThere || bestand !== "ok") this.refresh();
     else if ("trigger" in line) this._moveTrigger(line, price);
-    else this.propose({ art: "verschieben", linie: line, neuerPreis: price });
+    else this.propose({ art: "verschieben", linie: line, neuerPreis: price, sofort: this._fillsAtOnce(line, price) });
   }
 
   confirm(): void {
@@ -261,6 +262,9 @@ export class ChartDesk {
       this._clearMessages();
       const fault = this._faultOf(action, asked);
       if (fault) return this.say(fault);
+      // The market came to it while the question was read.
+      if (action.art === "verschieben" && !action.sofort && this._fillsAtOnce(action.linie, action.neuerPreis))
+        return this.propose({ ...action, sofort: true });
       const road = { ...this.road(() => void this._run(action, asked, true), isWanted), ...this._lastLook(action) };
       const outcome = await sendChartAction(action, road);
       const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
@@ -335,6 +339,10 @@ export class ChartDesk {
     if (!(price > 0)) return;
     this._clearMessages();
     this.state.setState({ pending: null, draft: make(this.roundPrice(price)) });
+  }
+
+  private _fillsAtOnce(line: ChartOrderLine, price: number): boolean | null {
+    return fillsAtOnce(isPurchase(line), price, this.view().prices.getState());
   }
 
   /** It goes on waiting on its side of the price: from the other one a stop would be no stop. */

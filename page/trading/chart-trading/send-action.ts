@@ -64,7 +64,7 @@ export function sendChartAction(action: SentAction, road: TradeRoad): Sent {
       );
     }
     case "verschieben": {
-      const { linie, neuerPreis } = action;
+      const { linie, neuerPreis, sofort } = action;
       const terms = { ...moved(linie), orderType: "limit", price: neuerPreis } as const;
       return replace(
         road,
@@ -72,7 +72,10 @@ export function sendChartAction(action: SentAction, road: TradeRoad): Sent {
         {
           size: openSize(linie),
           order: (size) => orderCommand(road, validateFuturesOrder({ ...order, ...terms, size })),
-          done: () => t("chartOrder.verschoben", { von: price(linie.preis), nach: price(neuerPreis) }),
+          done: () =>
+            sofort
+              ? t("cryptoTrade.orderPlaced")
+              : t("chartOrder.verschoben", { von: price(linie.preis), nach: price(neuerPreis) }),
           lost: "chartOrder.storniertNichtNeu",
           gone: t("chartOrder.storniert", { preis: price(linie.preis) }),
         },

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { SettingsStore } from "../../../state/settings-store";
 import { useT } from "../../../texts";
 import { Checkbox, ConfirmDialog, formatSize, Notice } from "../../../ui";
+import { atOnceText } from "../../crypto/orders/at-once";
 import { spotOrderName } from "./spot-lines";
 import { openSizeOf, type SpotOrder } from "./spot-orders";
 
@@ -9,6 +10,8 @@ export interface AskedChange {
   order: SpotOrder;
   /** Null cancels it. */
   newPrice: number | null;
+  /** Of the new price: see `fillsAtOnce`. */
+  isAtOnce: boolean | null;
   yes: () => void;
 }
 
@@ -21,7 +24,7 @@ interface Props {
 }
 
 /** Asks before a spot order is cancelled or moved, unless the user wants that no more. */
-export function ChangeQuestion({ change: { order, newPrice }, coin, price, onConfirm, onCancel }: Props) {
+export function ChangeQuestion({ change: { order, newPrice, isAtOnce }, coin, price, onConfirm, onCancel }: Props) {
   const t = useT();
   const [isLast, setLast] = useState(false);
   const oldPrice = price(order.price ?? 0);
@@ -44,10 +47,13 @@ export function ChangeQuestion({ change: { order, newPrice }, coin, price, onCon
         <>
           <p>{`${what}: ${t("cryptoLevelLines.moveFromTo", { oldPrice, newPrice: price(newPrice) })}`}</p>
           <p>{t("cryptoLevelLines.moveExplanation")}</p>
+          {isAtOnce !== false && <Notice tone="warning">{atOnceText(isAtOnce)}</Notice>}
         </>
       )}
       {order.side === "sell" && <Notice tone="warning">{t("cryptoLevelLines.limitSellWarning")}</Notice>}
-      <Checkbox label={t("cryptoLevelLines.dontAskAgain")} checked={isLast} onChange={setLast} />
+      {isAtOnce === false && (
+        <Checkbox label={t("cryptoLevelLines.dontAskAgain")} checked={isLast} onChange={setLast} />
+      )}
     </ConfirmDialog>
   );
 }

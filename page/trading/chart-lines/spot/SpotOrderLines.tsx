@@ -10,6 +10,8 @@ import { CommandsStore, runningAt } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { takeAway } from "../../crypto/acts/take-away";
 import { formatCryptoPrice } from "../../crypto/figures";
+import { fillsAtOnce } from "../../crypto/orders/at-once";
+import { usePairPrices } from "../../crypto/positions/pair-prices";
 import { useRiskGates } from "../../crypto/risk/use-risk-gates";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { type AskedChange, ChangeQuestion } from "./ChangeQuestion";
@@ -40,26 +42,37 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const [question, setQuestion] = useState<AskedChange | null>(null);
 
   const { orders, rule, average } = news;
+  const hasOrders = orders?.ok === true && orders.orders.length > 0;
+  const prices = usePairPrices({ exchange, pair: hasOrders ? pair : null, market: "spot" });
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
   const price = (value: number) => formatCryptoPrice(value, priceDigits);
   const road = { exchange, pair, panelId, price, news: () => latest.current, flag: gates.communityFlag };
   const refresh = () => refreshSpotOrders(road);
-  const ask = (change: AskedChange) =>
-    gates.withCommunityAck(() => {
-      if (asksFirst) setQuestion(change);
-      else change.yes();
-    }, refresh);
-  const move = (change: SpotMove) => {
+  const ask = (change: AskedChange) => {
+    if (asksFirst || change.isAtOnce !== false) setQuestion(change);
+    else change.yes();
+  };
+  /** What the market would take at once is asked about whatever the settings say, and anew when it came to it meanwhile. */
+  const move = (order: SpotOrder, newPrice: number, asked?: SpotMove) => {
+    const isAtOnce = fillsAtOnce(order.side === "buy", newPrice, prices.getState());
+    const change = { order, newPrice, isAtOnce };
+    if (asked && (asked.isAtOnce || !isAtOnce)) void moveSpotOrder(change, road);
+    else ask({ ...change, yes: () => move(order, newPrice, change) });
+  };
+  const wishMove = (order: SpotOrder, newPrice: number) => {
     const fault =
-      faultOf(change, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
-    if (!fault) return ask({ ...change, yes: () => void moveSpotOrder(change, road) });
+      faultOf(order, latest.current) ?? (crypto.tier ? null : t("cryptoLevelLines.exchangeStatusUnavailable"));
+    if (!fault) return gates.withCommunityAck(() => move(order, newPrice), refresh);
     tellFault(panelId, fault);
     refresh();
   };
   const cancel = (order: SpotOrder) =>
     takeAway(
       { cancel: spotCancel(road, order), done: cancelledText(order, price) },
-      { panelId, ask: (yes) => ask({ order, newPrice: null, yes }) },
+      {
+        panelId,
+        ask: (yes) => gates.withCommunityAck(() => ask({ order, newPrice: null, isAtOnce: false, yes }), refresh),
+      },
     );
   const spot = orders?.ok
     ? spotLines({
@@ -70,7 +83,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         hasRule: rule !== null,
         isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
         t,
-        onMove: (order, to) => move({ order, newPrice: roundToDigits(to, rule?.pricePrecision ?? digits) }),
+        onMove: (order, to) => wishMove(order, roundToDigits(to, rule?.pricePrecision ?? digits)),
         onCancel: cancel,
       })
     : [];

@@ -12,6 +12,8 @@ import { refreshSpotOrders, type SpotNews, type SpotPair } from "./use-spot-news
 export interface SpotMove {
   order: SpotOrder;
   newPrice: number;
+  /** Of the new price: see `fillsAtOnce`. */
+  isAtOnce: boolean | null;
 }
 
 export interface SpotRoad extends SpotPair {
@@ -25,7 +27,7 @@ export interface SpotRoad extends SpotPair {
 }
 
 /** Why it can't be moved; null when nothing stands against it. */
-export function faultOf({ order }: SpotMove, { orders, rule }: SpotNews): string | null {
+export function faultOf(order: SpotOrder, { orders, rule }: SpotNews): string | null {
   const isThere =
     orders?.ok &&
     orders.orders.some(
@@ -46,14 +48,14 @@ export const cancelledText = ({ side, price }: SpotOrder, write: SpotRoad["price
 
 /** Places the order anew at another price, and tells what became of it. */
 export async function moveSpotOrder(change: SpotMove, road: SpotRoad, isWanted = false): Promise<void> {
-  const { order, newPrice } = change;
+  const { order, newPrice, isAtOnce } = change;
   const { exchange, pair: symbol, panelId, price } = road;
   const { side } = order;
   const refuse = (text: string) => {
     tellFault(panelId, text);
     refreshSpotOrders(road);
   };
-  const fault = faultOf(change, road.news());
+  const fault = faultOf(order, road.news());
   if (fault) return refuse(fault);
   const { rule } = road.news();
   if (!rule) return;
@@ -73,7 +75,7 @@ export async function moveSpotOrder(change: SpotMove, road: SpotRoad, isWanted =
       cancel: spotCancel(road, order),
       order: newOrder,
       panelId,
-      done: () => t("cryptoLevelLines.moved", { price: price(newPrice) }),
+      done: () => t(isAtOnce ? "cryptoTrade.orderPlaced" : "cryptoLevelLines.moved", { price: price(newPrice) }),
       lost: (error) => t("cryptoLevelLines.replaceFailed", { error }),
       unclear: (hint) => `${cancelledText(order, price)} ${hint}`,
     }),

@@ -34,6 +34,10 @@ export interface ChartPlanLine extends ExchangeLine {
 export const openSize = ({ menge, gefuellt }: Pick<ChartOrderLine, "menge" | "gefuellt">): number =>
   Math.max(0, withoutDust(menge - gefuellt));
 
+/** Closing a short position buys, too. */
+export const isPurchase = ({ art, seite }: Pick<ChartOrderLine, "art" | "seite">): boolean =>
+  (art === "oeffnen") === (seite === "long");
+
 export const oppositeSide = (seite: string): HoldSide => (seite === "long" ? "short" : "long");
 
 export function parseFuturesLimitOrderLines(orders: readonly CryptoOpenOrder[], symbol: string): ChartOrderLine[] {

@@ -85,16 +85,16 @@ export function usePairPrices({
   return prices;
 }
 
-/**
- * For a maker run: the price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. An order
- * that must wait at the market is laid by the market, and not by the mark price where both are known.
- */
+/** By which orders are carried out: the last trade where the market is followed, and not the mark price. */
+export const marketOf = (prices: PairPrices): number | null => prices.last ?? priceOf(prices);
+
+/** For a maker run: the market price of its own pair, whatever the panel shows meanwhile, and whether it is there at all. */
 export function followRunPrice(pair: PricedPair): { now(): number | null; end(): void } {
   let latest = UNKNOWN;
   const end = feeds.subscribe(pair, (prices) => {
     latest = prices;
   });
-  return { now: () => latest.last ?? priceOf(latest), end };
+  return { now: () => marketOf(latest), end };
 }
 
 function openFeed({ exchange, pair, market }: PricedPair, tell: (prices: PairPrices) => void) {

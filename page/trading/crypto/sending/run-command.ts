@@ -99,14 +99,19 @@ function doneText({ kind, request }: PositionPlanCommand): string {
 }
 
 /**
- * The market may take a part of an order only, or nothing, and an exchange takes a maker's order and drops it at once when
- * it would have been filled: "closed" must not be said of a position that is still there, nor "placed" of what is gone.
+ * The market may take a part of an order only, or nothing, or at once a limit order that was to wait; and an exchange drops a
+ * maker's order when it would have been filled. "Closed" must not be said of a position that is still there, nor "placed" of
+ * what is gone.
  */
 async function runOrder(command: OrderCommand, key: string, pressedAt: number): Promise<ExchangeOutcome> {
   const outcome = await runPressed(command, key, pressedAt);
+  if (outcome.result !== "done") return outcome;
   const { orderType, force } = command.request;
-  if (outcome.result !== "done" || (orderType !== "market" && force !== "post_only")) return outcome;
   const trace = await soonTraced(command, key);
+  if (orderType === "limit" && force !== "post_only")
+    return trace?.what === "ran"
+      ? { ...outcome, message: t("trade.ranAtOnce", { command: nameOfCommand(command) }) }
+      : outcome;
   if (trace?.what === "partly") return { result: "partly", message: partlyText(trace) };
   if (!trace) return { ...outcome, isUnseen: true };
   if (trace.what !== "didNotRun") return outcome;

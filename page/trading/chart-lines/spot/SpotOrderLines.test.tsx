@@ -1,0 +1,87 @@
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { createExchangeRecord } from "../../../chart/exchange-record";
+import { clearCryptoCatalogue, setCryptoCatalogue } from "../../../state/accounts/symbols/crypto-catalogue";
+import { AuthStore } from "../../../state/server/auth-store";
+import { SettingsStore } from "../../../state/settings-store";
+import { installHost, serverOf } from "../../../state/test-host";
+import { t } from "../../../texts";
+import { toast, watchPlace } from "../../../ui";
+import { SpotOrderLines } from "./SpotOrderLines";
+
+const TRADE = "/api/crypto/trade";
+const RULE = { pricePrecision: 1, quantityPrecision: 4, minTradeAmount: 0.0001, minTradeUsdt: 5, online: true };
+const SALE = {
+  ...{ orderId: "7", symbol: "BTCUSDT", market: "spot", orderType: "limit", side: "sell" },
+  ...{ price: 26_000, size: 0.004, filledSize: 0 },
+};
+
+let market: number;
+let placed: Record<string, unknown>[];
+const exchangeRecord = createExchangeRecord("bitget", "BTCUSDT");
+const container = document.createElement("div");
+let endPlace: () => void;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  [market, placed] = [25_000, []];
+  const ok = { ok: true, exchange: "bitget" };
+  const order = ({ method, body }: ApiFetchRequest) => {
+    if (method === "POST") placed.push(body as Record<string, unknown>);
+    return { ...ok, orderId: "8" };
+  };
+  installHost({
+    api: serverOf({
+      [`${TRADE}/meta`]: () => ({ ...ok, market: "spot", symbol: "BTCUSDT", rule: RULE }),
+      [`${TRADE}/orders`]: () => ({ ...ok, orders: [SALE] }),
+      [`${TRADE}/order`]: order,
+      [`${TRADE}/order-info`]: () => ({ found: true, orderId: "8", status: "filled", gefuellteMenge: 0.004 }),
+    }),
+  });
+  vi.stubGlobal("fetch", async () => {
+    const ticker = { symbol: "BTCUSDT", bidPr: `${market - 1}`, askPr: `${market + 1}`, ts: `${Date.now()}` };
+    return Response.json({ code: "00000", data: [ticker] });
+  });
+  AuthStore.setState({ authenticated: true, userId: "u1" });
+  setCryptoCatalogue(["BTCUSDT"], [], "bitget");
+  SettingsStore.getState().setCryptoOrderMoveConfirm(false);
+  document.body.append(container);
+  endPlace = watchPlace("c1", container);
+  const crypto = { connected: true, exchangeId: "bitget", exchangeName: "Bitget", pair: "BTCUSDT", tier: "verified" };
+  const chart = { panelId: "c1", symbol: "BTCUSD", digits: 1, crypto, exchangeRecord };
+  render(<SpotOrderLines {...(chart as unknown as ChartOverlayProps)} />);
+  await settle();
+});
+afterEach(() => {
+  cleanup();
+  endPlace();
+  clearCryptoCatalogue();
+  SettingsStore.getState().setCryptoOrderMoveConfirm(true);
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+const settle = (ms = 100) => act(() => vi.advanceTimersByTimeAsync(ms));
+const drag = async (to: number) => {
+  const lines = Object.values(exchangeRecord.getState().lines).flatMap(({ lines }) => lines.spot ?? []);
+  act(() => lines.find(({ id }) => id === "spot-7")?.onDragEnd?.(to));
+  await settle();
+};
+
+test("coins that are offered below the market are sold at once, which is asked about whatever the settings say", async () => {
+  await drag(24_900);
+  screen.getByText(t("chartOrder.sofort"));
+  expect(placed).toEqual([]);
+  fireEvent.click(screen.getByRole("button", { name: t("cryptoLevelLines.yes") }));
+  await settle();
+  expect(placed).toMatchObject([{ side: "sell", price: "24900" }]);
+  expect(toast.list().map(({ text }) => text)).toEqual([expect.stringContaining("sofort ausgeführt")]);
+});
+
+test("an order that goes on waiting is moved without a question where the user wants none", async () => {
+  await drag(25_500);
+  expect(placed).toMatchObject([{ price: "25500" }]);
+});
