@@ -127,7 +127,7 @@ export class ChartDesk {
   }
 
   quickTrade(seite: HoldSide, weg: "schnell" | "guenstig", text: string, asks: boolean): void {
-    dropOldPrices(this.view().prices);
+    dropOldPrices();
     const action = this._quickAction(seite, weg, text);
     if (typeof action === "string") {
       this.say(action);
@@ -175,7 +175,7 @@ export class ChartDesk {
       this.view().gates.withCommunityAck(pending.ja);
       return;
     }
-    dropOldPrices(this.view().prices);
+    dropOldPrices();
     if (!pending || isBusy) return;
     if (pending.art === "handeln") this.state.setState({ isFuturesKnown: true });
     this._ask(pending);
@@ -310,7 +310,7 @@ export class ChartDesk {
     if (!this.state.getState().market.rule) return t("chartHandel.regelFehlt");
     if (!isOpeningAction(action)) return this._hasLostPosition(action) ? t("chartHandel.positionGeaendert") : null;
     if (action.eGen !== this._units) return t("chartHandel.einheitGewechselt");
-    dropOldPrices(this.view().prices);
+    dropOldPrices();
     const price = this.price();
     if (action.art === "handeln" && price > 0 && !isStillPrice(asked, price)) return t("trade.ticketChanged");
     const check = this._check(action);

@@ -9,12 +9,13 @@ import type { Connection } from "../../../state/types";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
+import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
 import { type CloseRequest, dispatchCloseRequest } from "../maker/close-requests";
 import { MakerRunStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { OrderSizeUnitStore } from "../size-units";
-import { CryptoFormsStore } from "./crypto-form";
+import { CryptoFormsStore, changeCryptoForm } from "./crypto-form";
 
 const BITGET: Connection = {
   id: "crypto-bitget",
@@ -49,6 +50,7 @@ const LONG = {
 let metaFault: ApiFetchResult | null;
 let leverage: number;
 let positions: object[] | "unknown";
+let price: number;
 let sent: { path: string; body: Record<string, unknown> }[];
 /** By their keys: the same one again is the same order. */
 const orders = new Map<string, Record<string, unknown>>();
@@ -87,13 +89,13 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   orders.clear();
-  [metaFault, leverage, positions, sent] = [null, 10, [], []];
+  [metaFault, leverage, positions, price, sent] = [null, 10, [], 50_000, []];
   answer = () => ok({ orderId: "1", clientOid: "c", replay: false });
   installHost({ api: { fetch: async (request) => serve(request) } });
   vi.stubGlobal("fetch", async () =>
     Response.json({
       code: "00000",
-      data: [{ symbol: "BTCUSDT", bidPr: "49999", askPr: "50001", ts: `${Date.now()}` }],
+      data: [{ symbol: "BTCUSDT", bidPr: `${price - 1}`, askPr: `${price + 1}`, ts: `${Date.now()}` }],
     }),
   );
   vi.stubGlobal(
@@ -205,6 +207,31 @@ test.each([
   expect([sent, told()]).toEqual([[], [t("trade.priceWaiting")]]);
   await press("button", SEND);
   expect(sent).toHaveLength(1);
+});
+
+test.each([
+  ["a purchase at the market, by its size", "usd", "Market", {}, false],
+  ["a purchase at the market, by its price", "coin", "Market", {}, false],
+  ["an order at a typed price", "coin", "Limit", {}, true],
+  ["an order at a typed price, in dollars", "usd", "Limit", {}, true],
+  ["a sale of coins", "coin", "Market", { spotSide: "sell" }, true],
+] as const)("a market that falls by 1 % while a question is read: %s", async (_, unit, type_, form, isSent) => {
+  OrderSizeUnitStore.setState({ units: { "crypto-bitget": unit } });
+  changeCryptoForm("trade", form);
+  await open("spot");
+  await press("radio", type_);
+  type(unit === "usd" ? "Betrag (USDT)" : "Menge (BTC)", unit === "usd" ? "1000" : "0.01");
+  if (type_ === "Limit") type("Limit-Preis", "45000");
+  // Of an earlier order nobody knows what became of it.
+  leaveOpen("earlier", [{ account: BITGET.id, symbol: "BTCUSDT" }], "?");
+  await press("button", SEND);
+  price *= 0.99;
+  await settle(4000);
+  const question = toast.list().find(({ action }) => action);
+  question?.action?.onClick();
+  await settle();
+  closeQuestion("earlier");
+  expect([sent.length, told().includes(t("trade.ticketChanged"))]).toEqual(isSent ? [1, false] : [0, true]);
 });
 
 test("nothing is ordered at the market while no price is shown, whatever the amount is counted in", async () => {

@@ -24,11 +24,10 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   const { panelId, exchange, rule } = asked;
   const { source, gates, runs } = desk();
   // The computer may also have slept over a question.
-  if (source && dropOldPrices(source.prices) && isPriced(asked))
-    return void tellFault(panelId, t("trade.priceWaiting"));
+  dropOldPrices();
   const now = source && ticketOf(source);
-  if (!now || !isStill(asked, now)) return void tellFault(panelId, t("trade.ticketChanged"));
-  if (entryPrice(now) === null && isPriced(now)) return void tellFault(panelId, t("trade.priceWaiting"));
+  const fault = !now || !isStill(asked, now) ? "trade.ticketChanged" : priceFault(asked, now);
+  if (fault) return void tellFault(panelId, t(fault));
   const order = orderOf(asked);
   if (!order.ok) return void tellError(panelId, order.errorKey);
   const request = { ...order.body, exchange, ...gates.communityFlag() };
@@ -64,9 +63,16 @@ async function lookAtLeverage(desk: DeskNow, { exchange, pair, account, form }: 
 function isStill(asked: PricedTicket, now: PricedTicket): boolean {
   const ofTicket = ["exchange", "pair", "market", "unit"] as const;
   const ofForm = ["orderType", "side", "spotSide", "action", "amount", "limitPrice"] as const;
-  const isSame =
+  return (
     ofTicket.every((field) => asked[field] === now[field]) &&
-    ofForm.every((field) => asked.form[field] === now.form[field]);
-  if (!isSame || asked.mid === null || now.mid === null) return isSame;
-  return isStillPrice(asked.mid, now.mid);
+    ofForm.every((field) => asked.form[field] === now.form[field])
+  );
+}
+
+/** Why the price of now stands against the order; null also where none makes it. */
+function priceFault(asked: PricedTicket, now: PricedTicket): string | null {
+  if (!isPriced(asked)) return null;
+  const [then, price] = [entryPrice(asked), entryPrice(now)];
+  if (price === null) return "trade.priceWaiting";
+  return then !== null && isStillPrice(then, price) ? null : "trade.ticketChanged";
 }

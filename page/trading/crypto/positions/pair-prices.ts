@@ -44,14 +44,9 @@ const feeds = new SharedSources(
 /** The exchange's own, by which it values a position; else Bitget's, as the nearest that can be had. */
 export const priceOf = ({ mark, mid }: Pick<PairPrices, "mark" | "mid">): number | null => mark ?? mid;
 
-/**
- * For a press: after a sleep of the computer no timer may have run yet, and what stands there is hours old. Answers whether
- * the price by which the user has pressed is gone.
- */
-export function dropOldPrices(shown: PairPricesStore): boolean {
-  const { mid } = shown.getState();
+/** For a press: after a sleep of the computer no timer may have run yet, and what stands there is hours old. */
+export function dropOldPrices(): void {
   for (const feed of feeds.sources()) feed.dropOld();
-  return mid !== null && shown.getState().mid === null;
 }
 
 /** What the market does while a question is read. */
