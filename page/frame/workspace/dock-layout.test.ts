@@ -110,7 +110,7 @@ test("a chart gets most of a dock that has none", async () => {
   await settle();
   addNewDockPanel(api, "chart");
   await settle();
-  expect(placesOf(api)).toMatchObject({ "chart-1": [1036, 840], trade: [444, 840] });
+  expect(placesOf(api)).toMatchObject({ "chart-main": [1036, 840], trade: [444, 840] });
 });
 
 test("the ticket that comes up shows the symbol that it is opened for, whichever one it is", () => {

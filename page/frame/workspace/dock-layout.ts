@@ -14,7 +14,7 @@ import { isPanelId, PANELS, type PanelId } from "../panels";
 import { fittedModel, TAB_BAR_HEIGHT } from "./dock-fit";
 import { joinLayout, joinMarketOnScreen } from "./join-market";
 import { panelNeeds, textScale } from "./panel-needs";
-import { NEW_PANELS, type NewPanelKind, nextPanelNumber } from "./panel-records";
+import { NEW_PANELS, type NewPanelKind, newPanel } from "./panel-records";
 import { legacyTitleReplacement, panelTitle } from "./panel-titles";
 
 /** How many panels a layout would show, found out away from the screen; null for a damaged one. */
@@ -226,15 +226,13 @@ function homeOf(component: string): string | undefined {
 
 /** One more panel of a kind, as a tab beside the last one of its kind. */
 export function addNewDockPanel(api: DockviewApi, kind: NewPanelKind): void {
-  const { title, params, group } = NEW_PANELS[kind];
-  const { number, last } = nextPanelNumber(
-    api.panels.map((panel) => panel.id),
+  const { last, ...panel } = newPanel(
+    api.panels.map(({ id }) => id),
     kind,
   );
-  const panel = { id: `${kind}-${number}`, title: `${title} ${number}`, ...(params ? { params: { ...params } } : {}) };
-  joinMarketOnScreen(panel.id, shownCharts(api), group);
+  joinMarketOnScreen(panel.id, shownCharts(api), NEW_PANELS[kind].group);
   try {
-    if (last) api.addPanel({ ...panel, component: kind, position: { referencePanel: last, direction: "within" } });
+    if (last) api.addPanel({ ...panel, position: { referencePanel: last, direction: "within" } });
     else addInPlace(api, kind, panel);
     api.getPanel(panel.id)?.api.setActive();
   } catch (error) {

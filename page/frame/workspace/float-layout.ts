@@ -3,7 +3,7 @@ import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-pre
 import { isPanelId, PANELS } from "../panels";
 import { coversTicket, freePlace, freePlaces, hidesTicket, hidesTicketOrChart, type PlacedWindow } from "./free-places";
 import { panelNeeds } from "./panel-needs";
-import { NEW_PANELS, type NewPanelKind, nextPanelNumber, type PanelRecord } from "./panel-records";
+import { type NewPanelKind, newPanel, type PanelRecord } from "./panel-records";
 import { panelTitle } from "./panel-titles";
 import {
   type Area,
@@ -135,9 +135,7 @@ const NEW_PANEL_PLACES: Record<NewPanelKind, Rect> = {
 
 export function addNewPanel(model: FloatModel, kind: NewPanelKind, area?: Area): { model: FloatModel; id: string } {
   const ids = model.panels.map((panel) => panel.id);
-  const { number } = nextPanelNumber(ids, kind);
-  const { title, params = {} } = NEW_PANELS[kind];
-  const panel = { id: `${kind}-${number}`, component: kind, title: `${title} ${number}`, params: { ...params } };
+  const { last: _, ...panel } = newPanel(ids, kind);
   return { model: addPanel(model, panel, NEW_PANEL_PLACES[kind], area), id: panel.id };
 }
 

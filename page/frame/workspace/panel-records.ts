@@ -23,15 +23,6 @@ export function panelsFromDockModel(model: unknown): PanelRecord[] | null {
   return panels.length > 0 ? panels : null;
 }
 
-/** For one more panel of a kind: a number that none of them has, and the id of the last one that is there. */
-export function nextPanelNumber(ids: readonly string[], kind: string): { number: number; last: string | undefined } {
-  const first = kind === "chart" ? "chart-main" : kind;
-  const same = ids.filter((id) => id === first || id.startsWith(`${kind}-`));
-  let number = same.length + 1;
-  while (ids.includes(`${kind}-${number}`)) number += 1;
-  return { number, last: same.at(-1) };
-}
-
 /** What the commands "new chart", "new positions" and "new trade" open. */
 export const NEW_PANELS = {
   chart: { title: "Chart", params: { symbol: "EURUSD", timeframe: "H1" }, group: "blue" },
@@ -39,3 +30,21 @@ export const NEW_PANELS = {
   trade: { title: "Trade", params: undefined, group: "none" },
 } as const;
 export type NewPanelKind = keyof typeof NEW_PANELS;
+
+const MAIN_CHART = "chart-main";
+
+interface NewPanel extends PanelRecord {
+  /** The id of the last one of its kind that is there. */
+  last: string | undefined;
+}
+
+/** One more of a kind, with a number that none of them has. The main chart comes first: no menu item opens it again. */
+export function newPanel(ids: readonly string[], kind: NewPanelKind): NewPanel {
+  const { title, params } = NEW_PANELS[kind];
+  const same = ids.filter((id) => id === kind || id.startsWith(`${kind}-`));
+  const panel = { component: kind, last: same.at(-1), ...(params && { params: { ...params } }) };
+  if (kind === "chart" && !ids.includes(MAIN_CHART)) return { ...panel, id: MAIN_CHART, title };
+  let number = same.length + 1;
+  while (ids.includes(`${kind}-${number}`)) number += 1;
+  return { ...panel, id: `${kind}-${number}`, title: `${title} ${number}` };
+}

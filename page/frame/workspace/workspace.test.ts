@@ -11,7 +11,7 @@ import {
   repairFloatModel,
   shownRect,
 } from "./float-layout";
-import { nextPanelNumber, panelsFromDockModel } from "./panel-records";
+import { newPanel, panelsFromDockModel } from "./panel-records";
 import { legacyTitleReplacement } from "./panel-titles";
 import { clampRect, isInside, type Rect, resizeRect } from "./window-rect";
 import { parseWorkspaceFile, workspaceFileName } from "./workspace-files";
@@ -100,10 +100,12 @@ test("windows are opened once, raised and numbered past the taken ones", () => {
     ["news", 3],
     ["coach", 2],
   ]);
-  expect(addNewPanel(model, "chart").id).toBe("chart-1");
+  expect(addNewPanel(model, "chart").id).toBe("chart-main");
   const added = addNewPanel(model, "trade", SMALL).model.panels.at(-1);
   expect(added).toMatchObject({ x: 216, y: 0, width: 380, height: 540 });
-  expect(nextPanelNumber(["chart-main", "chart-3"], "chart")).toEqual({ number: 4, last: "chart-3" });
+  const newChart = (...ids: string[]) => newPanel(ids, "chart");
+  expect(newChart("chart-main", "chart-3")).toMatchObject({ id: "chart-4", title: "Chart 4", last: "chart-3" });
+  expect(newChart("chart-2", "trade")).toMatchObject({ id: "chart-main", title: "Chart", last: "chart-2" });
 });
 
 test("of a damaged model the sound windows remain", () => {
