@@ -89,7 +89,7 @@ test.each([
   const { page, world, orders, notice } = await startRun({ noMakerRunner });
   const routes = ["maker-nachzieher", "order", "orders", "order-info"].map((route) => `${TRADE}/${route}`);
   for (const route of routes) world.server.fail(route, { drop: true });
-  await page.getByRole("button", { name: "Jetzt sofort schließen" }).click();
+  await notice("Order liegt bei").getByRole("button", { name: "Jetzt sofort schließen" }).click();
   await page.getByRole("button", { name: "Ja, jetzt" }).click();
   // Nobody knows, so nothing is closed a second time.
   await notice("Erst die liegende Order in der Börsen-App prüfen").waitFor();
@@ -127,11 +127,11 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
 });
 
 test("a run that nobody shows any more is closed at once from its notice", async () => {
-  const { page, world, section, orders } = await startRun({});
+  const { page, world, section, orders, notice } = await startRun({});
   // Chart and order panel go along.
   await page.getByRole("tabpanel", { name: "Watchlist" }).getByText("EURUSD").click();
   await page.getByRole("tab", { name: "Chart — EURUSD" }).waitFor();
-  await page.getByRole("button", { name: "Jetzt sofort schließen" }).click();
+  await notice("Order liegt bei").getByRole("button", { name: "Jetzt sofort schließen" }).click();
   await page.getByRole("button", { name: "Ja, jetzt" }).click();
   await expect.poll(() => world.server.crypto.account("bitget").futures.positions[0]?.size).toBe(0.005);
   expect(orders()).toEqual([

@@ -2,7 +2,7 @@ import { t } from "../../texts";
 import { asksUnseen } from "../commands/ask-first";
 import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
 import type { CloseRequest } from "../crypto/maker/close-requests";
-import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../crypto/maker/maker-runs";
+import { makerRunKey, recordMakerFailure } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { mayRunToClose } from "../crypto/order-rules";
 import { ruleOf } from "../crypto/pair/kept-rules";
@@ -19,11 +19,6 @@ export function closeOnChart(desk: ChartDesk, request: CloseRequest): boolean {
   const place = { account: accountOf(request.exchange), symbol: request.symbol, side: holdSide };
   if (asksUnseen(desk.place.panelId, place)) return false;
   const key = makerRunKey(request.exchange, request.symbol, holdSide);
-  const { laeuft } = MakerRunStore.getState();
-  if (laeuft(key)) {
-    desk.say(t("maker.laeuftSchon"));
-    return true;
-  }
   const aktiv = MakerEntryStore.getState().e.aktivSchliessen && !request.sofort;
   // Whoever asked may have taken its own notice away: that nothing was closed must stand somewhere.
   const note = (text: string, size = menge) => recordMakerFailure(key, text, "close", size, cTime);
@@ -36,9 +31,8 @@ export function closeOnChart(desk: ChartDesk, request: CloseRequest): boolean {
     if (desk.hasEnded) return fail(t("chartHandel.kontextGewechselt"));
     const now = resolve(desk, { ...request, cTime: cTime ?? null });
     if (!now) return fail(t("chartHandel.positionGeaendert"));
-    if (laeuft(key)) return desk.say(t("maker.laeuftSchon"));
     const rule = ruleOf(request.exchange, request.symbol, "futures");
-    const asMaker = mayRunToClose(rule) && makerMode({ aktiv, istMarkt: true, laeuft: false }) === "maker";
+    const asMaker = mayRunToClose(rule) && aktiv;
     // Whatever else the chart is sending: who wants out doesn't wait for it.
     if (isInTheWay(runningAt(CommandsStore.getState(), place), "close"))
       return fail(t("chartHandel.beschaeftigt"), now.menge);

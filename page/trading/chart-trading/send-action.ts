@@ -123,8 +123,8 @@ export function sendClose(
   return pressClose({
     ...road,
     request,
-    cTime,
-    mode: asMaker ? "maker" : "normal",
+    position: { available },
+    asMaker,
     startRun: () => startRun(road, rule, request, t("chartHandel.schliessenGuenstig", values), cTime),
     done: () => t("chartHandel.schliessenSchnell", values),
     failed: ({ message }) => message,

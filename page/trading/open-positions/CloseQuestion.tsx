@@ -1,6 +1,7 @@
 import { useT } from "../../texts";
 import { Button } from "../../ui";
 import { formatCryptoSize } from "../crypto/figures";
+import { MakerRunStore, makerRunKey } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { mayRunToClose } from "../crypto/order-rules";
 import { useRuleOf } from "../crypto/pair/kept-rules";
@@ -19,7 +20,8 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   const { symbol, holdSide, available, leverage } = position;
   const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const rule = useRuleOf(exchange, symbol, "futures");
-  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen) && mayRunToClose(rule);
+  const isHeld = MakerRunStore(({ belegt }) => belegt[makerRunKey(exchange, symbol, holdSide)] !== undefined);
+  const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen) && mayRunToClose(rule) && !isHeld;
   const order = closingShare(position, share, rule);
   const isReading = !order.ok && !rule && !errorKey;
   const fault = order.ok || isReading ? null : rule ? order.errorKey : errorKey;

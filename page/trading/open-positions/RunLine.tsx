@@ -4,6 +4,8 @@ import { useNow } from "../../state/use-now";
 import { type Lookup, useT } from "../../texts";
 import { Button, IconButton } from "../../ui";
 import { formatCryptoPrice } from "../crypto/figures";
+import { ConfirmedButton } from "../crypto/maker/ConfirmedButton";
+import { leaveAtOnce } from "../crypto/maker/left-runs";
 import {
   type MakerRunOutcome,
   type MakerRunProgress,
@@ -24,6 +26,12 @@ export function RunLine({ exchange, position }: { exchange: string; position: Cr
     return (
       <div className={styles.detail}>
         <Running progress={progress} />
+        <ConfirmedButton
+          label={t("makerLauf.sofortWaehrend")}
+          hint={t("makerLauf.sofortWaehrendHint")}
+          question={t("makerLauf.sofortWaehrendFrage", { menge: progress.restMenge })}
+          onConfirm={() => leaveAtOnce(key)}
+        />
         <Button size="small" onClick={() => stopMakerRun(key)}>
           {t("maker.abbrechen")}
         </Button>

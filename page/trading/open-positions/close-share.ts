@@ -2,7 +2,6 @@ import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from
 import { t } from "../../texts";
 import { tellFault } from "../commands/tell-outcome";
 import { withoutDust } from "../crypto/decimal-text";
-import { MakerRunStore, makerMode, makerRunKey } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { mayRunToClose } from "../crypto/order-rules";
 import { ruleOf } from "../crypto/pair/kept-rules";
@@ -42,17 +41,12 @@ export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = 
     return;
   }
   const request = { ...order, exchange, ...gates.communityFlag() };
-  const { symbol: pair, side } = order;
   const { cTime } = position;
-  const rule = ruleOf(exchange, pair, "futures");
+  const rule = ruleOf(exchange, order.symbol, "futures");
   void pressClose({
     request,
-    cTime,
-    mode: makerMode({
-      aktiv: mayRunToClose(rule) && MakerEntryStore.getState().e.aktivSchliessen,
-      istMarkt: true,
-      laeuft: MakerRunStore.getState().laeuft(makerRunKey(exchange, pair, side)),
-    }),
+    position,
+    asMaker: MakerEntryStore.getState().e.aktivSchliessen && mayRunToClose(rule),
     startRun: () => startOrderRun({ request, pricePrecision: rule?.pricePrecision, cTime }) !== null,
     panelId,
     isWanted,

@@ -19,6 +19,8 @@ import { tellFault } from "../../commands/tell-outcome";
 import { TranchenList } from "../../crypto/entries/TranchenList";
 import { ChartPreviewLineStore } from "../../crypto/liquidation/preview-line-store";
 import { dispatchCloseRequest } from "../../crypto/maker/close-requests";
+import { hurryClose } from "../../crypto/maker/left-runs";
+import { makerRunKey } from "../../crypto/maker/maker-runs";
 import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { useLineOwner } from "../use-line-owner";
@@ -95,7 +97,8 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
 /** Answers whether somebody closes it. */
 function askToClose(exchange: string | null, position: CryptoPosition, menge?: string): boolean {
   const { symbol, holdSide, cTime = null, available } = position;
-  if (!exchange || !(available > 0)) return false;
+  if (!exchange) return false;
+  if (!(available > 0)) return !menge && hurryClose(makerRunKey(exchange, symbol, holdSide));
   return dispatchCloseRequest({ exchange, symbol, holdSide, cTime, ...(menge && { menge }) });
 }
 

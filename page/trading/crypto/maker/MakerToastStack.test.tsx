@@ -3,9 +3,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { installHost, serverOf } from "../../../state/test-host";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
-import { immediateCloseIntents } from "./immediate-close";
 import { MakerToastStack } from "./MakerToastStack";
-import { type MakerRunOutcome, MakerRunStore, makerRunStoppers } from "./maker-runs";
+import { immediateCloseIntents, type MakerRunOutcome, MakerRunStore, makerRunStoppers } from "./maker-runs";
 
 const KEY = "bitget|BTCUSDT|long";
 const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {

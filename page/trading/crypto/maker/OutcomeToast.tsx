@@ -2,8 +2,9 @@ import { X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type Lookup, useT } from "../../../texts";
 import { Badge, IconButton, plainNumber, useWindowSeen } from "../../../ui";
+import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { closeRestNow, takeCloseIntent } from "./immediate-close";
+import { closeRestNow, placeOfRun, takeCloseIntent } from "./immediate-close";
 import styles from "./MakerToastStack.module.css";
 import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
 import { type PositionLeft, usePositionLeft } from "./use-position-left";
@@ -24,24 +25,36 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   const isSeen = useWindowSeen();
   const [isHovered, setHovered] = useState(false);
   const [closed, setClosed] = useState<ReturnType<typeof closeRestNow>>(null);
+  const isClosing = CommandsStore((state) => isInTheWay(runningAt(state, placeOfRun(runKey)), "close"));
+  /** All of that side was to be closed while the run still opened more of it. */
+  const [wantsOut, setWantsOut] = useState(false);
   const { art, zeitMs } = outcome;
   const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
-  const closeNow = () => {
-    const result = closeRestNow(runKey, outcome);
+  const closeNow = (rest: Parameters<typeof closeRestNow>[1] = outcome) => {
+    const result = closeRestNow(runKey, rest);
     setClosed(result);
     if (result === "ok") dismiss();
   };
+  useEffect(() => setClosed(null), [runKey, zeitMs]);
   useEffect(() => {
-    setClosed(null);
-    if (takeCloseIntent(runKey, outcome)) closeNow();
-  }, [runKey, zeitMs]);
+    // What was free of the position is still on its way.
+    if (isClosing) return;
+    const intent = takeCloseIntent(runKey, outcome);
+    if (intent === "close") closeNow();
+    if (intent === "tell") setWantsOut(true);
+  }, [runKey, zeitMs, isClosing]);
+
+  const position = usePositionLeft(runKey, outcome, wantsOut);
+  // Whatever is open there later is none of the run's.
+  if (wantsOut && position?.state === "closed") setWantsOut(false);
+  const left = wantsOut ? null : position;
+  const stillOpen = wantsOut && position?.state === "held" ? plainNumber(position.size) : null;
   useEffect(() => {
-    if (art !== "gefuellt" || isHovered || !isSeen) return;
+    if (art !== "gefuellt" || isHovered || !isSeen || isClosing || stillOpen) return;
     const timer = setTimeout(dismiss, FILLED_SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [art, isHovered, isSeen, zeitMs]);
+  }, [art, isHovered, isSeen, zeitMs, isClosing, stillOpen]);
 
-  const left = usePositionLeft(runKey, outcome);
   // Where nobody took it the user is told where to go, and presses again from there.
   const canClose = left?.state === "held" || left?.state === "unknown";
   const isClosed = left?.state === "closed";
@@ -66,6 +79,18 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
       ))}
       {closed === "kein_empfaenger" && <div className={styles.warning}>{t("makerLauf.keinEmpfaenger")}</div>}
       {left && !isClosed && mustCheck && <div className={styles.warning}>{t("makerLauf.erstOrderPruefen")}</div>}
+      {stillOpen && (
+        <div className={styles.buttons}>
+          <span className={styles.warning}>{t("makerLauf.seiteNochOffen", { menge: stillOpen })}</span>
+          <ConfirmedButton
+            label={t("makerLauf.sofort")}
+            hint={t("makerLauf.sofortHint")}
+            question={t("makerLauf.sicher", { menge: stillOpen })}
+            disabled={isClosing}
+            onConfirm={() => closeNow({ menge: stillOpen })}
+          />
+        </div>
+      )}
       {canClose && !mustCheck && (
         <div className={styles.buttons}>
           <ConfirmedButton

@@ -5,7 +5,7 @@ import { useNow } from "../../../state/use-now";
 import { useT } from "../../../texts";
 import { Badge, Button, formatAge, formatPrice } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { immediateCloseIntents } from "./immediate-close";
+import { leaveAtOnce } from "./left-runs";
 import styles from "./MakerToastStack.module.css";
 import { heardOfRun, type MakerRunProgress } from "./maker-runs";
 import { useRunNames } from "./use-run-names";
@@ -68,8 +68,8 @@ export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: R
             question={t("makerLauf.sofortWaehrendFrage", { menge: restMenge })}
             disabled={isStopping}
             onConfirm={() => {
-              immediateCloseIntents.set(runKey, Date.now());
-              stop();
+              setStopping(true);
+              leaveAtOnce(runKey);
             }}
           />
         )}

@@ -44,8 +44,8 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     if (!order.ok) return fail(t(`cryptoTrade.err.${order.errorKey}`));
     const outcome = await pressClose({
       request: { ...order.body, exchange, ...flag },
-      cTime: position.cTime,
-      mode: "normal",
+      position,
+      asMaker: false,
       startRun: () => false,
       panelId: "",
       onWanted: () => {},

@@ -1,12 +1,27 @@
+import type { CommandPlace } from "../../commands/running-commands";
+import { accountOf } from "../sending/exchange-commands";
 import { dispatchCloseRequest } from "./close-requests";
 import { closeUnseen } from "./close-unseen";
-import { isRecentAbortedClose, type MakerRunOutcome, needsOrderCheck, parseMakerRunKey } from "./maker-runs";
+import {
+  immediateCloseIntents,
+  isRecentAbortedClose,
+  isRecentEnd,
+  type MakerRunOutcome,
+  needsOrderCheck,
+  parseMakerRunKey,
+} from "./maker-runs";
 
-/** By run key: when the user said that the rest is to be closed at the market price as soon as the run has stopped. */
-export const immediateCloseIntents = new Map<string, number>();
+/** Where commands for the run's side go. */
+export function placeOfRun(runKey: string): CommandPlace {
+  const { exchange = "", symbol = "", seite: side = "" } = parseMakerRunKey(runKey) ?? {};
+  return { account: accountOf(exchange), symbol, side };
+}
 
-/** Offers the rest of a closing run to whoever can close it now. Nothing for a run that can't be named. */
-export function closeRestNow(runKey: string, { rest, menge, cTime }: MakerRunOutcome): "ok" | "kein_empfaenger" | null {
+/** Offers what a run has left open to whoever can close it now. Nothing for a run that can't be named. */
+export function closeRestNow(
+  runKey: string,
+  { rest, menge, cTime }: Pick<MakerRunOutcome, "rest" | "menge" | "cTime">,
+): "ok" | "kein_empfaenger" | null {
   const run = parseMakerRunKey(runKey);
   if (!run) return null;
   const { exchange, symbol, seite: holdSide } = run;
@@ -14,9 +29,13 @@ export function closeRestNow(runKey: string, { rest, menge, cTime }: MakerRunOut
   return dispatchCloseRequest(request) || closeUnseen(request) ? "ok" : "kein_empfaenger";
 }
 
-/** Whether the user's word of a moment ago holds for this end. It counts once, and never while an order may be left. */
-export function takeCloseIntent(runKey: string, outcome: MakerRunOutcome): boolean {
+/**
+ * What the user's word of a moment ago means for this end. It counts once. The rest of a close goes out by itself, but never
+ * while an order may be left; what a purchase got is only told, as nobody has seen that size yet.
+ */
+export function takeCloseIntent(runKey: string, outcome: MakerRunOutcome): "close" | "tell" | null {
   const since = immediateCloseIntents.get(runKey);
   immediateCloseIntents.delete(runKey);
-  return isRecentAbortedClose(outcome, since) && !needsOrderCheck(outcome);
+  if (outcome.aktion === "open") return isRecentEnd(outcome, since) ? "tell" : null;
+  return isRecentAbortedClose(outcome, since) && !needsOrderCheck(outcome) ? "close" : null;
 }

@@ -10,6 +10,7 @@ import { endReport } from "./end-report";
 import {
   goneOn,
   heardOfRun,
+  immediateCloseIntents,
   type MakerRunOutcome,
   type MakerRunProgress,
   MakerRunStore,
@@ -74,9 +75,37 @@ export function runsAt(key: string): { progress: MakerRunProgress; stop: () => v
   ];
 }
 
+/**
+ * The user wants all of the side closed: whatever goes on there is stopped. At its end the rest of a close goes to the
+ * market, and what a purchase got until then is told.
+ */
+export function leaveAtOnce(key: string): void {
+  const runs = runsAt(key);
+  if (runs.length > 0) immediateCloseIntents.set(key, Date.now());
+  for (const { stop } of runs) stop();
+}
+
+/** The same for a position of which nothing is free: false where no run is closing it. */
+export function hurryClose(key: string): boolean {
+  const isClosing = runsAt(key).some(({ progress }) => progress.aktion === "close");
+  if (isClosing) leaveAtOnce(key);
+  return isClosing;
+}
+
 export function stopLeftRun(id: string): void {
   changeOpenRun(id, { isStopWanted: true });
-  pursuits.get(id)?.stop?.();
+  const [run, stop] = [openRun(id), pursuits.get(id)?.stop];
+  if (stop) stop();
+  // The server hasn't told yet whether it has it.
+  else if (run) letGo(id, run);
+}
+
+/** Nobody waits for a run that can't be told to stop. It hears of that when it can. */
+function letGo(id: string, run: OpenRun): void {
+  if (!isHere(run)) return;
+  freeKey(run);
+  tell(id, run, { art: "fehler", text: UNDELIVERED_STOP });
+  changeOpenRun(id, { grund: "fehler" });
 }
 
 const isHere = ({ key, startMs }: OpenRun) => MakerRunStore.getState().fortschritt[key]?.startMs === startMs;
@@ -191,11 +220,7 @@ function followOnServer(id: string, run: OpenRun, server: Required<ServerRunName
       }
       LeftRunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
       if (report.art !== "fehler" || report.text !== UNDELIVERED_STOP) return settle(id, run, report);
-      if (isHere(run)) {
-        freeKey(run);
-        tell(id, run, report);
-        changeOpenRun(id, { grund: "fehler" });
-      }
+      letGo(id, run);
       pursuits.delete(id);
       pursue(id);
     },

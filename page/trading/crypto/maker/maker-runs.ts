@@ -95,6 +95,9 @@ export const MakerRunStore = createStore<MakerRunState>((set, get) => ({
 /** By run key: how to stop the run. */
 export const makerRunStoppers = new Map<string, () => void>();
 
+/** By run key: when the user said that all is to be closed at the market price, whatever a run there does. */
+export const immediateCloseIntents = new Map<string, number>();
+
 /** By run: when it last told where it stands, by the steady clock. Kept apart: views must not render at every sign of life. */
 export const heardOfRun = new Map<string, number>();
 
@@ -177,14 +180,17 @@ export const needsOrderCheck = ({ art, grund, orderOffen, text }: MakerRunOutcom
 /** Nobody can say yet what the run has done. */
 export const isUnknownEnd = (outcome: MakerRunOutcome): boolean => needsOrderCheck(outcome) && !outcome.orderOffen;
 
-const ABORT_WITHIN_MS = 120_000;
+const ENDED_WITHIN_MS = 120_000;
+
+/** Whether the run ended so soon after that moment that what the user said then still holds. */
+export const isRecentEnd = ({ zeitMs }: MakerRunOutcome, sinceMs: number | null | undefined): boolean =>
+  typeof sinceMs === "number" && zeitMs >= sinceMs && zeitMs <= sinceMs + ENDED_WITHIN_MS;
 
 /** Whether a close ended because the user stopped it after that moment, with nothing of it left in the market. */
 export function isRecentAbortedClose(outcome: MakerRunOutcome, sinceMs: number | null | undefined): boolean {
-  if (typeof sinceMs !== "number") return false;
-  const { aktion, art, grund, orderOffen, zeitMs } = outcome;
+  const { aktion, art, grund, orderOffen } = outcome;
   const isAborted = (art === "nicht_gefuellt" || art === "teilgefuellt") && grund === "abbruch" && orderOffen === false;
-  return aktion === "close" && isAborted && zeitMs >= sinceMs && zeitMs <= sinceMs + ABORT_WITHIN_MS;
+  return aktion === "close" && isAborted && isRecentEnd(outcome, sinceMs);
 }
 
 /** What a run tells next. */

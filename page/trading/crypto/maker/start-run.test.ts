@@ -69,9 +69,9 @@ async function answerOf({ url, method, body }: ApiFetchRequest) {
     if (method === "GET") return respond(server.list, { auftraege: structuredClone(server.runs) });
     if (fields.aktion === "start") {
       // An answer of 503 may come from a server that has started the run.
-      if (server.start === 200 || server.start === 503)
+      if ([0, 200, 503].includes(server.start))
         server.runs.push({ id: "r1", kennung: fields.kennung ?? "", laeuft: true, status: RUNNING });
-      return respond(server.start, { id: "r1" });
+      return server.start === 0 ? new Promise<never>(() => {}) : respond(server.start, { id: "r1" });
     }
     server.stops += 1;
     if (server.stop === 200) endRun({ art: "beendet", grund: "abbruch", orderOffen: false }, fields.id);
@@ -234,6 +234,21 @@ test("after a reload the server's run holds its side at once, is shown and can b
   await pass(2000);
   expect([server.stops, progress(), outcome()?.grund]).toEqual([1, undefined, "abbruch"]);
   expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
+});
+
+test("a run that the server can't tell of holds its side only until it is stopped, and hears of that later", async () => {
+  Object.assign(server, { start: 0, list: 502 });
+  start();
+  await reload();
+  await pass(60_000);
+  expect(progress()).toBeDefined();
+  page.stopMakerRun(KEY);
+  expect([progress(), outcome()?.text]).toEqual([undefined, "stopp_nicht_zugestellt"]);
+  expect(server.runs).toMatchObject([{ laeuft: true }]);
+  server.list = 200;
+  await pass(70_000);
+  expect(server.runs).toMatchObject([{ laeuft: false }]);
+  expect(outcome()).toMatchObject({ grund: "abbruch" });
 });
 
 test("after a reload the page tells what became of its own order, until that is over", async () => {

@@ -19,10 +19,14 @@ const UNKNOWN: PositionLeft = { state: "unknown", size: 0 };
 
 /**
  * What became of the position that a run was to close. How the run ended doesn't tell: a stop, a liquidation or another
- * order may have closed it meanwhile. Null for a run that was to open one, or did its work.
+ * order may have closed it meanwhile. Null for a run that was to open one, or did its work, unless `isAsked`.
  */
-export function usePositionLeft(runKey: string, { aktion, art, cTime, zeitMs }: MakerRunOutcome): PositionLeft | null {
-  const isWanted = aktion === "close" && art !== "gefuellt";
+export function usePositionLeft(
+  runKey: string,
+  { aktion, art, cTime, zeitMs }: MakerRunOutcome,
+  isAsked: boolean,
+): PositionLeft | null {
+  const isWanted = isAsked || (aktion === "close" && art !== "gefuellt");
   const [left, setLeft] = useState(ASKING);
   useEffect(() => {
     const run = parseMakerRunKey(runKey);

@@ -366,6 +366,9 @@ test("a maker run gets the size that the exchange takes; a second one for the si
   screen.getByText(/läuft · Order bei —/);
   await press("button", SEND);
   expect([sent.length, told()]).toEqual([1, [t("maker.laeuftSchon")]]);
+  await press("radio", /^Short/);
+  await press("button", SEND);
+  expect(sent.map(({ body }) => body.seite)).toEqual(["long", "short"]);
 });
 
 test("a maker run at one exchange is neither shown nor in the way at the other", async () => {

@@ -5,13 +5,13 @@ import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-com
 import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
 import type { CloseRequest } from "../maker/close-requests";
-import { MakerRunStore, makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
+import { makerRunKey, recordMakerFailure } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { mayRunToClose } from "../order-rules";
 import { ruleOf } from "../pair/kept-rules";
 import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
-import type { DeskNow, OrderDesk } from "./order-desk";
+import type { DeskNow } from "./order-desk";
 
 export interface PressedClose {
   exchange: string;
@@ -50,8 +50,8 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
   const isPart = Number(menge) < position.size;
   void pressClose({
     request,
-    cTime,
-    mode: modeOf({ ...asked, isImmediate: asked.isImmediate || !mayRunToClose(rule) }, runs),
+    position,
+    asMaker: MakerEntryStore.getState().e.aktivSchliessen && !asked.isImmediate && mayRunToClose(rule),
     startRun: () => runs.start({ request, pricePrecision: rule?.pricePrecision, cTime }),
     panelId,
     isWanted,
@@ -65,7 +65,7 @@ function send(desk: DeskNow, asked: PressedClose, isWanted = false): void {
 
 /** Takes a request from elsewhere, such as a maker run's notice, when the close can start now. */
 export function closeInTicket(desk: DeskNow, request: CloseRequest): boolean {
-  const { source, runs } = desk();
+  const { source } = desk();
   const { exchange, symbol, holdSide, menge, sofort: isImmediate = false } = request;
   if (!source || source.exchange !== exchange || source.pair !== symbol) return false;
   const position = positionToClose(source.positions?.futures?.positions, request);
@@ -74,20 +74,10 @@ export function closeInTicket(desk: DeskNow, request: CloseRequest): boolean {
   const asked = { exchange, position, isImmediate, quantity, isRequested: true };
   const place = { account: accountOf(exchange), symbol, side: holdSide };
   const key = makerRunKey(exchange, symbol, holdSide);
-  const isHeld = () => MakerRunStore.getState().laeuft(key);
-  const mode = modeOf(asked, runs);
   if (asksUnseen(source.panelId, place)) return false;
-  const isBusy = isInTheWay(runningAt(CommandsStore.getState(), place), "close");
-  if (isBusy || mode === "blockieren" || (mode === "maker" && isHeld())) return false;
+  if (isInTheWay(runningAt(CommandsStore.getState(), place), "close")) return false;
   closeExchangePosition(desk, asked, () =>
     recordMakerFailure(key, t("chartHandel.abgebrochen"), "close", quantity, position.cTime),
   );
   return true;
 }
-
-const modeOf = ({ isImmediate }: PressedClose, runs: OrderDesk["runs"]) =>
-  makerMode({
-    aktiv: MakerEntryStore.getState().e.aktivSchliessen && !isImmediate,
-    istMarkt: true,
-    laeuft: runs.isRunning(),
-  });

@@ -1,6 +1,6 @@
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
-import { makerMode } from "../maker/maker-runs";
+import { MakerRunStore, makerMode, makerRunKey } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
@@ -40,7 +40,8 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   };
   if (request.market === "spot") return void pressExchangeCommand(command, press);
   const { aktiv } = MakerEntryStore.getState().e;
-  const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft: runs.isRunning() });
+  const laeuft = MakerRunStore.getState().laeuft(makerRunKey(exchange, request.symbol, request.side));
+  const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft });
   if (asked.unit === "usd") press.lastLook = () => lookAtLeverage(desk, asked);
   if (mode === "normal") return void pressExchangeCommand(command, press);
   const refuse = () => {

@@ -14,13 +14,12 @@ export interface PanelRun {
 
 export interface MakerRunOfPanel {
   run: PanelRun | null;
-  isRunning(): boolean;
   /** False when a run of the same side holds its place: nothing was sent. */
   start(order: Pick<OrderRun, "request" | "pricePrecision" | "cTime">): boolean;
   dismiss(): void;
 }
 
-/** A run at another exchange than the one that is traded here is neither shown nor in the way. */
+/** A run at another exchange than the one that is traded here isn't shown. */
 export function useMakerRun(exchange: string): MakerRunOfPanel {
   const [run, setRun] = useState<PanelRun | null>(null);
   const latest = useRef<PanelRun | null>(null);
@@ -30,7 +29,6 @@ export function useMakerRun(exchange: string): MakerRunOfPanel {
   };
   return {
     run: run?.exchange === exchange ? run : null,
-    isRunning: () => latest.current?.exchange === exchange && latest.current.report.art === "laeuft",
     start: (order) => {
       const { exchange: at, symbol: pair, size } = order.request;
       const own: PanelRun = {

@@ -1,13 +1,12 @@
 import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from "../../../state/server/crypto-types";
-import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
-import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
 import type { CloseRequest } from "../maker/close-requests";
-import { type makerMode, makerRunKey, recordMakerFailure } from "../maker/maker-runs";
+import { leaveAtOnce, runsAt } from "../maker/left-runs";
+import { makerRunKey } from "../maker/maker-runs";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
-import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "./send-exchange-command";
+import { type CommandPress, pressExchangeAction, sendExchangeCommand } from "./send-exchange-command";
 
 /**
  * At the market price. Nobody reads about the risks of leverage before he may leave, and whoever closes all needs no rule:
@@ -50,29 +49,26 @@ export function amountToClose(asked: string | undefined, held: number): string {
 }
 
 interface PressedCloseOrder extends CommandPress {
-  /** Of the position. */
-  cTime: CryptoPosition["cTime"];
+  position: Pick<CryptoPosition, "available">;
   request: CryptoFuturesOrderRequest & { exchange: string };
-  mode: ReturnType<typeof makerMode>;
+  /** The settings want it so. */
+  asMaker: boolean;
   /** False when another run holds the side. */
   startRun: () => boolean;
 }
 
-/** The road of every close: to the market, or by a maker run. Null when nothing was sent; the user then knows why. */
-export async function pressClose(close: PressedCloseOrder): Promise<ExchangeOutcome | null> {
-  const { request, mode, startRun, cTime: _, ...press } = close;
+/**
+ * The road of every close: by a maker run, or to the market, where it goes at once beside a run on that side. Whoever closes
+ * all wants out: what goes on there is stopped, and what it has left is seen to at its end. Null when nothing was sent; the
+ * user then knows why.
+ */
+export function pressClose(close: PressedCloseOrder): Promise<ExchangeOutcome | null> {
+  const { request, asMaker, startRun, position, ...press } = close;
   const command: ExchangeCommand = { kind: "order", request };
-  if (mode === "normal") return pressExchangeCommand(command, press);
-  if (mode === "maker")
-    return pressExchangeAction(command, press, async () =>
-      startRun() ? { result: "done", message: "" } : refuse(close),
-    );
-  return refuse(close);
-}
-
-function refuse({ request, panelId, cTime }: PressedCloseOrder): null {
-  const { exchange, symbol, side, size } = request;
-  recordMakerFailure(makerRunKey(exchange, symbol, side), t("maker.laeuftSchon"), "close", size, cTime);
-  tellFault(panelId, t("maker.laeuftSchon"));
-  return null;
+  return pressExchangeAction(command, press, async () => {
+    const key = makerRunKey(request.exchange, request.symbol, request.side);
+    if (asMaker && runsAt(key).length === 0 && startRun()) return { result: "done", message: "" };
+    if (Number(request.size) === withoutDust(position.available)) leaveAtOnce(key);
+    return sendExchangeCommand(command, press);
+  });
 }

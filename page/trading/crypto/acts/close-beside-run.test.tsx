@@ -1,0 +1,124 @@
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { t } from "../../../texts";
+import { ChartTrading } from "../../chart-trading/ChartTrading";
+import { CryptoPositionsSections } from "../../open-positions/CryptoPositionsSections";
+import { TradePanel } from "../../TradePanel";
+import { dispatchCloseRequest } from "../maker/close-requests";
+import { closeRestNow } from "../maker/immediate-close";
+import { MakerToastStack } from "../maker/MakerToastStack";
+import { MakerEntryStore } from "../maker-store";
+import { chart, record, testAccount } from "./test-account";
+
+let { account, end } = {} as ReturnType<typeof testAccount>;
+const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = (name: string | RegExp, place: HTMLElement = document.body) =>
+  fireEvent.click(within(place).getByRole("button", { name }));
+
+/** Of the position. */
+const HALF = "0.15";
+/** As the pill of a position does on a chart. */
+const fromPill = (isAll: boolean) => {
+  const { symbol, holdSide, cTime = null } = account.position();
+  act(() => void dispatchCloseRequest({ exchange: "bitget", symbol, holdSide, cTime, ...(!isAll && { menge: HALF }) }));
+};
+
+/** Every place from which a position is closed: all of it, or half. */
+const PLACES: Record<string, { view?: () => React.ReactNode; close: (isAll: boolean) => unknown }> = {
+  "the list of positions": {
+    view: () => <CryptoPositionsSections panelId="positions" versteckt={{}} />,
+    close: async (isAll) => {
+      press(isAll ? t("positions.close") : "½");
+      await settle();
+      press(t("positions.kryptoAusfuehren"));
+    },
+  },
+  "a chart": { view: () => <ChartTrading {...chart} />, close: fromPill },
+  "a chart beside the order panel": { view: () => <TradePanel panelId="trade" />, close: fromPill },
+  "the order panel": {
+    view: () => <TradePanel panelId="trade" />,
+    close: async (isAll) => {
+      fireEvent.click(screen.getByRole("radio", { name: "Schliessen" }));
+      await settle();
+      press(isAll ? t("cryptoTrade.closeBtn") : "50 %");
+      await settle();
+      press(t("cryptoTrade.closeConfirm"));
+    },
+  },
+  "a notice": {
+    close: (isAll) => closeRestNow("bitget|BTCUSDT|long", { menge: isAll ? "0.3" : HALF }),
+  },
+};
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  localStorage.setItem("cryptoTrade.markt:trade", "futures");
+  ({ account, end } = testAccount());
+  record.setState({ positions: [account.position()] });
+});
+afterEach(async () => {
+  for (const run of account.runs) run.laeuft = false;
+  await settle(5000);
+  cleanup();
+  end();
+  vi.useRealTimers();
+});
+
+async function close(place: string, isAll: boolean) {
+  const { view, close } = PLACES[place] as (typeof PLACES)[string];
+  if (view) render(view());
+  await settle(200);
+  await close(isAll);
+  await settle(3000);
+}
+
+describe.each(Object.keys(PLACES))("from %s", (place) => {
+  test.each([false, true])(
+    "a purchase by maker is stopped by a close of all, which goes out at once: by maker %s",
+    async (asMaker) => {
+      MakerEntryStore.getState().setze({ aktivSchliessen: asMaker });
+      account.start("open");
+      await close(place, true);
+      expect([account.closed, account.run().laeuft]).toEqual([["0.3"], false]);
+    },
+  );
+
+  test("a purchase goes on beside the close of a part, which waits for nothing", async () => {
+    MakerEntryStore.getState().setze({ aktivSchliessen: true });
+    account.start("open");
+    await close(place, false);
+    expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
+  });
+
+  test("a run of another pair stands against nothing", async () => {
+    account.start("open", "ETHUSDT");
+    await close(place, true);
+    expect([account.closed, account.run("ETHUSDT").laeuft]).toEqual([["0.3"], true]);
+  });
+});
+
+test("what a purchase still gets until it has stopped is told, and closed with one press", async () => {
+  render(<MakerToastStack />);
+  account.start("open");
+  await settle();
+  // The market takes it while the stop is on its way.
+  account.filledOnStop = true;
+  await close("a chart", true);
+  expect(account.closed).toEqual(["0.3"]);
+  screen.getByText(t("makerLauf.seiteNochOffen", { menge: "0.1" }));
+  record.setState({ positions: [account.position()] });
+  press(t("makerLauf.sofort"));
+  press(t("makerLauf.jaSofort"));
+  await settle(3000);
+  expect([account.closed, account.size]).toEqual([["0.3", "0.1"], 0]);
+});
+
+test("a run that closes a part is stopped by a close of all, and its part goes to the market as well", async () => {
+  render(<MakerToastStack />);
+  account.start("close");
+  await settle(2000);
+  record.setState({ positions: [account.position()] });
+  await close("a chart", true);
+  expect([account.closed, account.size]).toEqual([["0.2", "0.1"], 0]);
+});
