@@ -7,6 +7,7 @@ import { formatCryptoPrice } from "../crypto/figures";
 import { ConfirmedButton } from "../crypto/maker/ConfirmedButton";
 import { leaveAtOnce } from "../crypto/maker/left-runs";
 import {
+  isUnknownEnd,
   type MakerRunOutcome,
   type MakerRunProgress,
   MakerRunStore,
@@ -41,7 +42,7 @@ export function RunLine({ exchange, position }: { exchange: string; position: Cr
   return (
     <div className={styles.detail}>
       <span>
-        {outcomeText(t, outcome)} {outcome.orderOffen && t("maker.stOrderOffen")}
+        {outcomeText(t, outcome)} {outcome.orderOffen && !isUnknownEnd(outcome) && t("maker.stOrderOffen")}
       </span>
       <IconButton
         size="small"

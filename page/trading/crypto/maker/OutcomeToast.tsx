@@ -134,14 +134,14 @@ function reasonOf(t: Lookup, { art, grund, text }: MakerRunOutcome): string {
 function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null): string[] {
   const { art, aktion, orderOffen, schritte, menge, rest } = outcome;
   if (art === "gefuellt") return [];
-  const lies = orderOffen ? [t("makerLauf.orderLiegtNoch")] : [];
+  const isUnknown = isUnknownEnd(outcome);
+  const lies = orderOffen && !isUnknown ? [t("makerLauf.orderLiegtNoch")] : [];
   if (left?.state === "closed") return left.size > 0 ? [t("makerLauf.anderePositionOffen"), ...lies] : lies;
   const open = stillToClose(outcome, left);
   if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ? open : "—" }), ...lies];
   const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
   const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
-  const isKnown =
-    !orderOffen && !isUnknownEnd(outcome) && (aktion !== "close" || (left?.state === "held" && open === menge));
+  const isKnown = !orderOffen && !isUnknown && (aktion !== "close" || (left?.state === "held" && open === menge));
   const line = [...lies, ...(isKnown ? [unchanged] : []), ...after].join(" · ");
   return line ? [line] : [];
 }

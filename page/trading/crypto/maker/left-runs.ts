@@ -25,7 +25,7 @@ import { changeOpenRun, forgetOpenRun, type OpenRun, OpenRunsStore, openRun } fr
 import { stateOf } from "./order-state";
 import { logEnd, saysTheSame } from "./run-news";
 import { isFinal, type MakerFinalReport, type PlacedOrder } from "./run-types";
-import { followServerRun, listServerRuns, MAKER_SERVER_MISSING_POLLS, type ServerRunName } from "./server-run";
+import { followServerRun, listServerRuns, type ServerRunName } from "./server-run";
 
 /**
  * Runs that go on on the server and don't hold their key any more: a stop or a start was never answered, or another run
@@ -167,7 +167,7 @@ function watchOrder(id: string, run: OpenRun, { clientOid, size }: PlacedOrder):
   pursuits.set(id, { end: poll.end });
 }
 
-/** Its order may lie in the market, where nobody sees it: another one would close or open as much again. */
+/** An order of it may lie in the market, where nobody sees it: another one would close or open as much again. */
 function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: string): void {
   const run = parseMakerRunKey(key);
   if (!run) return;
@@ -177,17 +177,22 @@ function askBeforeNext(id: string, { key, aktion: action }: OpenRun, size: strin
   leaveOpen(id, placesInTheWay(command), t("trade.mayStillRun", { command: nameOfCommand(command) }));
 }
 
+/** Time awake: a start that is still on its way gets there within it, or never. */
+const START_ON_ITS_WAY_MS = 60_000;
+
+/** Its start was never answered. */
 function findOnServer(id: string, run: OpenRun, kennung: string): void {
-  let missing = 0;
+  const since = performance.now();
+  askBeforeNext(id, run, run.menge);
   const poll = startPoll({
     everyMs: ASK_EVERY_MS,
     slowestMs: ASK_SLOWEST_MS,
     ask: listServerRuns,
     take: (runs) => {
       const found = runs.find((other) => other.kennung === kennung);
-      missing += 1;
-      if (!found && missing < MAKER_SERVER_MISSING_POLLS) return;
+      if (!found && performance.now() - since < START_ON_ITS_WAY_MS) return;
       poll.end();
+      closeQuestion(id);
       if (!found) return settle(id, run, { art: "beendet", grund: "zustand_unbekannt", orderOffen: false });
       changeOpenRun(id, { server: { kennung, id: String(found.id) } });
       pursuits.delete(id);

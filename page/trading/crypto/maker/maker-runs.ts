@@ -178,7 +178,8 @@ export const needsOrderCheck = ({ art, grund, orderOffen, text }: MakerRunOutcom
   orderOffen || grund === "zustand_unbekannt" || (art === "fehler" && text === UNDELIVERED_STOP);
 
 /** Nobody can say yet what the run has done. */
-export const isUnknownEnd = (outcome: MakerRunOutcome): boolean => needsOrderCheck(outcome) && !outcome.orderOffen;
+export const isUnknownEnd = (outcome: MakerRunOutcome): boolean =>
+  outcome.grund === "zustand_unbekannt" || (needsOrderCheck(outcome) && !outcome.orderOffen);
 
 const ENDED_WITHIN_MS = 120_000;
 

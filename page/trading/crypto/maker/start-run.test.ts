@@ -17,7 +17,15 @@ interface ServerRun {
 }
 
 /** The server's own runner, and the exchange behind it. */
-let server: { runs: ServerRun[]; start: number; stop: number; list: number; stops: number; orders: number };
+let server: {
+  runs: ServerRun[];
+  start: number;
+  stop: number;
+  list: number;
+  stops: number;
+  orders: number;
+  lateMs: number;
+};
 let market: ReturnType<typeof testExchange>;
 let keys: number;
 
@@ -29,7 +37,7 @@ async function loadPage() {
   vi.resetModules();
   const { ProtokollStore } = await import("../../commands/protocol-store");
   const { startOrderRun } = await import("../sending/start-order-run");
-  const { LeftRunsStore, resumeMakerRuns } = await import("./left-runs");
+  const { LeftRunsStore, resumeMakerRuns, stopLeftRun } = await import("./left-runs");
   const { MakerRunStore, stopMakerRun } = await import("./maker-runs");
   const { OpenRunsStore } = await import("./open-runs");
   const { startMakerRun } = await import("./start-run");
@@ -40,6 +48,7 @@ async function loadPage() {
     ProtokollStore,
     startOrderRun,
     LeftRunsStore,
+    stopLeftRun,
     MakerRunStore,
     stopMakerRun,
     OpenRunsStore,
@@ -53,7 +62,7 @@ beforeEach(async () => {
   localStorage.clear();
   keys = 0;
   market = testExchange();
-  server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, orders: 0 };
+  server = { runs: [], start: 200, stop: 200, list: 200, stops: 0, orders: 0, lateMs: 0 };
   installHost({ api: { fetch: async (request) => answerOf(request) } });
   page = await loadPage();
 });
@@ -69,8 +78,9 @@ async function answerOf({ url, method, body }: ApiFetchRequest) {
     if (method === "GET") return respond(server.list, { auftraege: structuredClone(server.runs) });
     if (fields.aktion === "start") {
       // An answer of 503 may come from a server that has started the run.
-      if ([0, 200, 503].includes(server.start))
-        server.runs.push({ id: "r1", kennung: fields.kennung ?? "", laeuft: true, status: RUNNING });
+      const run = { id: "r1", kennung: fields.kennung ?? "", laeuft: true, status: RUNNING };
+      if (server.lateMs > 0) setTimeout(() => server.runs.push(run), server.lateMs);
+      else if ([0, 200, 503].includes(server.start)) server.runs.push(run);
       return server.start === 0 ? new Promise<never>(() => {}) : respond(server.start, { id: "r1" });
     }
     server.stops += 1;
@@ -234,6 +244,21 @@ test("after a reload the server's run holds its side at once, is shown and can b
   await pass(2000);
   expect([server.stops, progress(), outcome()?.grund]).toEqual([1, undefined, "abbruch"]);
   expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
+});
+
+test("a run whose start reaches the server late is found, and can be stopped", async () => {
+  Object.assign(server, { start: 0, lateMs: 60_000 });
+  start({ aktion: "open" });
+  await pass(55_000);
+  expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
+  const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
+  expect(asksFirst()).toBe(true);
+  await pass(15_000);
+  const [id = ""] = Object.keys(page.LeftRunsStore.getState().runs);
+  expect([id !== "", asksFirst()]).toEqual([true, false]);
+  page.stopLeftRun(id);
+  await pass(3000);
+  expect(server.runs).toMatchObject([{ laeuft: false }]);
 });
 
 test("a run that the server can't tell of holds its side only until it is stopped, and hears of that later", async () => {
