@@ -39,7 +39,7 @@ export function ChartPriceLines(chart: ChartOverlayProps) {
     <PriceLinePills
       chart={chart}
       lines={collectLines(groups)}
-      figures={{ digits, pipSize: pipSize(symbol) }}
+      figures={{ digits, pipSize: pipSize(symbol, digits) }}
       onDraggingChange={onDraggingChange}
     />
   );

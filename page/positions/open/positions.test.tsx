@@ -137,6 +137,7 @@ test("no row wanders from its place, whatever order the sources list them in", (
 const TERMS = {
   digits: 5,
   priceStep: 0,
+  pip: 0.0001,
   stopDistance: 0.0008,
   volumeMin: 0.01,
   volumeStep: 0.01,

@@ -1,21 +1,19 @@
 import { decimalsOf, powerOfTenth } from "../../numbers";
 import { plainName } from "./symbol-root";
 
-/** What a symbol's name alone tells of it. Digits, point and contract count only where the broker says nothing. */
+/** What a symbol's name alone tells of it. */
 
 type Row<T> = readonly [name: RegExp, value: T];
 
-const COIN = /^(BTC|ETH|SOL|LTC|XRP|DOGE)/;
-const INDEX = /^([A-Z]{2,5}[1-9]\d{1,3}(?!\d)|NAS|SPX|DAX|USTEC)/;
-const OIL = /OIL|^X?(BRENT|WTI)|^X(BR|TI)USD/;
 const CURRENCY = "EUR|GBP|USD|JPY|CHF|AUD|NZD|CAD|SEK|NOK|DKK|PLN|CZK|HUF|SGD|HKD|CNH|MXN|ZAR|TRY";
+const INDEX =
+  /^([A-Z]{2,5}[1-9]\d{1,3}(?!\d)|NAS|NDX|NSX|SPX|S&P|DAX|GDAXI|FDAX|USA?TEC|DJI|DOWJ|WALLST|GERMANY|FTSE|UKX|NIKKEI|N225|EUROST|HSI|HKIND|CHINA|RUSSELL)/;
 
+/** Where the digits of its prices don't tell it. */
 const PIP_SIZES: readonly Row<number>[] = [
-  [/JPY|^XA[UG]/, 0.01],
-  [COIN, 1],
+  [/^(BTC|XBT|ETH|SOL|LTC|BCH|BNB)(USD|EUR|GBP|JPY)|^(BITCOIN|ETHEREUM)/, 1],
   [INDEX, 1],
-  [OIL, 0.01],
-  [/GAS/, 0.001],
+  [/^(X?NG|NATG|NGAS)/, 0.001],
 ];
 
 const DIGITS: readonly Row<number>[] = [
@@ -23,50 +21,47 @@ const DIGITS: readonly Row<number>[] = [
   [/^(EUR|GBP|AUD|NZD|USD|CHF|CAD)/, 5],
 ];
 
+const OIL = /^(US|UK)?OIL|^X?(BRENT|WTI)|^X(BR|TI)USD/;
+
 /** Units in one lot where no broker has a larger one. Of an index or a coin it has 1 to 100 and more. */
 const LOT_UNITS: readonly Row<number>[] = [
   [new RegExp(`^(${CURRENCY})(${CURRENCY})`), 100_000],
   [/^XAU/, 100],
   [/^XAG/, 5000],
-  [/^(US|UK)?OIL|^X?(BRENT|WTI)|^X(BR|TI)USD/, 1000],
+  [OIL, 1000],
 ];
 
-const INDEX_CURRENCIES: readonly Row<string>[] = [
-  [/^(US|NAS|SPX)/, "USD"],
-  [/^(DAX|DE|GER|EU|FRA)/, "EUR"],
-  [/^UK/, "GBP"],
-  [/^JP/, "JPY"],
-];
+/** Some brokers write #US30 or .US30Cash. */
+const nameOf = (symbol: string): string => plainName(symbol).replace(/^[^A-Z0-9]+/, "");
 
 function lookUp<T>(table: readonly Row<T>[], symbol: string): T | undefined {
-  const name = plainName(symbol);
+  const name = nameOf(symbol);
   return table.find(([pattern]) => pattern.test(name))?.[1];
 }
 
-export const isIndex = (symbol: string): boolean => INDEX.test(plainName(symbol));
+export const isIndex = (symbol: string): boolean => INDEX.test(nameOf(symbol));
 
-export const pipSize = (symbol: string): number => lookUp(PIP_SIZES, symbol) ?? 0.0001;
+/** Of a symbol whose prices have so many digits. Brokers write one more than a pip has, where they write three or five. */
+export function pipSize(symbol: string, digits: number): number {
+  const isFiner = digits >= 3 && digits % 2 === 1;
+  return Math.max(powerOfTenth(digits), lookUp(PIP_SIZES, symbol) ?? powerOfTenth(isFiner ? digits - 1 : digits));
+}
+
+export interface UsualLot {
+  units: number;
+  /** In which its prices are counted. */
+  currency: string;
+}
 
 /** Null where an order sized by it could lose more than was asked for. */
-export const usualLotUnits = (symbol: string): number | null => lookUp(LOT_UNITS, symbol) ?? null;
-
-/** The currency that the symbol's prices are counted in. */
-export function quoteCurrency(symbol: string): string | null {
-  const name = plainName(symbol);
-  const quoted = new RegExp(`^[A-Z]{3,4}?(${CURRENCY})`).exec(name)?.[1];
-  if (isIndex(name)) return lookUp(INDEX_CURRENCIES, name) ?? null;
-  return quoted ?? (OIL.test(name) ? "USD" : null);
+export function usualLot(symbol: string): UsualLot | null {
+  const name = nameOf(symbol);
+  const units = lookUp(LOT_UNITS, name);
+  const currency = new RegExp(`^[A-Z]{3}(${CURRENCY})`).exec(name)?.[1] ?? (OIL.test(name) ? "USD" : null);
+  return units && currency ? { units, currency } : null;
 }
 
 export const symbolDigits = (symbol: string): number => lookUp(DIGITS, symbol) ?? 2;
-
-export const symbolPoint = (symbol: string): number => powerOfTenth(symbolDigits(symbol));
-
-export function pointFromDigits(digits: number | null | undefined): number | null {
-  if (typeof digits !== "number" || !Number.isFinite(digits)) return null;
-  const whole = Math.round(digits);
-  return whole >= 0 && whole <= 10 ? powerOfTenth(Math.abs(whole)) : null;
-}
 
 /** The finest volume that a lot is rounded to: a hundredth, or the step of a broker who takes less. */
 export const finestLot = (step: number): number => (step > 0 && step < 0.01 ? step : 0.01);

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { placeholderSymbol } from "../../../state/accounts/symbols/read-symbols";
 import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
+import { usualLot } from "../../../state/accounts/symbols/symbol-maths";
 import type { BrokerSymbol } from "../../../state/types";
 import { createOrderPrices } from "../ticket/order-prices";
 import { TICKET_START } from "../ticket/ticket-forms";
@@ -42,18 +43,17 @@ function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, l
   const lent = { ...named, volume_min: lender, volume_step: lender } as BrokerSymbol;
   SymbolListsStore.setState({ lists: new Map(lender ? [["another", listed(lent)]] : []) });
   const record = { ...named, ...own };
-  const contract = { rate: 1, price, margin: null };
-  const { adjust, lot, slPrice } = sizeByRisk("long", {
-    symbol: name,
+  const lot = usualLot(name);
+  const sized = sizeByRisk("long", {
     form: { ...TICKET_START, riskUnit: "currency", riskAmount: String(risk) },
     prices: {
       ...createOrderPrices({ bid: price, ask: price }).getState(),
-      moveValue: priceMoveValue({ symbol: name, record, shown: null, contract }),
+      moveValue: priceMoveValue({ record, shown: null, contract: lot && { lot, rate: 1, price, margin: null } }),
     },
     lines: { ...TRADE_LINES_DEFAULT, shown: true, longSl: price * 0.996 },
     terms: symbolTerms(record, name, "own"),
   });
-  return adjust === "noMoveValue" ? null : (lot ?? 0) * perLot * (price - (slPrice ?? 0));
+  return sized.adjust === "noMoveValue" ? null : (sized.lot ?? 0) * perLot * (price - (sized.slPrice ?? 0));
 }
 
 test.each(LARGEST_LOTS)("no order in %s loses more than was asked for, whatever is known of it", (...symbol) => {

@@ -1,19 +1,12 @@
 import { expect, test } from "vitest";
-import { quoteCurrency, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
 import { exchangeRate } from "../ticket/follow-price-move";
-import {
-  type PriceMoveFacts,
-  type PriceMoveValue,
-  pipValuePerLot,
-  priceMoveValue,
-  steadyMoveValue,
-} from "./price-move-value";
+import { type PriceMoveFacts, type PriceMoveValue, priceMoveValue, steadyMoveValue } from "./price-move-value";
 
+const SILVER = { units: 5000, currency: "USD" };
 const silver: PriceMoveFacts = {
-  symbol: "XAGUSD",
   record: { trade_tick_value: 5, trade_tick_size: 0.001 },
   shown: 4800,
-  contract: { rate: 0.9, price: 31, margin: 1500 },
+  contract: { lot: SILVER, rate: 0.9, price: 31, margin: 1500 },
 };
 
 test.each<[string, Partial<PriceMoveFacts>, PriceMoveValue | null]>([
@@ -27,43 +20,12 @@ test.each<[string, Partial<PriceMoveFacts>, PriceMoveValue | null]>([
   ["the usual contract", { record: null, shown: null }, { perLot: 4500, from: "contract" }],
   [
     "more margin than the usual lot is worth",
-    { record: null, shown: null, contract: { rate: 0.9, price: 31, margin: 150_000 } },
+    { record: null, shown: null, contract: { lot: SILVER, rate: 0.9, price: 31, margin: 150_000 } },
     null,
   ],
-  ["no usual contract", { symbol: "NATGAS", record: null, shown: null }, null],
-  ["no exchange rate", { record: null, shown: null, contract: null }, null],
+  ["no usual contract, or no exchange rate", { record: null, shown: null, contract: null }, null],
 ])("what a move is worth, by %s", (_, facts, value) => {
   expect(priceMoveValue({ ...silver, ...facts })).toEqual(value);
-});
-
-test("knows the usual contract and the currency of a symbol's prices, and guesses neither", () => {
-  const names = [
-    "EURGBP",
-    "EUR/GBP",
-    "USDJPY.m",
-    "XAUEUR",
-    "UKOIL",
-    "UK100",
-    "JP225",
-    "DAX40",
-    "DOGEUSD",
-    "NATGAS",
-    "SH0012.X",
-  ];
-  expect(names.map((name) => [usualLotUnits(name), quoteCurrency(name)])).toEqual([
-    [100_000, "GBP"],
-    [100_000, "GBP"],
-    [100_000, "JPY"],
-    [100, "EUR"],
-    [1000, "USD"],
-    [null, "GBP"],
-    [null, "JPY"],
-    [null, "EUR"],
-    [null, "USD"],
-    [null, null],
-    [null, null],
-  ]);
-  expect(pipValuePerLot("XAGUSD", { perLot: 5000, from: "contract" })).toBe(50);
 });
 
 test("a quote that wanders changes no number, and a better word holds against a lesser one", () => {

@@ -1,4 +1,4 @@
-import { pipSize, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
+import type { UsualLot } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
 
@@ -9,7 +9,6 @@ export interface PriceMoveValue {
 }
 
 export interface PriceMoveFacts {
-  symbol: string;
   record: Pick<BrokerSymbol, "trade_tick_value" | "trade_tick_size"> | null;
   /** As the account's own trades have shown it. */
   shown: number | null;
@@ -18,7 +17,8 @@ export interface PriceMoveFacts {
 }
 
 export interface ContractFacts {
-  /** The account's currency for one unit of the currency that the symbol is quoted in. */
+  lot: UsualLot;
+  /** The account's currency for one unit of the lot's. */
   rate: number;
   price: number | null;
   /** Of one lot. */
@@ -26,17 +26,14 @@ export interface ContractFacts {
 }
 
 /** The first source that can tell; null when none does, and then nothing may be sized by money. */
-export function priceMoveValue({ symbol, record, shown, contract }: PriceMoveFacts): PriceMoveValue | null {
+export function priceMoveValue({ record, shown, contract }: PriceMoveFacts): PriceMoveValue | null {
   const told = (from: PriceMoveValue["from"], perLot: number | null) => (perLot === null ? null : { perLot, from });
   return (
     told("broker", toldByBroker(record)) ??
     told("trades", shown) ??
-    told("contract", contract && toldByContract(symbol, contract))
+    told("contract", contract && toldByContract(contract))
   );
 }
-
-/** Money per lot and pip. */
-export const pipValuePerLot = (symbol: string, { perLot }: PriceMoveValue): number => perLot * pipSize(symbol);
 
 const NOTICEABLE = 0.01;
 const SOURCES: readonly PriceMoveValue["from"][] = ["broker", "trades", "contract"];
@@ -57,10 +54,8 @@ function toldByBroker(record: PriceMoveFacts["record"]): number | null {
   return value && size && value / size;
 }
 
-function toldByContract(symbol: string, { rate, price, margin }: ContractFacts): number | null {
-  const units = usualLotUnits(symbol);
-  if (units === null) return null;
-  const perLot = units * rate;
+function toldByContract({ lot, rate, price, margin }: ContractFacts): number | null {
+  const perLot = lot.units * rate;
   // No broker wants more margin than the whole lot is worth: this one's lot is larger than the usual one.
   return margin !== null && price !== null && margin > perLot * price * 1.05 ? null : perLot;
 }

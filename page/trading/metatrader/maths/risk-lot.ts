@@ -1,15 +1,13 @@
-import { floorToVolumeStep, pipSize } from "../../../state/accounts/symbols/symbol-maths";
+import { floorToVolumeStep } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { OrderPrices } from "../ticket/order-prices";
 import type { TicketForm } from "../ticket/ticket-forms";
 import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
-import { pipValuePerLot } from "./price-move-value";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** What a risk-sized order follows from, as it stands on the screen. */
 export interface RiskTicket {
-  symbol: string;
   form: TicketForm;
   prices: OrderPrices;
   lines: TradeLines;
@@ -17,10 +15,7 @@ export interface RiskTicket {
 }
 
 /** The risk-sized order of one side, with the stop that sized it. */
-export function sizeByRisk(
-  direction: TradeDirection,
-  { symbol, form, prices, lines, terms }: RiskTicket,
-): RiskLotResult {
+export function sizeByRisk(direction: TradeDirection, { form, prices, lines, terms }: RiskTicket): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
   const inputs: RiskLotInputs = {
@@ -28,8 +23,7 @@ export function sizeByRisk(
     shortSl: levelOf(lines.shortSl),
     entryAsk: quote?.ask ?? Number.NaN,
     entryBid: quote?.bid ?? Number.NaN,
-    pip: pipSize(symbol),
-    pipVal: moveValue ? pipValuePerLot(symbol, moveValue) : moveValue === null ? null : 0,
+    perLot: moveValue ? moveValue.perLot : moveValue === null ? null : 0,
     rr: positiveOrNull(Number(form.rr)) ?? 1,
     riskAmount: riskMoney(form, balance),
     vmin: terms.volumeMin,
@@ -88,9 +82,8 @@ export interface RiskLotInputs {
   shortSl: number | null;
   entryAsk: number;
   entryBid: number;
-  pip: number;
-  /** Money per lot and pip; 0 while that is being asked for, null when nobody can tell it. */
-  pipVal: number | null;
+  /** What one lot loses when the price moves by 1.0; 0 while that is being asked for, null when nobody can tell it. */
+  perLot: number | null;
   /** The take-profit lies this many stop distances away. */
   rr: number;
   /** The money to lose at the stop-loss. */
@@ -124,7 +117,6 @@ export type RiskLotAdjust =
 export interface RiskLotResult {
   hasSl: boolean;
   slPrice: number | null;
-  slPips: number | null;
   desiredRisk: number | null;
   actualRisk: number | null;
   reward: number | null;
@@ -138,7 +130,6 @@ export interface RiskLotResult {
 const NOTHING = {
   hasSl: true,
   slPrice: null,
-  slPips: null,
   desiredRisk: null,
   actualRisk: null,
   reward: null,
@@ -148,45 +139,43 @@ const NOTHING = {
 
 /** The lot with which a trade loses the wanted money at its stop-loss, within the broker's limits and the free margin. */
 export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs): RiskLotResult {
-  const { pip, pipVal, rr, riskAmount, vmin, vstep, vmax, freeMargin } = inputs;
+  const { perLot, rr, riskAmount, vmin, vstep, vmax, freeMargin } = inputs;
   const isLong = direction === "long";
   const slPrice = isLong ? inputs.longSl : inputs.shortSl;
   const entry = isLong ? inputs.entryAsk : inputs.entryBid;
   if (slPrice === null) return withoutStop(inputs);
 
-  const stopped = (adjust: RiskLotAdjust, known: Partial<RiskLotResult>): RiskLotResult => ({
+  const stopped = (adjust: RiskLotAdjust, desiredRisk: number | null = null): RiskLotResult => ({
     ...NOTHING,
     slPrice,
-    ...known,
+    desiredRisk,
     adjust,
     blocked: true,
   });
-  if (isLong ? slPrice >= entry : slPrice <= entry) return stopped("slWrongSide", { desiredRisk: riskAmount });
+  if (isLong ? slPrice >= entry : slPrice <= entry) return stopped("slWrongSide", riskAmount);
   const distance = Math.abs(entry - slPrice);
-  if (!(distance > 0)) return stopped("slAtMarket", { desiredRisk: riskAmount });
-  const slPips = distance / pip;
+  if (!(distance > 0)) return stopped("slAtMarket", riskAmount);
   const tpPrice = isLong ? entry + distance * rr : entry - distance * rr;
-  if (pipVal === null) return { ...withoutStop(inputs), hasSl: true, slPrice, slPips, tpPrice, adjust: "noMoveValue" };
-  if (riskAmount === null || !(riskAmount > 0) || !(pipVal > 0)) return stopped("noRisk", { slPips });
+  if (perLot === null) return { ...withoutStop(inputs), hasSl: true, slPrice, tpPrice, adjust: "noMoveValue" };
+  if (riskAmount === null || !(riskAmount > 0) || !(perLot > 0)) return stopped("noRisk");
 
-  const pipMoney = slPips * pipVal;
+  const lossPerLot = distance * perLot;
   let adjust: RiskLotAdjust = "none";
-  let lot = floorToVolumeStep(riskAmount / pipMoney, vstep);
+  let lot = floorToVolumeStep(riskAmount / lossPerLot, vstep);
   if (lot < vmin) [lot, adjust] = [vmin, "minLot"];
-  if (!(lot > 0)) return stopped("tooSmall", { slPips, desiredRisk: riskAmount });
+  if (!(lot > 0)) return stopped("tooSmall", riskAmount);
   if (vmax > 0 && lot > vmax) [lot, adjust] = [vmax, "maxLot"];
 
   const marginPerLot = isLong ? inputs.marginPerLotLong : inputs.marginPerLotShort;
   if (marginPerLot !== null && marginPerLot > 0 && freeMargin !== null && lot * marginPerLot > freeMargin) {
     const carried = floorToVolumeStep(freeMargin / marginPerLot, vstep);
-    if (carried < (vmin || vstep)) return stopped("marginInsufficient", { slPips, desiredRisk: riskAmount });
+    if (carried < (vmin || vstep)) return stopped("marginInsufficient", riskAmount);
     [lot, adjust] = [carried, "margin"];
   }
-  const actualRisk = lot * pipMoney;
+  const actualRisk = lot * lossPerLot;
   return {
     hasSl: true,
     slPrice,
-    slPips,
     desiredRisk: riskAmount,
     actualRisk,
     reward: actualRisk * rr,

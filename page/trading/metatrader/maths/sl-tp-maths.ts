@@ -1,13 +1,15 @@
-import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
-import { positiveOrNull } from "../../../state/numbers";
+import { positiveOrNull, powerOfTenth } from "../../../state/numbers";
 import { markSlip, plainDecimal } from "../../../ui/decimal";
 import type { TradeDirection } from "../ticket/trade-lines-store";
 import type { PriceMoveValue } from "./price-move-value";
+import type { SymbolTerms } from "./symbol-records";
 
 /** The unit of a stop-loss or take-profit input; "rr" and "none" are for the take-profit alone. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
 
 const numberAboveZero = (text: string): number | null => positiveOrNull(Number(plainDecimal(text)));
+
+type Units = Pick<SymbolTerms, "digits" | "pip">;
 
 /** What a typed level is worked out from. */
 export interface LevelBasis {
@@ -16,22 +18,21 @@ export interface LevelBasis {
   entry: number;
   /** The price at which the order would open. */
   fill: number;
-  symbol: string;
+  terms: Units;
   volume: number | null;
-  point: number;
   moveValue: PriceMoveValue | null | undefined;
 }
 
 /** How far from the entry the typed value lies, in price; null when the value can't say it. */
 export function slTpDistance(mode: SlTpInputMode, value: string, basis: LevelBasis): number | null {
-  const { entry, symbol, volume, point, moveValue } = basis;
+  const { entry, terms, volume, moveValue } = basis;
   const typed = numberAboveZero(value);
   if (typed === null) return null;
   switch (mode) {
     case "pips":
-      return typed * pipSize(symbol);
+      return typed * terms.pip;
     case "points":
-      return typed * point;
+      return typed * powerOfTenth(terms.digits);
     case "percent":
       return (entry * typed) / 100;
     case "currency":
@@ -90,12 +91,11 @@ export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, m
 export function levelDistance(
   price: number | null,
   level: number | null,
-  symbol: string,
-  point: number,
+  { pip, digits }: Units,
 ): { pips: number; points: number } | null {
   if (!price || !level || price <= 0 || level <= 0) return null;
   const distance = Math.abs(price - level);
-  return { pips: distance / pipSize(symbol), points: point > 0 ? distance / point : 0 };
+  return { pips: distance / pip, points: distance / powerOfTenth(digits) };
 }
 
 /** What an order opened at `fill` wins or loses at the level; null while a part of that is unknown. */

@@ -1,5 +1,4 @@
 import type { SwingLevels } from "../../../chart/swing-levels-store";
-import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeDirection } from "../ticket/trade-lines-store";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
@@ -17,9 +16,9 @@ export function suggestSl(
   direction: TradeDirection,
   { swingHigh, swingLow }: SwingLevels,
   price: number | null,
-  symbol: string,
+  pip: number,
 ): SlSuggestion | null {
-  const gap = SWING_PIPS * pipSize(symbol);
+  const gap = SWING_PIPS * pip;
   const known = price !== null && price > 0;
   if (direction === "long") {
     const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
@@ -37,19 +36,18 @@ const GUIDE_SHARE = 0.01;
 
 /** Where the two stop-loss lines first stand: behind the last swings, else, or when those are too near, at a fixed distance. */
 export function firstGuideLines(
-  symbol: string,
   { bid, ask }: BidAsk,
   { swingLow, swingHigh }: SwingLevels,
-  terms: Pick<SymbolTerms, "digits" | "priceStep" | "stopDistance">,
+  terms: Pick<SymbolTerms, "digits" | "priceStep" | "pip" | "stopDistance">,
 ): { longSl: number; shortSl: number; isBehindSwings: boolean } {
   const mid = (bid + ask) / 2;
   const least = GUIDE_SPREADS * Math.max(0, ask - bid) + terms.stopDistance;
   const away = (pips: number) => {
-    const distance = pips * pipSize(symbol);
+    const distance = pips * terms.pip;
     return Math.max(distance < mid ? distance : mid * GUIDE_SHARE, least);
   };
   const margin = away(SWING_PIPS);
-  const gap = Math.min(margin, SWING_PIPS * pipSize(symbol));
+  const gap = Math.min(margin, SWING_PIPS * terms.pip);
   const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
   const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
   const hasSupport = support > 0 && support <= mid - margin;

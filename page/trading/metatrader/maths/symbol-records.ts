@@ -1,6 +1,6 @@
 import { shownDecimals, shownStep } from "../../../state/accounts/symbols/shown-decimals";
 import { loadSymbols, SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
-import { isIndex, symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
+import { isIndex, pipSize, symbolDigits } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { decimalsOf, finiteOrNull, positiveOrNull, roundToDigits } from "../../../state/numbers";
 import type { BrokerSymbol } from "../../../state/types";
@@ -76,6 +76,7 @@ function oncePerList<T>(index: (symbols: readonly BrokerSymbol[]) => T): typeof 
 
 /** What a record says about prices, stops and volumes; 0 where it says nothing. */
 export interface SymbolTerms extends PriceGrid {
+  pip: number;
   /** The nearest that a stop may lie to the market. */
   stopDistance: number;
   volumeMin: number;
@@ -117,6 +118,7 @@ export function symbolTerms(
   const volumeStep = positiveOrNull(record?.volume_step) ?? 0;
   return {
     ...grid,
+    pip: pipSize(symbol, grid.digits),
     stopDistance: (positiveOrNull(record?.stops_level) ?? 0) * point,
     volumeMin: positiveOrNull(record?.volume_min) ?? 0,
     volumeStep,

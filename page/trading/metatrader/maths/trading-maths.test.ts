@@ -1,11 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  floorToVolumeStep,
-  pipSize,
-  pointFromDigits,
-  roundLots,
-  symbolDigits,
-} from "../../../state/accounts/symbols/symbol-maths";
+import { floorToVolumeStep, roundLots } from "../../../state/accounts/symbols/symbol-maths";
 import { computeRiskLot, type RiskLotInputs } from "./risk-lot";
 import { demoPrice, demoSpread } from "./sample-bars";
 import {
@@ -18,30 +12,6 @@ import {
   slPriceFromMode,
 } from "./sl-tp-maths";
 import { suggestSl } from "./stop-behind-swing";
-
-test("reads pips and digits from a symbol's name", () => {
-  const table = ["USDJPY", "xauusd", "BTCUSD", "UK100", "UKOIL", "US30", "JP225", "EURUSD", "EURJPY"];
-  expect(table.map((name) => [name, pipSize(name), symbolDigits(name)])).toEqual([
-    ["USDJPY", 0.01, 3],
-    ["xauusd", 0.01, 2],
-    ["BTCUSD", 1, 2],
-    ["UK100", 1, 2],
-    ["UKOIL", 0.01, 2],
-    ["US30", 1, 2],
-    ["JP225", 1, 2],
-    ["EURUSD", 0.0001, 5],
-    ["EURJPY", 0.01, 3],
-  ]);
-  expect([5, 2.4, 0, -1, 11, Number.NaN, null].map(pointFromDigits)).toEqual([
-    0.00001,
-    0.01,
-    1,
-    null,
-    null,
-    null,
-    null,
-  ]);
-});
 
 test("cuts lots to whole steps and never up", () => {
   const cases = [
@@ -62,8 +32,7 @@ const GOLD: RiskLotInputs = {
   shortSl: 2010,
   entryAsk: 2000,
   entryBid: 2000,
-  pip: 0.01,
-  pipVal: 10,
+  perLot: 1000,
   rr: 2,
   riskAmount: 100,
   vmin: 0.01,
@@ -79,7 +48,6 @@ test("sizes the lot so that the stop-loss costs the wanted money", () => {
   expect(computeRiskLot("long", GOLD)).toEqual({
     hasSl: true,
     slPrice: 1990,
-    slPips: 1000,
     desiredRisk: 100,
     actualRisk: 100,
     reward: 200,
@@ -111,7 +79,7 @@ test.each([
   ],
   ["a stop at the entry", { longSl: 2000 }, { adjust: "slWrongSide", blocked: true }],
   ["no price", { entryAsk: Number.NaN }, { adjust: "slAtMarket", blocked: true }],
-  ["no risk", { riskAmount: null }, { adjust: "noRisk", blocked: true, slPips: 1000 }],
+  ["no risk", { riskAmount: null }, { adjust: "noRisk", blocked: true }],
   ["no stop and no lot", { longSl: null }, { adjust: "noSl", lot: null, blocked: true }],
   [
     "no stop, a lot between two steps",
@@ -126,9 +94,8 @@ const TYPED: LevelBasis = {
   direction: "long",
   entry: 2000,
   fill: 2000.1,
-  symbol: "XAUUSD",
+  terms: { digits: 2, pip: 0.01 },
   volume: 0.1,
-  point: 0.01,
   moveValue: { perLot: 100, from: "broker" },
 };
 
@@ -167,13 +134,13 @@ test("reads a take-profit as a multiple of the risk", () => {
 });
 
 test("tells how far a level lies away, and suggests one behind the last swing", () => {
-  expect(levelDistance(2000, 1990, "XAUUSD", 0.01)).toEqual({ pips: 1000, points: 1000 });
-  expect(levelDistance(2000, null, "XAUUSD", 0.01)).toBeNull();
+  expect(levelDistance(2000, 1990, TYPED.terms)).toEqual({ pips: 1000, points: 1000 });
+  expect(levelDistance(2000, null, TYPED.terms)).toBeNull();
   expect(moneyAtLevel(2000, 1990, 0.1, TYPED.moveValue)).toBe(100);
   const swings = { swingHigh: 2010, swingLow: 1995, refPrice: 2000, source: "swing" } as const;
-  expect(suggestSl("long", swings, 2000, "XAUUSD")).toEqual({ price: 1994.95, art: "support" });
-  expect(suggestSl("short", swings, 2000, "XAUUSD")).toEqual({ price: 2010.05, art: "resistance" });
-  expect(suggestSl("long", swings, 1990, "XAUUSD")).toBeNull();
+  expect(suggestSl("long", swings, 2000, 0.01)).toEqual({ price: 1994.95, art: "support" });
+  expect(suggestSl("short", swings, 2000, 0.01)).toEqual({ price: 2010.05, art: "resistance" });
+  expect(suggestSl("long", swings, 1990, 0.01)).toBeNull();
 });
 
 test("shows the same demo prices at every start", () => {

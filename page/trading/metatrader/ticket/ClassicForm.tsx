@@ -16,7 +16,7 @@ interface ClassicFormProps {
 /** An order by hand: the lot, and a stop-loss and take-profit when wanted. */
 export function ClassicForm({ source, onChange }: ClassicFormProps) {
   const t = useT();
-  const { symbol, form, record, prices } = source;
+  const { symbol, form, prices } = source;
   const draft = OrderDraftStore((state) => orderDraftOf(state, symbol));
   const levels = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
   // Renders when the prices turn out to have other decimals.
@@ -33,10 +33,8 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
       </div>
       <SlTpEditor
         key={symbol}
-        symbol={symbol}
         prices={prices}
-        grid={terms}
-        brokerDigits={record?.digits ?? null}
+        terms={terms}
         direction={form.direction}
         volume={classicLot(form.lot, terms)}
         slPrice={draft.sl}

@@ -4,6 +4,7 @@ import { Cut, classes, formatPrice } from "../../../ui";
 import { plainDecimal } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
 import { levelDistance, moneyAtLevel } from "../maths/sl-tp-maths";
+import type { SymbolTerms } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { fillPrice, levelFault, midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
@@ -12,9 +13,8 @@ import type { LevelInputState } from "./use-level-input";
 
 interface Props {
   prices: OrderPricesStore;
-  symbol: string;
+  terms: SymbolTerms;
   direction: TradeDirection;
-  point: number;
   volume: number | null;
   level: "sl" | "tp";
   text: string;
@@ -22,14 +22,14 @@ interface Props {
 }
 
 /** Follows the price by itself, so that the inputs above it never render for a tick. */
-export function LevelDistanceLine({ level, text, input, prices, symbol, direction, point, volume }: Props) {
+export function LevelDistanceLine({ level, text, input, prices, terms, direction, volume }: Props) {
   const t = useT();
   const { quote, moveValue } = prices();
   const mid = quote && midOf(quote);
   const price = positiveOrNull(Number(text));
   const fault = levelFault(level, price, direction, mid);
   if (fault) return <Warning text={t(fault)} />;
-  const distance = levelDistance(mid, price, symbol, point);
+  const distance = levelDistance(mid, price, terms);
   const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);
   const isStop = level === "sl";
   // Also a typed price may lie between two that the broker takes.

@@ -77,7 +77,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
     const { prices: now, terms } = ticketOf(source);
     if (!now.quote) return;
     const swings = swingLevelsOf(SwingLevelsStore.getState(), symbol);
-    const { longSl, shortSl } = firstGuideLines(symbol, now.quote, swings, terms);
+    const { longSl, shortSl } = firstGuideLines(now.quote, swings, terms);
     TradeLinesStore.getState().show(symbol, { longSl, shortSl, direction });
   };
 

@@ -33,7 +33,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
   const hasPrice = prices((state) => state.quote !== null);
   const swings = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
   const isBehindSwings = prices(
-    ({ quote }) => !quote || firstGuideLines(symbol, quote, swings, ticketOf(source).terms).isBehindSwings,
+    ({ quote }) => !quote || firstGuideLines(quote, swings, ticketOf(source).terms).isBehindSwings,
   );
   if (!shown)
     return (

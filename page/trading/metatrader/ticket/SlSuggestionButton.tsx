@@ -3,7 +3,7 @@ import type { SwingLevels } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import { Button, classes, formatPrice } from "../../../ui";
 import { suggestSl } from "../maths/stop-behind-swing";
-import { type PriceGrid, toPriceStep } from "../maths/symbol-records";
+import { type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
@@ -11,9 +11,8 @@ import type { TradeDirection } from "./trade-lines-store";
 
 interface Props {
   prices: OrderPricesStore;
-  symbol: string;
+  terms: SymbolTerms;
   direction: TradeDirection;
-  grid: PriceGrid;
   levels: SwingLevels;
   /** There is a stop already: it is offered only where there is room. */
   isSecond: boolean;
@@ -21,12 +20,12 @@ interface Props {
 }
 
 /** Offers a stop behind the last swing. */
-export function SlSuggestionButton({ prices, symbol, direction, grid, levels, isSecond, onPick }: Props) {
+export function SlSuggestionButton({ prices, terms, direction, levels, isSecond, onPick }: Props) {
   const t = useT();
   // Only the text is taken from the prices, so that this renders when the suggestion changes and not with every tick.
   const text = prices(({ quote }) => {
-    const found = suggestSl(direction, levels, quote && midOf(quote), symbol);
-    return found ? `${found.art} ${formatPrice(toPriceStep(found.price, grid), grid.digits)}` : null;
+    const found = suggestSl(direction, levels, quote && midOf(quote), terms.pip);
+    return found ? `${found.art} ${formatPrice(toPriceStep(found.price, terms), terms.digits)}` : null;
   });
   if (!text) return null;
   const [art, price = ""] = text.split(" ");

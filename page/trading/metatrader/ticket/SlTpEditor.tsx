@@ -1,12 +1,11 @@
 import { useEffect } from "react";
 import type { SwingLevels } from "../../../chart/swing-levels-store";
-import { pointFromDigits, symbolPoint } from "../../../state/accounts/symbols/symbol-maths";
 import { useT } from "../../../texts";
 import type { Option } from "../../../ui";
 import { markSlip } from "../../../ui/decimal";
 import { Warning } from "../../Warning";
 import { type LevelBasis, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
-import type { PriceGrid } from "../maths/symbol-records";
+import type { SymbolTerms } from "../maths/symbol-records";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";
 import { moneySign, type OrderPricesStore } from "./order-prices";
@@ -17,12 +16,9 @@ import type { TradeDirection } from "./trade-lines-store";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
 
 export interface SlTpEditorProps {
-  symbol: string;
   /** The entry is the middle of the quote; without a quote only prices can be typed. */
   prices: OrderPricesStore;
-  /** Where the account takes prices. */
-  grid: PriceGrid;
-  brokerDigits: number | null;
+  terms: SymbolTerms;
   direction: TradeDirection;
   volume: number | null;
   /** Price texts, empty for none. */
@@ -47,25 +43,24 @@ const UNITS = [
 
 /** Stop-loss and take-profit of a classic order. Mount it anew for every symbol. */
 export function SlTpEditor(props: SlTpEditorProps) {
-  const { symbol, prices, direction, volume, allowSlCurrency, brokerDigits, grid } = props;
+  const { prices, direction, volume, allowSlCurrency, terms } = props;
   const t = useT();
-  const point = pointFromDigits(brokerDigits) ?? symbolPoint(symbol);
   const hasEntry = prices((state) => state.quote !== null);
   const moveValue = prices((state) => state.moveValue);
   const money = prices(moneySign);
   const basis = (): LevelBasis => {
     const { quote } = prices.getState();
     const [entry, fill] = quote ? [midOf(quote), fillPrice(direction, quote)] : [0, 0];
-    return { direction, entry, fill, symbol, volume, point, moveValue };
+    return { direction, entry, fill, terms, volume, moveValue };
   };
-  const slLevel = draftLevel(props.slPrice, grid);
-  const derivedFrom = [direction, volume, symbol, grid.digits, grid.priceStep, point, hasEntry, moveValue?.from];
+  const slLevel = draftLevel(props.slPrice, terms);
+  const derivedFrom = [direction, volume, terms.digits, terms.priceStep, hasEntry, moveValue?.from];
 
   const sl = useLevelInput({
     text: props.slPrice,
     onChange: props.onSlChange,
     emptyMode: "price",
-    grid,
+    grid: terms,
     derive: (mode, value) => slPriceFromMode(mode, value, basis()),
     derivedFrom,
   });
@@ -73,7 +68,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
     text: props.tpPrice,
     onChange: props.onTpChange,
     emptyMode: "none",
-    grid,
+    grid: terms,
     derive: (mode, value) => resolveTpPrice(mode, value, basis(), slLevel),
     derivedFrom: [...derivedFrom, slLevel],
   });
@@ -83,8 +78,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
 
   const options = (usable: (mode: SlTpInputMode) => boolean): Option<SlTpInputMode>[] =>
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key).replace("$", money) }));
-  const market = { prices, symbol, direction };
-  const distance = { ...market, point, volume };
+  const market = { prices, terms, direction };
   const fault = ({ mode, value }: LevelInputState): string | null => {
     const slip = mode === "price" && markSlip(value, basis().entry);
     if (slip) return `trade.sltp.${slip}`;
@@ -108,12 +102,11 @@ export function SlTpEditor(props: SlTpEditorProps) {
       />
       <div className={styles.stopLines}>
         {props.slPrice !== "" && (
-          <LevelDistanceLine level="sl" text={draftText(props.slPrice, grid)} input={sl} {...distance} />
+          <LevelDistanceLine level="sl" text={draftText(props.slPrice, terms)} input={sl} volume={volume} {...market} />
         )}
         {faultOf(sl)}
         <SlSuggestionButton
           {...market}
-          grid={grid}
           levels={props.levels}
           isSecond={props.slPrice !== ""}
           onPick={(text) => sl.change({ mode: "price", value: text })}
@@ -128,7 +121,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
         hasEntry={hasEntry}
       />
       {props.tpPrice !== "" && (
-        <LevelDistanceLine level="tp" text={draftText(props.tpPrice, grid)} input={tp} {...distance} />
+        <LevelDistanceLine level="tp" text={draftText(props.tpPrice, terms)} input={tp} volume={volume} {...market} />
       )}
       {tp.mode === "rr" && slLevel === null && <Warning text={t("trade.sltp.needSl")} />}
       {faultOf(tp)}

@@ -567,13 +567,13 @@ test("of two tickets for one symbol the chart shows the target of the one that w
   expect(tradeLinesOf(TradeLinesStore.getState(), "GBPUSD").tp).toBe(1.1252);
 });
 
-test("on a cheap coin the first stop lies above 0, and one dragged below blocks the order", async () => {
+test("on a cheap coin a pip is none of a dollar, and a stop dragged below 0 blocks the order", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("risk");
   await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
   fireEvent.click(screen.getByRole("button", { name: "SL anzeigen" }));
   await settle();
-  expect(tradeLinesOf(TradeLinesStore.getState(), "XRPUSD")).toMatchObject({ longSl: 0.4952, shortSl: 0.5052 });
+  expect(tradeLinesOf(TradeLinesStore.getState(), "XRPUSD")).toMatchObject({ longSl: 0.4982, shortSl: 0.5022 });
   act(() => TradeLinesStore.getState().setLongSl("XRPUSD", -19.5));
   await settle();
   expect(buy().disabled).toBe(true);
@@ -648,7 +648,7 @@ test("a typed stop that comes to no price stops the order instead of being left 
   await open("classic");
   await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
   fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
-  type("Stop-Loss", "20");
+  type("Stop-Loss", "8000");
   fireEvent.click(buy());
   await settle();
   expect(screen.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();

@@ -4,7 +4,7 @@ import { bridgeDataSnapshot } from "../../../state/accounts/bridge-data";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { moveValueOfDeals } from "../../../state/accounts/move-values";
 import { loadSymbols } from "../../../state/accounts/symbols/symbol-lists";
-import { quoteCurrency, usualLotUnits } from "../../../state/accounts/symbols/symbol-maths";
+import { type UsualLot, usualLot } from "../../../state/accounts/symbols/symbol-maths";
 import { symbolRoot } from "../../../state/accounts/symbols/symbol-root";
 import { type Poll, startPoll } from "../../../state/poll";
 import { fetchMargin, fetchTick } from "../../../state/prices/tick-and-margin";
@@ -35,7 +35,7 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
   let pause: ReturnType<typeof setTimeout> | undefined;
   const tell = () => {
     if (pause !== undefined) return;
-    const next = priceMoveValue({ symbol, record, shown, contract });
+    const next = priceMoveValue({ record, shown, contract });
     if (!next && !hasAskedAll) return;
     const last = store.getState().moveValue;
     const value = steadyMoveValue(last, next);
@@ -61,15 +61,17 @@ export function followPriceMove(store: OrderPricesStore, { connectionId, symbol,
     }
     tell();
   });
+  const lot = usualLot(symbol);
   let readings = 0;
   rates = startPoll({
     everyMs: () => (currency === null ? CURRENCY_WITHIN_MS : RATES_EVERY_MS),
     worksOffline: true,
     ask: async () => {
       const askedIn = currency;
-      if (shown === null && usualLotUnits(symbol) === null) await learnFromDeals(connectionId, symbol);
-      const quoted = record?.profit || quoteCurrency(symbol);
-      return { askedIn, facts: await readContract(connectionId, symbol, quoted, askedIn) };
+      if (!lot && shown === null) await learnFromDeals(connectionId, symbol);
+      if (!lot || askedIn === null) return { askedIn, facts: null };
+      const told = { ...lot, currency: record?.profit || lot.currency };
+      return { askedIn, facts: await readContract(connectionId, symbol, told, askedIn) };
     },
     take: ({ askedIn, facts }) => {
       contract = facts;
@@ -97,11 +99,10 @@ async function learnFromDeals(connectionId: string, symbol: string): Promise<voi
 async function readContract(
   connectionId: string,
   symbol: string,
-  quoted: string | null,
-  currency: string | null,
+  lot: UsualLot,
+  currency: string,
 ): Promise<ContractFacts | null> {
   const { symbols } = await loadSymbols(connectionId);
-  if (!quoted || !currency || usualLotUnits(symbol) === null) return null;
   const priceOf = async (name: string) => {
     const quote = (await fetchTick(connectionId, name)) ?? polledQuote(connectionId, name);
     return quote && (quote.bid + quote.ask) / 2;
@@ -111,11 +112,11 @@ async function readContract(
     return found ? priceOf(found.name) : null;
   };
   const [rate, price, margin] = await Promise.all([
-    exchangeRate(quoted, currency, pairPrice),
+    exchangeRate(lot.currency, currency, pairPrice),
     priceOf(symbol),
     fetchMargin(connectionId, symbol, { volume: 1, action: "buy" }),
   ]);
-  return rate === null ? null : { rate, price, margin };
+  return rate === null ? null : { lot, rate, price, margin };
 }
 
 function polledQuote(connectionId: string, symbol: string) {

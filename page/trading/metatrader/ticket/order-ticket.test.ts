@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { SWING_LEVELS_DEFAULT } from "../../../chart/swing-levels-store";
+import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
 import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
 import { ORDER_DRAFT_DEFAULT } from "./order-draft-store";
@@ -18,6 +19,7 @@ const TICKET = {
   terms: {
     digits: 5,
     priceStep: 0,
+    pip: 0.0001,
     stopDistance: 0,
     volumeMin: 0.01,
     volumeStep: 0.01,
@@ -55,16 +57,16 @@ test("without anybody's word on the money of a move the lots come from the field
 });
 
 test("the first lines keep away from the price, however near the last swing is", () => {
-  const terms = { digits: 5, priceStep: 0, stopDistance: 0 };
+  const { terms } = TICKET;
   const near = { swingLow: 1.1004, swingHigh: 1.0997, refPrice: 1.1, source: "swing" } as const;
   const quote = { bid: 1.1, ask: 1.1 };
-  expect(firstGuideLines("EURUSD", quote, near, terms)).toEqual({
+  expect(firstGuideLines(quote, near, terms)).toEqual({
     longSl: 1.098,
     shortSl: 1.102,
     isBehindSwings: false,
   });
   const far = { ...near, swingLow: 1.095, swingHigh: 1.105 };
-  expect(firstGuideLines("EURUSD", quote, far, terms)).toEqual({
+  expect(firstGuideLines(quote, far, terms)).toEqual({
     longSl: 1.0945,
     shortSl: 1.1055,
     isBehindSwings: true,
@@ -76,13 +78,14 @@ test.each([
   ["XTIUSD", { bid: 71.48, ask: 71.52 }, 2, 0.5],
   ["NATGAS", { bid: 3.1, ask: 3.13 }, 3, 0],
   ["JP225", { bid: 38_900, ask: 38_930 }, 0, 0],
+  ["SOLUSD", { bid: 8.1, ask: 8.12 }, 2, 0],
   ["HBARUSD", { bid: 0.28, ask: 0.281 }, 5, 0],
 ])("the ticket takes its own first lines for %s", (symbol, quote, digits, stopDistance) => {
-  const terms = { ...TICKET.terms, digits, stopDistance };
+  const terms = { ...TICKET.terms, digits, stopDistance, pip: pipSize(symbol, digits) };
   const prices = { ...TICKET.prices, quote };
-  const lines = { ...TRADE_LINES_DEFAULT, ...firstGuideLines(symbol, quote, SWING_LEVELS_DEFAULT, terms) };
+  const lines = { ...TRADE_LINES_DEFAULT, ...firstGuideLines(quote, SWING_LEVELS_DEFAULT, terms) };
   for (const direction of ["long", "short"] as const)
-    expect(sizeByRisk(direction, { ...TICKET, symbol, terms, prices, lines }).blocked).toBe(false);
+    expect(sizeByRisk(direction, { ...TICKET, terms, prices, lines }).blocked).toBe(false);
 });
 
 test("levels between two prices that the broker takes go out at the nearer one, in both modes", () => {

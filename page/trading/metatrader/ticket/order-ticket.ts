@@ -10,6 +10,7 @@ import type { TradeDirection } from "./trade-lines-store";
 
 /** Everything that an order is made of, as it stands on the screen. */
 export interface Ticket extends RiskTicket {
+  symbol: string;
   mode: TradeMode;
   draft: OrderDraft;
   /** The account is known not to offer the symbol. */
