@@ -6,10 +6,11 @@ import { MakerEntryStore } from "../crypto/maker-store";
 import { mayRunToClose } from "../crypto/order-rules";
 import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
-import { closeShare, closingShare, type SectionNow, type ShareClose } from "./close-share";
+import { closeShare, closingShare, percentOf, type SectionNow, type Share, type ShareClose } from "./close-share";
 import styles from "./Section.module.css";
 
-interface Props extends Pick<ShareClose, "panelId" | "exchange" | "position" | "share"> {
+interface Props extends Pick<ShareClose, "panelId" | "exchange" | "position"> {
+  share: Share;
   now: () => SectionNow;
   onDone: () => void;
 }
@@ -28,7 +29,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
   const size = order.ok ? Number(order.body.size) : available * share;
   const close = () => {
     if (!order.ok) return;
-    const asked = { panelId, exchange, position, share, order: order.body };
+    const asked = { panelId, exchange, position, order: order.body };
     now().gates.withCommunityAck(() => {
       onDone();
       closeShare(asked, now);
@@ -38,7 +39,7 @@ export function CloseQuestion({ panelId, exchange, position, share, now, onDone 
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
       <span>
         {t(isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
-          anteil: share * 100,
+          anteil: percentOf(position, size),
           menge: formatCryptoSize(size),
           seite: holdSide.toUpperCase(),
           hebel: leverage,

@@ -18,7 +18,6 @@ export interface ShareClose {
   exchange: string;
   /** As it was when the order was shown. */
   position: CryptoPosition;
-  share: Share;
   order: CryptoFuturesOrderRequest;
 }
 
@@ -32,9 +31,12 @@ export interface SectionNow {
 export const closingShare = (position: CryptoPosition, share: Share, rule: CryptoSymbolRule | null) =>
   closingOrder(position, withoutDust(position.available * share), rule);
 
+/** Of the whole position, a part of which other orders may hold. */
+export const percentOf = ({ size }: CryptoPosition, closed: number): number => Math.round((closed / size) * 100);
+
 /** Sends the order that was shown, or has a maker run fill it where the settings say so. */
 export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = false): void {
-  const { panelId, exchange, position, share, order } = asked;
+  const { panelId, exchange, position, order } = asked;
   const { gates, positions } = now();
   if (!positions.some((one) => isSame(one, position))) {
     tellFault(panelId, t("cryptoTrade.err.closePositionChanged"));
@@ -52,7 +54,7 @@ export function closeShare(asked: ShareClose, now: () => SectionNow, isWanted = 
     isWanted,
     onWanted: () => closeShare(asked, now, true),
     done: () =>
-      `${nameOfCommand({ kind: "order", request })}: ${t("positions.kryptoGeschlossen", { anteil: share * 100 })}`,
+      `${nameOfCommand({ kind: "order", request })}: ${t("positions.kryptoGeschlossen", { anteil: percentOf(position, Number(order.size)) })}`,
   });
 }
 

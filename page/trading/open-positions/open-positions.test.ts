@@ -1,10 +1,12 @@
-import { act, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { createElement } from "react";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { installHost, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { t } from "../../texts";
+import { toast } from "../../ui";
 import { exchangeAccounts } from "../crypto/exchange-accounts";
 import {
   formatCryptoPrice,
@@ -22,6 +24,8 @@ import { RunLine } from "./RunLine";
 
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015 } as CryptoPosition;
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
+
+afterEach(cleanup);
 
 test("half of what can be closed is cut as the exchange takes it, and refused when nothing sensible is left", () => {
   expect(closingShare(LONG, 0.5, RULE)).toMatchObject({ ok: true, body: { size: "0.007", side: "long" } });
@@ -80,6 +84,25 @@ test("positions stay in the table while the server doesn't reach their exchange"
   await become("connecting");
   await act(async () => refreshCryptoPositions());
   expect(screen.getByText("BTCUSDT")).toBeTruthy();
+});
+
+test("a position of which a third waits in another order isn't called closed", async () => {
+  const position = { ...LONG, size: 0.3, available: 0.2, cTime: "5" };
+  const orders: unknown[] = [];
+  const api = serverOf({
+    "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [position] } }),
+    "/api/crypto/trade/order": ({ body }) => ({ orderId: String(orders.push(body)) }),
+  });
+  installHost({ api });
+  const exchange = { id: "crypto-bitget", platform: "crypto", label: "Bitget", enabled: true, state: "connected" };
+  BrokerStore.getState().setConnections([exchange as Connection]);
+  render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
+  await act(async () => refreshCryptoPositions());
+  fireEvent.click(await screen.findByRole("button", { name: t("positions.close") }));
+  screen.getByText(/^67 % schliessen: 0.2 LONG/);
+  fireEvent.click(screen.getByRole("button", { name: t("positions.kryptoAusfuehren") }));
+  await vi.waitFor(() => expect(toast.list()[0]?.text).toContain("67 % geschlossen"));
+  expect(orders).toMatchObject([{ size: "0.2" }]);
 });
 
 test("how the close of an earlier position ended is not told of the one that is open now", () => {
