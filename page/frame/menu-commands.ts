@@ -10,6 +10,7 @@ import { ChartToolsStore, type DrawingTool } from "../state/workspace/chart-tool
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
+import { noteTicketUsed } from "../trading/metatrader/ticket/ticket-in-use";
 import { OPEN_DIALOGS } from "../ui";
 import { PANEL_IDS, PANELS, type PanelId } from "./panels";
 import { openDialog, showShellNotice } from "./shell-store";
@@ -137,6 +138,7 @@ function quickTradeObstacle(): string | null {
   if (isTypingOrAsked()) return "trade.quickBlocked";
   if (QuickOrderStore.getState().order) return null;
   sendEvent("brantel:open-panel", { id: "trade" });
+  noteTicketUsed("trade");
   return "trade.quickPanelOpened";
 }
 

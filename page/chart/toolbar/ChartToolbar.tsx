@@ -22,7 +22,7 @@ import { ChartToolsStore, QUICK_INDICATORS } from "../../state/workspace/chart-t
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
-import { Button, classes, formatLots, Menu, Popover, Segmented, ToolbarSeparator } from "../../ui";
+import { Button, classes, formatLots, Menu, MONEY, Popover, Segmented, ToolbarSeparator } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore, useChartKind } from "../chart-prefs-store";
 import { useChartInUse } from "../open-charts";
 import styles from "./ChartToolbar.module.css";
@@ -39,46 +39,51 @@ interface Props {
 export function ChartToolbar({ onCommand, children }: Props) {
   const t = useT();
   return (
-    <div ref={useFit(NARROWER)} role="toolbar" aria-label={t("app.title")} className={styles.toolbar}>
-      <ToolbarIconButton title={t("toolbar.newChart")} onClick={() => onCommand("chart.new")}>
-        <NewChartIcon />
-      </ToolbarIconButton>
-      <Button
-        variant="ghost"
-        icon={<SymbolsIcon />}
-        title={t("watchlist.openManagerHint")}
-        onClick={() => sendEvent("brantel:open-symbol-manager")}
-      >
-        <span className={styles.label}>{t("watchlist.symbols")}</span>
-      </Button>
-      <ToolbarSeparator />
-      <TimeframeMenu onCommand={onCommand} />
-      <ChartKindMenu />
-      <ToolbarSeparator />
-      <DrawingTools />
-      <ToolbarSeparator />
-      <QuickIndicatorMenu />
-      <ActiveToolChip />
-      <div className={styles.middle}>{children}</div>
-      <ModeSwitch />
-      <QuickTradeButton side="buy" icon={<ArrowUpIcon />} name={t("toolbar.quickBuy")} onCommand={onCommand} />
-      <QuickTradeButton side="sell" icon={<ArrowDownIcon />} name={t("toolbar.quickSell")} onCommand={onCommand} />
-      {/* Asks first, and must not be taken for the one beside it. */}
-      <Button
-        className={styles.order}
-        icon={<CloseAllIcon />}
-        title={t("toolbar.closeAll")}
-        aria-label={t("toolbar.closeAll")}
-        {...tradePress(() => onCommand("trade.closeAll"))}
-      >
-        <span className={styles.label}>{t("toolbar.closeAll")}</span>
-      </Button>
+    <div role="toolbar" aria-label={t("app.title")} className={styles.toolbar}>
+      <div ref={useFit(NARROWER)} className={styles.tools}>
+        <ToolbarIconButton title={t("toolbar.newChart")} onClick={() => onCommand("chart.new")}>
+          <NewChartIcon />
+        </ToolbarIconButton>
+        <Button
+          variant="ghost"
+          icon={<SymbolsIcon />}
+          title={t("watchlist.openManagerHint")}
+          onClick={() => sendEvent("brantel:open-symbol-manager")}
+        >
+          <span className={styles.label}>{t("watchlist.symbols")}</span>
+        </Button>
+        <ToolbarSeparator />
+        <TimeframeMenu onCommand={onCommand} />
+        <ChartKindMenu />
+        <ToolbarSeparator />
+        <DrawingTools />
+        <ToolbarSeparator />
+        <QuickIndicatorMenu />
+        <div className={styles.middle}>
+          <ActiveToolChip />
+          {children}
+        </div>
+        <ModeSwitch />
+      </div>
+      <div className={styles.orders}>
+        <QuickTradeButton side="buy" icon={<ArrowUpIcon />} name={t("toolbar.quickBuy")} onCommand={onCommand} />
+        <QuickTradeButton side="sell" icon={<ArrowDownIcon />} name={t("toolbar.quickSell")} onCommand={onCommand} />
+        <Button
+          icon={<CloseAllIcon />}
+          title={t("toolbar.closeAll")}
+          aria-label={t("toolbar.closeAll")}
+          {...MONEY}
+          {...tradePress(() => onCommand("trade.closeAll"))}
+        >
+          <span className={styles.word}>{t("toolbar.closeAll")}</span>
+        </Button>
+      </div>
     </div>
   );
 }
 
-/** What is left out, one after the other, in a narrow window. */
-const NARROWER = ["symbols", "labels", "modes", "middle"];
+/** What the tools leave out, one after the other, in a narrow window. */
+const NARROWER = ["modes", "labels", "middle"];
 
 interface QuickTradeProps extends Pick<Props, "onCommand"> {
   side: "buy" | "sell";
@@ -94,15 +99,14 @@ function QuickTradeButton({ side, icon, name, onCommand }: QuickTradeProps) {
   const what = order && [order.symbol, size, order.account].filter(Boolean).join(" · ");
   return (
     <Button
-      className={styles.order}
       variant={side}
       icon={icon}
       title={what ?? name}
       aria-label={what ? `${name}: ${what}` : name}
       {...tradePress(() => onCommand(side === "buy" ? "trade.quickBuy" : "trade.quickSell"))}
     >
-      <span className={styles.label}>{name}</span>
-      {order && <span className={styles.symbol}>{order.symbol}</span>}
+      <span className={styles.word}>{name}</span>
+      <span className={styles.symbol}>{order?.symbol}</span>
     </Button>
   );
 }

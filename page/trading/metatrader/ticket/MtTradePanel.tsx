@@ -164,7 +164,8 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
         </footer>
       </div>
       {isInUse && <ForChart source={source} />}
-      {takesQuickTrades && <ForToolbar source={source} />}
+      {/* Whoever looks at another ticket's levels on the chart sees this one first. */}
+      {takesQuickTrades && isInUse && <ForToolbar source={source} />}
     </Panel>
   );
 }

@@ -29,6 +29,7 @@ import { TradePanel } from "../../TradePanel";
 import { OpenCommandsStore } from "../sending/open-commands";
 import { OrderDraftStore } from "./order-draft-store";
 import { TicketFormsStore } from "./ticket-forms";
+import { noteTicketUsed } from "./ticket-in-use";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 
 const account = (id: string): Connection => ({
@@ -236,6 +237,20 @@ test("one order for a double click, a held key and a held shortcut", async () =>
   await settle(1500);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toHaveLength(3);
+});
+
+test("a quick trade is none of a ticket whose levels the chart doesn't show", async () => {
+  SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
+  await open("classic");
+  const second = await open("classic", "trade-2");
+  await price(1.1);
+  const isOffered = () => QuickOrderStore.getState().order !== null;
+  act(() => noteTicketUsed("trade"));
+  expect(isOffered()).toBe(true);
+  fireEvent.pointerDown(second.getAllByRole("button").at(-1) as HTMLElement);
+  expect(isOffered()).toBe(false);
+  second.unmount();
+  expect(isOffered()).toBe(true);
 });
 
 test("while an order is on its way no other goes out, not even from the same panel opened anew", async () => {
