@@ -18,6 +18,7 @@ import {
   makerRunStoppers,
   needsOrderCheck,
   parseMakerRunKey,
+  readOutcomes,
   stopMakerRun,
   UNDELIVERED_STOP,
 } from "./maker-runs";
@@ -37,8 +38,9 @@ export const LeftRunsStore = createStore<{
 
 /** By run: how to end asking for it, or how to stop it on the server. */
 const pursuits = new Map<string, { end?: () => void; stop?: () => void }>();
-/** By run: what the user sees of its end. */
+/** By run: what the user sees of its end, and what the protocol says of it. */
 const shown = new Map<string, MakerRunOutcome>();
+const logged = new Map<string, MakerRunOutcome>();
 
 const ASK_EVERY_MS = 5000;
 const ASK_SLOWEST_MS = 60_000;
@@ -239,20 +241,23 @@ function settle(id: string, run: OpenRun, report: MakerFinalReport): void {
   tell(id, run, report);
   pursuits.delete(id);
   shown.delete(id);
+  logged.delete(id);
   forgetOpenRun(id);
 }
 
-/** Nothing more once the user has dismissed what was said of the run. */
+/** Whoever has read that an order lies there hears of it again only when more of it is filled. That is always told. */
 function tell(id: string, { key, menge, schritte, aktion, cTime }: OpenRun, report: MakerFinalReport): void {
   const { ausgang, belegt } = MakerRunStore.getState();
   const last = shown.get(id);
-  if (last && ausgang[key] !== last) changeOpenRun(id, { isDismissed: true });
-  if (openRun(id)?.isDismissed) return;
+  if (last && readOutcomes.has(last)) changeOpenRun(id, { isDismissed: true });
   const outcome = makerOutcome(report, menge, schritte, aktion, cTime);
-  if (last && saysTheSame(last, outcome)) return;
-  logEnd(key, report, menge);
+  if (!saysTheSame(logged.get(id) ?? last, outcome)) logEnd(key, report, menge);
+  logged.set(id, outcome);
+  if (saysTheSame(last, outcome)) return;
+  const isFilled = outcome.art === "gefuellt" || (last !== undefined && last.rest !== outcome.rest);
   // What another run there has to say comes first.
-  if (belegt[key] !== undefined || (!last && ausgang[key])) return;
+  const isBehind = belegt[key] !== undefined || (ausgang[key] !== undefined && ausgang[key] !== last);
+  if (!isFilled && (isBehind || openRun(id)?.isDismissed)) return;
   shown.set(id, outcome);
   MakerRunStore.setState({ ausgang: { ...ausgang, [key]: outcome } });
 }

@@ -59,6 +59,9 @@ interface MakerRunState {
 /** A start that died before it told anything must not hold its key for good. */
 const STALE_AFTER_MS = 10_000;
 
+/** Those whose notice the user has taken away himself. */
+export const readOutcomes = new WeakSet<MakerRunOutcome>();
+
 /** The maker runs of the whole page: one at a time for each side of a pair, whatever view it was started from. */
 export const MakerRunStore = createStore<MakerRunState>((set, get) => ({
   belegt: {},
@@ -83,7 +86,13 @@ export const MakerRunStore = createStore<MakerRunState>((set, get) => ({
     ),
   meldeAusgang: (key, outcome) =>
     set((state) => ({ ...withoutRun(state, key), ausgang: { ...state.ausgang, [key]: outcome } })),
-  ausgangWeg: (key) => set((state) => (state.ausgang[key] ? { ausgang: without(state.ausgang, key) } : state)),
+  ausgangWeg: (key) =>
+    set((state) => {
+      const outcome = state.ausgang[key];
+      if (!outcome) return state;
+      readOutcomes.add(outcome);
+      return { ausgang: without(state.ausgang, key) };
+    }),
   freigeben: (key) => set((state) => withoutRun(state, key)),
   offeneAusgaenge: () =>
     Object.entries(get().ausgang)

@@ -37,7 +37,11 @@ function endEntry(report: MakerFinalReport, menge: string, wo: string): Paramete
 }
 
 /** The same but for the moment: nothing new for the user. */
-export const saysTheSame = (last: MakerRunOutcome, next: MakerRunOutcome): boolean =>
-  next.art !== "gefuellt" && !isUnknownEnd(last) && last.orderOffen === next.orderOffen && last.rest === next.rest;
+export const saysTheSame = (last: MakerRunOutcome | undefined, next: MakerRunOutcome): boolean =>
+  last !== undefined &&
+  next.art !== "gefuellt" &&
+  !isUnknownEnd(last) &&
+  last.orderOffen === next.orderOffen &&
+  last.rest === next.rest;
 
 const yesNo = (value: boolean) => (value ? "ja" : "nein");

@@ -306,6 +306,24 @@ test("beside an order that a reload has left in the market no other goes out una
   expect(asksFirst()).toBe(false);
 });
 
+test.each([
+  ["another run has taken its place there", false],
+  ["the user has read that it lies there", true],
+])("an order that a reload has left in the market is told as filled, also when %s", async (_, isRead) => {
+  start({ ueberServer: false });
+  await pass(1000);
+  await reload();
+  await pass(100);
+  expect(outcome()).toMatchObject({ grund: "fenster_zu", orderOffen: true });
+  if (isRead) page.MakerRunStore.getState().ausgangWeg(KEY);
+  else start();
+  await pass(6000);
+  market.exchange.fill(1);
+  await pass(6000);
+  expect(outcome()).toMatchObject({ art: "gefuellt" });
+  expect(page.ProtokollStore.getState().eintraege[0]?.text).toBe("vollstaendig ausgefuehrt");
+});
+
 test("a stop that the exchange couldn't hear is carried out when it answers again", async () => {
   const { stop } = start({ ueberServer: false });
   await pass(1000);
