@@ -95,7 +95,7 @@ test.each([
   await notice("Erst die liegende Order in der Börsen-App prüfen").waitFor();
   expect(orders()).toEqual([[0.005, "live"]]);
   world.server.mend();
-  await notice("Von dir abgebrochen.").getByText("Deine Position ist unverändert.").waitFor();
+  await notice("Von dir abgebrochen.").getByText("Auf dieser Seite noch offen: 0.01").waitFor();
   expect(orders()).toEqual([[0.005, "canceled"]]);
 });
 

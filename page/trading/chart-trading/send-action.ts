@@ -2,6 +2,8 @@ import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from
 import { t } from "../../texts";
 import { formatPrice } from "../../ui";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
+import { textOfHeld } from "../crypto/maker/left-runs";
+import { makerRunKey } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
 import { type HoldSide, openSize } from "../crypto/orders/order-lines";
@@ -189,7 +191,7 @@ function run(
   return pressExchangeAction({ kind: "order", request }, road, async () =>
     startRun(road, rule, request, t(done, { seite, menge: request.size }))
       ? { result: "done", message: "" }
-      : refused(road, t("maker.laeuftSchon")),
+      : refused(road, textOfHeld(makerRunKey(request.exchange, request.symbol, request.side))),
   );
 }
 

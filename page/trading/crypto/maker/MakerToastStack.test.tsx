@@ -177,15 +177,19 @@ test.each<[string, Partial<MakerRunOutcome>]>([
   expect(screen.queryByText(/andere Position offen/)).toBeNull();
 });
 
-test("a position of which a target has closed a part is neither unchanged nor closed in its old size", async () => {
-  positions = [{ ...POSITION, size: 0.25, available: 0.25 }];
+test.each([
+  ["of which a target has closed a part", 0.25, "0.25"],
+  ["that was enlarged meanwhile", 3, "0.6"],
+])("a position %s isn't called unchanged, and no more of it is closed than is meant", async (_, size, rest) => {
+  positions = [{ ...POSITION, size, available: size }];
   render(<MakerToastStack />);
   end({ cTime: "5", art: "nicht_gefuellt", grund: "fremd_storniert" });
   await pass(100);
   screen.getByText("BTCUSDT Long: NICHT geschlossen");
   expect(screen.queryByText(/unverändert/)).toBeNull();
+  screen.getByText(new RegExp(`^Auf dieser Seite noch offen: ${size} ·`));
   press("Sofort zum Marktpreis");
-  screen.getByText(/0\.25/);
+  screen.getByText(`${rest} sofort schließen?`);
 });
 
 test("an end that nobody knows is not called a failure", () => {

@@ -139,10 +139,16 @@ function linesOf(t: Lookup, outcome: MakerRunOutcome, left: PositionLeft | null)
   if (left?.state === "closed") return left.size > 0 ? [t("makerLauf.anderePositionOffen"), ...lies] : lies;
   const open = stillToClose(outcome, left);
   if (art === "teilgefuellt") return [t("makerLauf.nochOffen", { rest: rest ? open : "—" }), ...lies];
-  const unchanged = t(aktion === "close" ? "makerLauf.positionUnveraendert" : "makerLauf.keinePositionEroeffnet");
+  const { size = 0 } = left ?? {};
+  const nothingDone =
+    aktion === "open"
+      ? t("makerLauf.keinePositionEroeffnet")
+      : size === Number(menge)
+        ? t("makerLauf.positionUnveraendert")
+        : t("makerLauf.seiteNochOffen", { menge: plainNumber(size) });
   const after = schritte > 0 ? [t("makerLauf.nachSchritten", { n: schritte })] : [];
-  const isKnown = !orderOffen && !isUnknown && (aktion !== "close" || (left?.state === "held" && open === menge));
-  const line = [...lies, ...(isKnown ? [unchanged] : []), ...after].join(" · ");
+  const isKnown = !orderOffen && !isUnknown && (aktion === "open" || left?.state === "held");
+  const line = [...lies, ...(isKnown ? [nothingDone] : []), ...after].join(" · ");
   return line ? [line] : [];
 }
 

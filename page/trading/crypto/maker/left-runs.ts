@@ -64,9 +64,6 @@ export function pursueRun(id: string, outcome: MakerRunOutcome): void {
   pursue(id);
 }
 
-export const hasLeftRun = (key: string): boolean =>
-  Object.values(LeftRunsStore.getState().runs).some((run) => run.key === key);
-
 /** The runs of a side that go on, with how to stop them. */
 export function runsAt(key: string): { progress: MakerRunProgress; stop: () => void }[] {
   const progress = MakerRunStore.getState().fortschritt[key];
@@ -76,6 +73,10 @@ export function runsAt(key: string): { progress: MakerRunProgress; stop: () => v
     ...left.map(([id, run]) => ({ progress: run.progress, stop: () => stopLeftRun(id) })),
   ];
 }
+
+/** Why no other run can start there. */
+export const textOfHeld = (key: string): string =>
+  t(runsAt(key).some(({ progress }) => progress.aktion === "open") ? "maker.laeuftSchon" : "maker.schliesstSchon");
 
 /**
  * The user wants all of the side closed: whatever goes on there is stopped. At its end the rest of a close goes to the

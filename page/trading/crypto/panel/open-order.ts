@@ -1,5 +1,6 @@
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
+import { textOfHeld } from "../maker/left-runs";
 import { MakerRunStore, makerMode, makerRunKey } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
@@ -40,12 +41,13 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   };
   if (request.market === "spot") return void pressExchangeCommand(command, press);
   const { aktiv } = MakerEntryStore.getState().e;
-  const laeuft = MakerRunStore.getState().laeuft(makerRunKey(exchange, request.symbol, request.side));
+  const key = makerRunKey(exchange, request.symbol, request.side);
+  const laeuft = MakerRunStore.getState().laeuft(key);
   const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft });
   if (asked.unit === "usd") press.lastLook = () => lookAtLeverage(desk, asked);
   if (mode === "normal") return void pressExchangeCommand(command, press);
   const refuse = () => {
-    tellFault(panelId, t("maker.laeuftSchon"));
+    tellFault(panelId, textOfHeld(key));
     return null;
   };
   if (mode === "blockieren") return void refuse();
