@@ -14,7 +14,6 @@ import { CancelOrder } from "./CancelOrder";
 import {
   CRYPTO_MARKETS,
   type OpenExchangeOrder,
-  type OpenOrdersCheck,
   type OpenOrdersFault,
   type OrdersMarket,
   validateCryptoOpenOrders,
@@ -95,48 +94,55 @@ function MarketOrders({ panelId, exchange, market }: MarketOrdersProps) {
   const t = useT();
   const columns = useMemo(() => columnsOf(t, panelId), [t, panelId]);
   const { value, askedAt, fault } = useKnown(openOrders, { exchange, market });
-  const check = useMemo((): OpenOrdersCheck | null => {
-    if (fault !== null) return { ok: false, grund: cryptoOrdersErrorReason(fault) };
-    return askedAt === null ? null : validateCryptoOpenOrders(value, exchange, market);
-  }, [value, askedAt, fault, exchange, market]);
+  const check = useMemo(
+    () => (askedAt === null ? null : validateCryptoOpenOrders(value, exchange, market)),
+    [value, askedAt, exchange, market],
+  );
   const plans = useKnown(planOrders, market === "futures" ? { exchange, market } : null);
   const isReading = market === "futures" && plans.value === null && plans.fault === null;
   const offline = useOffline();
   useNow();
 
-  if (!check || isReading) return <p className={styles.note}>{t("pending.loading")}</p>;
-  if (offline) return <p className={styles.unknown}>{t("pending.cryptoOffline")}</p>;
-  if (!check.ok)
-    return <p className={styles.unknown}>{t("pending.fetchError", { reason: faultText(t, check.grund) })}</p>;
   const standAt = clockStampOf(askedAt ?? 0);
-  const freshness = dataFreshness(standAt, Date.now(), offline, CRYPTO_ORDERS_STALE_MS);
-  if (freshness.status === "ungueltige_zeit") return <p className={styles.unknown}>{t("pending.cryptoBadTime")}</p>;
-  if (freshness.status === "veraltet")
-    return <p className={styles.unknown}>{t("pending.cryptoStale", { sec: secondsOf(freshness.alterMs) })}</p>;
-  const rows = [...check.orders, ...(plans.fault === null ? waitingPlans(plans.value ?? [], exchange) : [])];
+  const whyOld = () => {
+    if (offline) return t("pending.cryptoOffline");
+    const grund = fault === null ? (check?.ok === false ? check.grund : null) : cryptoOrdersErrorReason(fault);
+    if (grund) return t("pending.fetchError", { reason: faultText(t, grund) });
+    const freshness = dataFreshness(standAt, Date.now(), offline, CRYPTO_ORDERS_STALE_MS);
+    if (freshness.status === "ungueltige_zeit") return t("pending.cryptoBadTime");
+    return freshness.status === "veraltet" ? t("pending.cryptoStale", { sec: secondsOf(freshness.alterMs) }) : null;
+  };
+  if ((!check && fault === null) || isReading) return <p className={styles.note}>{t("pending.loading")}</p>;
+  const old = whyOld();
+  // What was told last can be cancelled by its number, however old it is.
+  const rows = [...(check?.ok ? check.orders : []), ...waitingPlans(plans.value ?? [], exchange)];
   return (
     <>
+      {old && <p className={styles.unknown}>{old}</p>}
       {plans.fault !== null && (
         <p className={styles.unknown}>
           {t("pending.plansError", { reason: faultText(t, cryptoOrdersErrorReason(plans.fault)) })}
         </p>
       )}
-      {rows.length === 0 ? (
-        <p className={styles.note}>{t("pending.listEmpty")}</p>
-      ) : (
-        <FittingTable
-          isInFlow
-          label={t(`pending.${market}`)}
-          columns={columns}
-          spared={SPARED}
-          rows={rows}
-          rowKey={({ orderId, isPlan }) => `${isPlan} ${orderId}`}
-        />
+      {rows.length > 0 && (
+        <div className={old ? styles.old : undefined}>
+          <FittingTable
+            isInFlow
+            label={t(`pending.${market}`)}
+            columns={columns}
+            spared={SPARED}
+            rows={rows}
+            rowKey={({ orderId, isPlan }) => `${isPlan} ${orderId}`}
+          />
+        </div>
       )}
-      <p className={styles.note}>
-        {t("pending.listLimit")} · {t("pending.priceNote")} ·{" "}
-        {t("pending.standAt", { time: formatPendingTime(standAt) })}
-      </p>
+      {rows.length === 0 && !old && <p className={styles.note}>{t("pending.listEmpty")}</p>}
+      {askedAt !== null && (
+        <p className={styles.note}>
+          {t("pending.listLimit")} · {t("pending.priceNote")} ·{" "}
+          {t("pending.standAt", { time: formatPendingTime(standAt) })}
+        </p>
+      )}
     </>
   );
 }

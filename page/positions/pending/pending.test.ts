@@ -1,16 +1,20 @@
-import { act, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { createElement } from "react";
-import { describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import type { ApiFetchRequest } from "../../../src/page-api/types";
 import type { BridgeDataSnapshot } from "../../state/accounts/bridge-data";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { installHost, serverOf } from "../../state/test-host";
 import type { Connection } from "../../state/types";
+import { t } from "../../texts";
 import { CryptoOrders } from "./CryptoOrders";
 import { validateCryptoOpenOrders } from "./crypto-open-orders";
 import { bridgeDataFreshness } from "./data-freshness";
 import { validateMtPendingConnections, validateMtPendingOrders } from "./mt-pending-orders";
 
 const NOW = 1_000_000;
+
+afterEach(cleanup);
 
 test.each<[string, Partial<BridgeDataSnapshot>, boolean, object]>([
   ["ten seconds old", { updatedAt: NOW - 10_000 }, false, { status: "frisch", alterMs: 10_000 }],
@@ -81,6 +85,37 @@ describe("a list with anything odd in it isn't shown in part", () => {
   ])("exchange: %s", (_, patch, expected) => {
     expect(validateCryptoOpenOrders({ ...answer, ...patch }, "bitget", "spot")).toMatchObject(expected);
   });
+});
+
+test("orders that can't be read any more stay in the list, and can be cancelled", async () => {
+  vi.useFakeTimers();
+  let isAway = false;
+  const cancelled: string[] = [];
+  const order = { market: "spot", symbol: "BTCUSDT", orderId: "1", orderType: "limit", side: "buy", size: 1 };
+  const orders = ({ url }: ApiFetchRequest) => {
+    if (isAway) throw 502;
+    const isSpot = new URL(url).searchParams.get("market") === "spot";
+    return { ok: true, exchange: "bitget", orders: isSpot ? [{ ...order, status: "live", price: 90 }] : [] };
+  };
+  const api = serverOf({
+    "/api/crypto/trade/orders": orders,
+    "/api/crypto/trade/plan-order": () => ({ ok: true, exchange: "bitget", plans: [] }),
+    "/api/crypto/trade/order": ({ method }) => ({ ok: cancelled.push(String(method)) > 0 }),
+  });
+  installHost({ api });
+  const exchange = { id: "crypto-bitget", platform: "crypto", label: "Bitget", enabled: true, state: "connected" };
+  BrokerStore.getState().setConnections([exchange as Connection]);
+  render(createElement(CryptoOrders, { panelId: "pending" }));
+  const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+  await pass(100);
+  isAway = true;
+  await pass(60_000);
+  expect(screen.getAllByText(/^Abruf fehlgeschlagen/)).toHaveLength(2);
+  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.stornierenTitel") }));
+  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.bestaetigen") }));
+  await pass(100);
+  expect(cancelled).toEqual(["DELETE"]);
+  vi.useRealTimers();
 });
 
 test("an exchange that the server doesn't reach is no missing one, and stays the chosen one", async () => {

@@ -38,7 +38,8 @@ const CLOSE = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: 
 let quote: Record<string, string> | null;
 let exchange: {
   meta: object | null;
-  orders: object[];
+  /** A status where they can't be read. */
+  orders: object[] | number;
   plans: object[];
   fails: number | null;
   /** What became of an order, where the exchange tells it. */
@@ -65,7 +66,10 @@ function serve() {
   const plans = list(() => ({ ok: true, exchange: "bitget", plans: exchange.plans }));
   return serverOf({
     [`${TRADE}/meta`]: () => exchange.meta,
-    [`${TRADE}/orders`]: () => ({ ok: true, exchange: "bitget", orders: exchange.orders }),
+    [`${TRADE}/orders`]: () => {
+      if (typeof exchange.orders === "number") throw exchange.orders;
+      return { ok: true, exchange: "bitget", orders: exchange.orders };
+    },
     [`${TRADE}/plan-order`]: async (request) => {
       const answer = plans(request);
       if (request.method === "POST") await exchange.stopAnswer;
@@ -481,15 +485,30 @@ const WAITING = {
   filledSize: 0,
 } as const;
 
-test("orders that nobody can confirm any more leave the chart, without a network too", async () => {
+test("orders that can't be read any more stay as they were told last, greyed: they are cancelled, and not moved", async () => {
   exchange.orders = [WAITING];
+  exchange.plans = [{ ...CLOSE, orderId: "8", side: "sell", tradeSide: "close", size: "0.3", triggerPrice: 24_000 }];
   await show();
-  expect(line("o:7")).toBeDefined();
+  const marks = () => ["o:7", "p:8"].map((id) => [line(id)?.dim ?? false, line(id)?.draggable]);
+  expect(marks()).toEqual([
+    [false, true],
+    [false, true],
+  ]);
   const onLine = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
-  exchange.orders = null as never;
+  exchange.orders = 502;
+  exchange.plans = null as never;
   await settle(12_000);
   onLine.mockRestore();
-  expect(line("o:7")).toBeUndefined();
+  expect(marks()).toEqual([
+    [true, false],
+    [true, false],
+  ]);
+  screen.getByText(t("chartOrder.bestandFehler"));
+  for (const id of ["o:7", "p:8"]) {
+    act(() => line(id)?.onRemove?.());
+    await press(t("chartOrder.bestaetigen"));
+  }
+  expect(sent.map(({ path }) => path)).toEqual(["DELETE /order", "DELETE /plan-order"]);
 });
 
 test.each([

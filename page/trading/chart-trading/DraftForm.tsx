@@ -83,6 +83,7 @@ function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen
       side={position?.holdSide}
       price={preis}
       variant={position?.holdSide === "short" ? "buy" : "sell"}
+      isWayOut
       onSet={menge === null ? null : set}
     >
       {!positions ? (
@@ -132,18 +133,20 @@ interface CardProps extends Pick<Props, "desk" | "chart"> {
   side: HoldSide | undefined;
   price: number;
   variant: "buy" | "sell";
+  /** What waits already needn't be known for it. */
+  isWayOut?: boolean;
   /** Null while there is nothing to set. */
   onSet: (() => void) | null;
   hint?: ReactNode;
   children: ReactNode;
 }
 
-function DraftCard({ desk, chart, title, side, price, variant, onSet, hint, children }: CardProps) {
+function DraftCard({ desk, chart, title, side, price, variant, isWayOut = false, onSet, hint, children }: CardProps) {
   const t = useT();
   const { market, isBusy, ausfuehrung } = desk.state();
   const kind = useDraftKind(desk, chart);
   const hasRoom = usePanelFits();
-  const isOff = !onSet || !kind || !market.rule || isBusy || market.bestand !== "ok" || !hasRoom;
+  const isOff = !onSet || !kind || !market.rule || isBusy || (market.bestand !== "ok" && !isWayOut) || !hasRoom;
   return (
     <div className={styles.card}>
       <div className={styles.form}>

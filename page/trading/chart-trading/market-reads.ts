@@ -16,11 +16,12 @@ export interface ChartMarket {
   account: ChartTradeAccount | null;
   /** When the account was asked for, by the steady clock. */
   accountAt: number | null;
+  /** As they were told last. */
   orders: readonly ChartOrderLine[];
   plans: readonly ChartPlanLine[];
-  /** Of the orders: existing ones can only be changed while they are known. */
+  /** Of the orders: they can be moved only while it is "ok", and cancelled always. */
   bestand: "laden" | "ok" | "fehler";
-  /** The orders that wait for their price couldn't be read: that none is shown doesn't mean that there is none. */
+  /** The same of the orders that wait for their price: that none is shown doesn't mean that there is none. */
   isPlansUnknown: boolean;
 }
 
@@ -44,13 +45,12 @@ export function followMarket(exchange: string, pair: string, tell: (part: Partia
   const ends = [
     follow(pairTerms, (known) => ({ ...ruleNow(), ...accountNow(known) })),
     follow(openOrders, ({ value, fault }) => {
-      const orders = fault === null ? ordersOf(value, exchange) : null;
-      return orders
-        ? { orders: parseFuturesLimitOrderLines(orders, pair), bestand: "ok" }
-        : { orders: [], bestand: "fehler" };
+      const orders = ordersOf(value, exchange);
+      const bestand = orders && fault === null ? "ok" : "fehler";
+      return { orders: parseFuturesLimitOrderLines(orders ?? [], pair), bestand };
     }),
     follow(planOrders, ({ value, fault }) => ({
-      plans: value && fault === null ? parsePlanOrderLines(value, pair) : [],
+      plans: parsePlanOrderLines(value ?? [], pair),
       isPlansUnknown: fault !== null,
     })),
   ];

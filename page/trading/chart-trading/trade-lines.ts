@@ -36,9 +36,14 @@ export function tradeLines(input: TradeLinesInput): LineGroups {
       ? [{ id: `maker-${side}`, price, kind: "maker", source: "plan", draggable: false, label, exactLabel: true }]
       : [];
   });
-  const orders = [...market.orders, ...market.plans].map((line) => orderLine(line, input));
+  const ordered = (lines: typeof market.orders | typeof market.plans, isOld: boolean) =>
+    lines.map((line) => ({ ...orderLine(line, input), ...(isOld && OLD) }));
+  const orders = [...ordered(market.orders, market.bestand !== "ok"), ...ordered(market.plans, market.isPlansUnknown)];
   return { futuresOrders: [...orders, ...maker], draft: draft ? [draftLine(draft, input)] : [] };
 }
+
+/** Where it waits by now nobody can say. Its number is enough to cancel it. */
+const OLD = { dim: true, draggable: false } as const;
 
 function orderLine(line: ChartOrderLine | ChartPlanLine, input: TradeLinesInput): PriceLine {
   const { market, moved, isBusy, isOfRun, onMove, onMoved, onRemove } = input;

@@ -50,7 +50,10 @@ test.each([true, false])(
   },
 );
 
-test("a stop can be begun while the pair's rules can't be read, by those that were read last", async () => {
+test.each([
+  ["can be begun while neither the pair's rules nor its stops can be read", 502, 1],
+  ["can't be begun where the exchange takes none", 409, 0],
+])("a stop %s", async (_, status, buttons) => {
   vi.useFakeTimers();
   AuthStore.setState({ authenticated: true });
   const position = {
@@ -64,7 +67,9 @@ test("a stop can be begun while the pair's rules can't be read, by those that we
   installHost({
     api: serverOf({
       "/api/crypto/trade/positions": () => ({ ok: true, futures: { positions: [position] } }),
-      "/api/crypto/trade/position-tpsl": () => ({ ok: true, plans: [] }),
+      "/api/crypto/trade/position-tpsl": () => {
+        throw status;
+      },
     }),
   });
   keepRule("bitget", "BTCUSDT", "futures", {
@@ -75,5 +80,5 @@ test("a stop can be begun while the pair's rules can't be read, by those that we
   });
   render(<ExchangePositionLines {...chartOf(true)} />);
   await act(() => vi.advanceTimersByTimeAsync(1000));
-  expect(screen.getByRole("button", { name: "+ SL" })).toBeTruthy();
+  expect(screen.queryAllByRole("button", { name: "+ SL" })).toHaveLength(buttons);
 });

@@ -20,7 +20,7 @@ import { DRAFT_ID, type DraftLevel, tpslLines } from "./tpsl-lines";
 interface Props {
   chart: ChartOverlayProps;
   positions: readonly CryptoPosition[];
-  plans: readonly PositionTpslPlan[] | null;
+  plans: readonly PositionTpslPlan[] | null | undefined;
   isOld: boolean;
 }
 
@@ -85,7 +85,8 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     onDraggingChange: (dragging) => dragging || setPreviews({}),
   });
 
-  if (!plans || !rule) return null;
+  // A new one waits for no list of those that are there.
+  if (plans === null || !rule) return null;
   const drafted = positions.find(({ holdSide }) => holdSide === draft?.holdSide);
   const begin = (kind: "tp" | "sl", { holdSide, openPriceAvg }: CryptoPosition) => {
     const price = (barsRef.current.at(-1)?.close || openPriceAvg) * (liesAbove(kind, holdSide) ? 1.01 : 0.99);

@@ -22,7 +22,7 @@ export interface TpslLinesInput {
   /** Those of the plans' pair. */
   positions: readonly CryptoPosition[];
   /** Null: not told yet, or not offered. */
-  plans: readonly PositionTpslPlan[] | null;
+  plans: readonly PositionTpslPlan[] | null | undefined;
   draft: DraftLevel | null;
   /** Where a plan's pill is being dragged, by the plan's id. */
   previews: Readonly<Record<string, number>>;

@@ -69,9 +69,9 @@ export function useMark(exchange: string | null, pair: string | null): number | 
   return mark;
 }
 
-/** The pair's stops and targets; null until they are told, and where the exchange offers none. */
-export function usePlans(exchange: string | null, pair: string | null): readonly PositionTpslPlan[] | null {
-  const [plans, setPlans] = useState<readonly PositionTpslPlan[] | null>(null);
+/** The pair's stops and targets; undefined until they are told, and null where the exchange offers none. */
+export function usePlans(exchange: string | null, pair: string | null): readonly PositionTpslPlan[] | null | undefined {
+  const [plans, setPlans] = useState<readonly PositionTpslPlan[] | null>();
   useEffect(() => {
     if (!exchange || !pair) return;
     const end = subscribePositionTpsl(
@@ -80,7 +80,7 @@ export function usePlans(exchange: string | null, pair: string | null): readonly
     );
     return () => {
       end();
-      setPlans(null);
+      setPlans(undefined);
     };
   }, [exchange, pair]);
   return plans;

@@ -7,8 +7,8 @@ import type { OrdersFault } from "./spot-orders";
 
 const NORMAL_LOAD_MS = 1000;
 
-/** Says at the top of the chart that the order lines aren't there, and why; without a fault they are being loaded. */
-export function OrdersHint({ fault }: { fault: OrdersFault | undefined }) {
+/** Says at the top of the chart that the order lines are old, and why; without a fault they are being loaded. */
+export function OrdersHint({ fault }: { fault: OrdersFault | null }) {
   const t = useT();
   const notices = useContext(ChartNoticeContext);
   const [isLate, setLate] = useState(false);

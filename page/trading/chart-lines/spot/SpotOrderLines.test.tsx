@@ -19,6 +19,7 @@ const SALE = {
 };
 
 let market: number;
+let isAway: boolean;
 let placed: Record<string, unknown>[];
 const exchangeRecord = createExchangeRecord("bitget", "BTCUSDT");
 const container = document.createElement("div");
@@ -26,16 +27,19 @@ let endPlace: () => void;
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  [market, placed] = [25_000, []];
+  [market, isAway, placed] = [25_000, false, []];
   const ok = { ok: true, exchange: "bitget" };
   const order = ({ method, body }: ApiFetchRequest) => {
-    if (method === "POST") placed.push(body as Record<string, unknown>);
+    placed.push((body as Record<string, unknown>) ?? { method });
     return { ...ok, orderId: "8" };
   };
   installHost({
     api: serverOf({
       [`${TRADE}/meta`]: () => ({ ...ok, market: "spot", symbol: "BTCUSDT", rule: RULE }),
-      [`${TRADE}/orders`]: () => ({ ...ok, orders: [SALE] }),
+      [`${TRADE}/orders`]: () => {
+        if (isAway) throw 502;
+        return { ...ok, orders: [SALE] };
+      },
       [`${TRADE}/order`]: order,
       [`${TRADE}/order-info`]: () => ({ found: true, orderId: "8", status: "filled", gefuellteMenge: 0.004 }),
     }),
@@ -65,9 +69,12 @@ afterEach(() => {
 });
 
 const settle = (ms = 100) => act(() => vi.advanceTimersByTimeAsync(ms));
+const line = () =>
+  Object.values(exchangeRecord.getState().lines)
+    .flatMap(({ lines }) => lines.spot ?? [])
+    .find(({ id }) => id === "spot-7");
 const drag = async (to: number) => {
-  const lines = Object.values(exchangeRecord.getState().lines).flatMap(({ lines }) => lines.spot ?? []);
-  act(() => lines.find(({ id }) => id === "spot-7")?.onDragEnd?.(to));
+  act(() => line()?.onDragEnd?.(to));
   await settle();
 };
 
@@ -77,11 +84,20 @@ test("coins that are offered below the market are sold at once, which is asked a
   expect(placed).toEqual([]);
   fireEvent.click(screen.getByRole("button", { name: t("cryptoLevelLines.yes") }));
   await settle();
-  expect(placed).toMatchObject([{ side: "sell", price: "24900" }]);
+  expect(placed).toMatchObject([{ method: "DELETE" }, { side: "sell", price: "24900" }]);
   expect(toast.list().map(({ text }) => text)).toEqual([expect.stringContaining("sofort ausgeführt")]);
 });
 
 test("an order that goes on waiting is moved without a question where the user wants none", async () => {
   await drag(25_500);
-  expect(placed).toMatchObject([{ price: "25500" }]);
+  expect(placed).toMatchObject([{ method: "DELETE" }, { price: "25500" }]);
+});
+
+test("an order that can't be read any more stays as it was told last, greyed: it is cancelled, and not moved", async () => {
+  isAway = true;
+  await settle(12_000);
+  expect(line()).toMatchObject({ dim: true, draggable: false });
+  act(() => line()?.onRemove?.());
+  await settle();
+  expect(placed).toEqual([{ method: "DELETE" }]);
 });

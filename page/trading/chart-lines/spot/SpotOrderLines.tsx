@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { ChartOverlayProps } from "../../../chart/contract";
+import { withAge } from "../../../chart/line-groups";
 import { useShownLines } from "../../../chart/use-shown-lines";
 import { toExchangeSymbol } from "../../../state/accounts/symbols/crypto-catalogue";
 import { roundToDigits } from "../../../state/numbers";
@@ -23,10 +24,10 @@ import { refreshSpotOrders, type SpotPair, useSpotNews } from "./use-spot-news";
 
 /** The open spot orders of the chart's symbol and what its coins cost, while the chart is seen. */
 export function SpotOrderLines(chart: ChartOverlayProps) {
-  const { connected, exchangeId } = chart.crypto;
+  const { exchangeId } = chart.crypto;
   const pair = exchangeId && toExchangeSymbol(chart.symbol, exchangeId, "spot");
   const isShown = usePlaceInSight(chart.panelId);
-  if (!connected || !exchangeId || !pair || !isShown) return null;
+  if (!exchangeId || !pair || !isShown) return null;
   return <PairOrders key={`${exchangeId}|${pair}`} chart={chart} exchange={exchangeId} pair={pair} />;
 }
 
@@ -41,7 +42,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   const gates = useRiskGates({ exchange, exchangeName: crypto.exchangeName, tier: crypto.tier, remembers: "page" });
   const [question, setQuestion] = useState<AskedChange | null>(null);
 
-  const { orders, rule, average } = news;
+  const { orders, fault: whyOld, rule, average } = news;
   const hasOrders = orders?.ok === true && orders.orders.length > 0;
   const prices = usePairPrices({ exchange, pair: hasOrders ? pair : null, market: "spot" });
   const priceDigits = Math.max(digits, rule?.pricePrecision ?? 0);
@@ -80,14 +81,14 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
         average,
         price,
         money: (value) => formatMoney(value, 0),
-        hasRule: rule !== null,
+        canMove: rule !== null && whyOld === null,
         isBusy: (ticket) => runningAt({ running }, { account: accountOf(exchange), ticket }) !== undefined,
         t,
         onMove: (order, to) => wishMove(order, roundToDigits(to, rule?.pricePrecision ?? digits)),
         onCancel: cancel,
       })
     : [];
-  useShownLines(exchangeRecord, "spot", { lines: { spot } });
+  useShownLines(exchangeRecord, "spot", { lines: withAge({ spot }, whyOld !== null) });
 
   const isUnknown = orders?.ok === false;
   // What it asked about may have changed until it is known again.
@@ -96,7 +97,7 @@ function PairOrders({ chart, exchange, pair }: SpotPair & { chart: ChartOverlayP
   }, [isUnknown]);
   return (
     <>
-      {!orders?.ok && <OrdersHint fault={orders?.grund} />}
+      {(!orders || whyOld) && <OrdersHint fault={whyOld} />}
       {question && (
         <ChangeQuestion
           change={question}

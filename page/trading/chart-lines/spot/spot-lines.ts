@@ -9,8 +9,8 @@ export interface SpotLinesInput {
   /** As prices are shown, and sums of money. */
   price(value: number): string;
   money(value: number): string;
-  /** An order can't be moved without the pair's rule. */
-  hasRule: boolean;
+  /** It takes the pair's rule, and to know where they wait now. */
+  canMove: boolean;
   isBusy(orderId: string): boolean;
   t: Lookup;
   onMove(order: SpotOrder, price: number): void;
@@ -38,7 +38,7 @@ export function spotLines(input: SpotLinesInput): PriceLine[] {
     if (input.isBusy(orderId)) return [line];
     const cancel = { onRemove: () => input.onCancel(order), removeTitle: t("cryptoLevelLines.cancelTitle") };
     const move = { draggable: true, onDragEnd: (to: number) => input.onMove(order, to) };
-    return [{ ...line, ...(input.hasRule && move), ...cancel }];
+    return [{ ...line, ...(input.canMove && move), ...cancel }];
   });
   if (!(average > 0)) return lines;
   const label = `${t("cryptoLevelLines.avgEntry")} ${input.price(average)}`;

@@ -53,7 +53,7 @@ test("an order says what it would bring or cost, of what is left of it", () => {
       average,
       price: String,
       money: String,
-      hasRule: true,
+      canMove: true,
       isBusy: () => false,
       t,
       onMove: () => {},

@@ -25,7 +25,7 @@ export const pairTerms = pairFact({
 /** What waits in the market, as the exchange answers it: views show none of it unless they can read all. */
 export const openOrders = pairFact<unknown>({
   about: "orders",
-  ask: (place) => cryptoTradeApi.orders(place),
+  ask: (place) => unlessRefused(cryptoTradeApi.orders(place)),
   restsHidden: true,
 });
 
