@@ -66,8 +66,8 @@ test("an order that is filled while it is moved is never ordered twice, and a lo
   world.server.fail("POST /api/crypto/trade/order", { status: 502, afterwards: true, times: 1 });
   await drag("futures-o:", 10);
   await confirm();
-  await chart.getByText(/Wiederholung erkannt/).waitFor();
-  expect(all).toHaveLength(3);
+  await expect.poll(() => all.length).toBe(3);
+  await chart.getByText(/Order von .* verschoben/).waitFor();
   expect(open()).toMatchObject([{ size: 0.004 }]);
 
   // Its repetition on the way is refused: the order is gone all the same, and the new one must not be forgotten.

@@ -137,8 +137,18 @@ test.each(Object.entries(ROADS))(
   },
 );
 
-/** Takes away what was told so far. Answers what gives all that was told since. */
+/** Waits until what was told so far is gone: the same words again would be no news. Answers what gives all that is told since. */
 async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
+  const old = page
+    .locator("[role=alert], [role=status]")
+    .filter({ hasText: new RegExp(`${SAYS_DONE.source}|${SAYS_FAILED.source}`) })
+    .filter({ hasNotText: STOPPED_RUN });
+  await expect
+    .poll(async () => {
+      for (const close of await old.getByRole("button", { name: "Schliessen", exact: true }).all()) await close.click();
+      return old.count();
+    })
+    .toBe(0);
   await page.evaluate(() => {
     const told = new Set<string>();
     const messages = () => document.querySelectorAll<HTMLElement>("[role=alert], [role=status]");

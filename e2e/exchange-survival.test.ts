@@ -99,7 +99,7 @@ test.each([
   expect(orders()).toEqual([[0.005, "canceled"]]);
 });
 
-test("while the server is silent a chart keeps its exchange's positions, greyed, and a close from it runs once", async () => {
+test("while the server is silent a chart keeps its exchange's positions, greyed, and a close from it isn't sent later", async () => {
   const { page, world, pill, section, button } = await openExchangeDesk(["bitget"]);
   const account = world.server.crypto.account("bitget");
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "before");
@@ -115,6 +115,7 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
   await page.getByText("Live-Daten").waitFor();
   const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
   expect(await row.getByRole("button", { name: "½" }).isEnabled()).toBe(true);
+  await page.clock.install();
   await entry.getByRole("button").click();
   await entry.getByRole("button").click();
   await page
@@ -122,8 +123,10 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
     .first()
     .waitFor();
   world.server.mend();
-  await entry.waitFor({ state: "detached" });
-  expect(account.orders.all.map(({ size }) => size)).toEqual([0.01, 0.01]);
+  // After a minute nothing can arrive any more.
+  await page.clock.runFor(80_000);
+  await page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/).waitFor();
+  expect(account.orders.all.map(({ size }) => size)).toEqual([0.01]);
 });
 
 test("a run that nobody shows any more is closed at once from its notice", async () => {

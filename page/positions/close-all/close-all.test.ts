@@ -155,6 +155,18 @@ test("a stop on its way keeps no close back, and half of one only until it is do
   expect([sent, told()]).toEqual([["1", "2"], ["2 position(s) closed."]]);
 });
 
+test("a close that had to wait for half of one isn't sent when the computer has slept over it", async () => {
+  push("2");
+  await ask();
+  const half = later<void>();
+  void whileFree({ account: "Home", ticket: "2" }, { action: "part" }, () => half.promise);
+  await confirm();
+  vi.setSystemTime(Date.now() + 3_600_000);
+  half.settle();
+  await vi.advanceTimersByTimeAsync(100);
+  expect([sent, told()]).toEqual([[], [expect.stringContaining("nothing was sent")]]);
+});
+
 test("late news of an earlier time don't hide what is still open", async () => {
   push("1");
   answers = { 1: { ok: false, error: "RPC timeout: method=trade" }, 2: REFUSED };

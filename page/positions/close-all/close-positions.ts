@@ -2,7 +2,9 @@ import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { followAccounts } from "../../state/accounts/account-news";
 import { ticketKey } from "../../state/accounts/mt-position";
+import { steadyNow } from "../../state/steady-clock";
 import { t } from "../../texts";
+import { isTooLate, pressedOnceFree } from "../../trading/commands/press";
 import { type CommandPlace, CommandsStore, runningAt, whileFree } from "../../trading/commands/running-commands";
 import type { Learned } from "../../trading/metatrader/sending/command-traces";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
@@ -78,8 +80,10 @@ async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
     told(outcome.result, outcome.message, outcome.via === "server");
   };
   const place = { account, ticket };
+  const pressedAt = steadyNow();
   try {
     await partClosed(place);
+    if (isTooLate(pressedOnceFree(pressedAt))) return told("unsent", t("trade.tooLate"));
     if (!(await whileFree(place, { action: "close" }, close))) told("unsent", t("chart.posBusy"));
   } catch (error) {
     // It may have been sent by then.

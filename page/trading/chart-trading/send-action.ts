@@ -225,8 +225,9 @@ function replace(road: TradeRoad, cancel: Parameters<typeof replaceOrder>[0]["ca
   const { size, order, done, lost, gone } = move;
   const shown = order(size);
   if (!shown.ok) return refused(road, errorText(shown.errorKey));
-  return pressExchangeAction(shown.body, road, () =>
+  return pressExchangeAction(shown.body, road, (pressedAt) =>
     replaceOrder({
+      pressedAt,
       cancel,
       order,
       panelId: road.panelId,

@@ -3,8 +3,9 @@
  *
  * 1. One at a time runs at a place, and where one may still run, the user is asked first    this file, ask-first.ts
  * 2. It is written down before it leaves: a page that is loaded anew must know of it        stored-commands.ts
- * 3. It comes to one of five outcomes, told where the user sees it                          outcome.ts, tell-outcome.ts
- * 4. While that is "unclear", it is followed up until it is known, also by the next page
+ * 3. It leaves with its press, or not at all                                                press.ts
+ * 4. It comes to one of five outcomes, told where the user sees it                          outcome.ts, tell-outcome.ts
+ * 5. While that is "unclear", it is asked about until it is known, also by the next page
  *
  * Sent and followed up are MetaTrader's by `sendCommand` and those of exchanges by `sendExchangeCommand`. Only a new stop
  * or target of a position keeps its own notes, and is sent again from its dialog: `useTpslOrder`.

@@ -70,8 +70,9 @@ export async function moveSpotOrder(change: SpotMove, road: SpotRoad, isWanted =
   if (!planned.ok)
     return refuse(t("cryptoLevelLines.replacementInvalid", { reason: t(`cryptoTrade.err.${planned.errorKey}`) }));
   const press = { panelId, isWanted, onWanted: () => void moveSpotOrder(change, road, true) };
-  await pressExchangeAction(planned.body, press, () =>
+  await pressExchangeAction(planned.body, press, (pressedAt) =>
     replaceOrder({
+      pressedAt,
       cancel: spotCancel(road, order),
       order: newOrder,
       panelId,

@@ -1,4 +1,5 @@
 import { BrokerStore } from "../../../state/accounts/broker-store";
+import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import { warningAt } from "../../commands/running-commands";
 import { ruleOf } from "../pair/kept-rules";
@@ -29,6 +30,7 @@ export function closeUnseen(request: CloseRequest): boolean {
 
 async function close(request: CloseRequest, flag: { unverified_acknowledged?: true }): Promise<void> {
   const { exchange, symbol, holdSide, cTime, menge = "" } = request;
+  const pressedAt = steadyNow();
   const fail = (text: string) =>
     recordMakerFailure(makerRunKey(exchange, symbol, holdSide), text, "close", menge, cTime ?? undefined);
   try {
@@ -48,6 +50,7 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
       asMaker: false,
       startRun: () => false,
       panelId: "",
+      pressedAt,
       onWanted: () => {},
       done: () =>
         t("chartHandel.schliessenSchnell", { seite: t(`makerLauf.seite.${holdSide}`), menge: order.body.size }),

@@ -30,6 +30,8 @@ export interface PairFact<T> {
   subscribe(place: PairPlace, listener: (known: Known<T>) => void): () => void;
   /** Asks anew, where somebody follows it. */
   refresh(place: PairPlace): void;
+  /** What was told last, for whoever can't wait for an answer; null where nobody follows it. */
+  last(place: PairPlace): T | null;
 }
 
 interface FactOptions<T> {
@@ -50,7 +52,7 @@ export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: Fact
       known = { ...known, ...patch };
       tell(known);
     };
-    return pollAccount(place.exchange, [about], {
+    const poll = pollAccount(place.exchange, [about], {
       ...(isLasting?.(place) && { everyMs: () => (known.value ? LASTING_MS : POLL_MS) }),
       restsHidden,
       ask: () => {
@@ -60,10 +62,12 @@ export function pairFact<T>({ about, ask, isLasting, restsHidden = false }: Fact
       take: (value) => change({ value, askedAt, fault: null }),
       failed: (fault) => change({ fault }),
     });
+    return { ...poll, last: () => known.value };
   });
   return {
     subscribe: (place, listener) => sources.subscribe(place, listener),
     refresh: (place) => sources.sourceOf(place)?.askNow(),
+    last: (place) => sources.sourceOf(place)?.last() ?? null,
   };
 }
 

@@ -103,7 +103,7 @@ export async function plansOf(exchange: string, symbol: string): Promise<readonl
   return answer.plans;
 }
 
-async function readFills(exchange: string, pair: string): Promise<CryptoHoldingsAnswer> {
+export async function readFills(exchange: string, pair: string): Promise<CryptoHoldingsAnswer> {
   const answer: unknown = await cryptoTradeApi.holdings(pair, exchange);
   if (!isRecord(answer) || !Array.isArray(answer.fills)) throw new Error("the fills can't be read");
   const fills = (answer.fills as SpotFill[])

@@ -60,6 +60,10 @@ export function subscribePositionsFeedStatus(
   });
 }
 
+/** What was told last, for whoever can't wait for an answer; null where nobody follows it. */
+export const lastCryptoPositions = (exchange: Exchange): CryptoPositionsReply | null =>
+  feeds.sourceOf(exchange)?.last() ?? null;
+
 /** Asks once, for whoever doesn't follow them. */
 export const readCryptoPositions = (exchange: Exchange): Promise<CryptoPositionsReply> =>
   soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
@@ -115,6 +119,7 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
     commanded: poll.askAnew,
   });
   return {
+    last: () => news.reply,
     refresh: poll.askNow,
     end: () => {
       poll.end();

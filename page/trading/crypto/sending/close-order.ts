@@ -65,10 +65,10 @@ interface PressedCloseOrder extends CommandPress {
 export function pressClose(close: PressedCloseOrder): Promise<ExchangeOutcome | null> {
   const { request, asMaker, startRun, position, ...press } = close;
   const command: ExchangeCommand = { kind: "order", request };
-  return pressExchangeAction(command, press, async () => {
+  return pressExchangeAction(command, press, async (pressedAt) => {
     const key = makerRunKey(request.exchange, request.symbol, request.side);
     if (asMaker && runsAt(key).length === 0 && startRun()) return { result: "done", message: "" };
     if (Number(request.size) === withoutDust(position.available)) leaveAtOnce(key);
-    return sendExchangeCommand(command, press);
+    return sendExchangeCommand(command, { ...press, pressedAt });
   });
 }

@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { nameOfAccount } from "../../../state/accounts/account-name";
-import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
+import type { ApiError } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type {
   CryptoOrderRequest,
@@ -58,23 +58,20 @@ export interface ExchangeOutcome extends CommandOutcome {
   isOver?: boolean;
 }
 
-/** The host would wait for two minutes, and so long nobody would tell the trader anything. */
-const ANSWER_LIMIT_MS = 15_000;
-
-/** The computer slept over it, or a look took too long: nobody has pressed for an order of now. */
-export const isTooLate = (pressedAt: number): boolean => steadyNow() - pressedAt > 5000;
-
-/** Sends the command once. `key` is made once per action of the user: under the same one it is carried out once. */
+/**
+ * Sends the command once, and not after `leaveBy` by the steady clock. `key` is made once per action of the user: under the
+ * same one it is carried out once.
+ */
 export async function runExchangeCommand(
   command: ExchangeCommand,
   key: string,
-  pressedAt = steadyNow(),
+  leaveBy = Number.POSITIVE_INFINITY,
 ): Promise<ExchangeOutcome> {
   const fault = await triggerFaultOf(command);
   if (fault) return { result: "unsent", message: fault };
-  if (isTooLate(pressedAt)) return { result: "unsent", message: t("trade.ticketChanged") };
+  if (steadyNow() > leaveBy) return { result: "unsent", message: t("trade.tooLate") };
   try {
-    const reply: unknown = await soonOrFailed(send(command, key), ANSWER_LIMIT_MS);
+    const reply: unknown = await send(command, key);
     const isPlacing = command.kind === "order" || command.kind === "plan";
     if (isRecord(reply))
       return { result: "done", message: reply.replay === true ? t("cryptoTrade.orderReplay") : "", reply };

@@ -4,9 +4,10 @@ import type { CryptoPlanOrder } from "../../../state/server/crypto-types";
 import { storedCommands } from "../../commands/stored-commands";
 import { plansOf } from "../pair/pair-facts";
 import { type CancelCommand, type ExchangeCommand, runExchangeCommand } from "./exchange-commands";
-import { isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
+import { type Before, isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
 
-export interface OpenExchangeCommand {
+/** `newStop` stands also on the cancel of the stop that another one takes the place of. */
+export interface OpenExchangeCommand extends Before {
   command: ExchangeCommand;
   /** From where it was sent. */
   panelId: string;
@@ -14,8 +15,6 @@ export interface OpenExchangeCommand {
   at: number;
   /** What it takes the place of: that goes as soon as the exchange has this one. */
   replaces?: CancelCommand | undefined;
-  /** Of a stop that takes the place of another, and of the cancel of that one. */
-  newStop?: NewStop | undefined;
 }
 
 // Stands before the store, which reads what was stored as soon as it is made.
@@ -45,7 +44,7 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     const open = openExchangeCommands.get(key);
     if (!open) return null;
     const { command, newStop } = open;
-    const trace = await traceOf(command, key, newStop);
+    const trace = await traceOf(command, key, open);
     if (typeof trace === "object") return trace;
     if (newStop && command.kind === "cancelPlan" && (await mayGo(command, newStop))) {
       sentAt = performance.now();

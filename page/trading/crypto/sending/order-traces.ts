@@ -1,15 +1,20 @@
 import { soonOrFailed } from "../../../state/server/api-client";
 import type {
+  CryptoHoldingsAnswer,
   CryptoOrderRequest,
   CryptoPlanOrder,
   CryptoPlanOrderRequest,
+  CryptoPositionsReply,
   LeverageRequest,
 } from "../../../state/server/crypto-types";
 import { clientOidOf } from "../client-oid";
 import { withoutDust } from "../decimal-text";
 import { askOrder } from "../orders/ask-order";
 import { parsePlanOrderLines } from "../orders/order-lines";
-import { plansOf, readMeta, readOrders } from "../pair/pair-facts";
+import type { PairPlace } from "../pair/known";
+import { planOrders, plansOf, readFills, readMeta, readOrders, spotFills } from "../pair/pair-facts";
+import { allPositions } from "../positions/position-figures";
+import { lastCryptoPositions, readCryptoPositions } from "../positions/positions-feed";
 import { readPositionPlans } from "../stops/tpsl-plans";
 import { type ExchangeCommand, isPositionPlan, type OrderCommand, type PositionPlanCommand } from "./exchange-commands";
 
@@ -31,17 +36,45 @@ export interface NewStop {
   before: readonly CryptoPlanOrder[];
 }
 
+/** What there was before the command left, where the exchange may not know the command by our name. */
+export interface Before {
+  newStop?: NewStop | undefined;
+  /** What was held of the pair, as `heldIn` tells it. */
+  held?: string | undefined;
+}
+
+/** As it was told last: nobody waits for a list before he buys, sells or protects. */
+export function whatWasThere({ kind, request }: ExchangeCommand): Before {
+  const { exchange, symbol } = request;
+  if (kind === "plan") {
+    const before = planOrders.last({ exchange, symbol, market: "futures" });
+    const held = heldIn(lastCryptoPositions(exchange), request);
+    return { held, newStop: before ? { request, before } : undefined };
+  }
+  const isSpot = kind === "order" && request.market === "spot";
+  return isSpot ? { held: fillsIn(spotFills.last({ exchange, symbol, market: "spot" })) } : {};
+}
+
 /** What an exchange has of a command. "none": the exchange has nothing of it. "untold": it can't say so. */
 export type Trace = LearnedOfExchange | "none" | "untold";
 
-export async function traceOf(command: ExchangeCommand, key: string, newStop?: NewStop): Promise<Trace> {
+export async function traceOf(command: ExchangeCommand, key: string, { newStop, held }: Before = {}): Promise<Trace> {
   const { kind, request } = command;
   const { symbol, exchange } = request;
-  if (kind === "order") return orderTrace(request, key);
+  if (kind === "order") {
+    const trace = await orderTrace(request, key);
+    // Only of futures orders it is certain under which name the exchange has them.
+    if (trace !== "none" || request.market === "futures") return trace;
+    const now = fillsIn(await soonOrFailed(readFills(exchange, symbol)));
+    return isAsBefore(held, now, request, request.price);
+  }
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
     if (!newStop) return "untold";
-    return (await plansOf(exchange, symbol)).some((plan) => isNewStop(plan, newStop)) ? { what: "placed" } : "none";
+    if ((await plansOf(exchange, symbol)).some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
+    // The price may have reached it meanwhile.
+    const now = heldIn(await readCryptoPositions(exchange), request);
+    return isAsBefore(held, now, { ...request, market: "futures" }, request.executePrice);
   }
   if (isPositionPlan(command)) return positionPlanTrace(command);
   const { orderId } = request;
@@ -64,8 +97,7 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
   const { market, symbol, exchange, size } = request;
   const found = await askOrder(exchange, symbol, clientOidOf(market, key)).catch(() => "untold" as const);
   if (found === "untold") return found;
-  // Only of futures orders it is certain under which name the exchange has them.
-  if (!found) return market === "futures" ? "none" : "untold";
+  if (!found) return "none";
   const { status, gefuellt } = found;
   if (status === "filled") return { what: "ran" };
   if (status !== "canceled") return { what: "placed" };
@@ -74,6 +106,27 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
   if (!size) return { what: "ran" };
   return { what: "partly", filled: gefuellt, rest: Math.max(0, withoutDust(Number(size) - gefuellt)) };
 }
+
+/** Nothing came of an order when as much is held as before, and none waits at its price that could be it. */
+async function isAsBefore(
+  held: string | undefined,
+  now: string | undefined,
+  { exchange, market, symbol }: PairPlace,
+  price: string | undefined,
+): Promise<Trace> {
+  if (held === undefined || now !== held) return "untold";
+  const orders = price === undefined ? [] : await readOrders({ exchange, market, symbol });
+  return orders?.every((order) => Number(order.price) !== Number(price)) ? "none" : "untold";
+}
+
+const heldIn = (account: CryptoPositionsReply | null, { symbol, side }: CryptoPlanOrderRequest): string | undefined => {
+  const positions = allPositions(account);
+  return positions && String(positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
+};
+
+/** Each purchase and sale counts: what was bought may have been sold again. */
+const fillsIn = (answer: CryptoHoldingsAnswer | null): string | undefined =>
+  answer?.fillsSupported ? JSON.stringify([answer.fills.length, answer.fills.at(-1)]) : undefined;
 
 async function leverageTrace({ symbol, exchange, leverage, marginMode }: LeverageRequest): Promise<Trace> {
   const { futures } = await readMeta(exchange, symbol, "futures");

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { TerminalApi } from "../../../../src/page-api/terminal";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import type { CryptoFuturesOrderRequest, CryptoSpotOrderRequest } from "../../../state/server/crypto-types";
+import { steadyNow } from "../../../state/steady-clock";
 import { installHost, serverOf } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
@@ -109,7 +110,13 @@ function changeStops({ method, body, url, headers }: ApiFetchRequest) {
 }
 
 let isSelling = false;
-const texts = { panelId: "c1", done: () => "moved", lost: (why: string) => `lost: ${why}`, unclear: String };
+const pressed = () => ({
+  pressedAt: steadyNow(),
+  panelId: "c1",
+  done: () => "moved",
+  lost: (why: string) => `lost: ${why}`,
+  unclear: String,
+});
 
 test.each([
   ["a futures order", FUTURES, 0.6, "0.4"],
@@ -121,7 +128,7 @@ test.each([
   exchange.takenOnCancel = taken;
   isSelling = request.side === "sell";
   await replaceOrder({
-    ...texts,
+    ...pressed(),
     cancel: { kind: "cancel", request: { ...PLACE, market: request.market, orderId: "7" } },
     order: (size) => ({
       ok: true,
@@ -138,7 +145,7 @@ test("an order whose cancel was refused in an answer that broke off isn't placed
   const cut = { status: 200, ok: true, data: null, text: '{"ok":false,"err' };
   installHost({ api: { fetch: async (request) => (request.method === "DELETE" ? cut : fetch(request)) } });
   const moved = replaceOrder({
-    ...texts,
+    ...pressed(),
     cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
     order: (size) => ({
       ok: true,
@@ -150,9 +157,37 @@ test("an order whose cancel was refused in an answer that broke off isn't placed
   vi.useRealTimers();
 });
 
+const HOURS = 3_600_000;
+
+test.each([
+  ["takes its time", "/orders", 3000, ["1"], "moved"],
+  ["takes its time", `${TRADE}/order`, 8000, ["1"], "moved"],
+  ["is asleep while it looks for the old one", "/orders", 8 * HOURS, [], t("trade.tooLate")],
+  ["is asleep while the old one is cancelled", `${TRADE}/order`, 8 * HOURS, [], `lost: ${t("trade.tooLate")}`],
+])("an order is moved with its press or not at all: the computer %s (%s, %d ms)", async (_, path, ms, placed, text) => {
+  vi.useFakeTimers();
+  const { fetch } = (window.terminal as TerminalApi).api;
+  const slow = async (request: ApiFetchRequest) => {
+    const answer = await fetch(request);
+    if (request.method !== "POST" && new URL(request.url).pathname.endsWith(path)) vi.setSystemTime(Date.now() + ms);
+    return answer;
+  };
+  installHost({ api: { fetch: slow } });
+  await replaceOrder({
+    ...pressed(),
+    cancel: { kind: "cancel", request: { ...PLACE, market: "futures", orderId: "7" } },
+    order: (size) => ({
+      ok: true,
+      body: { kind: "order", request: { ...FUTURES, size: String(size), exchange: "bitget" } },
+    }),
+  });
+  expect([sizes, toast.list().map((told) => told.text)]).toEqual([placed, [expect.stringContaining(text)]]);
+  vi.useRealTimers();
+});
+
 const moveStop = (from: number, to: number, action: "open" | "close" = "close") =>
   replaceOrder({
-    ...texts,
+    ...pressed(),
     cancel: { kind: "cancelPlan", request: { ...PLACE, orderId: String(from) } },
     order: (size) => {
       const terms = { side: "long", action, orderType: "market", leverage_acknowledged: true } as const;

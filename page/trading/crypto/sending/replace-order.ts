@@ -5,6 +5,7 @@ import { soonOrFailed } from "../../../state/server/api-client";
 import type { CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
+import { isTooLate, pressedOnceFree } from "../../commands/press";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
 import { withoutDust } from "../decimal-text";
@@ -26,6 +27,8 @@ import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
 export interface Replacement {
+  /** By the steady clock. */
+  pressedAt: number;
   cancel: CancelCommand;
   /** The new order over this many coins. */
   order: (size: number) => OrderCheck<ExchangeCommand>;
@@ -43,7 +46,7 @@ export interface Replacement {
  * place. Null when nothing was changed; the user has been told why.
  */
 export async function replaceOrder(replacement: Replacement): Promise<ExchangeOutcome | null> {
-  const { cancel, panelId } = replacement;
+  const { cancel, panelId, pressedAt } = replacement;
   const place = placeOfCommand(cancel);
   const refuse = (text: string) => {
     tellFault(panelId, text);
@@ -68,6 +71,7 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     }
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
+    if (isTooLate(pressedAt)) return refuse(t("trade.tooLate"));
     outcome = await sendExchangeCommand(cancel, { panelId, step });
     const { result, mayBeFilled = false } = outcome;
     if (result === "done") outcome = await placeRest(replacement, waiting, { planned: body, account, mayBeFilled });
@@ -81,12 +85,12 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
  * two of them can't close more than there is.
  */
 async function moveStop(
-  { cancel, panelId, done }: Replacement,
+  { cancel, panelId, done, pressedAt }: Replacement,
   stop: PlanCommand,
   before: readonly CryptoPlanOrder[],
 ): Promise<ExchangeOutcome> {
   const newStop = { request: stop.request, before };
-  const outcome = await sendExchangeCommand(stop, { panelId, replaces: cancel, newStop });
+  const outcome = await sendExchangeCommand(stop, { panelId, pressedAt, replaces: cancel, newStop });
   if (outcome.result !== "done") return outcome;
   const old = before.find(({ orderId }) => String(orderId) === cancel.request.orderId);
   if (old) passOnOldStops(old, newStop);
@@ -107,6 +111,7 @@ async function placeRest(
   { planned, account, mayBeFilled }: Cancelled,
 ): Promise<ExchangeOutcome | null> {
   const { cancel, order, panelId, done, lost, unclear } = replacement;
+  const pressedAt = pressedOnceFree(replacement.pressedAt);
   const told = await filledInTheEnd(cancel, waiting);
   const seen = async () =>
     planned.kind === "order"
@@ -127,7 +132,7 @@ async function placeRest(
   const rest = order(left);
   if (!rest.ok) return lose(t(`cryptoTrade.err.${rest.errorKey}`));
   const failed = ({ result, message }: ExchangeOutcome) => (result === "unclear" ? unclear(message) : lost(message));
-  return sendExchangeCommand(rest.body, { panelId, done, failed });
+  return sendExchangeCommand(rest.body, { panelId, pressedAt, done, failed });
 }
 
 const goneText = (cancel: CancelCommand) => t("trade.orderGone", { command: nameOfCommand(cancel) });

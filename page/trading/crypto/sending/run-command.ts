@@ -2,6 +2,7 @@ import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
+import { leavesBy, sendPressed } from "../../commands/press";
 import { kindOfPlan } from "../stops/tpsl-plans";
 import { JUDGED } from "../trade-errors";
 import {
@@ -17,40 +18,35 @@ import {
 } from "./exchange-commands";
 import { soonTraced, traceOf } from "./order-traces";
 
-/** Sends the command and looks what became of it, where the answer alone can't tell. `isWanted`: somebody still waits. */
-export function runCommand(
+/**
+ * Sends what was pressed for and looks what became of it, where the answer alone can't tell. What makes something new is sent
+ * again while the press lasts, a cancel for as long as somebody waits for it (`isWanted`), and all else once.
+ */
+export async function runCommand(
   command: ExchangeCommand,
   key: string,
   pressedAt: number,
   isWanted: () => boolean,
 ): Promise<ExchangeOutcome> {
   if (command.kind === "cancel" || command.kind === "cancelPlan") return runCancel(command, key, isWanted);
-  if (isPositionPlan(command)) return runPlanChange(command, key);
-  return command.kind === "order" ? runOrder(command, key, pressedAt) : runPressed(command, key, pressedAt);
-}
-
-/** So long after the press the price is the same, and nobody has acted upon what he was told. */
-const PRESS_LASTS_MS = 4000;
-const PRESS_AGAIN_MS = 400;
-
-/** A new order, close or stop. Sent again under its key while the press lasts, and never after. */
-async function runPressed(command: ExchangeCommand, key: string, pressedAt: number): Promise<ExchangeOutcome> {
-  const first = await runExchangeCommand(command, key, pressedAt);
-  if (first.result !== "unclear" || command.kind === "leverage") return first;
-  for (;;) {
-    await wait(PRESS_AGAIN_MS);
-    if (steadyNow() - pressedAt > PRESS_LASTS_MS) return first;
-    const again = await runExchangeCommand(command, key);
-    if (again.result === "done" || saysNothingRan(again)) return again;
+  const send = (leaveBy: number) => runExchangeCommand(command, key, leaveBy);
+  if (command.kind === "order" || command.kind === "plan") {
+    const outcome = await sendPressed(pressedAt, send, learnOfFirst);
+    return command.kind === "order" ? judgeOrder(command, key, outcome) : outcome;
   }
+  const outcome = await send(leavesBy(pressedAt));
+  return isPositionPlan(command) ? judgePlanChange(command, key, outcome) : outcome;
 }
 
 /**
- * Whether the refusal of a repetition tells of the first attempt too. The server looks for the key before it judges an
- * order; what stops a request before that, or comes from the exchange, says nothing.
+ * That an order had been carried out already is no news for who pressed once. Of refusals, some tell that nothing ran: the
+ * server looks for the key before it judges an order. What stops a request before that, or comes from the exchange, says
+ * nothing.
  */
-const saysNothingRan = ({ result, errorKey = "" }: ExchangeOutcome) =>
-  result === "refused" && JUDGED.includes(errorKey);
+function learnOfFirst(again: ExchangeOutcome): ExchangeOutcome | null {
+  if (again.result === "done") return { ...again, message: "" };
+  return again.result === "refused" && JUDGED.includes(again.errorKey ?? "") ? again : null;
+}
 
 const CANCEL_AGAIN_MS = 1000;
 const CANCEL_FOR_MS = 10_000;
@@ -77,8 +73,11 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
  * The network may send a change twice when the first answer got lost, and the second one is refused: only the plans tell
  * whether anything was done.
  */
-async function runPlanChange(command: PositionPlanCommand, key: string): Promise<ExchangeOutcome> {
-  const outcome = await runExchangeCommand(command, key);
+async function judgePlanChange(
+  command: PositionPlanCommand,
+  key: string,
+  outcome: ExchangeOutcome,
+): Promise<ExchangeOutcome> {
   if (outcome.result === "unsent" || outcome.isOver) return outcome;
   const trace = outcome.result === "done" ? RAN : await traceOf(command, key).catch(() => "untold" as const);
   // What wasn't refused may still come.
@@ -103,8 +102,7 @@ function doneText({ kind, request }: PositionPlanCommand): string {
  * maker's order when it would have been filled. "Closed" must not be said of a position that is still there, nor "placed" of
  * what is gone.
  */
-async function runOrder(command: OrderCommand, key: string, pressedAt: number): Promise<ExchangeOutcome> {
-  const outcome = await runPressed(command, key, pressedAt);
+async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeOutcome): Promise<ExchangeOutcome> {
   if (outcome.result !== "done") return outcome;
   const { orderType, force } = command.request;
   const trace = await soonTraced(command, key);

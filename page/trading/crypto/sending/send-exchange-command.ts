@@ -1,10 +1,10 @@
 import { ticketKey } from "../../../state/accounts/mt-position";
 import { newClientId } from "../../../state/client-id";
-import { soonOrFailed } from "../../../state/server/api-client";
 import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { askFirst } from "../../commands/ask-first";
+import { isTooLate } from "../../commands/press";
 import { logProtokoll } from "../../commands/protocol-store";
 import {
   answerQuestions,
@@ -18,22 +18,19 @@ import {
 } from "../../commands/running-commands";
 import { tellFault, tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { wakeExchange } from "../pair/account-news";
-import { plansOf } from "../pair/pair-facts";
 import {
   actionOf,
   type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
   isPositionPlan,
-  isTooLate,
   nameOfCommand,
-  type PlanCommand,
   placeOfCommand,
   placesInTheWay,
   unclearOutcome,
 } from "./exchange-commands";
 import { followExchangeCommand, isOldStop, type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
-import { type LearnedOfExchange, type NewStop, soonTraced } from "./order-traces";
+import { type LearnedOfExchange, type NewStop, soonTraced, whatWasThere } from "./order-traces";
 import { partlyText, runCommand } from "./run-command";
 
 export interface CommandPress {
@@ -48,6 +45,8 @@ export interface CommandPress {
   onWanted: () => void;
   /** Looks once more, with the place already taken, whether it may leave. What it answers is told, and nothing is sent. */
   lastLook?: () => Promise<string | null>;
+  /** By the steady clock, where something had to be looked up since. */
+  pressedAt?: number;
 }
 
 /**
@@ -55,26 +54,29 @@ export interface CommandPress {
  * that he wants another one. Null when nothing was sent; the user has been told why.
  */
 export const pressExchangeCommand = (command: ExchangeCommand, press: CommandPress): Promise<ExchangeOutcome | null> =>
-  pressExchangeAction(command, press, () => sendExchangeCommand(command, press));
+  pressExchangeAction(command, press, (pressedAt) => sendExchangeCommand(command, { ...press, pressedAt }));
 
-/** The same road for an action of several steps; `command` names it and its place. Null from it: nothing was sent. */
+/**
+ * The same road for an action of several steps, which is told when it was pressed for; `command` names it and its place.
+ * Null from it: nothing was sent.
+ */
 export async function pressExchangeAction(
   command: ExchangeCommand,
   press: CommandPress,
-  action: () => Promise<ExchangeOutcome | null>,
+  action: (pressedAt: number) => Promise<ExchangeOutcome | null>,
 ): Promise<ExchangeOutcome | null> {
   if (!isWayFree(command, press)) return null;
   const place = placeOfCommand(command);
   const closeAnswered = answerQuestions(place);
-  const pressedAt = steadyNow();
+  const { pressedAt = steadyNow() } = press;
   let outcome: ExchangeOutcome | null = null;
   await whileFree(place, { action: actionOf(command), side: place.side }, async () => {
     if (press.lastLook) {
       const fault = await press.lastLook();
       if (fault) return tellFault(press.panelId, fault);
-      if (isTooLate(pressedAt)) return tellFault(press.panelId, t("trade.ticketChanged"));
+      if (isTooLate(pressedAt)) return tellFault(press.panelId, t("trade.tooLate"));
     }
-    outcome = await action();
+    outcome = await action(pressedAt);
     if (outcome && outcome.result !== "refused" && outcome.result !== "unsent") closeAnswered();
   });
   return outcome;
@@ -94,7 +96,7 @@ function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
   return false;
 }
 
-interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> {
+interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed" | "pressedAt"> {
   step?: string;
   replaces?: CancelCommand | undefined;
   newStop?: NewStop | undefined;
@@ -109,12 +111,11 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> 
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done, failed, step, replaces, newStop = undefined }: SentCommand,
+  { panelId, done, failed, pressedAt = steadyNow(), step, replaces, newStop }: SentCommand,
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
-  const pressedAt = steadyNow();
-  if (command.kind === "plan") newStop ??= await planBefore(command);
-  openExchangeCommands.note(key, { command, panelId, at: Date.now(), replaces, newStop });
+  const before = { ...whatWasThere(command), ...(newStop && { newStop }) };
+  openExchangeCommands.note(key, { command, panelId, at: Date.now(), replaces, ...before });
   onTheirWay.add(key);
   const answered = await runCommand(command, key, pressedAt, () => openExchangeCommands.get(key) !== undefined);
   const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
@@ -129,12 +130,6 @@ export async function sendExchangeCommand(
   else if (!step) openExchangeCommands.forget(key);
   if (outcome.isUnseen) void lookAgain(command, key, panelId);
   return outcome;
-}
-
-/** What tells the new one from those that are there. */
-async function planBefore({ request }: PlanCommand): Promise<NewStop | undefined> {
-  const before = await soonOrFailed(plansOf(request.exchange, request.symbol), 2000).catch(() => null);
-  return before ? { request, before } : undefined;
 }
 
 const LOOK_AGAIN_MS = [2000, 5000, 15_000];
@@ -171,7 +166,7 @@ const bothThere = () => ({ result: "unclear", message: t("chartOrder.alterStopNo
 const onTheirWay = new Set<string>();
 
 /** No trader waits so long for an order. A stop that was moved before a weekend still has its old one beside it. */
-const tooLateMs = ({ newStop }: OpenExchangeCommand) => (newStop ? 7 : 1) * 86_400_000;
+const tooLateMs = (open: OpenExchangeCommand) => (open.replaces || isOldStop(open) ? 7 : 1) * 86_400_000;
 
 /** Takes up what was on its way or unclear when the page ended. */
 export function resumeExchangeCommands(): () => void {

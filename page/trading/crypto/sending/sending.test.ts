@@ -183,7 +183,7 @@ describe("an order whose answer was lost is one order, and what became of it is 
     faults = those;
     expect(await press()).toMatchObject({ result: end });
     expect([book.size, new Set(bodies).size, asks()]).toEqual([end === "done" ? 1 : 0, 1, false]);
-    expect(told()).toHaveLength(1);
+    expect(told()).toEqual([end === "done" ? "placed" : refusal("insufficientBalance")]);
   });
 
   test("a repetition that is turned away at the door says nothing of the first attempt", async () => {
@@ -287,37 +287,6 @@ test("an order that is still on its way when the jobs begin anew isn't taken for
   send(answer(200, { orderId: "1" }));
   await pass(2000);
   expect(told()).toEqual(["placed"]);
-});
-
-test("a stop that never arrived is told as such, and isn't sent later: nobody may believe in one that isn't there", async () => {
-  const plans = new Set<string>();
-  let isDown = true;
-  installHost({
-    api: {
-      fetch: async ({ method, url, headers }) => {
-        const positions = [{ symbol: "BTCUSDT", holdSide: "long", size: 1, markPrice: 100 }];
-        if (url.includes("/positions")) return answer(200, { futures: { positions } });
-        if (method === "GET" && url.includes("/plan-order")) return answer(200, { ok: true, plans: [] });
-        if (method !== "POST" || !url.endsWith("/plan-order")) return answer(404);
-        if (isDown) return NO_ANSWER;
-        plans.add(headers?.["X-Idempotency-Key"] ?? "");
-        return answer(200, { orderId: "9" });
-      },
-    },
-  });
-  const stopLoss = {
-    symbol: "BTCUSDT",
-    side: "long",
-    action: "close",
-    orderType: "market",
-    size: "0.5",
-    triggerPrice: "90",
-  } as const;
-  await press({ kind: "plan", request: { ...stopLoss, leverage_acknowledged: true, exchange: "bitget" } });
-  await pass(60_000);
-  isDown = false;
-  await pass(100_000);
-  expect([plans.size, told()]).toEqual([0, [expect.stringContaining("wurde nicht ausgeführt")]]);
 });
 
 test("a stop that may not have arrived is sent again while its press lasts, and never for the next position", async () => {

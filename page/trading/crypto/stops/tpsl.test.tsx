@@ -133,6 +133,26 @@ test.each([
   expect(isLocked()).toBe(false);
 });
 
+test("a stop isn't sent any more when the computer has slept over the look at the price", async () => {
+  const { fetch } = serverOf({});
+  const posts = vi.fn(fetch);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  installHost({
+    api: {
+      fetch: async (request) => {
+        if (request.method !== "GET") return posts(request);
+        vi.setSystemTime(Date.now() + 3_600_000);
+        return { status: 200, ok: true, data: { futures: { positions: [{ ...POSITION, markPrice }] } } };
+      },
+    },
+  });
+  open();
+  await confirm();
+  vi.useRealTimers();
+  screen.getByText(t("trade.tooLate"));
+  expect(posts).not.toHaveBeenCalled();
+});
+
 test("a stop of unclear fate that the price has passed makes room for another one", async () => {
   answer = refuse(502);
   open(POSITION, 90);

@@ -2,9 +2,11 @@ import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
+import { steadyNow } from "../../../state/steady-clock";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { markSlip } from "../../../ui/decimal";
+import { isTooLate } from "../../commands/press";
 import { logProtokoll } from "../../commands/protocol-store";
 import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
 import { resultOf, tradeErrorKeyOf } from "../trade-errors";
@@ -82,6 +84,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const send = async () => {
     // Two presses in one frame see the same state.
     if (!canSend || isSending.current || sizeText === null || triggerText === null) return;
+    const pressedAt = steadyNow();
     isSending.current = true;
     setSaving(true);
     change({ fault: null });
@@ -103,6 +106,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
         change({ unclear: null });
       }
       if (found) return fail(record, found.text);
+      if (isTooLate(pressedAt)) return fail(record, t("trade.tooLate"));
       noteUnclear(input, record);
       const planType = kind === "tp" ? "profit_plan" : "loss_plan";
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
