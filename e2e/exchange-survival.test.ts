@@ -124,8 +124,8 @@ test("while the server is silent a chart keeps its exchange's positions, greyed,
     .waitFor();
   world.server.mend();
   // After a minute nothing can arrive any more.
-  await page.clock.runFor(80_000);
-  await page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/).waitFor();
+  const didNotRun = page.getByText(/^Schliessen · Long 0.01 BTCUSDT .* wurde nicht ausgeführt/);
+  await expect.poll(() => page.clock.runFor(20_000).then(() => didNotRun.count())).toBe(1);
   expect(account.orders.all.map(({ size }) => size)).toEqual([0.01]);
 });
 

@@ -1,4 +1,4 @@
-import { startLimit } from "./limit";
+import { startLimit } from "../page-api/limit";
 
 /** What the promise gives, or nothing once the time is up. */
 export async function within<T>(limitMs: number, answer: Promise<T>): Promise<T | undefined> {

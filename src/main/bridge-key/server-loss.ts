@@ -1,5 +1,5 @@
+import { startLimit } from "../../page-api/limit";
 import { steadyNow } from "../../page-api/steady-clock";
-import { startLimit } from "../limit";
 
 const SERVER_GETRENNT_NEUWAHL_MS = 90_000;
 const SERVER_NEUWAHL_MIN_ABSTAND_MS = 300_000;

@@ -1,4 +1,4 @@
-import { startLimit } from "../limit";
+import { startLimit } from "../../page-api/limit";
 import type { BridgeLog } from "../log/bridge-log";
 import { ergebnisKurz } from "../log/log-quiet";
 import { redactText } from "../log/redact";

@@ -1,5 +1,5 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
-import { startLimit } from "../limit";
+import { startLimit } from "../../page-api/limit";
 import { LineSplitter, MAX_LINE_BYTES, SHUTDOWN_REQUEST } from "./bridge-protocol";
 
 /** The answer to the shutdown request, and the time to end after it. */

@@ -1,6 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
+import { startLimit } from "../../page-api/limit";
 import type {
   BridgeAccountEvent,
   BridgeLifecycleState,
@@ -9,7 +10,6 @@ import type {
   BridgeStatusSnapshot,
   Tick,
 } from "../../page-api/types";
-import { startLimit } from "../limit";
 import type { BridgeLog } from "../log/bridge-log";
 import * as logger from "../log/logger";
 import { messageOf } from "../log/message-of";

@@ -1,6 +1,6 @@
 import { app, type ClientRequestConstructorOptions, net } from "electron";
 import { HOSTS } from "../../page-api/hosts";
-import { startLimit } from "../limit";
+import { startLimit } from "../../page-api/limit";
 import { proxyLogin } from "./proxy-login";
 
 /** The shell's HTTP client: it shares name resolution, proxy and cookies with the windows. */

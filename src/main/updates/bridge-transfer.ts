@@ -1,7 +1,7 @@
 import { createWriteStream } from "node:fs";
 import type { Readable } from "node:stream";
 import { app } from "electron";
-import { startLimit } from "../limit";
+import { startLimit } from "../../page-api/limit";
 import { discard } from "../patient-files";
 import { exchange, headerOf, type SendRequest, sendRequest } from "../server/http-exchange";
 import { NO_VERSION } from "./version-text";

@@ -1,8 +1,8 @@
 import { WHALE_SERVICE_ORIGIN } from "../../page-api/hosts";
 import { isRecord } from "../../page-api/is-record";
+import { startLimit } from "../../page-api/limit";
 import type { WhaleHttpResponse } from "../../page-api/types";
 import { IS_PACKAGED } from "../config";
-import { startLimit } from "../limit";
 import { decodeBase64 } from "./base64";
 
 /** Set by the build; false for everything that is packaged. */

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { startLimit } from "../../../../src/page-api/limit";
 import { keepAsking } from "../../../state/poll";
 import type { CryptoPlanOrder } from "../../../state/server/crypto-types";
 import { storedCommands } from "../../commands/stored-commands";
@@ -34,12 +35,24 @@ export const openExchangeCommands = storedCommands<OpenExchangeCommand>(
   repaired,
 );
 
-/** What the exchange hasn't heard of by then never reached it. Time awake: no jump of a clock makes a request older. */
-const SETTLED_MS = 60_000;
+/**
+ * What the exchange hasn't heard of a minute after the request's end never reached it. A page that was loaded anew may have
+ * left that on the line for some seconds more.
+ */
+const SETTLED_MS = 75_000;
 
 /** Asks until it is known what became of the command. Only an old stop's cancel is sent again. Answers how to give up. */
 export function followExchangeCommand(key: string, tell: (learned: LearnedOfExchange) => void): () => void {
-  let sentAt = performance.now();
+  let isSettled = false;
+  let endWait = () => {};
+  const waitAnew = () => {
+    endWait();
+    isSettled = false;
+    endWait = startLimit(SETTLED_MS, () => {
+      isSettled = true;
+    });
+  };
+  waitAnew();
   const look = async (): Promise<LearnedOfExchange | null> => {
     const open = openExchangeCommands.get(key);
     if (!open) return null;
@@ -47,12 +60,19 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
     const trace = await traceOf(command, key, open);
     if (typeof trace === "object") return trace;
     if (newStop && command.kind === "cancelPlan" && (await mayGo(command, newStop))) {
-      sentAt = performance.now();
       await runExchangeCommand(command, key);
-    } else if (trace === "none" && performance.now() - sentAt > SETTLED_MS) return { what: "didNotRun" };
+      waitAnew();
+    } else if (trace === "none" && isSettled) return { what: "didNotRun" };
     throw new Error("not known yet");
   };
-  return keepAsking(look, (learned) => learned && tell(learned));
+  const endAsking = keepAsking(look, (learned) => {
+    endWait();
+    if (learned) tell(learned);
+  });
+  return () => {
+    endWait();
+    endAsking();
+  };
 }
 
 /** Whether the command takes away a stop that another one has taken the place of: it is wanted until that is done. */

@@ -140,6 +140,25 @@ test("it was not carried out once the next bridge lists neither position nor dea
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });
 
+test("a night's sleep is no waiting for an order that the last bridge had handed on: the broker's program slept as well", async () => {
+  answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  await send();
+  run = "next";
+  await vi.advanceTimersByTimeAsync(1000);
+  push(OLD);
+  await vi.advanceTimersByTimeAsync(10);
+  const awake = performance.now.bind(performance);
+  // As Windows counts it.
+  vi.spyOn(performance, "now").mockImplementation(() => awake() + 8 * 3_600_000);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  for (const isAsked of [true, true, false]) {
+    push(OLD);
+    await vi.advanceTimersByTimeAsync(10);
+    expect(asks()).toBe(isAsked);
+    await vi.advanceTimersByTimeAsync(20_000);
+  }
+});
+
 test("a bridge that lives may still carry it out, however long its position stays out; with it that ends", async () => {
   answer = { ok: true, result: { success: false, error: "query_timeout" } };
   await send();

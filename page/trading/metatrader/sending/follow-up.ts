@@ -1,3 +1,4 @@
+import { startLimit } from "../../../../src/page-api/limit";
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
@@ -36,19 +37,19 @@ export function followUp(id: string, tell: (found: Learned) => void): void {
   };
 
   let isAsking = false;
-  /** When the bridge that took the command was first seen to be another's predecessor. */
-  let overSince: { steady: number; awake: number } | undefined;
+  /** The bridge that took the command was seen to be another's predecessor. */
+  let isOver = false;
+  let settledAt = Number.POSITIVE_INFINITY;
+  const settle = () => {
+    settledAt = steadyNow();
+  };
   const askBridge = async (command: OpenCommand, pushedAt: number) => {
     if (isAsking) return;
     isAsking = true;
-    if (overSince === undefined)
-      overSince = (await isBridgeReplaced(command)) ? { steady: steadyNow(), awake: performance.now() } : undefined;
-    else if (
-      pushedAt > overSince.steady &&
-      performance.now() > overSince.awake + SETTLED_MS &&
-      (await isMissingInDeals(command))
-    )
-      learn({ ran: false });
+    if (!isOver) {
+      isOver = await isBridgeReplaced(command);
+      if (isOver) ends.push(startLimit(SETTLED_MS, settle));
+    } else if (pushedAt > settledAt && (await isMissingInDeals(command))) learn({ ran: false });
     isAsking = false;
   };
   ends.push(

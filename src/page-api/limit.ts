@@ -7,7 +7,7 @@ const LATE_MS = 2_000;
  * that comes seconds late begins anew.
  */
 export function startLimit(ms: number, onOver: () => void): () => void {
-  let timer: NodeJS.Timeout;
+  let timer: ReturnType<typeof setTimeout>;
   const begin = () => {
     const due = performance.now() + ms;
     timer = setTimeout(() => (performance.now() - due > LATE_MS ? begin() : onOver()), ms);
