@@ -50,11 +50,12 @@ test("the position of an equal order isn't taken for that of the unclear one", (
 });
 
 test.each([
-  ["a buy", { type: 0 }, true],
-  ["a sale", { type: 1 }, false],
-  ["a larger buy", { type: 0, volume: 0.2 }, false],
-])("whether a deal may be the order's: %s", (_, deal, expected) => {
-  expect(isDealOf(ORDER, { symbol: "EURUSD", volume: 0.1, ...deal })).toBe(expected);
+  ["a buy", ORDER, { type: 0 }, true],
+  ["a sale", ORDER, { type: 1 }, false],
+  ["a larger buy", ORDER, { type: 0, volume: 0.2 }, false],
+  ["a sale, of a part that closes a buy", PART, { type: 1 }, true],
+])("whether a deal may be the command's: %s", (_, sent, deal, expected) => {
+  expect(isDealOf(sent, { symbol: "EURUSD", volume: 0.1, ...deal })).toBe(expected);
 });
 
 const rows = (list: object[]) =>

@@ -65,6 +65,8 @@ export const placesInTheWay = (sent: Aim): CommandPlace[] => [
   ...(sent.ticket === undefined ? [] : [placeOf({ account: sent.account, symbol: sent.symbol })]),
 ];
 
-/** Whether a deal may be what the order did. On an account that nets, it may have closed what was held. */
-export const isDealOf = ({ symbol, side, size }: SentCommand, deal: Record<string, unknown>): boolean =>
-  deal.symbol === symbol && deal.type === (side === "buy" ? 0 : 1) && Number(deal.volume) <= size;
+/** Whether a deal may be what the command did. On an account that nets, an order may have closed what was held. */
+export function isDealOf({ action, symbol, side, size }: SentCommand, deal: Record<string, unknown>): boolean {
+  const hasBought = (side === "buy") === (action === "order");
+  return deal.symbol === symbol && deal.type === (hasBought ? 0 : 1) && Number(deal.volume) <= size;
+}

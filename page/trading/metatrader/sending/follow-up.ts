@@ -97,9 +97,9 @@ async function isBridgeReplaced({ bridgeRun }: OpenCommand): Promise<boolean> {
 export const currentBridgeRun = async (): Promise<string | undefined> =>
   (await window.terminal?.bridge?.getState?.().catch(() => undefined))?.run;
 
-/** An order that was filled and closed again at once has left no position. Of a part, only the lots before it tell. */
+/** An order that was filled and closed again at once has left no position, and other orders may hide what a part took. */
 async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {
-  if (sent.action !== "order") return sent.action !== "part" || sent.before !== null;
+  if (sent.action === "modify" || sent.action === "close") return true;
   const { deals, error } = await loadHistoryDeals(sent.account, 1);
   // Brokers east of Greenwich may stamp earlier deals with later times: then it stays unclear.
   return (
