@@ -349,6 +349,25 @@ test("half of a position isn't closed twice while the list still shows it whole"
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
 });
 
+test("after a part that was filled in part, another part asks first, and getting out of all takes one press", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10010" } });
+  for (const asked of [false, true]) {
+    press("½");
+    press("Teilschluss mit diesem Lot-Wert ausführen");
+    held = [position("1", { volume: 0.8 })];
+    await settle(4000);
+    expect(screen.queryByRole("button", { name: "Trotzdem senden" }) !== null).toBe(asked);
+    expect(commands).toMatchObject([{ volume: 0.5 }]);
+  }
+  answer = () => ({ ok: true, result: { success: true } });
+  press("Abbrechen — nichts wird geschlossen");
+  press("Schliessen");
+  await settle();
+  expect(commands.slice(1)).toEqual([expect.not.objectContaining({ volume: expect.anything() })]);
+});
+
 test("a part that may have been closed isn't offered once more by the next press", async () => {
   render(<PositionsPanel />);
   await settle();

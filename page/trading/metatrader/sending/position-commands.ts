@@ -19,6 +19,7 @@ import {
   newPositionCommandId,
   notInList,
 } from "./mt-commands";
+import { mayBeClosing, OpenCommandsStore } from "./open-commands";
 import type { PositionId } from "./part-closes";
 import { markPartClosed } from "./part-closes";
 import { commandName, sendCommand } from "./send-command";
@@ -107,7 +108,9 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
   const { panelId, isWanted, onWanted } = press;
   if (hasGone(position)) return false;
   const place = { account: position.connectionId, ticket: position.ticket };
-  const warning = warningAt(place);
+  // What an earlier part left over stands against the next part alone: getting out takes one press.
+  const mayAsk = what.action === "part" || mayBeClosing(OpenCommandsStore.getState(), place.account, place.ticket);
+  const warning = mayAsk ? warningAt(place) : null;
   if (warning && !isWanted) {
     const held = heldPosition(position)?.volume;
     const onYes = () => {
