@@ -4,8 +4,9 @@ import { keepAsking } from "../../../state/poll";
 import type { CryptoPlanOrder } from "../../../state/server/crypto-types";
 import { storedCommands } from "../../commands/stored-commands";
 import { plansOf } from "../pair/pair-facts";
+import { readCryptoPositions } from "../positions/positions-feed";
 import { type CancelCommand, type ExchangeCommand, runExchangeCommand } from "./exchange-commands";
-import { type Before, isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
+import { type Before, heldBeside, isNewStop, type LearnedOfExchange, type NewStop, traceOf } from "./order-traces";
 
 /** `newStop` stands also on the cancel of the stop that another one takes the place of. */
 export interface OpenExchangeCommand extends Before {
@@ -79,9 +80,18 @@ export function followExchangeCommand(key: string, tell: (learned: LearnedOfExch
 export const isOldStop = ({ command, newStop }: Pick<OpenExchangeCommand, "command" | "newStop">): boolean =>
   command.kind === "cancelPlan" && newStop !== undefined;
 
-/** Without the new stop the old one is the only one, and one that was changed since, on whatever device, is wanted. */
+/**
+ * Without the new stop the old one is the only one, and one that was changed since, on whatever device, is wanted. So is the
+ * old one beside the new one when the position was enlarged: one alone would leave a part of it unprotected.
+ */
 async function mayGo({ request }: CancelCommand, newStop: NewStop): Promise<boolean> {
-  const plans = await plansOf(newStop.request.exchange, newStop.request.symbol);
+  const { request: stop, held } = newStop;
+  const { exchange, symbol } = stop;
+  if (held !== undefined) {
+    const now = heldBeside(stop, await readCryptoPositions(exchange));
+    if (now === undefined || now > held) return false;
+  }
+  const plans = await plansOf(exchange, symbol);
   const triggerIn = (list: readonly CryptoPlanOrder[]) =>
     Number(list.find(({ orderId }) => String(orderId) === request.orderId)?.triggerPrice);
   return triggerIn(plans) === triggerIn(newStop.before) && plans.some((plan) => isNewStop(plan, newStop));

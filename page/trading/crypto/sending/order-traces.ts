@@ -34,13 +34,15 @@ export interface NewStop {
   request: CryptoPlanOrderRequest;
   /** All plans of the pair, the old stop included. */
   before: readonly CryptoPlanOrder[];
+  /** The size of the position on its side then; nothing where that wasn't known. */
+  held?: number | undefined;
 }
 
 /** What there was before the command left, where the exchange may not know the command by our name. */
 export interface Before {
   newStop?: NewStop | undefined;
-  /** What was held of the pair, as `heldIn` tells it. */
-  held?: string | undefined;
+  /** The purchases and sales of a spot order's pair, as `fillsIn` tells them. */
+  fills?: string | undefined;
 }
 
 /** As it was told last: nobody waits for a list before he buys, sells or protects. */
@@ -48,17 +50,22 @@ export function whatWasThere({ kind, request }: ExchangeCommand): Before {
   const { exchange, symbol } = request;
   if (kind === "plan") {
     const before = planOrders.last({ exchange, symbol, market: "futures" });
-    const held = heldIn(lastCryptoPositions(exchange), request);
-    return { held, newStop: before ? { request, before } : undefined };
+    return before ? { newStop: newStopOf(request, before) } : {};
   }
   const isSpot = kind === "order" && request.market === "spot";
-  return isSpot ? { held: fillsIn(spotFills.last({ exchange, symbol, market: "spot" })) } : {};
+  return isSpot ? { fills: fillsIn(spotFills.last({ exchange, symbol, market: "spot" })) } : {};
 }
+
+export const newStopOf = (request: CryptoPlanOrderRequest, before: readonly CryptoPlanOrder[]): NewStop => ({
+  request,
+  before,
+  held: heldBeside(request, lastCryptoPositions(request.exchange)),
+});
 
 /** What an exchange has of a command. "none": the exchange has nothing of it. "untold": it can't say so. */
 export type Trace = LearnedOfExchange | "none" | "untold";
 
-export async function traceOf(command: ExchangeCommand, key: string, { newStop, held }: Before = {}): Promise<Trace> {
+export async function traceOf(command: ExchangeCommand, key: string, { newStop, fills }: Before = {}): Promise<Trace> {
   const { kind, request } = command;
   const { symbol, exchange } = request;
   if (kind === "order") {
@@ -66,15 +73,15 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
     // Only of futures orders it is certain under which name the exchange has them.
     if (trace !== "none" || request.market === "futures") return trace;
     const now = fillsIn(await soonOrFailed(readFills(exchange, symbol)));
-    return isAsBefore(held, now, request, request.price);
+    return isAsBefore(fills, now, request, request.price);
   }
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
     if (!newStop) return "untold";
     if ((await plansOf(exchange, symbol)).some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
     // The price may have reached it meanwhile.
-    const now = heldIn(await readCryptoPositions(exchange), request);
-    return isAsBefore(held, now, { ...request, market: "futures" }, request.executePrice);
+    const now = heldBeside(request, await readCryptoPositions(exchange));
+    return isAsBefore(newStop.held, now, { ...request, market: "futures" }, request.executePrice);
   }
   if (isPositionPlan(command)) return positionPlanTrace(command);
   const { orderId } = request;
@@ -108,9 +115,9 @@ async function orderTrace(request: CryptoOrderRequest & { exchange: string }, ke
 }
 
 /** Nothing came of an order when as much is held as before, and none waits at its price that could be it. */
-async function isAsBefore(
-  held: string | undefined,
-  now: string | undefined,
+async function isAsBefore<T>(
+  held: T | undefined,
+  now: T | undefined,
   { exchange, market, symbol }: PairPlace,
   price: string | undefined,
 ): Promise<Trace> {
@@ -119,9 +126,12 @@ async function isAsBefore(
   return orders?.every((order) => Number(order.price) !== Number(price)) ? "none" : "untold";
 }
 
-const heldIn = (account: CryptoPositionsReply | null, { symbol, side }: CryptoPlanOrderRequest): string | undefined => {
+export const heldBeside = (
+  { symbol, side }: Pick<CryptoPlanOrderRequest, "symbol" | "side">,
+  account: CryptoPositionsReply | null,
+): number | undefined => {
   const positions = allPositions(account);
-  return positions && String(positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
+  return positions && (positions.find((one) => one.symbol === symbol && one.holdSide === side)?.size ?? 0);
 };
 
 /** Each purchase and sale counts: what was bought may have been sold again. */

@@ -6,6 +6,7 @@ import { steadyNow } from "../../../state/steady-clock";
 import { installHost, serverOf } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
+import { lastCryptoPositions, subscribeCryptoPositions } from "../positions/positions-feed";
 import { type OpenExchangeCommand, openExchangeCommands } from "./exchange-follow-up";
 import { replaceOrder } from "./replace-order";
 import { resumeExchangeCommands } from "./send-exchange-command";
@@ -318,6 +319,14 @@ describe("the old stop stays", () => {
     exchange.kept = 90;
     await move(() => (exchange = { ...exchange, stops: [95], others: [stopAt(97, "90")] }));
     expect(exchange.others).toHaveLength(1);
+  });
+
+  test("when the position was enlarged on another device, as both protect it now", async () => {
+    exchange.kept = 90;
+    const leave = subscribeCryptoPositions(() => {}, "bitget");
+    await vi.waitFor(() => expect(lastCryptoPositions("bitget")).not.toBeNull());
+    expect(await move(() => (exchange.held = 4))).toEqual([90, 95]);
+    leave();
   });
 
   test("when what lies at the price of the new one is a stop of the other side", async () => {

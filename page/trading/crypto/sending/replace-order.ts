@@ -23,6 +23,7 @@ import {
   triggerFaultOf,
 } from "./exchange-commands";
 import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
+import { newStopOf } from "./order-traces";
 import { sendExchangeCommand } from "./send-exchange-command";
 import { takenBetween } from "./taken-between";
 
@@ -89,7 +90,7 @@ async function moveStop(
   stop: PlanCommand,
   before: readonly CryptoPlanOrder[],
 ): Promise<ExchangeOutcome> {
-  const newStop = { request: stop.request, before };
+  const newStop = newStopOf(stop.request, before);
   const outcome = await sendExchangeCommand(stop, { panelId, pressedAt, replaces: cancel, newStop });
   if (outcome.result !== "done") return outcome;
   const old = before.find(({ orderId }) => String(orderId) === cancel.request.orderId);
