@@ -77,6 +77,23 @@ test.each<[string, CryptoTicket, string]>([
   expect(orderOf(asked)).toEqual({ ok: false, errorKey });
 });
 
+test.each([
+  ["spot", 100],
+  // With the leverage of a short position, 20.
+  ["futures", 2000],
+] as const)("a %s sale in USD is worth no more than it says, wherever its limit lies", (market, most) => {
+  const sold = (limitPrice: string, mid: number | null) => {
+    const form = { amount: "100", limitPrice, orderType: "limit", side: "short", spotSide: "sell" } as const;
+    const order = orderOf(ticket(form, { market, mid }));
+    return order.ok && "size" in order.body ? Number(order.body.size) : 0;
+  };
+  for (const limit of ["5000", "49999", "60000"])
+    expect(sold(limit, 50_000) * Math.max(Number(limit), 50_000)).toBeLessThanOrEqual(most);
+  expect(sold("50000", 50_000)).toBeGreaterThan(0);
+  // Without a price of now, nobody knows at which it would be filled.
+  expect(sold("5000", null)).toBe(0);
+});
+
 test("offers the leverages that the pair allows, and starts with the account's own", () => {
   expect([leverageOptions(8), leverageOptions(undefined)]).toEqual([[1, 2, 3, 5, 8], [1]]);
   const cross = (leverage: number) => ({ marginMode: "crossed", leverage: { cross: leverage } });

@@ -68,12 +68,17 @@ export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">):
   rule?.baseCoin || pair.replace(/USD.*$/, "");
 
 /** At which the size is reckoned: the limit price once it can be read, else the price now. */
-export function entryPrice({ market, form, mid }: Pick<CryptoTicket, "market" | "form" | "mid">): number | null {
+export function entryPrice({
+  market,
+  unit,
+  form,
+  mid,
+}: Pick<CryptoTicket, "market" | "unit" | "form" | "mid">): number | null {
   const limit = form.orderType === "limit" ? positiveOrNull(Number(form.limitPrice)) : null;
-  if (limit === null || mid === null) return limit ?? mid;
-  // Beyond the market it is filled at the market: a sale reckoned at "5000" for 50,000 would be ten times as large.
   const isSale = market === "spot" ? form.spotSide === "sell" : form.side === "short";
-  return isSale ? Math.max(limit, mid) : limit;
+  if (limit === null || (mid === null && isSale && unit === "usd")) return mid;
+  // Beyond the market it is filled at the market: a sale reckoned at "5000" for 50,000 would be ten times as large.
+  return isSale ? Math.max(limit, mid ?? 0) : limit;
 }
 
 /** A price typed as "112.208" for 112,208 would sell a thousand times as many coins. */
