@@ -43,7 +43,7 @@ const sources = new Set(
 );
 
 const imports = [...sources].flatMap((from) =>
-  [...readFileSync(join(ROOT, from), "utf8").matchAll(/(?:from|import)\s*\(?\s*"(\.[^"]+)"/g)].flatMap(
+  [...readFileSync(join(ROOT, from), "utf8").matchAll(/(?:from|import)\s*\(?\s*"(\.[^"]*)"/g)].flatMap(
     ([, target = ""]) => {
       const path = posix.join(posix.dirname(from), target);
       const to = [`${path}.ts`, `${path}.tsx`, `${path}/index.ts`].find((file) => sources.has(file));

@@ -4,7 +4,6 @@ import { type Calendar, createCalendar } from "./calendar";
 import { createLevels, type Levels } from "./levels";
 import { ASSETS, LISTINGS, type Listing } from "./listings";
 import { PricePath } from "./path";
-import type { Liquidation } from "./tape";
 import { Walls } from "./walls";
 
 export interface MarketOptions {
@@ -12,6 +11,15 @@ export interface MarketOptions {
   clock: Clock;
   /** Lets the markets that rest at weekends trade on, so that a test runs on any day. */
   alwaysOpen?: boolean;
+}
+
+export interface Liquidation {
+  /** The side of the position that was closed by force. */
+  side: "long" | "short";
+  price: number;
+  /** In coins. */
+  size: number;
+  time: number;
 }
 
 export interface PriceProcess extends Market {
@@ -119,9 +127,9 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
     instruments: LISTINGS,
     forced: new Map(),
     wallsOf(name) {
-      const found = listing(name);
-      if (!found) throw new Error(`No instrument is called ${name}`);
-      const known = walls.get(found.name) ?? new Walls(market, found);
+      const [found, prices] = [listing(name), path(name)];
+      if (!found || !prices) throw new Error(`No instrument is called ${name}`);
+      const known = walls.get(found.name) ?? new Walls(found, prices, seed);
       walls.set(found.name, known);
       return known;
     },

@@ -1,4 +1,4 @@
-import type { PriceProcess } from ".";
+import type { Liquidation, PriceProcess } from ".";
 import { hashText, Noise } from "./noise";
 import type { PricePath, Step } from "./path";
 
@@ -8,15 +8,6 @@ export interface Trade {
   price: number;
   size: number;
   side: "buy" | "sell";
-  time: number;
-}
-
-export interface Liquidation {
-  /** The side of the position that was closed by force. */
-  side: "long" | "short";
-  price: number;
-  /** In coins. */
-  size: number;
   time: number;
 }
 

@@ -1,6 +1,6 @@
-import type { PriceProcess } from ".";
 import type { Listing } from "./listings";
 import { hashText, Noise } from "./noise";
+import type { PricePath } from "./path";
 
 /** A very large order that stands in the book for some time. */
 export interface Wall {
@@ -27,8 +27,9 @@ export class Walls {
   private readonly spells = new Map<number, Wall[]>();
 
   constructor(
-    private readonly market: PriceProcess,
     private readonly listing: Listing,
+    private readonly prices: PricePath,
+    private readonly seed: number,
   ) {}
 
   place(wall: Wall): void {
@@ -65,9 +66,9 @@ export class Walls {
   }
 
   private make(start: number): Wall[] {
-    const { market, listing } = this;
-    const noise = new Noise(hashText(listing.name, market.seed)).at(50, start / SPELL);
-    const price = (market.path(listing.name)?.priceAt(start) ?? 0) / WALL_GRID;
+    const { listing, prices, seed } = this;
+    const noise = new Noise(hashText(listing.name, seed)).at(50, start / SPELL);
+    const price = prices.priceAt(start) / WALL_GRID;
     return Array.from({ length: WALLS_A_SPELL }, () => {
       const side = noise.uniform() < 0.5 ? "bid" : "ask";
       const distance = (side === "bid" ? -1 : 1) * price * (0.001 + 0.012 * noise.uniform());
