@@ -7,7 +7,12 @@ const define = { __LOCAL_WORLD__: "true" };
 const electron = fileURLToPath(new URL("./standins/electron/unit.ts", import.meta.url));
 
 /** They only say when a test hangs: a machine may be busy with other things, and some tests take a second on a quiet one. */
-const LIMITS = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 15_000, interval: 20 } } };
+const LIMITS = {
+  setupFiles: "scripts/patient-waits.ts",
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 15_000, interval: 20 } },
+};
 
 export default defineConfig({
   test: {
