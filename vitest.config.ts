@@ -2,6 +2,9 @@ import { availableParallelism } from "node:os";
 import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 
+// Most build machines have UTC, where a day that begins at the wrong midnight goes unseen.
+process.env.TZ = "America/New_York";
+
 // Each project takes a copy: vitest empties the one it is given.
 const define = { __LOCAL_WORLD__: "true" };
 const electron = fileURLToPath(new URL("./standins/electron/unit.ts", import.meta.url));
