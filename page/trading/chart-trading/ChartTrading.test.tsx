@@ -15,7 +15,7 @@ import { t } from "../../texts";
 import { toast, watchPlace } from "../../ui";
 import { CommandsStore } from "../commands/running-commands";
 import { dispatchCloseRequest } from "../crypto/maker/close-requests";
-import { MakerRunStore } from "../crypto/maker/maker-runs";
+import { MakerRunStore, RunsStore } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { keepRule } from "../crypto/pair/kept-rules";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
@@ -176,7 +176,7 @@ afterEach(() => {
   endPlace();
   clearCryptoCatalogue();
   for (const { id } of toast.list()) toast.dismiss(id);
-  MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
+  RunsStore.setState({ runs: {} });
   MakerEntryStore.getState().zurueck();
   CommandsStore.setState(CommandsStore.getInitialState());
   vi.unstubAllGlobals();

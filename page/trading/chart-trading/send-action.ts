@@ -2,8 +2,7 @@ import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from
 import { t } from "../../texts";
 import { formatPrice } from "../../ui";
 import { tellFault, tellOutcome } from "../commands/tell-outcome";
-import { textOfHeld } from "../crypto/maker/left-runs";
-import { makerRunKey } from "../crypto/maker/maker-runs";
+import { makerRunKey, textOfHeld } from "../crypto/maker/maker-runs";
 import { MakerEntryStore } from "../crypto/maker-store";
 import { type OrderCheck, validateFuturesOrder, validatePlanOrder } from "../crypto/order-rules";
 import { type HoldSide, openSize } from "../crypto/orders/order-lines";

@@ -6,6 +6,7 @@ import { useT } from "../../texts";
 import { Badge, Cut, classes, fittingColumns, isCompactIn, Table, useRoom } from "../../ui";
 import { useMovedRows } from "../../ui/use-moved-rows";
 import { formatSigned, sumFinite } from "../crypto/figures";
+import { RunLines } from "../crypto/maker/RunLines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
 import { PositionsStatusHint } from "../crypto/positions/PositionsStatusHint";
 import { useRiskGates } from "../crypto/risk/use-risk-gates";
@@ -13,7 +14,6 @@ import { AccountLine } from "./AccountLine";
 import { CloseQuestion } from "./CloseQuestion";
 import type { SectionNow, Share } from "./close-share";
 import { positionColumns, SPARED } from "./position-columns";
-import { RunLine } from "./RunLine";
 import styles from "./Section.module.css";
 
 interface Props {
@@ -51,7 +51,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   }, [t, panelId, exchange, room, moved]);
   const detail = (position: CryptoPosition) => (
     <>
-      <RunLine exchange={exchange} position={position} />
+      <RunLines exchange={exchange} position={position} />
       {asked?.position === rowKey(position) && (
         <CloseQuestion
           panelId={panelId}

@@ -16,11 +16,11 @@ import {
   netRealizedPnl,
   sumFinite,
 } from "../crypto/figures";
-import { MakerRunStore, makerOutcome, makerRunKey } from "../crypto/maker/maker-runs";
+import { makerOutcome, makerRunKey, noteRun } from "../crypto/maker/maker-runs";
+import { RunLines } from "../crypto/maker/RunLines";
 import { refreshCryptoPositions } from "../crypto/positions/positions-feed";
 import { CryptoPositionsSections } from "./CryptoPositionsSections";
 import { closingShare } from "./close-share";
-import { RunLine } from "./RunLine";
 
 const LONG = { symbol: "BTCUSDT", holdSide: "long", size: 0.02, available: 0.015 } as CryptoPosition;
 const RULE = { pricePrecision: 1, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, sizeStep: 0.001 };
@@ -107,11 +107,9 @@ test("a position of which a third waits in another order isn't called closed", a
 
 test("how the close of an earlier position ended is not told of the one that is open now", () => {
   const end = { art: "beendet", grund: "zeit", orderOffen: false } as const;
-  MakerRunStore.getState().meldeAusgang(
-    makerRunKey("bitget", "BTCUSDT", "long"),
-    makerOutcome(end, "0.02", 1, "close", "5"),
-  );
+  const outcome = makerOutcome(end, "0.02", 1, "close", "5");
+  noteRun("r1", { key: makerRunKey("bitget", "BTCUSDT", "long"), outcome });
   const lineOf = (cTime: string) =>
-    render(createElement(RunLine, { exchange: "bitget", position: { ...LONG, cTime } })).container.textContent;
+    render(createElement(RunLines, { exchange: "bitget", position: { ...LONG, cTime } })).container.textContent;
   expect([lineOf("5"), lineOf("9")]).toEqual([expect.stringContaining("Geduld"), ""]);
 });

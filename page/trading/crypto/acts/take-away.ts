@@ -1,8 +1,7 @@
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui/decimal";
 import { formatCryptoPrice } from "../figures";
-import { runsAt } from "../maker/left-runs";
-import { isBeyond, makerRunKey } from "../maker/maker-runs";
+import { isBeyond, makerRunKey, runsAt, stopRun } from "../maker/maker-runs";
 import { type ChartOrderLine, type ChartPlanLine, openSize } from "../orders/order-lines";
 import type { CancelCommand } from "../sending/exchange-commands";
 import { pressExchangeCommand } from "../sending/send-exchange-command";
@@ -28,7 +27,7 @@ interface Asker {
  */
 export function takeAway(order: WaitingOrder, { panelId, ask }: Asker): void {
   const run = order.line && runOfOrder(order.cancel.request, order.line);
-  if (run) run.stop();
+  if (run) stopRun(run.id);
   else ask(() => cancel(order, panelId));
 }
 

@@ -9,7 +9,7 @@ import { installHost, serverOf } from "../../../state/test-host";
 import type { Connection } from "../../../state/types";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { toast, watchPlace } from "../../../ui";
-import { MakerRunStore } from "../maker/maker-runs";
+import { RunsStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { startOrderRun } from "../sending/start-order-run";
 
@@ -150,7 +150,7 @@ export function testAccount() {
       clearCryptoCatalogue();
       BrokerStore.getState().resetBrokerAuswahl();
       for (const { id } of toast.list()) toast.dismiss(id);
-      MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {}, preise: {} });
+      RunsStore.setState({ runs: {} });
       MakerEntryStore.getState().zurueck();
       vi.unstubAllGlobals();
     },

@@ -4,7 +4,8 @@ import { installHost, serverOf } from "../../../state/test-host";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { type CloseRequest, registerCloseRequestHandler } from "./close-requests";
 import { MakerToastStack } from "./MakerToastStack";
-import { immediateCloseIntents, type MakerRunOutcome, MakerRunStore, makerRunStoppers } from "./maker-runs";
+import { makerRunStoppers, noteRun, RunsStore, runOf } from "./maker-runs";
+import type { MakerRunOutcome } from "./run-types";
 
 const KEY = "bitget|BTCUSDT|long";
 const ABORTED: Omit<MakerRunOutcome, "zeitMs"> = {
@@ -29,7 +30,7 @@ let takes: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  MakerRunStore.setState({ belegt: {}, preise: {}, fortschritt: {}, ausgang: {} });
+  RunsStore.setState({ runs: {} });
   closes.length = 0;
   takes = true;
   orders.length = 0;
@@ -51,20 +52,26 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   ends();
-  immediateCloseIntents.clear();
   vi.useRealTimers();
 });
 
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 const end = (outcome: Partial<MakerRunOutcome>, key = KEY) =>
-  act(() => MakerRunStore.getState().meldeAusgang(key, { ...ABORTED, zeitMs: Date.now(), ...outcome }));
+  act(() =>
+    noteRun("r1", {
+      ...runOf("r1"),
+      key,
+      outcome: { ...ABORTED, zeitMs: Date.now(), ...outcome },
+      progress: undefined,
+    }),
+  );
 
 function showRunning() {
   const stop = vi.fn();
-  makerRunStoppers.set(KEY, stop);
+  makerRunStoppers.set("r1", stop);
   const progress = { orderPreis: 64_000.1, schritte: 2, restMenge: "0.6", ort: "server", aktion: "close" } as const;
-  MakerRunStore.getState().meldeFortschritt(KEY, { ...progress, startMs: Date.now() - 30_000 });
+  noteRun("r1", { key: KEY, progress: { ...progress, startMs: Date.now() - 30_000 } });
   render(<MakerToastStack />);
   return stop;
 }
@@ -88,7 +95,7 @@ test("the rest is closed at once only when no order is left, without a second qu
   end({});
   const rest = { exchange: "bitget", symbol: "BTCUSDT", holdSide: "long", cTime: null, menge: "0.6", sofort: true };
   expect(closes).toEqual([rest]);
-  expect(MakerRunStore.getState().ausgang).toEqual({});
+  expect(RunsStore.getState().runs).toEqual({});
 });
 
 test.each<[string, Partial<MakerRunOutcome>, number]>([

@@ -5,8 +5,10 @@ import { Badge, IconButton, plainNumber, useWindowSeen } from "../../../ui";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { ConfirmedButton } from "./ConfirmedButton";
 import { closeRestNow, placeOfRun, takeCloseIntent } from "./immediate-close";
+import { dismissEnd } from "./left-runs";
 import styles from "./MakerToastStack.module.css";
-import { isUnknownEnd, type MakerRunOutcome, MakerRunStore, needsOrderCheck, UNDELIVERED_STOP } from "./maker-runs";
+import { isUnknownEnd, needsOrderCheck } from "./maker-runs";
+import { type MakerRunOutcome, UNDELIVERED_STOP } from "./run-types";
 import { type PositionLeft, usePositionLeft } from "./use-position-left";
 import { useRunNames } from "./use-run-names";
 
@@ -15,11 +17,12 @@ const FILLED_SHOWN_MS = 6000;
 const TONES = { gefuellt: "success", teilgefuellt: "warning", nicht_gefuellt: "warning", fehler: "danger" } as const;
 
 interface OutcomeToastProps {
+  id: string;
   runKey: string;
   outcome: MakerRunOutcome;
 }
 
-export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
+export function OutcomeToast({ id, runKey, outcome }: OutcomeToastProps) {
   const t = useT();
   const names = useRunNames(runKey);
   const isSeen = useWindowSeen();
@@ -29,20 +32,20 @@ export function OutcomeToast({ runKey, outcome }: OutcomeToastProps) {
   /** All of that side was to be closed while the run still opened more of it. */
   const [wantsOut, setWantsOut] = useState(false);
   const { art, zeitMs } = outcome;
-  const dismiss = () => MakerRunStore.getState().ausgangWeg(runKey);
+  const dismiss = () => dismissEnd(id);
   const closeNow = (rest: Parameters<typeof closeRestNow>[1] = outcome) => {
     const result = closeRestNow(runKey, rest);
     setClosed(result);
     if (result === "ok") dismiss();
   };
-  useEffect(() => setClosed(null), [runKey, zeitMs]);
+  useEffect(() => setClosed(null), [zeitMs]);
   useEffect(() => {
     // What was free of the position is still on its way.
     if (isClosing) return;
-    const intent = takeCloseIntent(runKey, outcome);
+    const intent = takeCloseIntent(id, outcome);
     if (intent === "close") closeNow();
     if (intent === "tell") setWantsOut(true);
-  }, [runKey, zeitMs, isClosing]);
+  }, [id, zeitMs, isClosing]);
 
   const position = usePositionLeft(runKey, outcome, wantsOut);
   // Whatever is open there later is none of the run's.

@@ -5,25 +5,21 @@ import { useNow } from "../../../state/use-now";
 import { useT } from "../../../texts";
 import { Badge, Button, formatAge, formatPrice } from "../../../ui";
 import { ConfirmedButton } from "./ConfirmedButton";
-import { leaveAtOnce } from "./left-runs";
 import styles from "./MakerToastStack.module.css";
-import { heardOfRun, type MakerRunProgress } from "./maker-runs";
+import { heardOfRun, leaveAtOnce, stopRun } from "./maker-runs";
+import type { MakerRunProgress } from "./run-types";
 import { useRunNames } from "./use-run-names";
 
 /** A run tells of itself every few seconds: after this, what is shown is old. */
 const OLD_AFTER_MS = 10_000;
 
 interface RunningToastProps {
-  /** Under which it is heard of. */
   id: string;
   runKey: string;
   progress: MakerRunProgress;
-  /** It holds its key no more: another run may be what a close for that key is about. */
-  isLeft?: boolean;
-  onStop(): void;
 }
 
-export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: RunningToastProps) {
+export function RunningToast({ id, runKey, progress }: RunningToastProps) {
   const t = useT();
   const now = useNow();
   const [isStopping, setStopping] = useState(false);
@@ -32,7 +28,7 @@ export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: R
   const { aktion, ort, orderPreis, schritte, restMenge, startMs } = progress;
   const stop = () => {
     setStopping(true);
-    onStop();
+    stopRun(id);
   };
   return (
     <section className={styles.toast} data-tone="info" role="status" aria-live="off">
@@ -61,7 +57,7 @@ export function RunningToast({ id, runKey, progress, isLeft = false, onStop }: R
         <div className={styles.warning}>{t("positions.lastSeen", { age: formatAge(silentMs) })}</div>
       )}
       <div className={styles.buttons}>
-        {aktion === "close" && !isLeft && (
+        {aktion === "close" && (
           <ConfirmedButton
             label={t("makerLauf.sofortWaehrend")}
             hint={t("makerLauf.sofortWaehrendHint")}

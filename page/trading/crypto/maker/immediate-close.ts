@@ -2,14 +2,8 @@ import type { CommandPlace } from "../../commands/running-commands";
 import { accountOf } from "../sending/exchange-commands";
 import { dispatchCloseRequest } from "./close-requests";
 import { closeUnseen } from "./close-unseen";
-import {
-  immediateCloseIntents,
-  isRecentAbortedClose,
-  isRecentEnd,
-  type MakerRunOutcome,
-  needsOrderCheck,
-  parseMakerRunKey,
-} from "./maker-runs";
+import { changeRun, isRecentAbortedClose, isRecentEnd, needsOrderCheck, parseMakerRunKey, runOf } from "./maker-runs";
+import type { MakerRunOutcome } from "./run-types";
 
 /** Where commands for the run's side go. */
 export function placeOfRun(runKey: string): CommandPlace {
@@ -33,9 +27,9 @@ export function closeRestNow(
  * What the user's word of a moment ago means for this end. It counts once. The rest of a close goes out by itself, but never
  * while an order may be left; what a purchase got is only told, as nobody has seen that size yet.
  */
-export function takeCloseIntent(runKey: string, outcome: MakerRunOutcome): "close" | "tell" | null {
-  const since = immediateCloseIntents.get(runKey);
-  immediateCloseIntents.delete(runKey);
+export function takeCloseIntent(id: string, outcome: MakerRunOutcome): "close" | "tell" | null {
+  const { leftAt: since } = runOf(id) ?? {};
+  if (since) changeRun(id, { leftAt: undefined });
   if (outcome.aktion === "open") return isRecentEnd(outcome, since) ? "tell" : null;
   return isRecentAbortedClose(outcome, since) && !needsOrderCheck(outcome) ? "close" : null;
 }

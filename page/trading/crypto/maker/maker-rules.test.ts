@@ -5,17 +5,16 @@ import { ProtokollStore } from "../../commands/protocol-store";
 import { dispatchCloseRequest, registerCloseRequestHandler } from "./close-requests";
 import {
   isRecentAbortedClose,
-  type MakerRunOutcome,
   MakerRunStore,
   makerMode,
   makerRunKey,
   needsOrderCheck,
+  noteRun,
   recordMakerFailure,
-  UNDELIVERED_STOP,
 } from "./maker-runs";
 import { formatOrderSize, isPostOnlyRejection, makerStep, makerTargetPrice } from "./maker-step";
 import { failureText, textsOf } from "./run-errors";
-import { MAKER_END_REASONS } from "./run-types";
+import { MAKER_END_REASONS, type MakerRunOutcome, UNDELIVERED_STOP } from "./run-types";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -80,34 +79,23 @@ const outcome: MakerRunOutcome = {
   aktion: "close",
 };
 
-test("one run for a key at a time, until its outcome or until a start has died", () => {
-  const { reservieren, meldeFortschritt, meldeAusgang } = MakerRunStore.getState();
+test("what failed before it began is told, unless a run goes on there or an order may lie there", () => {
   const key = makerRunKey("bitget", "BTCUSDT", "long");
-  expect([reservieren(""), reservieren(key), reservieren(key)]).toEqual([false, true, false]);
-  vi.advanceTimersByTime(10_000);
-  expect(reservieren(key)).toBe(true);
-  meldeFortschritt(key, { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "open" });
-  vi.advanceTimersByTime(10_000_000);
-  expect(reservieren(key)).toBe(false);
-
+  const told = () => MakerRunStore.getState().ausgang[key];
+  const progress = { orderPreis: 1, schritte: 0, restMenge: "1", startMs: 0, ort: "server", aktion: "open" } as const;
+  noteRun("r1", { key, progress });
   recordMakerFailure(key, "refused", "open", "1");
-  expect(MakerRunStore.getState().ausgang[key]).toBeUndefined();
+  expect([told(), MakerRunStore.getState().fortschritt[key]]).toEqual([undefined, progress]);
   expect(ProtokollStore.getState().eintraege[0]).toMatchObject({ wo: "bitget BTCUSDT long", text: "refused" });
 
   const unknown = { ...outcome, grund: "zustand_unbekannt" } as const;
-  meldeAusgang(key, unknown);
+  noteRun("r1", { key, outcome: unknown });
   recordMakerFailure(key, "refused", "close", "1");
-  expect(MakerRunStore.getState().ausgang[key]).toBe(unknown);
+  expect(told()).toBe(unknown);
 
-  meldeAusgang(key, outcome);
-  expect(MakerRunStore.getState()).toMatchObject({
-    belegt: {},
-    preise: {},
-    fortschritt: {},
-    ausgang: { [key]: outcome },
-  });
-  reservieren(key);
-  expect(MakerRunStore.getState().ausgang).toEqual({});
+  noteRun("r1", { key, outcome });
+  recordMakerFailure(key, "refused", "close", "1");
+  expect(told()).toMatchObject({ art: "fehler", text: "refused" });
 });
 
 test("a close follows a stopped run only while that is fresh and nothing may be left in the market", () => {

@@ -1,121 +1,120 @@
+import { newClientId } from "../../../state/client-id";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { createStore } from "../../../state/storage/create-store";
+import { t } from "../../../texts";
 import { logProtokoll } from "../../commands/protocol-store";
 import { makerOrderSide } from "./maker-step";
-import type { MakerAction, MakerEndReason, MakerFinalReport, MakerPlace, MakerSide } from "./run-types";
+import {
+  type MakerAction,
+  type MakerFinalReport,
+  type MakerRunOutcome,
+  type MakerRunProgress,
+  type MakerSide,
+  UNDELIVERED_STOP,
+} from "./run-types";
 
-export interface MakerRunProgress {
-  orderPreis: number | null;
-  /** How far from the market its order has lain in all. */
-  fernster?: number;
-  /** How often the order was moved. */
-  schritte: number;
-  restMenge: string;
-  startMs: number;
-  ort: MakerPlace;
-  aktion: MakerAction;
-}
-
-export interface MakerRunOutcome {
-  art: "gefuellt" | "teilgefuellt" | "fehler" | "nicht_gefuellt";
-  grund: MakerEndReason | "gefuellt";
-  orderOffen: boolean;
-  schritte: number;
-  /** What was still open when the run last told of itself. */
-  menge: string;
-  /** What the run was to fill, where that is another amount. */
-  auftrag?: string;
-  zeitMs: number;
-  aktion: MakerAction;
-  gefuellt?: string;
-  rest?: string;
-  text?: string;
-  /** When the position that it was to close was opened: a later one of the same side isn't meant. */
-  cTime?: CryptoPosition["cTime"];
+/** A maker run as this page knows it: since it began or was heard of, until the user has read how it ended. */
+export interface MakerRun {
+  key: string;
+  /** While it goes on. */
+  progress?: MakerRunProgress | undefined;
+  /** When the user said that he wants all of its side closed at the market price. */
+  leftAt?: number | undefined;
+  /** What was told of its end last. */
+  outcome?: MakerRunOutcome | undefined;
+  /** The user has taken that notice away. */
+  isRead?: boolean;
 }
 
 type ByRun<T> = Readonly<Record<string, T>>;
 
-interface MakerRunState {
-  /** When the key was reserved, until the run's outcome. */
-  belegt: ByRun<number>;
-  /** Of the run's order in the market. */
-  preise: ByRun<number | null>;
-  fortschritt: ByRun<MakerRunProgress>;
-  /** Until the user has dismissed it. */
-  ausgang: ByRun<MakerRunOutcome>;
-  /** To be called right before a run starts, never before a question to the user. */
-  reservieren(key: string): boolean;
-  meldePreis(key: string, preis: number | null): void;
-  meldeFortschritt(key: string, progress: MakerRunProgress): void;
-  meldeAusgang(key: string, outcome: MakerRunOutcome): void;
-  ausgangWeg(key: string): void;
-  freigeben(key: string): void;
-  /** Newest first. */
-  offeneAusgaenge(): (MakerRunOutcome & { key: string })[];
-  laeuft(key: string): boolean;
+/** By their ids. What must outlive the page stands in `OpenRunsStore`. */
+export const RunsStore = createStore<{ runs: ByRun<MakerRun> }>(() => ({ runs: {} }));
+
+export const runOf = (id: string): MakerRun | undefined => RunsStore.getState().runs[id];
+
+export const noteRun = (id: string, run: MakerRun): void =>
+  RunsStore.setState(({ runs }) => ({ runs: { ...runs, [id]: run } }));
+
+export function changeRun(id: string, patch: Partial<MakerRun>): void {
+  const run = runOf(id);
+  if (run) noteRun(id, { ...run, ...patch });
 }
 
-/** A start that died before it told anything must not hold its key for good. */
-const STALE_AFTER_MS = 10_000;
+export const forgetRun = (id: string): void => RunsStore.setState(({ runs: { [id]: _gone, ...runs } }) => ({ runs }));
 
-/** Those whose notice the user has taken away himself. */
-export const readOutcomes = new WeakSet<MakerRunOutcome>();
-
-/** The maker runs of the whole page: one at a time for each side of a pair, whatever view it was started from. */
-export const MakerRunStore = createStore<MakerRunState>((set, get) => ({
-  belegt: {},
-  preise: {},
-  fortschritt: {},
-  ausgang: {},
-  reservieren: (key) => {
-    const { belegt, fortschritt, ausgang } = get();
-    const since = belegt[key];
-    const isFresh = since !== undefined && Math.abs(Date.now() - since) < STALE_AFTER_MS;
-    if (!key || (since !== undefined && (fortschritt[key] || isFresh))) return false;
-    set({ belegt: { ...belegt, [key]: Date.now() }, ausgang: without(ausgang, key) });
-    return true;
-  },
-  meldePreis: (key, preis) =>
-    set((state) => (state.preise[key] === preis ? state : { preise: { ...state.preise, [key]: preis } })),
-  meldeFortschritt: (key, progress) =>
-    set((state) =>
-      saysTheSame(state.fortschritt[key], progress)
-        ? state
-        : { fortschritt: { ...state.fortschritt, [key]: goneOn(key, state.fortschritt[key], progress) } },
-    ),
-  meldeAusgang: (key, outcome) =>
-    set((state) => ({ ...withoutRun(state, key), ausgang: { ...state.ausgang, [key]: outcome } })),
-  ausgangWeg: (key) =>
-    set((state) => {
-      const outcome = state.ausgang[key];
-      if (!outcome) return state;
-      readOutcomes.add(outcome);
-      return { ausgang: without(state.ausgang, key) };
-    }),
-  freigeben: (key) => set((state) => withoutRun(state, key)),
-  offeneAusgaenge: () =>
-    Object.entries(get().ausgang)
-      .map(([key, outcome]) => ({ ...outcome, key }))
-      .sort((a, b) => b.zeitMs - a.zeitMs),
-  laeuft: (key) => get().belegt[key] !== undefined,
-}));
-
-/** By run key: how to stop the run. */
+/** By id, of the runs that this page follows: how to stop them. */
 export const makerRunStoppers = new Map<string, () => void>();
 
-/** By run key: when the user said that all is to be closed at the market price, whatever a run there does. */
-export const immediateCloseIntents = new Map<string, number>();
-
-/** By run: when it last told where it stands, by the steady clock. Kept apart: views must not render at every sign of life. */
+/** By id: when it last told where it stands, by the steady clock. Kept apart: views must not render at every sign of life. */
 export const heardOfRun = new Map<string, number>();
 
-export function stopMakerRun(key: string): void {
+export function stopRun(id: string): void {
   try {
-    makerRunStoppers.get(key)?.();
+    makerRunStoppers.get(id)?.();
   } catch (error) {
     console.warn("[maker] stop failed:", error);
   }
+}
+
+export type GoingRun = MakerRun & { id: string; progress: MakerRunProgress };
+
+/** Those that go on, at one side of a pair or at all. */
+export const goingRuns = (runs: ByRun<MakerRun>, key?: string): GoingRun[] =>
+  Object.entries(runs).flatMap(([id, run]) =>
+    run.progress && (key === undefined || run.key === key) ? [{ ...run, id, progress: run.progress }] : [],
+  );
+
+export const runsAt = (key: string): GoingRun[] => goingRuns(RunsStore.getState().runs, key);
+
+/** The user wants all of the side closed. A run's rest is seen to when it has stopped. */
+export function leaveAtOnce(key: string): void {
+  for (const { id } of runsAt(key)) {
+    changeRun(id, { leftAt: Date.now() });
+    stopRun(id);
+  }
+}
+
+/** The same for a position of which nothing is free: false where no run is closing it. */
+export function hurryClose(key: string): boolean {
+  const isClosing = runsAt(key).some(({ progress }) => progress.aktion === "close");
+  if (isClosing) leaveAtOnce(key);
+  return isClosing;
+}
+
+/** Why no other run can start there. */
+export const textOfHeld = (key: string): string =>
+  t(runsAt(key).some(({ progress }) => progress.aktion === "open") ? "maker.laeuftSchon" : "maker.schliesstSchon");
+
+/** What was said there of earlier ends is over, unless something of them may still be in the market. */
+export const forgetEnds = (key: string): void =>
+  RunsStore.setState(({ runs }) => ({
+    runs: Object.fromEntries(
+      Object.entries(runs).filter(
+        ([, { key: of, progress, outcome }]) => of !== key || progress || !outcome || needsOrderCheck(outcome),
+      ),
+    ),
+  }));
+
+/** The same by run key. */
+export const MakerRunStore = createStore(() => byKey({}));
+RunsStore.subscribe(({ runs }) => MakerRunStore.setState(byKey(runs)));
+
+function byKey(runs: ByRun<MakerRun>) {
+  const going = goingRuns(runs);
+  const ofGoing = <T>(field: (progress: MakerRunProgress) => T): ByRun<T> =>
+    Object.fromEntries(going.map(({ key, progress }) => [key, field(progress)]));
+  const ended = Object.values(runs).flatMap(({ key, outcome, isRead }) =>
+    outcome && !isRead ? [{ key, outcome }] : [],
+  );
+  return {
+    belegt: ofGoing(({ startMs }) => startMs),
+    preise: ofGoing(({ orderPreis }) => orderPreis),
+    fortschritt: ofGoing((progress) => progress),
+    ausgang: Object.fromEntries(
+      ended.sort((a, b) => a.outcome.zeitMs - b.outcome.zeitMs).map(({ key, outcome }) => [key, outcome]),
+    ) as ByRun<MakerRunOutcome>,
+  };
 }
 
 export const makerRunKey = (exchange: string, symbol: string, seite: MakerSide): string =>
@@ -174,13 +173,13 @@ export function recordMakerFailure(
 ): void {
   if (!key) return;
   logProtokoll("fehler", protocolPlaceOf(key), text, { menge });
-  const { belegt, fortschritt, ausgang, meldeAusgang } = MakerRunStore.getState();
-  const last = ausgang[key];
-  if (belegt[key] !== undefined || fortschritt[key] || (last && needsOrderCheck(last))) return;
-  meldeAusgang(key, makerOutcome({ art: "fehler", text }, menge, 0, aktion, cTime));
+  const isHeld = Object.values(RunsStore.getState().runs).some(
+    (run) => run.key === key && (run.progress || (run.outcome && !run.isRead && needsOrderCheck(run.outcome))),
+  );
+  if (isHeld) return;
+  forgetEnds(key);
+  noteRun(newClientId(), { key, outcome: makerOutcome({ art: "fehler", text }, menge, 0, aktion, cTime) });
 }
-
-export const UNDELIVERED_STOP = "stopp_nicht_zugestellt";
 
 /** Something may still be in the market: the user must look, and nothing may be closed by itself. */
 export const needsOrderCheck = ({ art, grund, orderOffen, text }: MakerRunOutcome): boolean =>
@@ -203,32 +202,8 @@ export function isRecentAbortedClose(outcome: MakerRunOutcome, sinceMs: number |
   return aktion === "close" && isAborted && isRecentEnd(outcome, sinceMs);
 }
 
-/** What a run tells next. */
-export function goneOn(key: string, last: MakerRunProgress | undefined, next: MakerRunProgress): MakerRunProgress {
-  const { orderPreis, startMs, aktion } = next;
-  const before = last?.startMs === startMs ? last.fernster : undefined;
-  const fernster = orderPreis === null || (before && isBeyond(key, aktion, before, orderPreis)) ? before : orderPreis;
-  return fernster === undefined ? next : { ...next, fernster };
-}
-
 /** Whether a run's order would lie further from the market at that price than at the other one. */
 export function isBeyond(key: string, aktion: MakerAction, price: number, other: number): boolean {
   const buys = makerOrderSide(parseMakerRunKey(key)?.seite ?? "long", aktion) === "long";
   return buys ? price < other : price > other;
-}
-
-function saysTheSame(last: MakerRunProgress | undefined, next: MakerRunProgress): boolean {
-  const fields = ["orderPreis", "schritte", "restMenge", "ort", "aktion"] as const;
-  return last !== undefined && fields.every((field) => last[field] === next[field]);
-}
-
-const withoutRun = ({ belegt, preise, fortschritt }: MakerRunState, key: string) => ({
-  belegt: without(belegt, key),
-  preise: without(preise, key),
-  fortschritt: without(fortschritt, key),
-});
-
-function without<T>(map: ByRun<T>, key: string): ByRun<T> {
-  const { [key]: _gone, ...left } = map;
-  return left;
 }

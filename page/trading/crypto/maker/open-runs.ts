@@ -1,7 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { storedCommands } from "../../commands/stored-commands";
-import type { MakerRunOutcome } from "./maker-runs";
-import type { MakerAction, PlacedOrder } from "./run-types";
+import type { MakerAction, MakerRunOutcome, PlacedOrder } from "./run-types";
 import type { ServerRunName } from "./server-run";
 
 /** A run of which something may still be in the market. */
@@ -20,6 +19,8 @@ export interface OpenRun {
   isStopWanted?: boolean;
   /** The user has seen that its order lies in the market, and wants to hear no more of it. */
   isDismissed?: boolean;
+  /** What stood there then. */
+  read?: MakerRunOutcome | undefined;
   /** Why it ended, once it has. */
   grund?: MakerRunOutcome["grund"];
 }

@@ -1,7 +1,7 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { type Lookup, t } from "../../../texts";
 import { tradeErrorKeyOf } from "../trade-errors";
-import { UNDELIVERED_STOP } from "./maker-runs";
+import { UNDELIVERED_STOP } from "./run-types";
 
 /** For the user. Where a call has failed with a mere status or code, that has a text of its own. */
 export function messageOf(error: unknown): string {

@@ -1,6 +1,56 @@
+import { steadyNow } from "../../../state/steady-clock";
 import { logProtokoll } from "../../commands/protocol-store";
-import { isUnknownEnd, type MakerRunOutcome, protocolPlaceOf } from "./maker-runs";
-import type { MakerAction, MakerFinalReport, MakerPlace, MakerRunReport } from "./run-types";
+import {
+  changeRun,
+  heardOfRun,
+  isBeyond,
+  isUnknownEnd,
+  makerOutcome,
+  noteRun,
+  protocolPlaceOf,
+  runOf,
+} from "./maker-runs";
+import type { OpenRun } from "./open-runs";
+import type { MakerAction, MakerFinalReport, MakerPlace, MakerRunOutcome, MakerRunReport } from "./run-types";
+
+type Going = Extract<MakerRunReport, { art: "laeuft" }>;
+
+/** Where the run stands, for whoever shows it, and for the protocol where that is new. */
+export function tellProgress(id: string, report: Going): void {
+  const { key, progress: last } = runOf(id) ?? {};
+  if (!key || !last) return;
+  heardOfRun.set(id, steadyNow());
+  const { anpassungen: schritte, restMenge } = report;
+  const orderPreis = Number.isFinite(report.orderPreis) ? report.orderPreis : null;
+  const { fernster: before, aktion } = last;
+  const fernster = orderPreis !== null && !(before && isBeyond(key, aktion, before, orderPreis)) ? orderPreis : before;
+  const isStep = schritte !== last.schritte || restMenge !== last.restMenge || (!before && fernster);
+  if (isStep) logStep(key, report);
+  if (isStep || orderPreis !== last.orderPreis)
+    changeRun(id, { progress: { ...last, orderPreis, schritte, restMenge, ...(fernster && { fernster }) } });
+}
+
+/**
+ * How the run has ended, or what has become of an order that it left in the market. Whoever has read that one lies there
+ * hears of it again only when more of it is filled. That is always told.
+ */
+export function tellEnd(
+  id: string,
+  { key, menge: auftrag, aktion, cTime, ...run }: OpenRun,
+  report: MakerFinalReport,
+): MakerRunOutcome {
+  const { progress, outcome: last, isRead = false, leftAt } = runOf(id) ?? {};
+  const { restMenge: menge, schritte } = progress ?? { restMenge: auftrag, schritte: run.schritte };
+  const outcome = { ...makerOutcome(report, menge, schritte, aktion, cTime), ...(menge !== auftrag && { auftrag }) };
+  if (last && saysTheSame(last, outcome)) {
+    changeRun(id, { progress: undefined });
+    return last;
+  }
+  logEnd(key, report, menge);
+  const isFilled = outcome.art === "gefuellt" || (last !== undefined && last.rest !== outcome.rest);
+  noteRun(id, { key, outcome, leftAt, isRead: isRead && !isFilled });
+  return outcome;
+}
 
 /** What the action protocol says of a run. */
 export function logStart(key: string, aktion: MakerAction, menge: string, ort: MakerPlace): void {
@@ -8,7 +58,7 @@ export function logStart(key: string, aktion: MakerAction, menge: string, ort: M
   logProtokoll("klick", protocolPlaceOf(key), text, { menge, wo: ort });
 }
 
-export function logStep(key: string, report: Extract<MakerRunReport, { art: "laeuft" }>): void {
+function logStep(key: string, report: Going): void {
   const { orderPreis, anpassungen, restMenge } = report;
   const text = anpassungen > 0 ? "Limit-Order nachgezogen" : "Limit-Order gesetzt";
   logProtokoll("order", protocolPlaceOf(key), text, {
@@ -18,7 +68,7 @@ export function logStep(key: string, report: Extract<MakerRunReport, { art: "lae
   });
 }
 
-export const logEnd = (key: string, report: MakerFinalReport, menge: string): void =>
+const logEnd = (key: string, report: MakerFinalReport, menge: string): void =>
   logProtokoll(...endEntry(report, menge, protocolPlaceOf(key)));
 
 function endEntry(report: MakerFinalReport, menge: string, wo: string): Parameters<typeof logProtokoll> {
@@ -37,11 +87,7 @@ function endEntry(report: MakerFinalReport, menge: string, wo: string): Paramete
 }
 
 /** The same but for the moment: nothing new for the user. */
-export const saysTheSame = (last: MakerRunOutcome | undefined, next: MakerRunOutcome): boolean =>
-  last !== undefined &&
-  next.art !== "gefuellt" &&
-  !isUnknownEnd(last) &&
-  last.orderOffen === next.orderOffen &&
-  last.rest === next.rest;
+const saysTheSame = (last: MakerRunOutcome, next: MakerRunOutcome): boolean =>
+  next.art !== "gefuellt" && !isUnknownEnd(last) && last.orderOffen === next.orderOffen && last.rest === next.rest;
 
 const yesNo = (value: boolean) => (value ? "ja" : "nein");

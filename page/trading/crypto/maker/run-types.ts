@@ -1,3 +1,4 @@
+import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { MakerEntrySettings } from "../maker-store";
 
 /** Why a run ended without filling its amount. */
@@ -67,6 +68,39 @@ export interface PlacedOrder {
 
 /** Whether the run goes on on the server, or in this window only. */
 export type MakerPlace = "server" | "terminal";
+
+export interface MakerRunProgress {
+  orderPreis: number | null;
+  /** How far from the market its order has lain in all. */
+  fernster?: number;
+  /** How often the order was moved. */
+  schritte: number;
+  restMenge: string;
+  startMs: number;
+  ort: MakerPlace;
+  aktion: MakerAction;
+}
+
+export interface MakerRunOutcome {
+  art: "gefuellt" | "teilgefuellt" | "fehler" | "nicht_gefuellt";
+  grund: MakerEndReason | "gefuellt";
+  orderOffen: boolean;
+  schritte: number;
+  /** What was still open when the run last told of itself. */
+  menge: string;
+  /** What the run was to fill, where that is another amount. */
+  auftrag?: string;
+  zeitMs: number;
+  aktion: MakerAction;
+  gefuellt?: string;
+  rest?: string;
+  text?: string;
+  /** When the position that it was to close was opened: a later one of the same side isn't meant. */
+  cTime?: CryptoPosition["cTime"];
+}
+
+/** The text of a failure: the run may go on. */
+export const UNDELIVERED_STOP = "stopp_nicht_zugestellt";
 
 export type FollowSettings = Pick<
   MakerEntrySettings,

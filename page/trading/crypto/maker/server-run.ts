@@ -5,7 +5,6 @@ import type { ServerMakerRun } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
 import { resultOf } from "../trade-errors";
 import { startLocalMakerRun } from "./futures-orders";
-import { UNDELIVERED_STOP } from "./maker-runs";
 import { messageOf } from "./run-errors";
 import {
   followSettings,
@@ -15,6 +14,7 @@ import {
   type MakerPlace,
   type MakerRunReport,
   type MakerRunRequest,
+  UNDELIVERED_STOP,
 } from "./run-types";
 
 export const MAKER_SERVER_POLL_MS = 1500;

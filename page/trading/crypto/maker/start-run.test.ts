@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import { installHost } from "../../../state/test-host";
 import { MAKER_ENTRY_DEFAULTS } from "../maker-store";
-import { type MakerRunOutcome, needsOrderCheck } from "./maker-runs";
-import type { MakerAction, MakerRunReport } from "./run-types";
+import { needsOrderCheck } from "./maker-runs";
+import type { MakerAction, MakerRunOutcome, MakerRunReport } from "./run-types";
 import { testExchange } from "./test-exchange";
 
 const KEY = "bitget|BTCUSDT|long";
@@ -37,8 +37,8 @@ async function loadPage() {
   vi.resetModules();
   const { ProtokollStore } = await import("../../commands/protocol-store");
   const { startOrderRun } = await import("../sending/start-order-run");
-  const { LeftRunsStore, resumeMakerRuns, stopLeftRun } = await import("./left-runs");
-  const { MakerRunStore, stopMakerRun } = await import("./maker-runs");
+  const { dismissEnd, resumeMakerRuns } = await import("./left-runs");
+  const { RunsStore, runsAt, stopRun } = await import("./maker-runs");
   const { OpenRunsStore } = await import("./open-runs");
   const { startMakerRun } = await import("./start-run");
   resumeMakerRuns();
@@ -47,10 +47,10 @@ async function loadPage() {
     warningAt,
     ProtokollStore,
     startOrderRun,
-    LeftRunsStore,
-    stopLeftRun,
-    MakerRunStore,
-    stopMakerRun,
+    dismissEnd,
+    RunsStore,
+    runsAt,
+    stopRun,
     OpenRunsStore,
     startMakerRun,
   };
@@ -108,7 +108,6 @@ function endRun(status: unknown, id?: string) {
 function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
   const reports: MakerRunReport[] = [];
   const places: string[] = [];
-  page.MakerRunStore.getState().reservieren(KEY);
   const stop = page.startMakerRun(
     {
       exchangeId: "bitget",
@@ -128,8 +127,17 @@ function start({ aktion = "close" as MakerAction, ueberServer = true } = {}) {
   return { reports, places, stop };
 }
 
-const outcome = () => page.MakerRunStore.getState().ausgang[KEY];
-const progress = () => page.MakerRunStore.getState().fortschritt[KEY];
+const ends = () =>
+  Object.values(page.RunsStore.getState().runs).flatMap(({ outcome, isRead }) => (isRead ? [] : (outcome ?? [])));
+/** What was told last. */
+const outcome = () => ends().at(-1);
+const progress = () => page.runsAt(KEY)[0]?.progress;
+const stopAll = () => {
+  for (const { id } of page.runsAt(KEY)) page.stopRun(id);
+};
+const readAll = () => {
+  for (const id of Object.keys(page.RunsStore.getState().runs)) page.dismissEnd(id);
+};
 
 async function reload() {
   page = await loadPage();
@@ -139,7 +147,7 @@ test("the server's run is followed and stopped, and the protocol tells it all", 
   const { places, stop, reports } = start();
   await pass(2000);
   expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server", restMenge: "1" });
-  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  expect(page.runsAt(KEY)).toHaveLength(1);
   stop();
   await pass(2000);
   expect(outcome()).toMatchObject({ art: "nicht_gefuellt", grund: "abbruch", orderOffen: false, cTime: "5" });
@@ -164,7 +172,7 @@ test.each([
 test("a run that nobody knew of shows as soon as the server can be heard, and is stopped as was wanted", async () => {
   Object.assign(server, { start: 503, list: 502 });
   start();
-  page.stopMakerRun(KEY);
+  stopAll();
   await pass(1000);
   expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
   server.list = 200;
@@ -182,17 +190,17 @@ test.each([
   await change();
   await pass(1600);
   server.stop = 502;
-  page.stopMakerRun(KEY);
+  stopAll();
   await pass(5000);
   expect(outcome()).toMatchObject({ art: "fehler", text: "stopp_nicht_zugestellt" });
-  expect(Object.keys(page.LeftRunsStore.getState().runs)).toHaveLength(1);
+  expect(page.runsAt(KEY)).toHaveLength(1);
   const order = { market: "futures", symbol: "BTCUSDT", side: "long", orderType: "market", size: "1" } as const;
   const request = { ...order, action: "open", leverage_acknowledged: true, exchange: "bitget" } as const;
   expect(page.startOrderRun({ request, pricePrecision: 1 })).toBeNull();
   server.stop = 200;
   await pass(20_000);
   expect(server.runs).toMatchObject([{ laeuft: false }]);
-  expect([outcome()?.grund, page.LeftRunsStore.getState().runs]).toEqual(["abbruch", {}]);
+  expect([outcome()?.grund, page.runsAt(KEY)]).toEqual(["abbruch", []]);
 });
 
 test.each([
@@ -204,7 +212,7 @@ test.each([
   change();
   await pass(8000);
   expect(outcome()).toMatchObject({ grund: "zustand_unbekannt" });
-  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
+  expect(page.runsAt(KEY)).toEqual([]);
 });
 
 test("of a start that the network has sent twice one run is left", async () => {
@@ -237,13 +245,13 @@ test("after a reload the server's run holds its side at once, is shown and can b
   start();
   await pass(2000);
   await reload();
-  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(false);
+  expect(page.runsAt(KEY)).toHaveLength(1);
   await pass(2000);
   expect(progress()).toMatchObject({ orderPreis: 99.9, ort: "server" });
-  page.stopMakerRun(KEY);
+  stopAll();
   await pass(2000);
   expect([server.stops, progress(), outcome()?.grund]).toEqual([1, undefined, "abbruch"]);
-  expect(page.MakerRunStore.getState().reservieren(KEY)).toBe(true);
+  expect(page.runsAt(KEY)).toEqual([]);
 });
 
 test("a run whose start reaches the server late is found, and can be stopped", async () => {
@@ -254,9 +262,8 @@ test("a run whose start reaches the server late is found, and can be stopped", a
   const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
   expect(asksFirst()).toBe(true);
   await pass(15_000);
-  const [id = ""] = Object.keys(page.LeftRunsStore.getState().runs);
-  expect([id !== "", asksFirst()]).toEqual([true, false]);
-  page.stopLeftRun(id);
+  expect([progress()?.orderPreis, asksFirst()]).toEqual([99.9, false]);
+  stopAll();
   await pass(3000);
   expect(server.runs).toMatchObject([{ laeuft: false }]);
 });
@@ -267,7 +274,7 @@ test("a run that the server can't tell of holds its side only until it is stoppe
   await reload();
   await pass(60_000);
   expect(progress()).toBeDefined();
-  page.stopMakerRun(KEY);
+  stopAll();
   expect([progress(), outcome()?.text]).toEqual([undefined, "stopp_nicht_zugestellt"]);
   expect(server.runs).toMatchObject([{ laeuft: true }]);
   server.list = 200;
@@ -296,11 +303,14 @@ test("beside an order that a reload has left in the market no other goes out una
   await pass(6000);
   const asksFirst = () => page.warningAt({ account: "crypto-bitget", symbol: "BTCUSDT" }) !== null;
   expect([asksFirst(), outcome()?.orderOffen]).toEqual([true, true]);
-  page.MakerRunStore.getState().ausgangWeg(KEY);
+  readAll();
   await pass(20_000);
   await reload();
   await pass(6000);
   expect([asksFirst(), outcome()]).toEqual([true, undefined]);
+  market.exchange.fill(0.4);
+  await pass(6000);
+  expect(outcome()).toMatchObject({ gefuellt: "0.4", orderOffen: true });
   market.exchange.fill(1);
   await pass(6000);
   expect(asksFirst()).toBe(false);
@@ -315,7 +325,7 @@ test.each([
   await reload();
   await pass(100);
   expect(outcome()).toMatchObject({ grund: "fenster_zu", orderOffen: true });
-  if (isRead) page.MakerRunStore.getState().ausgangWeg(KEY);
+  if (isRead) readAll();
   else start();
   await pass(6000);
   market.exchange.fill(1);

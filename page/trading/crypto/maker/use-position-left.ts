@@ -6,7 +6,8 @@ import {
   subscribePositionsFeedStatus,
 } from "../positions/positions-feed";
 import { positionToClose } from "../sending/close-order";
-import { type MakerRunOutcome, parseMakerRunKey } from "./maker-runs";
+import { parseMakerRunKey } from "./maker-runs";
+import type { MakerRunOutcome } from "./run-types";
 
 export interface PositionLeft {
   state: "asking" | "held" | "closed" | "unknown";

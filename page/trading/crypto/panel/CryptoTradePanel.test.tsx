@@ -12,7 +12,7 @@ import { toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
 import { type CloseRequest, dispatchCloseRequest } from "../maker/close-requests";
-import { MakerRunStore } from "../maker/maker-runs";
+import { RunsStore } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { OrderSizeUnitStore } from "../size-units";
 import { CryptoFormsStore, changeCryptoForm } from "./crypto-form";
@@ -118,7 +118,7 @@ afterEach(() => {
   AuthStore.setState({ authenticated: false, userId: null });
   CryptoFormsStore.setState({ byPanel: new Map() });
   MakerEntryStore.getState().zurueck();
-  MakerRunStore.setState({ ausgang: {}, belegt: {}, fortschritt: {} });
+  RunsStore.setState({ runs: {} });
   OrderSizeUnitStore.setState({ units: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.unstubAllGlobals();

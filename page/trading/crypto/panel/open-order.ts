@@ -1,7 +1,6 @@
 import { t } from "../../../texts";
 import { tellFault } from "../../commands/tell-outcome";
-import { textOfHeld } from "../maker/left-runs";
-import { MakerRunStore, makerMode, makerRunKey } from "../maker/maker-runs";
+import { makerMode, makerRunKey, runsAt, textOfHeld } from "../maker/maker-runs";
 import { MakerEntryStore } from "../maker-store";
 import { dropOldPrices, isStillPrice } from "../positions/pair-prices";
 import { type ExchangeCommand, nameOfCommand } from "../sending/exchange-commands";
@@ -42,8 +41,7 @@ function send(desk: DeskNow, asked: PricedTicket, isWanted = false): void {
   if (request.market === "spot") return void pressExchangeCommand(command, press);
   const { aktiv } = MakerEntryStore.getState().e;
   const key = makerRunKey(exchange, request.symbol, request.side);
-  const laeuft = MakerRunStore.getState().laeuft(key);
-  const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft });
+  const mode = makerMode({ aktiv, istMarkt: request.orderType === "market", laeuft: runsAt(key).length > 0 });
   if (asked.unit === "usd") press.lastLook = () => lookAtLeverage(desk, asked);
   if (mode === "normal") return void pressExchangeCommand(command, press);
   const refuse = () => {

@@ -2,8 +2,7 @@ import type { CryptoFuturesOrderRequest, CryptoPosition, CryptoSymbolRule } from
 import { plainNumber } from "../../../ui/decimal";
 import { withoutDust } from "../decimal-text";
 import type { CloseRequest } from "../maker/close-requests";
-import { leaveAtOnce, runsAt } from "../maker/left-runs";
-import { makerRunKey } from "../maker/maker-runs";
+import { leaveAtOnce, makerRunKey, runsAt } from "../maker/maker-runs";
 import { type OrderCheck, validateFuturesOrder } from "../order-rules";
 import type { ExchangeCommand, ExchangeOutcome } from "./exchange-commands";
 import { type CommandPress, pressExchangeAction, sendExchangeCommand } from "./send-exchange-command";

@@ -1,8 +1,7 @@
 import { newClientId } from "../../../state/client-id";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoFuturesOrderRequest, CryptoPosition } from "../../../state/server/crypto-types";
-import { runsAt } from "../maker/left-runs";
-import { MakerRunStore, makerRunKey } from "../maker/maker-runs";
+import { makerRunKey, runsAt } from "../maker/maker-runs";
 import { isFinal, type MakerPlace, type MakerRunReport } from "../maker/run-types";
 import { startMakerRun } from "../maker/start-run";
 import { MakerEntryStore } from "../maker-store";
@@ -26,9 +25,7 @@ export interface OrderRun {
 export function startOrderRun({ request, pricePrecision = 2, cTime, melde, meldeOrt }: OrderRun): (() => void) | null {
   const { exchange, symbol: pair, side, action, size, unverified_acknowledged } = request;
   const key = makerRunKey(exchange, pair, side);
-  // Who wants out never waits for a run that can't be stopped.
-  if (action === "open" && runsAt(key).length > 0) return null;
-  if (!MakerRunStore.getState().reservieren(key)) return null;
+  if (runsAt(key).length > 0) return null;
   const price = followRunPrice({ exchange, pair, market: "futures" });
   return startMakerRun(
     {
