@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { launch } from "./harness";
 import { accountState, LOCAL } from "./order-ticket";
 import type { Terminal } from "./terminal";
@@ -16,6 +17,13 @@ interface Happening {
 const TOOLBAR = "[role=toolbar]";
 const press = (role: "button" | "radio" | "tab", name: string) => ({
   happen: ({ page }: Terminal) => page.getByRole(role, { name }).first().dispatchEvent("click"),
+});
+const choose = (name: string, label: string) => ({
+  happen: async ({ page }: Terminal) => {
+    const choice = page.getByRole("combobox", { name });
+    // A narrow chart has it in a menu, and its header no room for it to change.
+    if (await choice.isVisible()) await choice.selectOption({ label });
+  },
 });
 
 async function turn(terminal: Terminal, state: string): Promise<void> {
@@ -35,22 +43,42 @@ const AT_THE_BROKER: readonly Happening[] = [
   { name: "the account returns", happen: (terminal) => turn(terminal, "connected") },
 ];
 
-test("no button that trades slides to where another one has just lain", async () => {
-  const terminal = await launch();
-  const { page } = terminal;
-  await terminal.usable();
-  await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
-  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
-  await ticket.getByRole("button", { name: LOCAL.name }).first().click();
-  await page.getByRole("button", { name: /^Quick Buy: XAUUSD/ }).waitFor();
+const AT_THE_EXCHANGE: readonly Happening[] = [
+  { name: "the prices break off", happen: async ({ world }) => world.exchanges.bitget.dropSockets() },
+  { name: "other candles are chosen", ...choose("Chart-Typ", "Heikin-Ashi") },
+  { name: "the real ones lie over them", ...choose("Echter Preis (Overlay)", "Echte Kerzen (transparent)") },
+  { name: "the first ones are chosen", ...choose("Chart-Typ", "Candlestick") },
+];
 
-  const buttons = await watchButtons(page);
-  const slides: string[] = [];
-  for (const width of WIDTHS) {
-    await page.setViewportSize({ width, height: 900 });
-    for (const { name, within = "body", happen } of AT_THE_BROKER)
-      for (const slide of await buttons.slidesAt(() => happen(terminal), within))
-        slides.push(`${width} px, ${name}: ${slide}`);
-  }
-  expect(slides).toEqual([]);
-});
+const DESKS = {
+  "a broker": { connected: 1, symbol: "XAUUSD", account: LOCAL.name, happenings: AT_THE_BROKER },
+  "an exchange": { connected: 0, symbol: "BTCUSD", account: /^Bitget/, happenings: AT_THE_EXCHANGE },
+};
+
+test.each(Object.entries(DESKS))(
+  "no button that trades at %s slides to where another has just lain",
+  async (_, desk) => {
+    const { connected, symbol, account, happenings } = desk;
+    const groups = { groupSymbols: { blue: symbol }, groupTimeframes: { blue: "M15" } };
+    const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: groups, version: 0 } };
+    const terminal = await launch({ connected, exchanges: ["bitget"], storage });
+    const { page } = terminal;
+    await terminal.usable();
+    await page.evaluate(() =>
+      dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })),
+    );
+    const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+    await ticket.getByRole("button", { name: account }).first().click();
+    await page.getByRole("button", { name: /^(Quick Buy: XAUUSD|Kaufen günstig)/ }).waitFor();
+
+    const buttons = await watchButtons(page);
+    const slides: string[] = [];
+    for (const width of WIDTHS) {
+      await page.setViewportSize({ width, height: 900 });
+      for (const { name, within = "body", happen } of happenings)
+        for (const slide of await buttons.slidesAt(() => happen(terminal), within))
+          slides.push(`${width} px, ${name}: ${slide}`);
+    }
+    expect(slides).toEqual([]);
+  },
+);

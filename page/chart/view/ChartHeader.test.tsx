@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { ChartNoticeContext } from "../../controls/chart-notice-context";
 import { resolveChartSource } from "../../feeds/chart-data/chart-source";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
@@ -76,6 +77,18 @@ test.each<[string, ChartPanelModel, string[], string[]]>([
   render(<ChartHeader chart={chart} />);
   for (const key of shown) expect(screen.getByText(t(key))).toBeTruthy();
   for (const key of hidden) expect(screen.queryByText(t(key))).toBeNull();
+});
+
+test("that candles are missing is told on the chart: its header gets no other row, which would push all below it", () => {
+  const notices = document.createElement("div");
+  const headerWith = (recoveryHint: ChartPanelModel["recoveryHint"]) => {
+    const chart = chartOf({ ...crypto, recoveryHint }, { brokerBinding: bitget });
+    const { container } = render(<ChartHeader chart={chart} />);
+    render(<SourceNotice chart={chart} />, { wrapper: (props) => <ChartNoticeContext value={notices} {...props} /> });
+    return container.querySelectorAll("header *").length;
+  };
+  expect(headerWith("retrying")).toBe(headerWith(null));
+  expect(notices.textContent).toBe(t("bitgetRecovery.retrying"));
 });
 
 test("offers the account's own name for a symbol that it lists otherwise", () => {

@@ -10,6 +10,7 @@ import {
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { PanelHelpButton } from "../../controls/PanelHelpButton";
 import { SymbolPicker } from "../../controls/SymbolPicker";
+import { useFit } from "../../controls/use-fit";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker } from "../../state/accounts/broker-store";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
@@ -34,57 +35,58 @@ interface Props {
   chart: ChartPanelModel;
 }
 
+/** What is left out where a row is too long: another row would push down what lies on the chart, under the pointer. */
+const NARROWER = ["names", "words"];
+
 export function ChartHeader({ chart }: Props) {
   const t = useT();
-  const { overlay, source, cryptoBound, recoveryHint } = chart;
+  const { overlay, source } = chart;
   const [ref, room] = useHeaderRoom();
   return (
     <header ref={ref} className={styles.header} data-room={room}>
-      <SymbolChoice chart={chart} />
-      {room !== "menu" && <Timeframes chart={chart} />}
-      {room === "all" ? (
-        <Controls chart={chart} />
-      ) : (
-        <Popover
-          label={t("chart.viewMenu")}
-          className={styles.menu}
-          trigger={
-            <DropdownButton title={t("chart.viewMenu")} icon={<SlidersHorizontal />}>
-              {room === "menu" && overlay.timeframe}
-            </DropdownButton>
-          }
-        >
-          {room === "menu" && <Timeframes chart={chart} />}
-          <Controls chart={chart} />
-          {room === "menu" && <PanelHelpButton helpId="chart" />}
-        </Popover>
-      )}
-      <div className={styles.end}>
-        <TradeBadge source={source} />
-        <ChartSlots place="headerEnd" chart={overlay} />
-        <SourceStatus chart={chart} />
-        {room !== "menu" && <PanelHelpButton helpId="chart" />}
-        <LinkGroupDot panelId={overlay.panelId} />
-      </div>
-      {cryptoBound && recoveryHint && (
-        <div className={styles.recovery} role="status">
-          {t(`bitgetRecovery.${recoveryHint}`)}
+      <div ref={useFit(NARROWER)} className={styles.rows}>
+        <div className={styles.shown}>
+          <SymbolChoice chart={chart} />
+          {room !== "menu" && <Timeframes chart={chart} />}
+          {room === "all" ? (
+            <SourceControls chart={chart} />
+          ) : (
+            <Popover
+              label={t("chart.viewMenu")}
+              className={styles.menu}
+              trigger={
+                <DropdownButton title={t("chart.viewMenu")} icon={<SlidersHorizontal />}>
+                  {room === "menu" && overlay.timeframe}
+                </DropdownButton>
+              }
+            >
+              {room === "menu" && <Timeframes chart={chart} />}
+              <SourceControls chart={chart} />
+              <LookControls chart={chart} />
+              {room === "menu" && <PanelHelpButton helpId="chart" />}
+            </Popover>
+          )}
         </div>
-      )}
+        {room === "all" && <LookControls chart={chart} />}
+        <div className={styles.end}>
+          <TradeBadge source={source} />
+          <ChartSlots place="headerEnd" chart={overlay} />
+          <SourceStatus chart={chart} />
+          {room !== "menu" && <PanelHelpButton helpId="chart" />}
+          <LinkGroupDot panelId={overlay.panelId} />
+        </div>
+      </div>
     </header>
   );
 }
 
-/** Where the prices come from, and how they are drawn. */
-function Controls({ chart }: Props) {
-  const t = useT();
-  const { overlay, source, market, cryptoBound } = chart;
-  const { panelId, symbol, chartKind } = overlay;
+/** Where the prices come from. */
+function SourceControls({ chart: { overlay, source, market, cryptoBound } }: Props) {
   return (
     <>
       <ChartViewSourceSelect
-        panelId={panelId}
-        symbol={symbol}
+        panelId={overlay.panelId}
+        symbol={overlay.symbol}
         viewConnectionId={source.viewConnectionId}
         hasOverride={source.hasOverride}
         tradeHere={source.tradeHere}
@@ -94,28 +96,37 @@ function Controls({ chart }: Props) {
         <ChartMarketSelect override={market.override} resolution={market.resolution} onChange={market.setOverride} />
       )}
       <ChartSlots place="headerSource" chart={overlay} />
-      <div className={styles.drawn}>
-        <Select
-          hideLabel
-          label={t("chart.kind")}
-          title={t("chart.kind")}
-          value={chartKind}
-          onChange={(kind) => ChartPrefsStore.getState().setKind(panelId, kind)}
-          options={CHART_KINDS.map((kind) => ({ value: kind, label: t(`chart.kind_${kind}`) }))}
-        />
-        {chartKind === "heikin-ashi" && <HaOverlayControls panelId={panelId} overlay={chart.haOverlay} />}
-        <Toggles chart={chart} />
-        <ChartSlots place="headerSwitches" chart={overlay} />
-        <Button
-          variant="ghost"
-          icon={<Sparkles />}
-          title={t("explain.askAiTitle")}
-          onClick={() => sendEvent("brantel:open-panel", { id: "coach" })}
-        >
-          {t("explain.askAi")}
-        </Button>
-      </div>
     </>
+  );
+}
+
+/** How they are drawn. */
+function LookControls({ chart }: Props) {
+  const t = useT();
+  const { overlay, haOverlay } = chart;
+  const { panelId, chartKind } = overlay;
+  return (
+    <div className={styles.drawn}>
+      <Select
+        hideLabel
+        label={t("chart.kind")}
+        title={t("chart.kind")}
+        value={chartKind}
+        onChange={(kind) => ChartPrefsStore.getState().setKind(panelId, kind)}
+        options={CHART_KINDS.map((kind) => ({ value: kind, label: t(`chart.kind_${kind}`) }))}
+      />
+      {chartKind === "heikin-ashi" && <HaOverlayControls panelId={panelId} overlay={haOverlay} />}
+      <Toggles chart={chart} />
+      <ChartSlots place="headerSwitches" chart={overlay} />
+      <Button
+        variant="ghost"
+        icon={<Sparkles />}
+        title={t("explain.askAiTitle")}
+        onClick={() => sendEvent("brantel:open-panel", { id: "coach" })}
+      >
+        {t("explain.askAi")}
+      </Button>
+    </div>
   );
 }
 

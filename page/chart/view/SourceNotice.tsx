@@ -12,14 +12,16 @@ import styles from "./SourceNotice.module.css";
 import { hasCandles, isUncharted } from "./uncharted";
 import { useViewSources } from "./view-sources";
 
-/** Says over the chart why it shows no prices. */
+/** Says over the chart why it shows no prices, or not all candles. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   const t = useT();
+  const { cryptoBound, recoveryHint } = chart;
   if (!chart.hasBroker) return <NoBroker />;
   if (chart.lacksSource)
     return <Cover title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />;
   if (isUncharted(chart)) return <Uncharted chart={chart} />;
-  return chart.hasRealCandles ? null : <Waiting />;
+  if (!chart.hasRealCandles) return <Waiting />;
+  return cryptoBound && recoveryHint && <ChartNotice tone="warning">{t(`bitgetRecovery.${recoveryHint}`)}</ChartNotice>;
 }
 
 function NoBroker() {

@@ -4,8 +4,8 @@ import { useCallback, useState } from "react";
 export type HeaderRoom = "all" | "timeframes" | "menu";
 
 /** The least widths, in heights of its text. */
-const ALL_EM = 97;
-const TIMEFRAMES_EM = 53;
+const ALL_EM = 98;
+const TIMEFRAMES_EM = 54;
 
 export function useHeaderRoom(): [ref: (header: HTMLElement | null) => (() => void) | undefined, room: HeaderRoom] {
   const [room, setRoom] = useState<HeaderRoom>("all");
