@@ -658,6 +658,30 @@ test("a stop typed in pips before the first price is set as soon as there is one
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");
 });
 
+test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko (R:R)"])(
+  "a stop or target in %s that was taken out again is none",
+  async (unit) => {
+    await open("classic");
+    await price(1.1);
+    const emptied = unit.startsWith("Chance") ? ["Take-Profit"] : ["Stop-Loss", "Take-Profit"];
+    type("Stop-Loss", "1.09");
+    for (const level of emptied) {
+      const units = screen.getByRole<HTMLSelectElement>("combobox", { name: `${level}-Eingabemodus` });
+      fireEvent.change(units, { target: { value: [...units.options].find(({ text }) => text === unit)?.value } });
+      const typed = unit === "Preis" ? (level === "Stop-Loss" ? "1.09" : "1.11") : "90";
+      // As the keys put it in and take it out, each digit is a level of its own.
+      for (let length = 1; length <= typed.length; length++) type(level, typed.slice(0, length));
+      expect(OrderDraftStore.getState().drafts.EURUSD?.[level === "Stop-Loss" ? "sl" : "tp"]).toMatch(/^\d/);
+      for (let length = typed.length - 1; length >= 0; length--) type(level, typed.slice(0, length));
+    }
+    fireEvent.click(buy());
+    await settle();
+    expect(orders).toHaveLength(1);
+    expect(orders[0]).not.toHaveProperty("tp");
+    if (emptied.length === 2) expect(orders[0]).not.toHaveProperty("sl");
+  },
+);
+
 test("a typed stop that comes to no price stops the order instead of being left out", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("classic");
