@@ -1,5 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
-import { plainNumber } from "../../../ui";
+import { plainNumber, readTyped, type Typed } from "../../../ui";
 
 /** The numbers that the user sets, in the order of the form, with the keys of their labels. */
 export const FIELDS = [
@@ -10,6 +10,9 @@ export const FIELDS = [
   ["schwelleUsd", "walAuto.schwelle"],
   ["minTrades", "walAuto.minTrades"],
 ] as const;
+
+/** Above that, and for all other numbers, the server alone knows the limits. */
+const MOST_LEVERAGE = 150;
 
 export type FieldName = (typeof FIELDS)[number][0];
 
@@ -35,19 +38,24 @@ export function readAutomation(answer: unknown): AutomationSettings {
 export const textIn = (name: FieldName, settings: AutomationSettings, edits: Edits): string =>
   edits[name] ?? plainNumber(settings[name]);
 
-/** All numbers of the form as it stands; null while one of them is none. */
+export const typedIn = (name: FieldName, text: string): Typed =>
+  readTyped(text, { decimals: 0, min: 1, ...(name === "hebel" && { max: MOST_LEVERAGE }) });
+
+/**
+ * All numbers of the form as it stands; null while one of them is none. That never keeps the automation on: what can't be
+ * read stays as it was then.
+ */
 export function wantedBy(settings: AutomationSettings, edits: Edits, automatikAn: boolean): WantedSettings | null {
-  const numbers = FIELDS.map(([name]) => [name, parseDecimalInput(textIn(name, settings, edits))] as const);
+  const isEnding = settings.automatikAn && !automatikAn;
+  const numbers = FIELDS.map(([name]) => {
+    const text = edits[name];
+    if (text === undefined) return [name, settings[name]] as const;
+    const typed = typedIn(name, text);
+    return [name, typed.is === "number" ? typed.value : isEnding ? settings[name] : null] as const;
+  });
   if (numbers.some(([, number]) => number === null)) return null;
   return { automatikAn, ...(Object.fromEntries(numbers) as Record<FieldName, number>) };
 }
 
 export const isKept = (wanted: WantedSettings, settings: AutomationSettings): boolean =>
   settings.automatikAn === wanted.automatikAn && FIELDS.every(([name]) => settings[name] === wanted[name]);
-
-/** With comma or point, and nothing that could be read in two ways. */
-export function parseDecimalInput(text: string): number | null {
-  const typed = text.trim();
-  const number = /^[+-]?\d+(?:[.,]\d+)?$/.test(typed) ? Number(typed.replace(",", ".")) : Number.NaN;
-  return Number.isFinite(number) ? number : null;
-}

@@ -3,7 +3,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
 import { installHost, serverOf } from "../../../state/test-host";
 import { setLanguage } from "../../../texts";
-import { parseDecimalInput } from "./automation-settings";
 import { WhaleAutomation } from "./WhaleAutomation";
 
 const FRESH = { einsatzUsd: 100, hebel: 3, maxTradesTag: 4, halteMinuten: 45, schwelleUsd: 1e6, minTrades: 3 };
@@ -41,14 +40,38 @@ afterEach(() => {
 });
 
 test("the switch saves the whole form, and nothing while a number is none", async () => {
-  type("Leverage", "1.000,5");
+  type("Leverage", "1,5");
   await press("OFF", "switch");
   expect(screen.getByRole("status").textContent).toContain("Not saved");
   expect(stored.automatikAn).toBe(false);
-  type("Leverage", "1,5");
+  type("Leverage", "5");
   await press("OFF", "switch");
-  expect(stored).toMatchObject({ ...FRESH, automatikAn: true, hebel: 1.5 });
-  expect(field("Leverage").value).toBe("1.5");
+  expect(stored).toMatchObject({ ...FRESH, automatikAn: true, hebel: 5 });
+  // Getting out waits for no number.
+  type("Leverage", "x");
+  await press("ON", "switch");
+  expect(stored).toMatchObject({ automatikAn: false, hebel: 5 });
+});
+
+test.each([
+  ["Whale threshold (USD)", "500.000", "500.000 can be read in two ways"],
+  ["Margin per trade (USD)", "1,000", "1,000 can be read in two ways"],
+  ["Margin per trade (USD)", "0", "At least 1."],
+  ["Leverage", "1000", "At most 150."],
+  ["Max. trades per day", "2.5", "Please enter a whole number."],
+  ["Leverage", "", "Please enter a whole number."],
+  ["Leverage", "3x", "“3x” is not a number."],
+])("as %s, %j isn't saved, and the field says why", async (name, text, why) => {
+  type(name, text);
+  await press("Save");
+  expect(screen.getAllByRole("alert")[0]?.textContent).toContain(why);
+  expect(stored).toMatchObject(FRESH);
+});
+
+test("a threshold with marks that can be read in one way alone is saved as it was meant", async () => {
+  type("Whale threshold (USD)", "1'500'000");
+  await press("Save");
+  expect(stored.schwelleUsd).toBe(1_500_000);
 });
 
 test("takes no number while the others are saved, which the answer would undo", async () => {
@@ -88,12 +111,3 @@ test("only the backtest that was asked for last is shown", async () => {
   await pass();
   expect(screen.getByText(/over 30 days/)).toBeTruthy();
 });
-
-test.each([
-  ["+3", 3],
-  [" -2 ", -2],
-  ["1e3", null],
-  [".5", null],
-  ["5,", null],
-  ["", null],
-])("reads %j as %j", (text, number) => expect(parseDecimalInput(text)).toBe(number));

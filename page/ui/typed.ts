@@ -1,0 +1,40 @@
+import { plainDecimal, plainNumber } from "./decimal";
+
+/** What a typed text means. No owner of a field may turn one into another: a fault is neither empty nor an old value. */
+export type Typed =
+  | { is: "empty" }
+  /** With its plain text ("1234.50"). */
+  | { is: "number"; value: number; text: string }
+  | { is: "fault"; why: NumberFault };
+
+/** `t(`typed.${art}`, fault)` says it. */
+export interface NumberFault {
+  art: "unreadable" | "twoMeanings" | "whole" | "decimals" | "tooSmall" | "tooLarge";
+  typed: string;
+  limit?: string;
+}
+
+export interface NumberRules {
+  min?: number | undefined;
+  max?: number | undefined;
+  /** The most that a number may have; without it, as many as one likes. */
+  decimals?: number | undefined;
+}
+
+export function readTyped(typed: string, { min, max, decimals }: NumberRules = {}): Typed {
+  const fault = (art: NumberFault["art"], limit?: number): Typed => ({
+    is: "fault",
+    why: { art, typed: typed.trim(), ...(limit !== undefined && { limit: plainNumber(limit) }) },
+  });
+  const text = plainDecimal(typed);
+  if (text === "") return { is: "empty" };
+  if (text === null) return fault("unreadable");
+  const value = Number(text);
+  // Nobody means 500 who writes "500.000" where a number has cents at the most.
+  if (decimals !== undefined && decimals < 3 && /^\d{1,3}[.,]\d{3}$/.test(typed.trim())) return fault("twoMeanings");
+  if (decimals !== undefined && (text.split(".")[1]?.length ?? 0) > decimals)
+    return decimals === 0 ? fault("whole") : fault("decimals", decimals);
+  if (min !== undefined && value < min) return fault("tooSmall", min);
+  if (max !== undefined && value > max) return fault("tooLarge", max);
+  return { is: "number", value, text };
+}
