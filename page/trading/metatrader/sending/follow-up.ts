@@ -1,4 +1,5 @@
 import { startLimit } from "../../../../src/page-api/limit";
+import { AccountClockStore, aheadAt } from "../../../state/accounts/account-clock";
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
@@ -101,11 +102,18 @@ export const currentBridgeRun = async (): Promise<string | undefined> =>
 async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {
   if (sent.action === "modify" || sent.action === "close") return true;
   const { deals, error } = await loadHistoryDeals(sent.account, 1);
-  // Brokers east of Greenwich may stamp earlier deals with later times: then it stays unclear.
-  return (
-    error === null &&
-    !deals.some((deal) => isDealOf(sent, deal) && Number(deal.time) * 1000 > worldTime(at) - DEAL_SLACK_MS)
-  );
+  const since = at / 1000 - DEAL_SLACK_S - mostBehind(sent.account);
+  return error === null && !deals.some((deal) => isDealOf(sent, deal) && Number(deal.time) > since);
 }
 
-const DEAL_SLACK_MS = 180_000;
+const DEAL_SLACK_S = 180;
+const HALF_DAY_S = 43_200;
+
+/**
+ * By how many seconds a deal's stamp may run behind UTC: some brokers stamp by their own clock. Where that runs ahead, earlier
+ * deals may pass for the command's, and it stays unclear.
+ */
+function mostBehind(account: string): number {
+  const ahead = AccountClockStore.getState().ahead[account];
+  return ahead === undefined ? HALF_DAY_S : Math.max(0, -aheadAt(ahead, worldTime() / 1000));
+}

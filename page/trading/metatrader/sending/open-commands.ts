@@ -2,6 +2,7 @@ import { isRecord } from "../../../../src/page-api/is-record";
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow } from "../../../state/accounts/account-news";
 import { COMMAND_SHOWN_MS } from "../../../state/accounts/mt-positions";
+import { worldTime } from "../../../state/foreign-clock";
 import { storedCommands } from "../../commands/stored-commands";
 import { foundIn, type SentCommand } from "./command-traces";
 
@@ -14,7 +15,7 @@ export interface OpenCommand {
   accountName?: string | undefined;
   /** From where it was sent. */
   panelId: string;
-  /** When it was sent, by the computer's clock. */
+  /** When it was sent, by the server's clock. */
   at: number;
   /** How many equal orders were carried out whose positions weren't listed before this one: they are not its own. */
   others: number;
@@ -62,7 +63,7 @@ export function noteCommand(id: string, { sent, ...told }: NewCommand): void {
     unlisted.reduce<OpenCommand>((noted, { command }) => beside(command, noted), {
       ...told,
       sent: { ...sent, before },
-      at: Date.now(),
+      at: worldTime(),
       others: 0,
     }),
   );

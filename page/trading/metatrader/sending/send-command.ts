@@ -1,6 +1,7 @@
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { refreshBridgeData } from "../../../state/accounts/bridge-data";
 import { ticketKey } from "../../../state/accounts/mt-position";
+import { worldTime } from "../../../state/foreign-clock";
 import { t } from "../../../texts";
 import { formatLots, toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
@@ -86,7 +87,7 @@ export function resumeCommands(tellers: Readonly<Record<string, (command: OpenCo
   for (const [id, command] of Object.entries(OpenCommandsStore.getState().commands)) {
     if (onTheirWay.has(id)) continue;
     const { sent, name, panelId, at } = command;
-    if (Math.abs(Date.now() - at) > TOO_LATE_MS) {
+    if (Math.abs(worldTime() - at) > TOO_LATE_MS) {
       forgetCommand(id);
       continue;
     }

@@ -1,0 +1,183 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ApiFetchRequest, ApiFetchResult, BridgePositionsEvent } from "../../../src/page-api/types";
+import { AccountClockStore } from "../../state/accounts/account-clock";
+import { followAccounts } from "../../state/accounts/account-news";
+import { newClientId } from "../../state/client-id";
+import { ForeignClock, serverClock } from "../../state/foreign-clock";
+import { installHost, pushChannel } from "../../state/test-host";
+import { t } from "../../texts";
+import { toast } from "../../ui";
+import { openExchangeCommands } from "../crypto/sending/exchange-follow-up";
+import { pressExchangeCommand, resumeExchangeCommands } from "../crypto/sending/send-exchange-command";
+import { placeMtOrder } from "../metatrader/sending/mt-commands";
+import { OpenCommandsStore } from "../metatrader/sending/open-commands";
+import { sendCommand } from "../metatrader/sending/send-command";
+import { CommandsStore } from "./running-commands";
+
+/** By how much the computer's clock is ahead of the world's. */
+let ahead = 0;
+/** For how long the computer has slept while its steady clock ran on, as some do. */
+let sleptOn = 0;
+
+const setAhead = (ms: number) => {
+  vi.setSystemTime(Date.now() + ms - ahead);
+  ahead = ms;
+};
+const worldNow = () => Date.now() - ahead;
+
+const MINUTES = 60_000;
+const HOURS = 60 * MINUTES;
+
+interface ComputerClock {
+  /** At the press. */
+  ahead?: number;
+  /** Two seconds after it. */
+  change?: () => void;
+}
+
+const CLOCKS: Record<string, ComputerClock> = {
+  "is on time": {},
+  "is 10 minutes ahead": { ahead: 10 * MINUTES },
+  "is 10 minutes behind": { ahead: -10 * MINUTES },
+  "is put right by 10 minutes back": { ahead: 10 * MINUTES, change: () => setAhead(0) },
+  "is put right by 10 minutes on": { ahead: -10 * MINUTES, change: () => setAhead(0) },
+  "sleeps for 8 hours": { change: () => vi.setSystemTime(Date.now() + 8 * HOURS) },
+  "sleeps for 8 hours and counts them": {
+    change: () => {
+      vi.setSystemTime(Date.now() + 8 * HOURS);
+      sleptOn += 8 * HOURS;
+    },
+  },
+};
+
+interface LostCommand {
+  send: () => unknown;
+  /** How many seconds after the press it shows that it ran: of those that the computer is awake. Never, when absent. */
+  showsAfter?: number;
+  /** It has left a deal alone, by a broker whose clock is so many hours ahead of UTC. */
+  dealAhead?: number;
+}
+
+const order = { market: "futures", symbol: "BTCUSDT", side: "long", action: "open", orderType: "market" } as const;
+const exchangeOrder = () =>
+  pressExchangeCommand(
+    { kind: "order", request: { ...order, size: "0.5", exchange: "bitget", leverage_acknowledged: true } },
+    { panelId: "trade", onWanted: () => {} },
+  );
+const mtOrder = () =>
+  sendCommand(
+    {
+      account,
+      action: "order",
+      symbol: "EURUSD",
+      side: "buy",
+      size: 0.1,
+      id: newClientId(),
+      panelId: "trade",
+      done: String,
+    },
+    (way) =>
+      placeMtOrder({
+        ...way,
+        symbol: "EURUSD",
+        side: "buy",
+        volume: 0.1,
+        conn: { connectionId: account, local: true, platform: "mt5" },
+      }),
+  );
+
+const LOST: Record<string, LostCommand> = {
+  "an exchange's order that is listed late": { send: exchangeOrder, showsAfter: 50 },
+  "an exchange's order that never arrived": { send: exchangeOrder },
+  "a MetaTrader order that a slow broker fills": { send: mtOrder, showsAfter: 15 },
+  "a MetaTrader order that was closed again at once": { send: mtOrder, dealAhead: 0 },
+  "the same at a broker west of Greenwich": { send: mtOrder, dealAhead: -5 },
+  "a MetaTrader order that never arrived": { send: mtOrder },
+};
+
+const NO_ANSWER: ApiFetchResult = { status: 0, ok: false, error: "timeout" };
+
+/** Another one in each play: what was done a moment ago is remembered of it. */
+let account: string;
+const positions = pushChannel<BridgePositionsEvent>();
+let deals: object[];
+let run: string;
+let isShown: boolean;
+let end: () => void;
+
+// Once for all plays: time goes on from one to the next.
+beforeAll(() => void vi.useFakeTimers());
+afterAll(() => void vi.useRealTimers());
+beforeEach(() => {
+  const running = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => running() + sleptOn);
+  [account, deals, run, isShown] = [newClientId(), [], "first", false];
+  const fetch = async ({ method, url }: ApiFetchRequest): Promise<ApiFetchResult> => {
+    if (method !== "GET") return NO_ANSWER;
+    const found = { found: true, orderId: "1", status: "filled", gefuellteMenge: 0.5 };
+    const data = url.includes("order-info") ? (isShown ? found : { found: false }) : {};
+    return { status: 200, ok: true, data };
+  };
+  installHost({
+    api: { fetch },
+    bridge: {
+      onPositions: positions.on,
+      getState: async () => ({ state: "running", run }),
+      trade: async () => ({ ok: false, error: "bridge exited" }),
+      historyDeals: async () => ({ ok: true, result: { deals } }),
+    },
+  });
+  const ends = [followAccounts(() => {}), resumeExchangeCommands()];
+  end = () => {
+    for (const each of ends) each();
+  };
+});
+afterEach(() => {
+  end();
+  CommandsStore.setState(CommandsStore.getInitialState());
+  openExchangeCommands.store.setState({ commands: {} });
+  OpenCommandsStore.setState({ commands: {} });
+  AccountClockStore.setState({ ahead: {} });
+  Object.assign(serverClock, new ForeignClock());
+  for (const { id } of toast.list()) toast.dismiss(id);
+  setAhead(0);
+});
+
+/** Lets the seconds pass in which the computer is awake. In each the server answers something, and the bridge lists. */
+async function pass(seconds: number): Promise<void> {
+  for (let second = 0; second < seconds; second += 1) {
+    serverClock.hear(worldNow(), 0);
+    const opened = { ticket: "2", symbol: "EURUSD", type: "buy", volume: 0.1 };
+    positions.send({ connection_id: account, positions: isShown ? [opened] : [] } as unknown as BridgePositionsEvent);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+}
+
+const texts = () => toast.list().map(({ text }) => text);
+const says = (text: string) => texts().some((told) => told.endsWith(t(text, { command: "" })));
+
+/** Long enough for any wait to be over. */
+const ALL_S = 400;
+
+describe.each(Object.entries(LOST))("%s", (_, { send, showsAfter, dealAhead }) => {
+  test.each(Object.entries(CLOCKS))("is never told wrongly by a computer that %s", async (_, clock) => {
+    setAhead(clock.ahead ?? 0);
+    await pass(3);
+    send();
+    run = "next";
+    if (dealAhead !== undefined) {
+      const time = worldNow() / 1000 + dealAhead * 3600;
+      deals = [{ symbol: "EURUSD", type: 0, entry: 0, volume: 0.1, time }];
+      AccountClockStore.setState({ ahead: { [account]: dealAhead * 3600 } });
+    }
+    await pass(2);
+    clock.change?.();
+    await pass((showsAfter ?? ALL_S) - 2);
+    const hasRun = showsAfter !== undefined || dealAhead !== undefined;
+    expect([says("trade.commandDidNotRun"), says("trade.commandRan")]).toEqual([!hasRun, false]);
+    if (showsAfter === undefined) return;
+    isShown = true;
+    await pass(ALL_S);
+    expect(says("trade.commandRan")).toBe(true);
+  });
+});
