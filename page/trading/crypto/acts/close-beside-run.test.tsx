@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { t } from "../../../texts";
+import { ExchangePositionLines } from "../../chart-lines/positions/ExchangePositionLines";
 import { ChartTrading } from "../../chart-trading/ChartTrading";
 import { CryptoPositionsSections } from "../../open-positions/CryptoPositionsSections";
 import { TradePanel } from "../../TradePanel";
@@ -112,6 +113,34 @@ test("what a purchase still gets until it has stopped is told, and closed with o
   press(t("makerLauf.jaSofort"));
   await settle(3000);
   expect([account.closed, account.size]).toEqual([["0.3", "0.1"], 0]);
+});
+
+test.each(["the list of positions", "the order panel"])(
+  "all of a position that a run is closing goes to the market at once from %s",
+  async (place) => {
+    render(<MakerToastStack />);
+    render(PLACES[place]?.view?.());
+    account.start("close", "BTCUSDT", "0.3");
+    await settle(2000);
+    if (place === "the order panel") fireEvent.click(screen.getByRole("radio", { name: "Schliessen" }));
+    await settle();
+    const line = screen.getByText(/^läuft · Order bei/).parentElement as HTMLElement;
+    press(t("makerLauf.sofortWaehrend"), line);
+    press(t("makerLauf.jaSofort"), line);
+    await settle(4000);
+    expect([account.closed, account.size]).toEqual([["0.3"], 0]);
+  },
+);
+
+test("all of a position that a run is closing goes to the market at once by the X of its pill", async () => {
+  render(<MakerToastStack />);
+  render(<ExchangePositionLines {...chart} />);
+  account.start("close", "BTCUSDT", "0.3");
+  await settle(2000);
+  const lines = Object.values(record.getState().lines).flatMap((shown) => shown.lines.cryptoEntries ?? []);
+  act(() => lines[0]?.onRemove?.());
+  await settle(4000);
+  expect([account.closed, account.size]).toEqual([["0.3"], 0]);
 });
 
 test("a run that closes a part is stopped by a close of all, and its part goes to the market as well", async () => {

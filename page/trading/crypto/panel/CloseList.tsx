@@ -3,6 +3,7 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { formatPrice, formatProfit, Notice } from "../../../ui";
 import { useEinstiege } from "../entries/use-einstiege";
+import { RunLines } from "../maker/RunLines";
 import { MakerEntryStore } from "../maker-store";
 import { allPositions, livePositionPnl } from "../positions/position-figures";
 import { TranchenStore } from "../tranchen-view-store";
@@ -14,13 +15,11 @@ import { colourOf } from "./Figures";
 import { positionsOf } from "./FuturesAccount";
 import type { FormProps } from "./form-props";
 import { MakerCloseChoice } from "./MakerBox";
-import { MakerRunLine } from "./MakerRunLine";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
 import { TrancheRows } from "./TrancheRows";
-import type { MakerRunOfPanel } from "./use-maker-run";
 
 /** The pair's positions, each with what closes it or a part of it. */
-export function CloseList({ source, desk, runs, onChange }: FormProps & { desk: DeskNow; runs: MakerRunOfPanel }) {
+export function CloseList({ source, desk, onChange }: FormProps & { desk: DeskNow }) {
   const [asked, setAsked] = useState<AskedClose | null>(null);
   const { exchange, pair } = source;
   const isMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
@@ -31,7 +30,6 @@ export function CloseList({ source, desk, runs, onChange }: FormProps & { desk: 
   return (
     <>
       {isMaker && <MakerCloseChoice />}
-      {runs.run && <MakerRunLine run={runs.run} onDismiss={runs.dismiss} />}
       {open.map((position) => (
         <Row
           key={position.holdSide}
@@ -89,6 +87,7 @@ function Row(props: CloseControlsProps & { position: CryptoPosition }) {
         {t("cryptoTrade.closeOpen", { menge: available, coin: baseCoinOf(source) })} · {t("positions.entry")}{" "}
         {formatPrice(openPriceAvg, rule?.pricePrecision)}
       </span>
+      <RunLines exchange={source.exchange} position={position} />
       <CloseControls {...props} />
     </section>
   );

@@ -46,7 +46,7 @@ export function FuturesForm({ source, desk, runs, onChange }: FuturesFormProps) 
       />
       {form.action === "close" ? (
         <>
-          <CloseList source={source} desk={desk} runs={runs} onChange={onChange} />
+          <CloseList source={source} desk={desk} onChange={onChange} />
           {notice}
         </>
       ) : (
