@@ -1,9 +1,9 @@
 import { floorToVolumeStep } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
-import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { OrderPrices } from "../ticket/order-prices";
 import type { TicketForm } from "../ticket/ticket-forms";
 import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
+import { isReached } from "./sl-tp-maths";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** What a risk-sized order follows from, as it stands on the screen. */
@@ -24,7 +24,7 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, lines, ter
     entryAsk: quote?.ask ?? Number.NaN,
     entryBid: quote?.bid ?? Number.NaN,
     perLot: moveValue ? moveValue.perLot : moveValue === null ? null : 0,
-    rr: positiveOrNull(Number(form.rr)) ?? 1,
+    rr: positiveOrNull(Number(form.rr)),
     riskAmount: riskMoney(form, balance),
     vmin: terms.volumeMin,
     vstep: terms.volumeStep || 0.01,
@@ -57,20 +57,6 @@ const unsendable = (result: RiskLotResult, adjust: RiskLotResult["adjust"]): Ris
   blocked: true,
 });
 
-/**
- * A stop ends a position at the other side of the spread than it began. One within the spread would end it at once, and
- * so short a distance sizes a huge lot.
- */
-function isReached(
-  direction: TradeDirection,
-  sl: number,
-  { bid, ask }: BidAsk,
-  { stopDistance }: SymbolTerms,
-): boolean {
-  const room = direction === "long" ? bid - sl : sl - ask;
-  return room <= 0 || room < stopDistance;
-}
-
 function riskMoney({ riskUnit, riskPercent, riskAmount }: TicketForm, balance: number | null): number | null {
   if (riskUnit === "currency") return positiveOrNull(Number(riskAmount));
   const percent = positiveOrNull(Number(riskPercent));
@@ -84,8 +70,8 @@ export interface RiskLotInputs {
   entryBid: number;
   /** What one lot loses when the price moves by 1.0; 0 while that is being asked for, null when nobody can tell it. */
   perLot: number | null;
-  /** The take-profit lies this many stop distances away. */
-  rr: number;
+  /** The take-profit lies this many stop distances away; null for what is no number above 0. */
+  rr: number | null;
   /** The money to lose at the stop-loss. */
   riskAmount: number | null;
   /** 0 while the account hasn't told it: no order is raised to a guess. */
@@ -105,6 +91,7 @@ export type RiskLotAdjust =
   | "noSl"
   | "slWrongSide"
   | "slAtMarket"
+  | "noReward"
   | "noRisk"
   | "noMoveValue"
   | "tooSmall"
@@ -155,6 +142,7 @@ export function computeRiskLot(direction: TradeDirection, inputs: RiskLotInputs)
   if (isLong ? slPrice >= entry : slPrice <= entry) return stopped("slWrongSide", riskAmount);
   const distance = Math.abs(entry - slPrice);
   if (!(distance > 0)) return stopped("slAtMarket", riskAmount);
+  if (rr === null) return stopped("noReward", riskAmount);
   const tpPrice = isLong ? entry + distance * rr : entry - distance * rr;
   if (perLot === null) return { ...withoutStop(inputs), hasSl: true, slPrice, tpPrice, adjust: "noMoveValue" };
   if (riskAmount === null || !(riskAmount > 0) || !(perLot > 0)) return stopped("noRisk");

@@ -1,4 +1,5 @@
 import { positiveOrNull, powerOfTenth } from "../../../state/numbers";
+import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import { markSlip, plainDecimal } from "../../../ui/decimal";
 import type { TradeDirection } from "../ticket/trade-lines-store";
 import type { PriceMoveValue } from "./price-move-value";
@@ -85,6 +86,20 @@ export function parseRiskReward(text: string): number | null {
 export function isOnItsSide(level: "sl" | "tp", isBuy: boolean, price: number, market: number): boolean {
   const belongsBelow = isBuy === (level === "sl");
   return belongsBelow ? price < market : price > market;
+}
+
+/**
+ * A stop ends a position at the other side of the spread than it began. One within the spread would end it at once, and by
+ * risk, so short a distance sizes a huge lot.
+ */
+export function isReached(
+  direction: TradeDirection,
+  sl: number,
+  { bid, ask }: BidAsk,
+  { stopDistance }: Pick<SymbolTerms, "stopDistance">,
+): boolean {
+  const room = direction === "long" ? bid - sl : sl - ask;
+  return room <= 0 || room < stopDistance;
 }
 
 /** What lies between a price and a level. */

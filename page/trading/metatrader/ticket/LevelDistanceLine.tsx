@@ -27,7 +27,7 @@ export function LevelDistanceLine({ level, text, input, prices, terms, direction
   const { quote, moveValue } = prices();
   const mid = quote && midOf(quote);
   const price = positiveOrNull(Number(text));
-  const fault = levelFault(level, price, direction, mid);
+  const fault = levelFault(level, price, direction, quote, terms);
   if (fault) return <Warning text={t(fault)} />;
   const distance = levelDistance(mid, price, terms);
   const amount = quote && moneyAtLevel(fillPrice(direction, quote), price, volume, moveValue);

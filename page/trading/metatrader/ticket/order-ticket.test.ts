@@ -28,6 +28,8 @@ const TICKET = {
   },
 };
 
+const CLASSIC = { mode: "classic", symbol: "EURUSD", unlisted: false, rests: false } as const;
+
 test.each([
   ["short, inside the spread", "short", 1.1001, 0, "slAtMarket"],
   ["short, at the ask", "short", 1.1002, 0, "slAtMarket"],
@@ -35,11 +37,36 @@ test.each([
   ["short, clear of the market", "short", 1.102, 0.0005, "none"],
   ["long, inside the spread", "long", 1.1001, 0, "slAtMarket"],
   ["long, clear of the market", "long", 1.0982, 0, "none"],
-] as const)("a stop that the market has reached sizes no order: %s", (_case, direction, stop, stopDistance, adjust) => {
-  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: stop, shortSl: stop };
-  const result = sizeByRisk(direction, { ...TICKET, lines, terms: { ...TICKET.terms, stopDistance } });
-  expect(result).toMatchObject({ adjust, blocked: adjust !== "none" });
-  if (adjust !== "none") expect(result.lot).toBeNull();
+] as const)(
+  "a stop that the market has reached goes out with no order: %s",
+  (_, direction, stop, stopDistance, adjust) => {
+    const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: stop, shortSl: stop };
+    const ticket = { ...TICKET, lines, terms: { ...TICKET.terms, stopDistance } };
+    const result = sizeByRisk(direction, ticket);
+    expect(result).toMatchObject({ adjust, blocked: adjust !== "none" });
+    if (adjust !== "none") expect(result.lot).toBeNull();
+    const draft = { ...ORDER_DRAFT_DEFAULT, sl: String(stop) };
+    const order = checkOrder(direction === "long" ? "buy" : "sell", { ...ticket, ...CLASSIC, draft });
+    expect("fault" in order).toBe(adjust !== "none");
+  },
+);
+
+test("a target within the spread would end the position with a loss, and goes out with no order", () => {
+  const buy = (tp: string) =>
+    checkOrder("buy", { ...TICKET, ...CLASSIC, lines: TRADE_LINES_DEFAULT, draft: { ...ORDER_DRAFT_DEFAULT, tp } });
+  expect(buy("1.10015")).toEqual({ fault: "trade.feedbackTpSideBuy" });
+  expect(buy("1.1003")).toEqual({ volume: 0.1, sl: null, tp: 1.1003 });
+});
+
+test.each(["", "0", "-2"])("a reward of %j times the risk is no target as far away as the stop", (rr) => {
+  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 1.09 };
+  const ticket = { ...TICKET, lines, form: { ...TICKET.form, rr } };
+  for (const moveValue of [TICKET.prices.moveValue, null]) {
+    const result = sizeByRisk("long", { ...ticket, prices: { ...TICKET.prices, moveValue } });
+    expect(result).toMatchObject({ adjust: "noReward", blocked: true });
+  }
+  // Without a stop there is no target either.
+  expect(sizeByRisk("long", { ...ticket, lines: TRADE_LINES_DEFAULT })).toMatchObject({ adjust: "noSl", lot: 0.1 });
 });
 
 test("without anybody's word on the money of a move the lots come from the field, and the stop goes along", () => {

@@ -3,7 +3,7 @@ import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
 import { type RiskTicket, sizeByRisk } from "../maths/risk-lot";
-import { isOnItsSide, moneyAtLevel } from "../maths/sl-tp-maths";
+import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
 import { type PriceGrid, type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { OrderDraft } from "./order-draft-store";
 import type { TradeDirection } from "./trade-lines-store";
@@ -31,7 +31,7 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   if (ticket.unlisted) return { fault: "trade.feedbackUnlistedSymbol" };
   if (!quote) return { fault: "trade.feedbackWaitingPrice" };
   if (ticket.rests) return { fault: "trade.marketClosed" };
-  if (ticket.mode === "classic") return checkClassicOrder(side, ticket, midOf(quote));
+  if (ticket.mode === "classic") return checkClassicOrder(side, ticket, quote);
   if (!ticket.lines.shown) return { fault: "trade.riskShowFirst" };
   const { lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
   if (blocked || !lot || lot <= 0) return { fault: "trade.riskCannotTrade" };
@@ -41,14 +41,14 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
 function checkClassicOrder(
   side: "buy" | "sell",
   { form, draft, terms }: Ticket,
-  mid: number,
+  quote: BidAsk,
 ): CheckedOrder | { fault: string | null } {
   const volume = classicLot(form.lot, terms);
   if (volume === null) return { fault: null };
   const sl = draftLevel(draft.sl, terms);
   const tp = draftLevel(draft.tp, terms);
   const direction = directionOf(side);
-  const fault = levelFault("sl", sl, direction, mid) ?? levelFault("tp", tp, direction, mid);
+  const fault = levelFault("sl", sl, direction, quote, terms) ?? levelFault("tp", tp, direction, quote, terms);
   return fault ? { fault } : { volume, sl, tp };
 }
 
@@ -63,15 +63,18 @@ export function draftText(text: string, grid: PriceGrid): string {
   return level === null || level === Number(text) ? text : level.toFixed(grid.digits);
 }
 
-/** The text key of a level that lies on the wrong side of the price. */
+/** The text key of a level that would end the position at once, or with a loss for a target. */
 export function levelFault(
   level: "sl" | "tp",
   price: number | null,
   direction: TradeDirection,
-  mid: number | null,
+  quote: BidAsk | null,
+  terms: Pick<SymbolTerms, "stopDistance">,
 ): string | null {
-  if (price === null || !mid || mid <= 0) return null;
-  if (isOnItsSide(level, direction === "long", price, mid)) return null;
+  if (price === null || !quote) return null;
+  const market = level === "sl" ? midOf(quote) : fillPrice(direction, quote);
+  if (isOnItsSide(level, direction === "long", price, market))
+    return level === "sl" && isReached(direction, price, quote, terms) ? "trade.risk2.slAtMarket" : null;
   return `trade.feedback${level === "sl" ? "Sl" : "Tp"}Side${direction === "long" ? "Buy" : "Sell"}`;
 }
 
@@ -98,7 +101,7 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
   const volume = classicLot(form.lot, terms);
   if (volume === null) return null;
   const sl = draftLevel(draft.sl, terms);
-  const isFitting = levelFault("sl", sl, directionOf(side), midOf(prices.quote)) === null;
+  const isFitting = levelFault("sl", sl, directionOf(side), prices.quote, terms) === null;
   const fill = fillPrice(directionOf(side), prices.quote);
   return { volume, risk: isFitting ? moneyAtLevel(fill, sl, volume, prices.moveValue) : null };
 }
