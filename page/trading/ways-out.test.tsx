@@ -5,6 +5,7 @@ import type { ApiFetchRequest, ApiFetchResult } from "../../src/page-api/types";
 import type { ChartOverlayProps } from "../chart/contract";
 import { createExchangeRecord } from "../chart/exchange-record";
 import type { PriceLine } from "../chart/price-line";
+import { CryptoOrders } from "../positions/pending/CryptoOrders";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../state/server/auth-store";
@@ -14,10 +15,14 @@ import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { t } from "../texts";
 import { toast, watchPlace } from "../ui";
 import { ExchangePositionLines } from "./chart-lines/positions/ExchangePositionLines";
+import { SpotOrderLines } from "./chart-lines/spot/SpotOrderLines";
 import { ChartTrading } from "./chart-trading/ChartTrading";
+import { MakerToastStack } from "./crypto/maker/MakerToastStack";
+import { makerRunKey, recordMakerFailure } from "./crypto/maker/maker-runs";
 import { keepRule } from "./crypto/pair/kept-rules";
 import { CryptoFormsStore } from "./crypto/panel/crypto-form";
 import { OrderSizeUnitStore } from "./crypto/size-units";
+import { TranchenStore } from "./crypto/tranchen-view-store";
 import { CryptoPositionsSection } from "./open-positions/CryptoPositionsSection";
 import { TradePanel } from "./TradePanel";
 
@@ -33,126 +38,234 @@ const ACCOUNT: Connection = {
 };
 const RULE = { pricePrecision: 2, quantityPrecision: 3, minTradeAmount: 0.001, minTradeUsdt: 5, online: true };
 
-/** What is unknown, or stands against an order that would put more at risk. */
-const LACKS = {
-  nothing: () => {},
-  "a price": () => {
+/** What is unknown, or would stand against an order that puts more at risk. Answers what happens later, once all was told. */
+const MEANWHILE: Record<string, () => (() => void) | undefined> = {
+  "all is known": () => undefined,
+  "nobody knows a price": () => {
     world.price = null;
+    return undefined;
   },
-  "rules of this session": () => {
-    for (const market of ["spot", "futures"] as const) {
-      const { online: _, ...kept } = RULE;
-      keepRule(EXCHANGE, pair, market, kept);
-    }
+  "the rules are those that were read last": () => {
+    const { online: _, ...kept } = RULE;
+    for (const market of ["spot", "futures"] as const) keepRule(EXCHANGE, pair, market, kept);
     world.rule = null;
+    return undefined;
   },
-  "rules at all": () => {
+  "the rules were never read": () => {
     world.rule = null;
+    return undefined;
   },
-  "a pair that takes orders": () => {
+  "the pair rests": () => {
     world.rule = { ...RULE, online: false };
+    return undefined;
   },
-  "an exchange that the server reaches": () => {
+  "what waits can't be read": () => () => {
+    world.hasLists = false;
+  },
+  "the exchange is called away": () => {
     world.state = "connecting";
+    return () => {
+      world.isRead = false;
+    };
   },
 };
 
 interface Play {
+  /** Where it is begun. */
+  file: string;
   view: () => ReactNode;
+  /** What shows it. */
+  open?: () => Promise<void>;
   press: () => Promise<void>;
   /** The one request that must leave. */
-  order: Record<string, unknown>;
+  request: Record<string, unknown>;
 }
 
-const CLOSE = { market: "futures", side: "long", action: "close", orderType: "market", size: "0.0125" };
+const CLOSE = { path: "POST order", market: "futures", side: "long", action: "close", size: "0.0125" };
 
+/** Every place from which a trader gets out of something. */
 const WAYS_OUT: Record<string, Play> = {
   "the order panel's list": {
+    file: "./crypto/panel/CloseControls.tsx",
     view: () => panel("futures"),
     press: async () => {
       await press("radio", "Schliessen");
       await press("button", t("cryptoTrade.closeBtn"));
       await press("button", t("cryptoTrade.closeConfirm"));
     },
-    order: CLOSE,
+    request: CLOSE,
   },
   "the position's row": {
+    file: "./open-positions/CloseQuestion.tsx",
     view: () => <CryptoPositionsSection panelId="positions" exchange={EXCHANGE} connection={account()} />,
     press: async () => {
       await press("button", t("positions.close"));
       await press("button", t("positions.kryptoAusfuehren"));
     },
-    order: CLOSE,
+    request: CLOSE,
   },
   "the pill on the chart": {
+    file: "./chart-lines/positions/ExchangePositionLines.tsx",
     view: () => <Chart />,
+    press: () => remove("crypto-entry"),
+    request: CLOSE,
+  },
+  "an entry on the chart": {
+    file: "./chart-lines/positions/ExchangePositionLines.tsx",
+    view: () => <Chart />,
+    press: () => remove("tranche"),
+    request: CLOSE,
+  },
+  "the notice of a close that failed": {
+    file: "./crypto/maker/OutcomeToast.tsx",
+    view: () => <MakerToastStack />,
     press: async () => {
-      act(() => lineOf("crypto-entry")?.onRemove?.());
+      act(() => recordMakerFailure(makerRunKey(EXCHANGE, pair, "long"), "refused", "close", "0.0125", "7"));
       await settle();
+      await press("button", t("makerLauf.sofort"));
+      await press("button", t("makerLauf.jaSofort"));
     },
-    order: CLOSE,
+    request: CLOSE,
   },
   "the order panel's sale of coins": {
+    file: "./crypto/panel/SubmitButton.tsx",
     view: () => panel("spot"),
     press: async () => {
       await press("radio", t("trade.sell"));
       fireEvent.change(screen.getByRole("textbox", { name: /^Menge/ }), { target: { value: "5.97" } });
       await press("button", /^Order senden/);
     },
-    order: { market: "spot", side: "sell", orderType: "market", size: "5.97" },
+    request: { path: "POST order", market: "spot", side: "sell", orderType: "market", size: "5.97" },
+  },
+  "an order's X on the chart": {
+    file: "./chart-trading/chart-desk.ts",
+    view: () => <Chart />,
+    press: () => remove("futures-o:"),
+    request: { path: "DELETE order", orderId: "order" },
+  },
+  "a stop order's X on the chart": {
+    file: "./chart-trading/chart-desk.ts",
+    view: () => <Chart />,
+    press: () => remove("futures-p:"),
+    request: { path: "DELETE plan-order", orderId: "plan" },
+  },
+  "the X of coins that are offered": {
+    file: "./chart-lines/spot/SpotOrderLines.tsx",
+    view: () => <Chart />,
+    press: () => remove("spot-offer"),
+    request: { path: "DELETE order", orderId: "offer" },
+  },
+  "the list of pending orders": {
+    file: "../positions/pending/CancelOrder.tsx",
+    view: () => <CryptoOrders panelId="pending" />,
+    press: async () => {
+      fireEvent.click(screen.getAllByRole("button", { name: t("chartOrder.stornierenTitel") })[0] as HTMLElement);
+      await settle();
+      await sayYes();
+    },
+    request: { path: "DELETE order", orderId: "offer" },
+  },
+  "the position's stops dialog": {
+    file: "./chart-trading/use-closing-orders.ts",
+    view: () => <CryptoPositionsSection panelId="positions" exchange={EXCHANGE} connection={account()} />,
+    open: () => press("button", "SL/TP"),
+    press: async () => {
+      await press("button", t("chartOrder.stornierenTitel"));
+      await sayYes();
+    },
+    request: { path: "DELETE order", orderId: "order" },
   },
 };
+
+/** What begins one. */
+const ACTS = ["closeExchangePosition", "closeShare", "dispatchCloseRequest", "closeRestNow", "takeAway", "openOrder"];
+
+test("no place begins one without its play", () => {
+  const sources = import.meta.glob<string>(["./**/*.{ts,tsx}", "../positions/**/*.{ts,tsx}", "!../**/*.test.*"], {
+    query: "?raw",
+    import: "default",
+    eager: true,
+  });
+  const some = ACTS.join("|");
+  const places = Object.entries(sources)
+    .filter(([, text]) => new RegExp(`\\b(${some})\\(`).test(text))
+    .filter(([, text]) => !new RegExp(`export (const|function) (${some})\\b`).test(text))
+    .map(([file]) => file);
+  expect(places.length).toBeGreaterThan(4);
+  const played = Object.values(WAYS_OUT).map(({ file }) => file);
+  expect(places.filter((file) => !played.includes(file))).toEqual([]);
+});
 
 let coins = 0;
 /** Each has its own: what is known of one is known of no other. */
 let pair: string;
-let world: { price: number | null; rule: object | null; state: string };
-let sent: { path: string; body: unknown }[];
+let world: {
+  price: number | null;
+  rule: object | null;
+  state: string;
+  hasLists: boolean;
+  /** The exchange answers orders alone. */
+  isRead: boolean;
+};
+let sent: Record<string, unknown>[];
 
 function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
   const { pathname, searchParams } = new URL(url);
   const path = pathname.replace("/api/crypto/trade/", "");
   const ok = (data: object) => ({ status: 200, ok: true, data: { ok: true, exchange: EXCHANGE, ...data } });
   if (method !== "GET") {
-    sent.push({ path: `${method} ${path}`, body });
+    sent.push({ path: `${method} ${path}`, ...Object.fromEntries(searchParams), ...(body as object) });
     return ok({ orderId: "1" });
   }
-  const { price, rule } = world;
-  if (path === "meta") {
-    if (!rule) return { status: 503, ok: false, data: {} };
-    const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 }, availableUsdt: 5000 };
-    return ok({ market: searchParams.get("market"), symbol: pair, rule, futures });
+  const { price, rule, hasLists, isRead } = world;
+  const isList = ["orders", "plan-order", "position-tpsl"].includes(path);
+  if (!isRead || (isList && !hasLists)) return { status: 502, ok: false, data: { error: "exchange_unreachable" } };
+  const market = searchParams.get("market");
+  const at = { symbol: pair, status: "live", size: 0.005, filledSize: 0 };
+  switch (path) {
+    case "meta": {
+      if (!rule) return { status: 503, ok: false, data: {} };
+      const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 }, availableUsdt: 5000 };
+      return ok({ market, symbol: pair, rule, futures });
+    }
+    case "positions": {
+      const size = { size: 0.0125, available: 0.0125, openPriceAvg: 90, ...(price && { markPrice: price }) };
+      const position = { symbol: pair, holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "7", ...size };
+      const asset = { coin: pair.replace("USDT", ""), available: 5.97, valueUsdt: 597 };
+      return ok({ futures: { positions: [position] }, spot: { assets: [asset] } });
+    }
+    case "orders": {
+      const order = { ...at, market, orderType: "limit", side: "sell", price: 110 };
+      if (market === "spot") return ok({ orders: [{ ...order, orderId: "offer" }] });
+      return ok({ orders: [{ ...order, orderId: "order", tradeSide: "close" }] });
+    }
+    case "plan-order":
+      return ok({ plans: [{ ...at, orderId: "plan", side: "sell", tradeSide: "close", triggerPrice: 80 }] });
+    case "position-tpsl":
+      return ok({ plans: [] });
+    case "einstiege": {
+      const entry = { id: "e1", zeitMs: 1, preis: 90, menge: 0.0125, gebuehr: 0 };
+      const side = { seite: "long", einstiege: [entry], positionsGroesse: 0.0125, unerklaert: 0 };
+      return ok({ seiten: [{ ...side, historieVollstaendig: true }] });
+    }
+    default:
+      return { status: 404, ok: false };
   }
-  if (path === "positions") {
-    const size = { size: 0.0125, available: 0.0125, openPriceAvg: 90, ...(price && { markPrice: price }) };
-    const position = { symbol: pair, holdSide: "long", leverage: 10, marginMode: "isolated", cTime: "7", ...size };
-    const asset = { coin: pair.replace("USDT", ""), available: 5.97, valueUsdt: 597 };
-    return ok({ futures: { positions: [position] }, spot: { assets: [asset] } });
-  }
-  if (path === "orders") return ok({ orders: [] });
-  if (path === "plan-order" || path === "position-tpsl") return ok({ plans: [] });
-  return { status: 404, ok: false };
 }
 
 const account = (): Connection => ({ ...ACCOUNT, state: world.state });
 const container = document.createElement("div");
-const record = () => createExchangeRecord(EXCHANGE, pair);
-let exchangeRecord: ReturnType<typeof record>;
+let exchangeRecord: ReturnType<typeof createExchangeRecord>;
 
 function Chart() {
   const silent = () => () => {};
+  const isConnected = world.state === "connected";
   const chart = {
     panelId: "c1",
     group: "blue",
     symbol: pair.replace("USDT", "USD"),
     digits: 2,
-    crypto: {
-      connected: world.state === "connected",
-      exchangeId: EXCHANGE,
-      exchangeName: "Kraken",
-      pair,
-      tier: "verified",
-    },
+    crypto: { connected: isConnected, exchangeId: EXCHANGE, exchangeName: "Kraken", pair, tier: "verified" },
     hasCandles: true,
     exchangeRecord,
     chartRef: { current: null },
@@ -168,14 +281,24 @@ function Chart() {
     <>
       <ExchangePositionLines {...chart} />
       <ChartTrading {...chart} />
+      <SpotOrderLines {...chart} />
     </>
   );
 }
 
-const lineOf = (id: string): PriceLine | undefined =>
-  Object.values(exchangeRecord.getState().lines)
-    .flatMap(({ lines }) => Object.values(lines).flat())
-    .find((line) => line.id.startsWith(id));
+/** Presses the X of a line. */
+async function remove(id: string): Promise<void> {
+  const lines = Object.values(exchangeRecord.getState().lines).flatMap((shown) => Object.values(shown.lines).flat());
+  act(() => (lines as PriceLine[]).find((line) => line.id.startsWith(id))?.onRemove?.());
+  await settle();
+  await sayYes();
+}
+
+/** Where it is asked for. */
+async function sayYes(): Promise<void> {
+  const names = [t("chartOrder.bestaetigen"), t("cryptoLevelLines.yes")];
+  for (const name of names) if (screen.queryByRole("button", { name })) await press("button", name);
+}
 
 function panel(market: "spot" | "futures"): ReactNode {
   localStorage.setItem("cryptoTrade.markt:trade", market);
@@ -193,9 +316,9 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   pair = `C${++coins}USDT`;
-  world = { price: 100, rule: RULE, state: "connected" };
+  world = { price: 100, rule: RULE, state: "connected", hasLists: true, isRead: true };
   sent = [];
-  exchangeRecord = record();
+  exchangeRecord = createExchangeRecord(EXCHANGE, pair);
   installHost({ api: { fetch: async (request) => serve(request) } });
   vi.stubGlobal("fetch", async (url: string) => {
     const { price } = world;
@@ -205,6 +328,7 @@ beforeEach(() => {
   });
   AuthStore.setState({ authenticated: true, userId: crypto.randomUUID() });
   OrderSizeUnitStore.setState({ units: { [ACCOUNT.id]: "coin" } });
+  TranchenStore.getState().setzeAktiv(true);
   setCryptoCatalogue([pair], [pair], EXCHANGE);
   SymbolGroupStore.getState().setGroupSymbol("blue", pair.replace("USDT", "USD"));
   document.body.append(container);
@@ -222,18 +346,18 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-describe.each(Object.entries(WAYS_OUT))("%s", (_, { view, press: leave, order }) => {
-  test.each(Object.entries(LACKS))("lacks %s", async (_name, take) => {
-    take();
+describe.each(Object.entries(WAYS_OUT))("%s", (_, { view, open, press: leave, request }) => {
+  test.each(Object.entries(MEANWHILE))("while %s", async (_name, begin) => {
+    const goOn = begin();
+    const { id: connectionId, broker, platform } = ACCOUNT;
     BrokerStore.getState().setConnections([account()]);
-    BrokerStore.getState().setBinding(pair.replace("USDT", "USD"), {
-      connectionId: ACCOUNT.id,
-      broker: "Kraken",
-      platform: "crypto",
-    });
+    BrokerStore.getState().setBinding(pair.replace("USDT", "USD"), { connectionId, broker, platform });
     render(view());
     await settle(7000);
+    await open?.();
+    goOn?.();
+    await settle(12_000);
     await leave();
-    expect(sent).toEqual([{ path: "POST order", body: expect.objectContaining({ ...order, symbol: pair }) }]);
+    expect(sent).toEqual([expect.objectContaining({ ...request, symbol: pair })]);
   });
 });

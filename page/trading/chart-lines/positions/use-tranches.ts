@@ -13,12 +13,12 @@ export function useTranches(
   current: number,
   isVisible: boolean,
 ) {
-  const { connected, exchangeId, pair } = crypto;
+  const { exchangeId, pair } = crypto;
   const t = useT();
   const { aktiv, ansicht: view } = TranchenStore();
   const closesAsMaker = MakerEntryStore(({ e }) => e.aktivSchliessen);
   const rule = exchangeRecord((record) => record.rule);
-  const isWanted = isVisible && connected && aktiv && exchangeId !== null && pair !== null;
+  const isWanted = isVisible && aktiv && exchangeId !== null && pair !== null;
   const stand = useEinstiege(exchangeId, pair, isWanted);
   if (!isWanted) return { ...NONE, view };
   if (stand.art !== "da") return { ...NONE, view, isMissing: stand.art === "nicht_verfuegbar" };

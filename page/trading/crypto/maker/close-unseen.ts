@@ -4,7 +4,7 @@ import { t } from "../../../texts";
 import { warningAt } from "../../commands/running-commands";
 import { ruleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
-import { readCryptoPositions } from "../positions/positions-feed";
+import { knownCryptoPositions } from "../positions/positions-feed";
 import { isCommunityAcknowledged } from "../risk/risk-acknowledgements";
 import { amountToClose, closingOrder, positionToClose, pressClose } from "../sending/close-order";
 import { accountOf } from "../sending/exchange-commands";
@@ -34,9 +34,9 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
   const fail = (text: string) =>
     recordMakerFailure(makerRunKey(exchange, symbol, holdSide), text, "close", menge, cTime ?? undefined);
   try {
-    const { futures } = await readCryptoPositions(exchange);
-    const position = positionToClose(futures?.positions, request);
-    if (!position) return fail(t(WHY_NONE[positionLeft({ futures }, request).state]));
+    const told = await knownCryptoPositions(exchange);
+    const position = told ? positionToClose(told.futures?.positions, request) : asTold(request);
+    if (!position) return fail(t(WHY_NONE[positionLeft(told, request).state]));
     const size = amountToClose(menge, position.available);
     const orderNow = () => closingOrder(position, size, ruleOf(exchange, symbol, "futures"));
     let order = orderNow();
@@ -62,6 +62,10 @@ async function close(request: CloseRequest, flag: { unverified_acknowledged?: tr
     fail(t(`cryptoTrade.err.${tradeErrorKeyOf(error) === "auth" ? "auth" : "exchangeUnreachable"}`));
   }
 }
+
+/** The word of whoever asks for it, where no list can be had. */
+const asTold = ({ menge, cTime, ...position }: CloseRequest) =>
+  menge ? { ...position, available: Number(menge), cTime: cTime ?? undefined } : undefined;
 
 const WHY_NONE: Record<PositionLeft["state"], string> = {
   held: "chart.positionHeld",

@@ -68,6 +68,14 @@ export const lastCryptoPositions = (exchange: Exchange): CryptoPositionsReply | 
 export const readCryptoPositions = (exchange: Exchange): Promise<CryptoPositionsReply> =>
   soonOrFailed(unlessRefused(cryptoTradeApi.positions(exchange?.trim()))).then(readable);
 
+const SOON_MS = 2000;
+
+/** For whoever is on his way out: as they are told soon, else as they were told last; null where nobody knows. */
+export function knownCryptoPositions(exchange: Exchange): Promise<CryptoPositionsReply | null> {
+  const last = lastCryptoPositions(exchange);
+  return soonOrFailed(readCryptoPositions(exchange), SOON_MS).catch(() => last);
+}
+
 /** After whatever may have changed a position. Without an exchange: all that are followed. */
 export function refreshCryptoPositions(exchange?: Exchange): void {
   const source = exchange === undefined ? feeds.sources() : [feeds.sourceOf(exchange)];
