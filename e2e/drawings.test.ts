@@ -230,12 +230,7 @@ test("drawings stand at their prices in every timeframe, in each chart of the gr
     state: { drawings: [{ ...damaged, points: drawings[0]?.points.concat(drawings[1]?.points ?? []) }, ...drawings] },
     version: 2,
   };
-  await page.evaluate(
-    ([key, text]) => {
-      addEventListener("pagehide", () => localStorage.setItem(key, text));
-    },
-    [DRAWINGS, JSON.stringify(record)] as const,
-  );
+  await terminal.leaveInStorage(DRAWINGS, JSON.stringify(record));
 
   const seen = (panel: number) => page.locator(CHART).nth(panel).evaluate(coloursSeen, colours);
   const all = Object.keys(colours);
@@ -281,12 +276,7 @@ test("a line stands at the same candle on accounts whose clocks differ", async (
     createdAt: 1,
   };
   const record = { state: { drawings: [{ ...line, points: [{ time: bar[0], price: 1 }] }] }, version: 2 };
-  await page.evaluate(
-    ([key, text]) => {
-      addEventListener("pagehide", () => localStorage.setItem(key, text));
-    },
-    [DRAWINGS, JSON.stringify(record)] as const,
-  );
+  await terminal.leaveInStorage(DRAWINGS, JSON.stringify(record));
   await page.reload();
 
   const chart = page.locator(CHART).first();

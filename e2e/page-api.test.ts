@@ -19,7 +19,7 @@ const REQUESTS: [member: string, args: unknown[], answer: unknown][] = [
   ["app.getVersion", [], "1.0.0"],
   ["app.openExternal", ["https://kestrova.test/help"], true],
   ["app.logsTail", [1], [text]],
-  ["app.isDiskFull", [], false],
+  ["storage.keep", [[["terminal.liq.view", "karte"]]], true],
   ["window.toggleMaximize", [], true],
   ["window.minimize", [], true],
   ["window.hideToTray", [], true],

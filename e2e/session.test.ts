@@ -59,7 +59,7 @@ test("signed in, the page has its accounts and prices, also after the bridge die
 test("started before the network is there, a terminal that knows no last user opens as soon as the server answers", async () => {
   const terminal = await launch({ now: Date.now() });
   await terminal.page.getByRole("tab").first().waitFor();
-  await terminal.page.evaluate(() => localStorage.removeItem("terminal.storage-owner"));
+  await terminal.leaveInStorage("terminal.storage-owner", null);
   terminal.world.server.fail("/api/bridge/status", { drop: true });
   await terminal.restart();
   await terminal.page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();

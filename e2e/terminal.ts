@@ -124,11 +124,12 @@ export class Terminal {
     await program?.ended;
   }
 
-  /** The browser writes the page's storage in a process of its own. */
-  async storageProcess(): Promise<number> {
-    const [id] = await this.browserProcesses("storage.mojom.StorageService");
-    if (!id) throw new Error("The browser has no storage process");
-    return id;
+  /** The next page finds it, whatever this one stores at its end; null removes the key. */
+  async leaveInStorage(key: string, text: string | null): Promise<void> {
+    await this.page.evaluate(
+      (entry) => addEventListener("pagehide", () => void window.terminal?.storage.keep([entry])),
+      [key, text] as [string, string | null],
+    );
   }
 
   private async killBrowsers(kind: "browser" | "renderer"): Promise<void> {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { launch } from "./harness";
+import type { Terminal } from "./terminal";
 
 const OUTSIDE = "https://elsewhere.test/page";
 
@@ -140,47 +141,40 @@ test("a page that hangs comes back when its user says so", async () => {
   await terminal.usable();
 });
 
-test("a change outlives the program being killed two seconds later", async () => {
+/** In the storage of a page that has begun. */
+async function found(terminal: Terminal, key: string): Promise<string | null> {
+  await terminal.usable();
+  return terminal.page.evaluate((name) => localStorage.getItem(name), key);
+}
+
+test("a change outlives the program being killed a second later", async () => {
   const terminal = await launch();
   await terminal.usable();
-  for (const change of ["first", "second", "third"]) {
-    await terminal.page.evaluate((text) => localStorage.setItem("kept", text), change);
-    await new Promise((resolve) => setTimeout(resolve, 2_000));
-  }
+  await terminal.page.evaluate(() => window.terminal?.storage.keep([["kept", "changed"]]));
   await terminal.kill();
   await terminal.start();
-  expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe("third");
+  expect(await found(terminal, "kept")).toBe("changed");
 });
 
-test.runIf(process.platform === "linux")("what was done last outlives a quit that the disk delays", async () => {
+test("what was done last outlives every end: a quit, an impatient one, and a shutdown of Windows", async () => {
   const terminal = await launch();
-  await terminal.usable();
-  const quits = [terminal.quit, async () => void (await Promise.all([terminal.shell.quit(), terminal.quit()]))];
-  for (const [at, quit] of quits.entries()) {
-    const storage = await terminal.storageProcess();
-    process.kill(storage, "SIGSTOP");
-    // As late as the page may write at all.
-    await terminal.page.evaluate((text) => {
-      addEventListener("pagehide", () => localStorage.setItem("kept", text));
-    }, `change ${at}`);
-    const ended = quit.call(terminal);
-    // A program that doesn't wait for its disk has ended by then.
-    await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 1_500))]);
-    process.kill(storage, "SIGCONT");
-    await ended;
+  const ends = [
+    () => terminal.quit(),
+    async () => void (await Promise.all([terminal.shell.quit(), terminal.quit()])),
+    async () => {
+      // It waits for nobody: what the page has not even handed over by then is lost.
+      await terminal.page.evaluate(() => void window.terminal?.storage.keep([["kept", "2"]]));
+      terminal.shell.endSession().catch(() => {});
+      await terminal.ended();
+    },
+  ];
+  for (const [at, end] of ends.entries()) {
+    await terminal.usable();
+    if (at < 2) await terminal.leaveInStorage("kept", String(at));
+    await end();
     await terminal.start();
-    expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe(`change ${at}`);
+    expect(await found(terminal, "kept")).toBe(String(at));
   }
-});
-
-test("what was done last outlives a shutdown of Windows, which waits for nobody", async () => {
-  const terminal = await launch();
-  await terminal.usable();
-  await terminal.page.evaluate(() => addEventListener("pagehide", () => localStorage.setItem("kept", "last")));
-  terminal.shell.endSession().catch(() => {});
-  await terminal.ended();
-  await terminal.start();
-  expect(await terminal.page.evaluate(() => localStorage.getItem("kept"))).toBe("last");
 });
 
 test("what a version that showed the page as a file had stored is there after the update", async () => {
@@ -195,18 +189,18 @@ test("what a version that showed the page as a file had stored is there after th
     localStorage.setItem("theme", "new");
     localStorage.removeItem("storage-carried");
   });
-  rmSync(join(terminal.dataFolder, "page-storage-carried"), { force: true });
+  await terminal.quit();
+  rmSync(join(terminal.dataFolder, "page-storage.json"));
 
-  await terminal.restart();
+  await terminal.start();
   await expect.poll(() => terminal.page.url()).toMatch(/index\.html$/);
-  const read = () => terminal.page.evaluate(() => [localStorage.getItem("drawings"), localStorage.getItem("theme")]);
+  const read = async () => [await found(terminal, "drawings"), await found(terminal, "theme")];
   expect(await read()).toEqual(["of the old version", "new"]);
   expect(readdirSync(terminal.dataFolder)).not.toContain("old-page.html");
 
   // What the user deletes from then on doesn't come back.
-  await terminal.page.evaluate(() => localStorage.removeItem("drawings"));
+  await terminal.leaveInStorage("drawings", null);
   await terminal.restart();
   await expect.poll(() => terminal.page.url()).toMatch(/index\.html$/);
   expect(await read()).toEqual([null, "new"]);
-  expect(readdirSync(terminal.dataFolder)).toContain("page-storage-carried");
 });

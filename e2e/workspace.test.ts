@@ -152,7 +152,8 @@ test("what a low window makes of a layout is neither stored nor saved in its pla
 }, 60_000);
 
 test("a saved layout and an exported file bring the screen back, damaged ones change nothing", async () => {
-  const { page, shell } = await launch();
+  const terminal = await launch();
+  const { page, shell } = terminal;
   await page.getByRole("tab").first().waitFor();
   await shell.clickMenu("layout.reset.multimon");
   await shell.clickMenu("panels.toggleWhale");
@@ -194,12 +195,10 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   expect(await settled(() => dockOf(page))).toEqual(screen);
 
   // What is damaged in the storage itself costs neither the page nor the next layout.
-  await page.addInitScript(() => {
-    const currentConfig = { layoutName: "constructor", dockModel: { grid: 1 }, floatModel: { panels: [null, 5] } };
-    const store = (key: string, state: object) => localStorage.setItem(key, JSON.stringify({ state, version: 2 }));
-    store("brantel-terminal-workspace-v1", { currentConfig });
-    store("brantel-saved-layouts-v1", { layouts: [{ id: "a", name: {} }, 7] });
-  });
+  const currentConfig = { layoutName: "constructor", dockModel: { grid: 1 }, floatModel: { panels: [null, 5] } };
+  const store = (key: string, state: object) => terminal.leaveInStorage(key, JSON.stringify({ state, version: 2 }));
+  await store("brantel-terminal-workspace-v1", { currentConfig });
+  await store("brantel-saved-layouts-v1", { layouts: [{ id: "a", name: {} }, 7] });
   await page.reload();
   await expect.poll(() => dockOf(page)).toHaveLength(3);
   await page.getByText("Frei", { exact: true }).click();

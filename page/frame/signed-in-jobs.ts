@@ -5,7 +5,6 @@ import { startJournalDealSync } from "../positions/journal/deal-sync";
 import { watchJournalPositionEvents } from "../positions/journal/watch-positions";
 import { keepSymbolsFresh } from "../state/accounts/symbols/symbol-lists";
 import { watchCurrencies } from "../state/accounts/watch-currencies";
-import { watchDisk } from "../state/disk-watch";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { startWorkspaceSync } from "../state/workspace/workspace-sync";
 import { resumeMakerRuns } from "../trading/crypto/maker/left-runs";
@@ -23,7 +22,6 @@ export const SIGNED_IN_JOBS: readonly (() => (() => void) | undefined)[] = [
   () => KiTerminalStore.getState().start(),
   keepSymbolsFresh,
   watchCurrencies,
-  watchDisk,
   watchPriceAlerts,
   () => {
     resumeCommands(resumeCloseAll);

@@ -5,7 +5,6 @@ import { launchedFromAutostart } from "./desktop/autostart";
 import { letPageReadExchanges } from "./desktop/exchange-answers";
 import { endDefaultMenu } from "./desktop/menu";
 import { announcePageProtocol, servePage } from "./desktop/page-protocol";
-import { writePageStorageSoon } from "./desktop/page-storage";
 import { applySessionHardening } from "./desktop/security";
 import { create, letClose } from "./desktop/window";
 import { error, init, log } from "./log/logger";
@@ -18,7 +17,6 @@ import { comeForward, quit, startServices, stopServices, stopStreams } from "./w
 installCrashNet();
 useOwnDataFolder(process.env.BRANTEL_USERDATA);
 announcePageProtocol();
-writePageStorageSoon();
 liftConnectionLimit();
 endDefaultMenu();
 if (app.requestSingleInstanceLock()) bootstrap();

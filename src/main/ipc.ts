@@ -1,11 +1,11 @@
 import { app, type BrowserWindow, type IpcMain, type IpcMainInvokeEvent, ipcMain, safeStorage } from "electron";
 import { isOwnPage } from "../page-api/own-page";
-import type { ApiFetchRequest, AuthStatus, BridgeKeyStatus, LifecycleResult } from "../page-api/types";
+import type { ApiFetchRequest, AuthStatus, BridgeKeyStatus, KeptText, LifecycleResult } from "../page-api/types";
 import type { BridgeSubprocessManager } from "./bridge/bridge-subprocess";
 import { PAGE_URL } from "./config";
 import * as autostart from "./desktop/autostart";
-import { isDiskFull } from "./desktop/disk-space";
 import { isExternalLink } from "./desktop/external-link";
+import { keptStorage } from "./desktop/kept-storage";
 import type { Translate } from "./desktop/menu";
 import { openOutside } from "./desktop/open-outside";
 import { capture } from "./desktop/screenshot";
@@ -93,7 +93,7 @@ function registerWindow({ safeHandle }: Registry, { window, showWindow, applyMen
     return true;
   });
   safeHandle("terminal:app:logs-tail", (lines) => tail(Math.min(200, Math.max(1, Number(lines) || 60))));
-  safeHandle("terminal:app:disk-full", () => isDiskFull());
+  safeHandle("terminal:storage:keep", (changed) => keptStorage.keep(changed as KeptText[]));
   safeHandle("terminal:screenshot:capture", (rect) => capture(window.get(), rect));
   safeHandle("terminal:menu:rebuild", (labels) => {
     if (typeof labels === "object" && labels !== null) {

@@ -8,7 +8,7 @@ export const INVOKE_CHANNEL_NAMES = [
   "terminal:app:version",
   "terminal:app:open-external",
   "terminal:app:logs-tail",
-  "terminal:app:disk-full",
+  "terminal:storage:keep",
   "terminal:screenshot:capture",
   "terminal:selftest:local",
   "terminal:crypto:strom:start",

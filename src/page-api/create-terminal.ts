@@ -36,8 +36,8 @@ export function createTerminal(messaging: Messaging, argv: readonly string[], pl
       openExternal: ask1("terminal:app:open-external"),
       appUrl: appUrlFrom(argv),
       logsTail: ask1("terminal:app:logs-tail"),
-      isDiskFull: ask("terminal:app:disk-full"),
     },
+    storage: { keep: ask1("terminal:storage:keep") },
     screenshot: { capture: ask1("terminal:screenshot:capture") },
     selftest: { local: ask("terminal:selftest:local") },
     cryptoStrom: {

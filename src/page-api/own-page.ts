@@ -13,3 +13,6 @@ function placeOf(address: string): string | null {
   const url = URL.parse(address);
   return url && `${url.protocol}//${url.host}${url.pathname}`;
 }
+
+/** In the document of the program's page: what the host has kept for it. */
+export const KEPT_ELEMENT = "kept";

@@ -21,7 +21,10 @@ export interface TerminalApi {
     openExternal(address: string): Promise<boolean>;
     readonly appUrl: string;
     logsTail(lines?: number): Promise<string[]>;
-    isDiskFull(): Promise<boolean>;
+  };
+  readonly storage: {
+    /** The host keeps a copy of what the page does. Completes with whether all of it lies on the disk. */
+    keep(changed: readonly T.KeptText[]): Promise<boolean>;
   };
   readonly screenshot: { capture(rect: T.CaptureRect): Promise<T.ScreenshotResult> };
   readonly selftest: { local(): Promise<T.LocalSelfTestReport> };

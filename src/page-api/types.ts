@@ -182,6 +182,9 @@ export interface WindowState {
   seen: boolean;
 }
 
+/** A key of the page's storage and its text; null for one that was removed. */
+export type KeptText = [key: string, text: string | null];
+
 export interface MenuCommand {
   id: string;
 }

@@ -2,7 +2,7 @@ import { create, type StoreApi, type UseBoundStore } from "zustand";
 import { isRecord } from "../../../src/page-api/is-record";
 import { holds, joinValues } from "./join";
 import type { StoreKey } from "./kept";
-import { parseJson, readText, releaseWrites, writeText } from "./local-storage";
+import { parseJson, readText, writeText } from "./local-storage";
 import { endStorageFull, tellStorageFull } from "./storage-full";
 
 /**
@@ -33,8 +33,6 @@ export interface PersistOptions<S> {
   afterLoad?: (state: S) => void;
   /** For a store that a drag changes at every move: one write for all changes within this time. */
   writeDelayMs?: number;
-  /** Doesn't wait for room on a full disk, as it must outlive a crash of the page. */
-  isUrgent?: boolean;
 }
 
 interface Loaded {
@@ -64,13 +62,14 @@ export const storeBeforeEnd = (store: () => void): void => void lateStorers.add(
 /** Writes everything that is held back, for when the page may end. Answers whether all of it is stored now. */
 export function flushWrites(): boolean {
   for (const store of lateStorers) store();
-  releaseWrites();
   return flushPersistedStores();
 }
 
 export const defaultTextOf = (key: string): string | undefined => persistedStores.get(key)?.defaultText;
 
 globalThis.window?.addEventListener("pagehide", flushWrites);
+// The host hands the next page what it has by then, and a page that is gone reaches it no more.
+globalThis.window?.addEventListener("beforeunload", () => window.dispatchEvent(new Event("pagehide")));
 
 /** After the storage was handed to another user: every store takes what is there now, or its defaults. */
 export function reloadPersistedStores(): void {
@@ -119,7 +118,7 @@ export function createPersistedStore<S extends object>(options: PersistOptions<S
     const record = unread
       ? { ...unread.record, state: joinValues(unread.read, kept, unread.record.state) }
       : { state: kept, version };
-    if (!writeText(key, JSON.stringify(record), options.isUrgent)) failedWrites.add(write);
+    if (!writeText(key, JSON.stringify(record))) failedWrites.add(write);
     else if (unread) unread = { record, read: kept };
     const isFull = failedWrites.size > 0;
     if (isFull !== wasFull) (isFull ? tellStorageFull : endStorageFull)();

@@ -12,9 +12,8 @@ export function storedCommands<C extends object, F extends string = "commands">(
 ) {
   type All = Readonly<Record<string, C>>;
   const stateOf = (all: All) => ({ [field]: all }) as Record<F, All>;
-  const store = createPersistedStore(
-    { key, isUrgent: true, merge: (stored) => stateOf(repairEntries(stored, field, repaired)) },
-    () => stateOf({}),
+  const store = createPersistedStore({ key, merge: (stored) => stateOf(repairEntries(stored, field, repaired)) }, () =>
+    stateOf({}),
   );
   const replace = (next: (all: All) => All): void => store.setState((state) => stateOf(next(state[field])));
   return {

@@ -1,7 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, sep } from "node:path";
 import { protocol } from "electron";
-import { PAGE_FOLDER, PAGE_ORIGIN } from "../config";
+import { KEPT_ELEMENT } from "../../page-api/own-page";
+import { PAGE_FOLDER, PAGE_ORIGIN, PAGE_URL } from "../config";
+import { keptStorage } from "./kept-storage";
 import { PAGE_POLICY } from "./page-policy";
 
 const SCHEME = new URL(PAGE_ORIGIN).protocol.slice(0, -1);
@@ -26,7 +28,17 @@ export function announcePageProtocol(): void {
 }
 
 export function servePage(): void {
-  protocol.handle(SCHEME, ({ url }) => answerPage(url));
+  protocol.handle(SCHEME, async ({ url }) => {
+    const answer = await answerPage(url);
+    return url === PAGE_URL ? withKept(answer, await keptStorage.all()) : answer;
+  });
+}
+
+/** The page finds what it has kept in its own document, before its code runs. */
+async function withKept(answer: Response, kept: string | null): Promise<Response> {
+  const data = `<script type="application/json" id="${KEPT_ELEMENT}">${kept?.replaceAll("<", "\\u003c") ?? null}</script>`;
+  const html = (await answer.text()).replace("</head>", (end) => data + end);
+  return new Response(html, { status: answer.status, headers: answer.headers });
 }
 
 /** A file of the built page and nothing else. */

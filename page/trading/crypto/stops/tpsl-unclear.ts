@@ -40,12 +40,12 @@ export function noteUnclear(place: TpslPlace, record: TpslUnclearRecord): void {
   const { cTime } = place.position;
   const full = { ...record, ...(cTime === undefined ? {} : { cTime }) };
   inMemory.set(keyOf(place), full);
-  writeText(keyOf(place), JSON.stringify(full), true);
+  writeText(keyOf(place), JSON.stringify(full));
 }
 
 export function forgetUnclear(place: RecordPlace): void {
   inMemory.delete(keyOf(place));
-  writeText(keyOf(place), null, true);
+  writeText(keyOf(place), null);
 }
 
 /** The exchange has it: the next stop or target is another one, and must not be taken for a second try. */

@@ -1,0 +1,70 @@
+import { execFileSync } from "node:child_process";
+import { appendFileSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { Terminal } from "./terminal";
+
+const FULL = "Dieser Computer kann gerade nichts speichern";
+
+/** Only who may mount a disk can fill one without harm. */
+test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "a full disk costs nothing that lay there, nor what is done until it has room again",
+  async () => {
+    const terminal = await Terminal.prepare();
+    const { dataFolder } = terminal;
+    mkdirSync(dataFolder);
+    execFileSync("mount", ["-t", "tmpfs", "-o", "size=256m", "tmpfs", dataFolder]);
+    onTestFinished(async () => {
+      await terminal.quit();
+      execFileSync("umount", ["--lazy", dataFolder]);
+      await terminal.close();
+    });
+    const filler = join(dataFolder, "filler");
+    const fill = () => {
+      for (let size = 1 << 20; size >= 1; size >>= 1)
+        try {
+          while (true) appendFileSync(filler, Buffer.alloc(size));
+        } catch {
+          // The rest has room for less.
+        }
+    };
+    const kept = () => readFileSync(join(dataFolder, "page-storage.json"), "utf8");
+    const saveLayout = async (name: string) => {
+      await terminal.shell.clickMenu("workspace.save");
+      await terminal.page.getByLabel("Name des Layouts").fill(name);
+      await terminal.page.keyboard.press("Enter");
+      await terminal.page.getByText(name).waitFor();
+      await terminal.page.keyboard.press("Escape");
+    };
+
+    await terminal.start();
+    await terminal.page.getByRole("tab").first().waitFor();
+    await saveLayout("Morgen");
+    await expect.poll(kept).toContain("Morgen");
+    fill();
+    await saveLayout("Mittag");
+    const warning = () => terminal.page.getByText(FULL);
+    await warning().waitFor();
+    for (const timeframe of ["h4", "m15", "d1"]) {
+      // The browser frees some by itself.
+      fill();
+      await terminal.shell.clickMenu(`chart.tf.${timeframe}`);
+      await terminal.page.waitForTimeout(1_000);
+    }
+    await warning().waitFor();
+    await terminal.killPage();
+    await vi.waitFor(() => terminal.attach(), { timeout: 20_000, interval: 500 });
+    await terminal.page.getByRole("tab").first().waitFor();
+
+    await warning().waitFor();
+    rmSync(filler);
+    await warning().waitFor({ state: "hidden" });
+    await saveLayout("Abend");
+    await expect.poll(kept).toContain("Abend");
+    await terminal.kill();
+    await terminal.start();
+    await terminal.page.getByRole("tab").first().waitFor();
+    await terminal.shell.clickMenu("workspace.manage");
+    for (const name of ["Morgen", "Mittag", "Abend"]) await terminal.page.getByText(name).waitFor();
+  },
+);
