@@ -72,7 +72,7 @@ describe("undo", () => {
     const charts = ["chart-main", "chart-2", "chart-3"];
     for (const panelId of charts.slice(0, 2)) add({ panelId });
     const clear = () => {
-      for (const panelId of charts) store().clearForPanel(panelId);
+      for (const panelId of charts) store().clear((drawing) => drawing.panelId === panelId);
     };
     clear();
     await Promise.resolve();

@@ -28,7 +28,8 @@ interface DrawingsState {
   updateDrawing(id: string, patch: Partial<Drawing>, options?: { verlauf?: boolean }): void;
   selectDrawing(id: string | null): void;
   toggleLockAll(): void;
-  clearForPanel(panelId: string): void;
+  /** Each chart clears what it shows. */
+  clear(isMeant: (drawing: Drawing) => boolean): void;
   clearAll(): void;
   merkeVerlauf(): void;
   rueckgaengig(): void;
@@ -85,9 +86,9 @@ export const DrawingsStore = createPersistedStore<DrawingsState>(
       }),
     selectDrawing: (selectedId) => set({ selectedId }),
     toggleLockAll: () => set(({ allLocked }) => ({ allLocked: !allLocked })),
-    clearForPanel: (panelId) =>
+    clear: (isMeant) =>
       set((state) => {
-        const drawings = state.drawings.filter((drawing) => drawing.panelId !== panelId);
+        const drawings = state.drawings.filter((drawing) => !isMeant(drawing));
         if (drawings.length === state.drawings.length) return state;
         return { ...(joinsClearing() ? {} : withUndoStep(state)), drawings, selectedId: null };
       }),

@@ -6,15 +6,17 @@ import { DrawingsStore } from "../drawings/drawings-store";
 import { usePanelRefs } from "./panel-refs";
 import { usePanelLife } from "./use-panel-life";
 
-test("all drawings that are seen can be cleared, also those of a chart that was closed, and come back with one step", () => {
+test("all drawings that are seen can be cleared, also those of a chart that was closed, and no others", () => {
   SymbolGroupStore.setState({ panelGroups: { open: "blue", closed: "blue", other: "red" } });
   const { addDrawing, rueckgaengig } = DrawingsStore.getState();
-  for (const panelId of ["open", "closed", "other"])
-    addDrawing({ type: "horizontal", panelId, symbol: "XAUUSD", points: [{ time: 1, price: 1 }], color: "#ffffff" });
-  const owners = () => DrawingsStore.getState().drawings.map(({ panelId }) => panelId);
+  for (const symbol of ["XAUUSD", "BTCUSD"])
+    for (const panelId of ["open", "closed", "other"])
+      addDrawing({ type: "horizontal", panelId, symbol, points: [{ time: 1, price: 1 }], color: "#ffffff" });
+  const left = () => DrawingsStore.getState().drawings.map(({ panelId, symbol }) => `${panelId} ${symbol}`);
+  const all = left();
   renderHook(() => usePanelLife(usePanelRefs(), "open", "XAUUSD"));
   sendEvent("brantel:clear-drawings");
-  expect(owners()).toEqual(["other"]);
+  expect(left()).toEqual(["other XAUUSD", "open BTCUSD", "closed BTCUSD", "other BTCUSD"]);
   rueckgaengig();
-  expect(owners()).toEqual(["open", "closed", "other"]);
+  expect(left()).toEqual(all);
 });

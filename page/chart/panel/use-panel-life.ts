@@ -10,11 +10,8 @@ import type { PanelRefs } from "./panel-refs";
 /** The panel is known to the stores that keep something for open panels, and notes when it is used. */
 export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelId: string, symbol: string): void {
   useEvent("brantel:clear-drawings", () => {
-    const { drawings, clearForPanel } = DrawingsStore.getState();
     const { panelGroups } = SymbolGroupStore.getState();
-    // A chart that was closed can't clear its own, which are still seen here.
-    const seen = drawings.filter((drawing) => drawingVisibleInPanel(drawing, panelId, symbol, panelGroups));
-    for (const owner of new Set([panelId, ...seen.map((drawing) => drawing.panelId)])) clearForPanel(owner);
+    DrawingsStore.getState().clear((drawing) => drawingVisibleInPanel(drawing, panelId, symbol, panelGroups));
   });
 
   useEffect(() => {
