@@ -4,14 +4,17 @@ import { useNameOfAccount } from "../../state/accounts/account-name";
 import { worldTime } from "../../state/foreign-clock";
 import {
   draftKey,
+  draftSentAt,
   forgetDraft,
   keepDraft,
   type NoteRequest,
+  noteDraftSent,
   openedNote,
   storedDraft,
 } from "../../state/notes/note-desk";
 import { notesForTarget, parseNoteTags } from "../../state/notes/note-rules";
-import { type JournalNote, journalApi } from "../../state/server/journal-routes";
+import { statusOf } from "../../state/server/api-client";
+import { type JournalNote, journalApi, type NewJournalNote } from "../../state/server/journal-routes";
 import { isSame } from "../../state/storage/join";
 import { useT } from "../../texts";
 import { formatShortDateTime } from "../../texts/times";
@@ -60,11 +63,12 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
   const isBlank = draft.text.trim() === "" && draft.tags.trim() === "";
 
   const save = async () => {
+    const sentAt = draftSentAt(request);
     const note = {
       quelle,
       kontoId,
       symbol,
-      zeitMs: Number.isFinite(request.zeitMs) ? Number(request.zeitMs) : worldTime(),
+      zeitMs: Number.isFinite(request.zeitMs) ? Number(request.zeitMs) : (sentAt ?? worldTime()),
       notiz: draft.text.trim(),
       tags: parseNoteTags(draft.tags, seite),
       ...(positionKey && { positionKey }),
@@ -78,7 +82,10 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
     }
     setSaving(true);
     try {
-      const answer = await journalApi.addNote(note);
+      // A position has one note, which is only written anew.
+      const taken = !positionKey && sentAt !== undefined ? await takenNote(note) : undefined;
+      noteDraftSent(request, note.zeitMs);
+      const answer = taken ? { ok: true, id: taken.id } : await journalApi.addNote(note);
       if (answer?.ok !== true) throw new Error("the note was not taken");
       forgetDraft(request);
       setMessage({ ok: true, text: t("positions.notizGespeichert") });
@@ -87,7 +94,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       if (positionKey) onClose();
       else {
         setOpened({ draft: base, base, outdated: null });
-        changeNotes((list) => [saved, ...list]);
+        changeNotes((list) => [saved, ...list.filter((other) => other.id !== saved.id)]);
       }
       request.onGespeichert?.(saved);
     } catch {
@@ -99,7 +106,7 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
 
   const remove = async ({ id }: JournalNote) => {
     try {
-      await journalApi.deleteNote(id);
+      await journalApi.deleteNote(id).catch(unlessGone);
       changeNotes((list) => list.filter((note) => note.id !== id));
     } catch {
       setMessage({ ok: false, text: t("positions.notizFehler") });
@@ -165,6 +172,18 @@ function Editor({ request, onClose }: { request: NoteRequest; onClose(): void })
       </div>
     </Dialog>
   );
+}
+
+/** Fails when nobody can tell. */
+async function takenNote({ zeitMs, notiz }: NewJournalNote): Promise<JournalNote | undefined> {
+  const notes = readNotes(await journalApi.notes(LISTED_DAYS));
+  if (!notes) throw new Error("the notes can't be read");
+  return notes.find((note) => note.zeitMs === zeitMs && note.notiz === notiz);
+}
+
+/** It was deleted before, and only the answer got lost. */
+function unlessGone(error: unknown): void {
+  if (statusOf(error) !== 404) throw error;
 }
 
 type ChangeNotes = (change: (list: readonly JournalNote[]) => readonly JournalNote[]) => void;

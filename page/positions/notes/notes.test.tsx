@@ -156,3 +156,29 @@ test("a note saved before the list came stays on top of it; a list that fails do
   await open({ ...TARGET });
   expect(screen.queryByText(/^(Noch keine Notiz|…)/)).toBeNull();
 });
+
+test("a note whose answer was lost is there once after the second press, and a deleted one gone after the second", async () => {
+  const stored: JournalNote[] = [];
+  let isAnswerLost = true;
+  fetch.mockImplementation(async ({ method, body }) => {
+    if (method === "GET") return { ok: true, status: 200, data: { notizen: stored } };
+    if (method === "DELETE" && stored.length === 0) return { ok: false, status: 404, data: { error: "not_found" } };
+    if (method === "DELETE") stored.length = 0;
+    else stored.push({ ...note("n"), ...body });
+    return isAnswerLost ? { ok: false, status: 504 } : { ok: true, status: 200, data: { ok: true, id: "n" } };
+  });
+  await open(TARGET);
+  fireEvent.change(field(), { target: { value: "once" } });
+  await press("Speichern");
+  await press("Schliessen");
+  isAnswerLost = false;
+  await open({ ...TARGET });
+  await press("Speichern");
+  expect(stored).toHaveLength(1);
+  expect([screen.getByRole("status").textContent, screen.getAllByRole("listitem").length]).toEqual(["Gespeichert", 1]);
+
+  isAnswerLost = true;
+  await press("Notiz löschen");
+  await press("Notiz löschen");
+  expect(screen.queryByRole("listitem")).toBeNull();
+});

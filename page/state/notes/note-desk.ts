@@ -41,7 +41,7 @@ export interface OpenedNote {
   outdated: NoteDraft | null;
 }
 
-const drafts = new Map<string, { draft: NoteDraft; base: NoteDraft }>();
+const drafts = new Map<string, { draft: NoteDraft; base: NoteDraft; sentAt?: number }>();
 
 export const openNote = (request: NoteRequest): void => NoteDeskStore.setState({ request });
 
@@ -68,6 +68,14 @@ export function storedDraft({ vorbelegung, neueste }: NoteRequest): NoteDraft {
 export function keepDraft(target: NoteTarget, draft: NoteDraft, base: NoteDraft): void {
   if (isSame(draft, base)) forgetDraft(target);
   else drafts.set(draftKey(target), { draft, base });
+}
+
+/** Under this time the draft was sent, and may have been taken though its answer failed. */
+export const draftSentAt = (target: NoteTarget): number | undefined => drafts.get(draftKey(target))?.sentAt;
+
+export function noteDraftSent(target: NoteTarget, sentAt: number): void {
+  const kept = drafts.get(draftKey(target));
+  if (kept) drafts.set(draftKey(target), { ...kept, sentAt });
 }
 
 export const forgetDraft = (target: NoteTarget): boolean => drafts.delete(draftKey(target));
