@@ -549,6 +549,45 @@ test("a preset that was built while the server was slow does not take the place 
   expect(server.of("anna").get("__autosave")).toEqual({ panels: "saved" });
 });
 
+test("on a new computer what was arranged while the server was silent stays, also after a restart, and the copy is offered", async () => {
+  server.of("anna").set("__autosave", { panels: "office" });
+  server.listFails = true;
+  let page = await startPage();
+  await page.signIn("anna");
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "preset", size: 1 }));
+  await vi.advanceTimersByTimeAsync(1_000);
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "mine", size: 2 }));
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  vi.clearAllTimers();
+  page = await startPage();
+  await page.signIn("anna");
+  server.listFails = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  const dockModel = () => page.WorkspaceStore.getState().currentConfig.dockModel;
+  expect(dockModel()).toEqual({ panels: "mine", size: 2 });
+  const { toast } = await import("../../ui/toast");
+  toast.list()[0]?.action?.onClick();
+  expect(dockModel()).toEqual({ panels: "office" });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "office" });
+});
+
+test("an arrangement that could not be sent on Friday leaves Monday's, of another computer, alone", async () => {
+  const page = await startPage();
+  await page.signIn("anna");
+  await vi.advanceTimersByTimeAsync(10_000);
+  server.savesFail = true;
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "friday" }));
+  await vi.advanceTimersByTimeAsync(60_000);
+  server.of("anna").set("__autosave", { panels: "monday" });
+  server.savesFail = false;
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "monday" });
+  page.scheduleLayoutAutosave("dock", () => ({ panels: "tuesday" }));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(server.of("anna").get("__autosave")).toEqual({ panels: "tuesday" });
+});
+
 test("a layout that was there before wins over the server's", async () => {
   const currentConfig = { layoutName: "beginner", panelMode: "dock", schemaVersion: 2, dockModel: { panels: "own" } };
   localStorage.setItem("brantel-terminal-workspace-v1", JSON.stringify({ state: { currentConfig }, version: 2 }));
