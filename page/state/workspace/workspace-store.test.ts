@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { workspacesApi } from "../server/user-routes";
+import { later } from "../test-host";
 import { LAYOUT_PRESETS, normalizeWorkspaceConfig } from "./layout-presets";
 import { WorkspaceStore } from "./workspace-store";
 
@@ -36,6 +37,18 @@ test.each([
   await store().saveToServer(name as string);
   expect(save.mock.calls.map(([sent]) => sent)).toEqual([saved, saved]);
   expect(store()).toMatchObject({ currentName: saved, syncStatus: "synced" });
+});
+
+test("a workspace that comes while another one is being saved keeps its own name", async () => {
+  const saved = later<null>();
+  vi.spyOn(workspacesApi, "save").mockReturnValue(saved.promise);
+  vi.spyOn(workspacesApi, "list").mockResolvedValue({ workspaces: [] });
+  store().setCurrent("Mein Swing", {});
+  const saving = store().saveToServer();
+  store().applyDefaultLayout("scalper");
+  saved.settle(null);
+  await saving;
+  expect(store()).toMatchObject({ currentName: "Scalper", syncStatus: "idle" });
 });
 
 test("a preset keeps the panel mode and drops both arrangements", () => {

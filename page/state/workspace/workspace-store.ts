@@ -97,7 +97,8 @@ export const WorkspaceStore = createPersistedStore<WorkspaceState>(
         set({ syncStatus: "error", remoteError: messageOf(error, "save_failed") });
         return;
       }
-      set({ currentName: name, syncStatus: "synced" });
+      // Another workspace that came meanwhile has a name of its own, and isn't saved yet.
+      if (get().syncStatus === "syncing") set({ currentName: name, syncStatus: "synced" });
       await get().loadRemoteList();
     },
   }),
