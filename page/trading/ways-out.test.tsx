@@ -21,6 +21,7 @@ import { MakerToastStack } from "./crypto/maker/MakerToastStack";
 import { makerRunKey, recordMakerFailure } from "./crypto/maker/maker-runs";
 import { keepRule } from "./crypto/pair/kept-rules";
 import { CryptoFormsStore } from "./crypto/panel/crypto-form";
+import { startOrderRun } from "./crypto/sending/start-order-run";
 import { OrderSizeUnitStore } from "./crypto/size-units";
 import { TranchenStore } from "./crypto/tranchen-view-store";
 import { CryptoPositionsSection } from "./open-positions/CryptoPositionsSection";
@@ -68,6 +69,13 @@ const MEANWHILE: Record<string, () => (() => void) | undefined> = {
       world.isRead = false;
     };
   },
+  "a maker buys another coin": () => () => buyAsMaker("ETHUSDT"),
+  "a maker buys more of it": () => () => buyAsMaker(pair),
+};
+
+const buyAsMaker = (symbol: string) => {
+  const order = { market: "futures", symbol, side: "long", action: "open", orderType: "market", size: "1" } as const;
+  startOrderRun({ request: { ...order, leverage_acknowledged: true, exchange: EXCHANGE }, pricePrecision: 2 });
 };
 
 interface Play {
@@ -77,6 +85,8 @@ interface Play {
   /** What shows it. */
   open?: () => Promise<void>;
   press: () => Promise<void>;
+  /** What ends it. */
+  endsWith?: string;
   /** The one request that must leave. */
   request: Record<string, unknown>;
 }
@@ -119,9 +129,11 @@ const WAYS_OUT: Record<string, Play> = {
   "the notice of a close that failed": {
     file: "./crypto/maker/OutcomeToast.tsx",
     view: () => <MakerToastStack />,
-    press: async () => {
+    open: async () => {
       act(() => recordMakerFailure(makerRunKey(EXCHANGE, pair, "long"), "refused", "close", "0.0125", "7"));
-      await settle();
+    },
+    endsWith: "a maker buys more of it",
+    press: async () => {
       await press("button", t("makerLauf.sofort"));
       await press("button", t("makerLauf.jaSofort"));
     },
@@ -206,6 +218,8 @@ let world: {
   hasLists: boolean;
   /** The exchange answers orders alone. */
   isRead: boolean;
+  /** The server's maker runs, and whether they go on. */
+  runs: Map<string, boolean>;
 };
 let sent: Record<string, unknown>[];
 
@@ -213,6 +227,7 @@ function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
   const { pathname, searchParams } = new URL(url);
   const path = pathname.replace("/api/crypto/trade/", "");
   const ok = (data: object) => ({ status: 200, ok: true, data: { ok: true, exchange: EXCHANGE, ...data } });
+  if (path === "maker-nachzieher") return ok(trail((body ?? {}) as Record<string, string>));
   if (method !== "GET") {
     sent.push({ path: `${method} ${path}`, ...Object.fromEntries(searchParams), ...(body as object) });
     return ok({ orderId: "1" });
@@ -251,6 +266,18 @@ function serve({ url, method, body }: ApiFetchRequest): ApiFetchResult {
     default:
       return { status: 404, ok: false };
   }
+}
+
+function trail({ aktion, id = "", kennung = "" }: Record<string, string>): object {
+  const { runs } = world;
+  if (aktion) runs.set(aktion === "start" ? kennung : id, aktion === "start");
+  const running = { art: "laeuft", orderPreis: 99, anpassungen: 0, seitMs: 0, restMenge: "1" };
+  const ended = { art: "beendet", grund: "abbruch", orderOffen: false };
+  const auftraege = [...runs].map(([one, laeuft]) => ({
+    ...{ id: one, kennung: one, laeuft },
+    status: laeuft ? running : ended,
+  }));
+  return { id: kennung, auftraege };
 }
 
 const account = (): Connection => ({ ...ACCOUNT, state: world.state });
@@ -316,7 +343,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
   pair = `C${++coins}USDT`;
-  world = { price: 100, rule: RULE, state: "connected", hasLists: true, isRead: true };
+  world = { price: 100, rule: RULE, state: "connected", hasLists: true, isRead: true, runs: new Map() };
   sent = [];
   exchangeRecord = createExchangeRecord(EXCHANGE, pair);
   installHost({ api: { fetch: async (request) => serve(request) } });
@@ -334,7 +361,9 @@ beforeEach(() => {
   document.body.append(container);
   endPlace = watchPlace("c1", container);
 });
-afterEach(() => {
+afterEach(async () => {
+  Object.assign(world, { isRead: true, runs: new Map([...world.runs.keys()].map((id) => [id, false])) });
+  if (world.runs.size > 0) await settle(10_000);
   cleanup();
   endPlace();
   BrokerStore.getState().resetBrokerAuswahl();
@@ -346,8 +375,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-describe.each(Object.entries(WAYS_OUT))("%s", (_, { view, open, press: leave, request }) => {
-  test.each(Object.entries(MEANWHILE))("while %s", async (_name, begin) => {
+describe.each(Object.entries(WAYS_OUT))("%s", (_, { view, open, press: leave, endsWith, request }) => {
+  test.each(Object.entries(MEANWHILE).filter(([name]) => name !== endsWith))("while %s", async (_name, begin) => {
     const goOn = begin();
     const { id: connectionId, broker, platform } = ACCOUNT;
     BrokerStore.getState().setConnections([account()]);
