@@ -4,13 +4,14 @@ import { ChartToolbar } from "../chart/toolbar/ChartToolbar";
 import { failedLine, SafetyNet } from "../controls/SafetyNet";
 import { PositionSectionsContext } from "../positions/open/sections";
 import { setBridgeDataEnabled } from "../state/accounts/bridge-data";
+import { faultText } from "../state/number-fault";
 import { AuthStore } from "../state/server/auth-store";
 import { SettingsStore } from "../state/settings-store";
 import { applyTheme } from "../state/theme/apply-theme";
 import { useEvent } from "../state/window-events";
 import { menuTexts, setLanguage, useT } from "../texts";
 import { MakerToastStack } from "../trading/crypto/maker/MakerToastStack";
-import { Marked, Toaster } from "../ui";
+import { Marked, NumberFaultText, Toaster } from "../ui";
 import styles from "./AppShell.module.css";
 import { CHART_OVERLAYS } from "./chart-overlays";
 import { runCoachAction } from "./coach-actions";
@@ -50,12 +51,14 @@ export function AppShell() {
   // While someone signs in, what was there stays: a user whose session ran out goes on where he was.
   if (isSigningOut || !isKnown.current) return <div className={styles.loading}>{t("app.loading")}</div>;
   return (
-    <div className={styles.shell}>
-      {authenticated ? <Terminal /> : <SignedOut />}
-      <Toaster label={t("app.title")} closeLabel={t("common.close")}>
-        {authenticated && <Notices />}
-      </Toaster>
-    </div>
+    <NumberFaultText value={faultText}>
+      <div className={styles.shell}>
+        {authenticated ? <Terminal /> : <SignedOut />}
+        <Toaster label={t("app.title")} closeLabel={t("common.close")}>
+          {authenticated && <Notices />}
+        </Toaster>
+      </div>
+    </NumberFaultText>
   );
 }
 

@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, it, vi } from "vitest";
 import { NumberField, type NumberFieldProps } from "./NumberField";
+import type { Typed } from "./typed";
 
 afterEach(cleanup);
 
@@ -9,9 +10,9 @@ const changed = vi.fn();
 
 function Lots(props: Partial<NumberFieldProps>) {
   const [value, setValue] = useState<string>("0.10");
-  const change = (number: number | null, text: string) => {
-    changed(number, text);
-    setValue(text);
+  const change = (typed: Typed) => {
+    changed(typed);
+    setValue(typed.is === "number" ? typed.text : typed.is === "fault" ? typed.why.typed : "");
   };
   return <NumberField label="Lots" min={0.01} max={5} step={0.01} {...props} value={value} onChange={change} />;
 }
@@ -24,21 +25,21 @@ it("keeps what is typed while it means the value, and shows how it was read afte
   type("0,");
   type("0,50");
   expect(field().value).toBe("0,50");
-  expect(changed).toHaveBeenLastCalledWith(0.5, "0.50");
+  expect(changed).toHaveBeenLastCalledWith({ is: "number", value: 0.5, text: "0.50" });
   fireEvent.blur(field());
   expect(field().value).toBe("0.50");
 });
 
-it("marks what is no number or out of range, and changes neither", () => {
+it.each([
+  ["99", { art: "tooLarge", typed: "99", limit: "5" }],
+  ["1x", { art: "unreadable", typed: "1x" }],
+])("tells what %s is, and changes nothing about it", (text, why) => {
   render(<Lots />);
-  type("99");
+  type(text);
   fireEvent.blur(field());
-  expect([field().value, field().getAttribute("aria-invalid")]).toEqual(["99", "true"]);
-  expect(changed).toHaveBeenLastCalledWith(99, "99");
-  type("1x");
-  fireEvent.blur(field());
-  expect([field().value, field().getAttribute("aria-invalid")]).toEqual(["1x", "true"]);
-  expect(changed).toHaveBeenLastCalledWith(null, "");
+  expect([field().value, field().getAttribute("aria-invalid")]).toEqual([text, "true"]);
+  expect(screen.getByRole("alert").textContent).toBe(why.art);
+  expect(changed).toHaveBeenLastCalledWith({ is: "fault", why });
 });
 
 it("steps by arrow keys, and never by the wheel, which scrolls the panel around it", () => {

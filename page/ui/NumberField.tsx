@@ -1,21 +1,23 @@
-import { type InputHTMLAttributes, type ReactNode, type Ref, useState } from "react";
+import { createContext, type InputHTMLAttributes, type ReactNode, type Ref, useContext, useState } from "react";
 import { classes } from "./classes";
 import { ownStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
 import { Field, type FieldProps, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
+import { type NumberFault, type NumberRules, readTyped, type Typed } from "./typed";
 
 type Native = Omit<
   InputHTMLAttributes<HTMLInputElement>,
   "value" | "onChange" | "min" | "max" | "step" | "className" | "size" | "type"
 >;
 
-export interface NumberFieldProps extends FieldProps, Native {
+/** Says a fault in the user's language. */
+export const NumberFaultText = createContext<(why: NumberFault) => string>(({ art }) => art);
+
+export interface NumberFieldProps extends FieldProps, Native, NumberRules {
   /** A number, its plain text ("0.25"), or nothing. */
   value: number | string | null;
-  /** The number and its plain text; null and "" while the text is empty or no number. Nothing is ever rounded or clamped. */
-  onChange: (value: number | null, text: string) => void;
-  min?: number;
-  max?: number;
+  /** Nothing is ever rounded or clamped. Whoever keeps a setting takes a number alone. */
+  onChange: (typed: Typed) => void;
   /** Without it the number's own last decimal counts. */
   step?: number;
   /** Stands behind the number: "USDT", "%", "Lot". */
@@ -25,7 +27,8 @@ export interface NumberFieldProps extends FieldProps, Native {
 
 /** Takes comma and point; arrow keys step, with Shift by ten. The wheel scrolls the page: it must never change an order. */
 export function NumberField(props: NumberFieldProps) {
-  const [field, { value, onChange, min, max, step, unit, inputRef, ...input }] = splitFieldProps(props);
+  const [field, { value, onChange, min, max, decimals, step, unit, inputRef, ...input }] = splitFieldProps(props);
+  const rules = { min, max, decimals };
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
   // What was typed stays on screen while the field has the focus, whatever its owner keeps of it, and gives way to any
   // value that comes from elsewhere.
@@ -33,12 +36,13 @@ export function NumberField(props: NumberFieldProps) {
   if (typed) typed.answer ??= given;
   const shown = typed?.answer === given ? typed.text : given;
   const number = plainDecimal(shown);
-  const outside = number ? Number(number) < (min ?? -Infinity) || Number(number) > (max ?? Infinity) : number === null;
+  const meaning = readTyped(shown, rules);
+  const say = useContext(NumberFaultText);
+  const why = meaning.is === "fault" ? say(meaning.why) : undefined;
 
   const change = (text: string) => {
-    const plain = plainDecimal(text) ?? "";
     setTyped({ text });
-    onChange(plain === "" ? null : Number(plain), plain);
+    onChange(readTyped(text, rules));
   };
   const move = (count: number) => {
     if (!input.disabled && !input.readOnly && number !== null)
@@ -46,15 +50,19 @@ export function NumberField(props: NumberFieldProps) {
   };
 
   return (
-    <Field {...field}>
+    // In a row of controls there is no room below the field.
+    <Field {...field} error={field.error ?? (field.hideLabel ? undefined : why)}>
       {(control) => (
-        <span className={classes(styles.box, styles.number, input.disabled && styles.disabled)}>
+        <span
+          data-tooltip={field.hideLabel ? why : undefined}
+          className={classes(styles.box, styles.number, input.disabled && styles.disabled)}
+        >
           <input
             autoComplete="off"
             spellCheck={false}
             {...input}
             {...control}
-            {...(outside ? { "aria-invalid": true } : {})}
+            {...(why !== undefined ? { "aria-invalid": true } : {})}
             type="text"
             inputMode="decimal"
             ref={inputRef}

@@ -44,7 +44,7 @@ export {
   type MenuItem,
   PointMenu,
 } from "./Menu";
-export { NumberField } from "./NumberField";
+export { NumberFaultText, NumberField } from "./NumberField";
 export {
   Disclosure,
   FormRow,
@@ -90,6 +90,6 @@ export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";
 export { type ToastAction, type ToastOptions, toast } from "./toast";
-export { type NumberFault, readTyped, type Typed } from "./typed";
+export { type NumberFault, numberText, readTyped, type Typed } from "./typed";
 export { useLoaded } from "./use-loaded";
 export { isWindowSeen, setWindowSeen, useWindowSeen } from "./window-sight";

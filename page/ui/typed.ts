@@ -21,6 +21,9 @@ export interface NumberRules {
   decimals?: number | undefined;
 }
 
+/** The number's plain text, and none of what is no number. */
+export const numberText = (typed: Typed): string => (typed.is === "number" ? typed.text : "");
+
 export function readTyped(typed: string, { min, max, decimals }: NumberRules = {}): Typed {
   const fault = (art: NumberFault["art"], limit?: number): Typed => ({
     is: "fault",

@@ -22,7 +22,12 @@ export function ParamField({ param, value = param.default, onChange }: Props) {
       max={max}
       step={step}
       value={typeof value === "number" ? value : param.default}
-      onChange={(number) => onChange(number ?? 0)}
+      onChange={(typed) => {
+        if (typed.is === "number") onChange(typed.value);
+        else if (typed.is === "empty") onChange(param.default);
+        // The nearest that the indicator takes, as the field says.
+        else if (typed.why.limit !== undefined) onChange(Number(typed.why.limit));
+      }}
     />
   );
 }

@@ -66,7 +66,8 @@ export function ZonesSwitch({ panelId }: ChartOverlayProps) {
         value={maxZones}
         min={1}
         max={MOST_ZONES}
-        onChange={(count) => count !== null && setMaxZones(panelId, count)}
+        decimals={0}
+        onChange={(typed) => typed.is === "number" && setMaxZones(panelId, typed.value)}
       />
       <OverlayNote>{t("zones.hint")}</OverlayNote>
     </OverlaySwitch>

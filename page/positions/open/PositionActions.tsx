@@ -10,7 +10,7 @@ import { useT } from "../../texts";
 import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
 import { knownSymbolRecord, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
-import { Button, classes, NumberField } from "../../ui";
+import { Button, classes, NumberField, numberText } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
@@ -194,7 +194,7 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         label={t("positions.partialLot")}
         className={styles.lot}
         value={lot}
-        onChange={(_, text) => setLot(text)}
+        onChange={(typed) => setLot(numberText(typed))}
         step={finestLot(likelyStep)}
         min={0}
         disabled={isRunning}

@@ -2,7 +2,7 @@ import { Check, X } from "lucide-react";
 import { useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
 import { useT } from "../../texts";
-import { IconButton, NumberField } from "../../ui";
+import { IconButton, NumberField, numberText } from "../../ui";
 import { markSlip } from "../../ui/decimal";
 import styles from "./WaitingLevels.module.css";
 
@@ -39,7 +39,7 @@ function Level({ level }: { level: PriceLine }) {
             hideLabel
             className={styles.price}
             value={typed ?? price}
-            onChange={(_, text) => setTyped(text)}
+            onChange={(next) => setTyped(numberText(next))}
             onKeyDown={({ key }) => key === "Enter" && move()}
           />
           <IconButton

@@ -1,5 +1,5 @@
 import { useT } from "../../texts";
-import { NumberField, Select } from "../../ui";
+import { NumberField, numberText, Select } from "../../ui";
 import styles from "./AmountField.module.css";
 import type { TypedAmount } from "./use-amount";
 
@@ -16,7 +16,7 @@ export function AmountField({ amount: { unit, setUnit, text, setText } }: { amou
         placeholder={name}
         min={0}
         value={text}
-        onChange={(_, plain) => setText(plain)}
+        onChange={(typed) => setText(numberText(typed))}
       />
       <Select
         label={t("chartOrder.einheitTitel")}

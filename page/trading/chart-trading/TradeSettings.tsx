@@ -10,7 +10,7 @@ export function TradeSettings({ exchangeName }: { exchangeName: string }) {
   const { leiste, fragen } = useChartHandelPrefs(({ e }) => e);
   const { setze: setMaker } = MakerEntryStore.getState();
   const { setze } = useChartHandelPrefs.getState();
-  const seconds = { min: 0, max: MAKER_ENTRY_LIMITS.geduldSekMax, layout: "inline" } as const;
+  const seconds = { min: 0, max: MAKER_ENTRY_LIMITS.geduldSekMax, decimals: 0, layout: "inline" } as const;
   return (
     <div className={styles.settings}>
       <h3>{t("chartHandel.einstellungen")}</h3>
@@ -23,13 +23,13 @@ export function TradeSettings({ exchangeName }: { exchangeName: string }) {
         {...seconds}
         label={t("chartHandel.geduldOeffnen")}
         value={geduldSek}
-        onChange={(next) => next !== null && setMaker({ geduldSek: next })}
+        onChange={(typed) => typed.is === "number" && setMaker({ geduldSek: typed.value })}
       />
       <NumberField
         {...seconds}
         label={t("chartHandel.geduldSchliessen")}
         value={geduldSekSchliessen}
-        onChange={(next) => next !== null && setMaker({ geduldSekSchliessen: next })}
+        onChange={(typed) => typed.is === "number" && setMaker({ geduldSekSchliessen: typed.value })}
       />
       <Checkbox label={t("chartHandel.fragen")} checked={fragen} onChange={(next) => setze({ fragen: next })} />
       <Checkbox label={t("chartHandel.leisteZeigen")} checked={leiste} onChange={(next) => setze({ leiste: next })} />

@@ -60,17 +60,10 @@ export function ProfilToolbar({ choice, onChoice, tool, onTool, onReset }: Props
             label={t("profil.von")}
             value={from}
             least={0}
-            invalid={0}
             onChange={(hour) => onChoice({ ...choice, from: hour })}
           />
           –
-          <Hour
-            label={t("profil.bis")}
-            value={to}
-            least={1}
-            invalid={24}
-            onChange={(hour) => onChoice({ ...choice, to: hour })}
-          />
+          <Hour label={t("profil.bis")} value={to} least={1} onChange={(hour) => onChoice({ ...choice, to: hour })} />
         </span>
       )}
       <ToolbarSeparator />
@@ -101,12 +94,10 @@ interface HourProps {
   label: string;
   value: number;
   least: 0 | 1;
-  /** Stands in for what is no hour. */
-  invalid: number;
   onChange(hour: number): void;
 }
 
-const Hour = ({ label, value, least, invalid, onChange }: HourProps) => (
+const Hour = ({ label, value, least, onChange }: HourProps) => (
   <NumberField
     className={styles.hour}
     label={label}
@@ -114,6 +105,7 @@ const Hour = ({ label, value, least, invalid, onChange }: HourProps) => (
     value={value}
     min={least}
     max={least + 23}
-    onChange={(hour) => onChange(Math.min(least + 23, Math.max(least, Math.round(hour ?? invalid))))}
+    decimals={0}
+    onChange={(typed) => typed.is === "number" && onChange(typed.value)}
   />
 );

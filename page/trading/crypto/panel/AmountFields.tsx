@@ -1,6 +1,6 @@
 import { powerOfTenth } from "../../../state/numbers";
 import { useT } from "../../../texts";
-import { Button, formatMoney, formatPrice, NumberField, Segmented } from "../../../ui";
+import { Button, formatMoney, formatPrice, NumberField, numberText, Segmented } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
@@ -43,7 +43,7 @@ export function AmountFields({ source, onChange }: FormProps) {
             hideLabel
             label={label}
             value={form.amount}
-            onChange={(_, amount) => onChange({ amount })}
+            onChange={(typed) => onChange({ amount: numberText(typed) })}
             min={0}
             step={unit === "usd" ? 10 : powerOfTenth(Math.min(rule?.quantityPrecision ?? 3, 3))}
           />
@@ -78,7 +78,7 @@ function LimitPrice({ source, onChange }: FormProps) {
           label={t("cryptoTrade.limitPrice")}
           placeholder={mid === null ? "" : formatPrice(mid, rule?.pricePrecision)}
           value={form.limitPrice}
-          onChange={(_, limitPrice) => onChange({ limitPrice })}
+          onChange={(typed) => onChange({ limitPrice: numberText(typed) })}
           min={0}
           step={powerOfTenth(rule?.pricePrecision ?? 2)}
         />

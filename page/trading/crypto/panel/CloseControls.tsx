@@ -1,6 +1,6 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, formatProfit, NumberField, Segmented } from "../../../ui";
+import { Button, formatProfit, NumberField, numberText, Segmented } from "../../../ui";
 import { formatPositionNumber } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
 import { priceOf } from "../positions/pair-prices";
@@ -71,7 +71,7 @@ export function CloseControls(props: CloseControlsProps) {
           placeholder={unit === "usd" ? "USD" : coin}
           min={0}
           value={text}
-          onChange={(_, next) => onChange({ closeAmounts: { ...form.closeAmounts, [key]: next } })}
+          onChange={(next) => onChange({ closeAmounts: { ...form.closeAmounts, [key]: numberText(next) } })}
         />
         <Segmented
           label={t("cryptoTrade.closeUnitTitle", { coin })}

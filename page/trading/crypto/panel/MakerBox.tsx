@@ -137,7 +137,6 @@ interface SettingFieldProps {
 function SettingField({ field, label, min = 0, max, step = 1, mayBeOff = false }: SettingFieldProps) {
   const t = useT();
   const stored = MakerEntryStore(({ e }) => e[field]);
-  const [typed, setTyped] = useState<string | null>(null);
   return (
     <div data-tooltip={t(`${label}Hint`)}>
       <NumberField
@@ -147,12 +146,12 @@ function SettingField({ field, label, min = 0, max, step = 1, mayBeOff = false }
         min={min}
         max={max}
         step={step}
-        value={typed ?? stored}
-        onChange={(value, text) => {
-          setTyped(text);
-          if (value !== null || mayBeOff) MakerEntryStore.getState().setze({ [field]: value });
+        {...(!mayBeOff && { decimals: 0 })}
+        value={stored}
+        onChange={(typed) => {
+          if (typed.is === "number") MakerEntryStore.getState().setze({ [field]: typed.value });
+          else if (typed.is === "empty" && mayBeOff) MakerEntryStore.getState().setze({ [field]: null });
         }}
-        onBlur={() => setTyped(null)}
       />
     </div>
   );

@@ -3,7 +3,7 @@ import { nameOfAccount } from "../../../state/accounts/account-name";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, Segmented } from "../../../ui";
+import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, numberText, Segmented } from "../../../ui";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./PositionTpslDialog.module.css";
 import type { TpslRule } from "./tpsl-draft";
@@ -93,7 +93,7 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           disabled={isLocked || isSaving}
           hint={Number(priceText) !== Number(triggerText) && t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}
           error={slip && t(`trade.sltp.${slip}`, { value: priceText })}
-          onChange={(_, text) => setPriceText(text)}
+          onChange={(typed) => setPriceText(numberText(typed))}
         />
         <NumberField
           label={t("chart.tpsl.percentLabel")}
@@ -104,7 +104,7 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           unit="%"
           disabled={isLocked || isSaving}
           error={percent === null ? t("chart.tpsl.pctInvalid") : undefined}
-          onChange={(_, text) => setPercentText(text)}
+          onChange={(typed) => setPercentText(numberText(typed))}
         />
         <Segmented
           label={t("chart.tpsl.percentLabel")}

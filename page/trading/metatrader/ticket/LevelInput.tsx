@@ -1,5 +1,5 @@
 import { useT } from "../../../texts";
-import { classes, NumberField, type Option, Select, TextField } from "../../../ui";
+import { classes, NumberField, numberText, type Option, Select, TextField } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import type { SlTpInputMode } from "../maths/sl-tp-maths";
 import styles from "./SlTpEditor.module.css";
@@ -44,7 +44,7 @@ export function LevelInput({ name, title, modeLabel, modes, input, hasEntry }: P
           label={title}
           placeholder={t("trade.sltp.valuePlaceholder")}
           value={value}
-          onChange={(_, next) => change({ value: next })}
+          onChange={(typed) => change({ value: numberText(typed) })}
         />
       )}
     </div>

@@ -1,5 +1,5 @@
 import { finestLot } from "../../../state/accounts/symbols/symbol-maths";
-import { NumberField } from "../../../ui";
+import { NumberField, numberText } from "../../../ui";
 import type { SymbolTerms } from "../maths/symbol-records";
 
 interface LotFieldProps {
@@ -16,8 +16,8 @@ export function LotField({ label, terms, value, onChange }: LotFieldProps) {
       hideLabel
       label={label}
       value={value}
-      onChange={(_, text) => onChange(text)}
-      min={finest}
+      onChange={(typed) => onChange(numberText(typed))}
+      min={0}
       step={finest}
     />
   );

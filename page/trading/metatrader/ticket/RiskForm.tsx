@@ -1,7 +1,16 @@
 import { RotateCcw, X } from "lucide-react";
 import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
-import { Button, formatLots, formatMoney, formatPrice, IconButton, NumberField, Segmented } from "../../../ui";
+import {
+  Button,
+  formatLots,
+  formatMoney,
+  formatPrice,
+  IconButton,
+  NumberField,
+  numberText,
+  Segmented,
+} from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
 import { type RiskLotResult, sizeByRisk } from "../maths/risk-lot";
@@ -70,8 +79,8 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
               hideLabel
               label={t("trade.risk2.riskLabel")}
               value={inPercent ? form.riskPercent : form.riskAmount}
-              onChange={(_, text) => onChange(inPercent ? { riskPercent: text } : { riskAmount: text })}
-              min={inPercent ? 0.1 : 1}
+              onChange={(typed) => onChange({ [inPercent ? "riskPercent" : "riskAmount"]: numberText(typed) })}
+              min={0}
               step={inPercent ? 0.1 : 1}
             />
           </div>
@@ -85,8 +94,8 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
             hideLabel
             label={t("trade.risk2.rrLabel")}
             value={form.rr}
-            onChange={(_, rr) => onChange({ rr })}
-            min={0.1}
+            onChange={(typed) => onChange({ rr: numberText(typed) })}
+            min={0}
             step={0.1}
           />
         </div>
