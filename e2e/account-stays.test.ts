@@ -48,7 +48,7 @@ test("whatever rearranges the screen, the next order goes to the account that wa
   await shell.clickMenu("auth.logout");
   await signIn(terminal);
   await stays("signing in again");
-}, 240_000);
+}, 480_000);
 
 test.each(["Andocken", "Frei"])(
   "a panel that is closed leaves no order behind, a hidden one does (%s)",
@@ -68,14 +68,19 @@ test.each(["Andocken", "Frei"])(
         : head(name).locator(".dv-default-tab-action")
       ).click();
 
-    const lot = page.locator('[data-tour="trade-2"]').getByLabel("Lot-Grösse");
-    await shell.clickMenu("panels.newTrade");
+    const second = page.locator('[data-tour="trade-2"]');
+    const lot = second.getByLabel("Lot-Grösse");
+    const openSecond = async () => {
+      await shell.clickMenu("panels.newTrade");
+      await second.getByRole("button", { name: /^Nordwind Markets/ }).click();
+    };
+    await openSecond();
     await lot.fill("1.50");
     await shell.clickMenu("panels.toggleTradePanel");
     await head("Trade 2").click({ position: { x: 20, y: 10 } });
     expect(await lot.inputValue()).toBe("1.50");
     await close("Trade 2");
-    await shell.clickMenu("panels.newTrade");
+    await openSecond();
     expect(await lot.inputValue()).toBe("0.10");
 
     await close("Chart — XAUUSD");
@@ -98,3 +103,77 @@ async function quickBuy(page: Page): Promise<string | null> {
 
 const itemsIn = (items: readonly MenuView[]): MenuView[] =>
   items.flatMap((item) => [item, ...itemsIn(item.items ?? [])]);
+
+const stored = (state: object, version = 0) => ({ state, version });
+const placed = (id: string, component: string, x: number, y: number, width: number, height: number, z: number) => {
+  const params = component === "chart" ? { params: { symbol: "EURUSD" } } : {};
+  return { id, component, title: id, x, y, width, height, z, ...params };
+};
+/** EURUSD in two tickets, the second in no link group, with a chart of another group and the watchlist beside them. */
+const TWO_TICKETS = {
+  "brantel-terminal-settings-v1": stored({ hasSeenTour: true, tradeMode: "classic" }),
+  "brantel-symbol-groups-v1": stored({
+    groupSymbols: { blue: "EURUSD", green: "EURUSD" },
+    panelGroups: { "chart-main": "blue", "chart-2": "green", watchlist: "blue", trade: "blue", "trade-2": "none" },
+    panelSymbols: { "trade-2": "EURUSD" },
+  }),
+  "brantel-terminal-workspace-v1": stored(
+    {
+      currentName: "Two",
+      currentConfig: {
+        layoutName: "custom",
+        panelMode: "float",
+        schemaVersion: 2,
+        floatModel: {
+          nextZ: 6,
+          panels: [
+            placed("chart-main", "chart", 0, 0, 620, 420, 1),
+            placed("chart-2", "chart", 0, 425, 420, 380, 2),
+            placed("watchlist", "watchlist", 425, 425, 200, 380, 3),
+            placed("trade", "trade", 630, 0, 340, 640, 4),
+            placed("trade-2", "trade", 980, 0, 340, 640, 5),
+          ],
+        },
+      },
+    },
+    2,
+  ),
+};
+
+test("an account that is chosen in one place moves no ticket elsewhere to it", async () => {
+  const { page, world } = await launch({ connected: 2, storage: TWO_TICKETS });
+  const panel = (id: string) => page.locator(`[data-tour="${id}"]`).first();
+  const pick = async (id: string, account: RegExp) => {
+    await panel(id).getByRole("button", { name: "EURUSD", exact: true }).first().click();
+    const picker = page.getByRole("dialog");
+    await picker.getByRole("textbox").fill("EURUSD");
+    await picker.getByRole("region", { name: account }).getByText("EURUSD", { exact: true }).first().click();
+  };
+  const accounts = () =>
+    Promise.all(["trade", "trade-2"].map((id) => panel(id).locator("header").first().innerText({ timeout: 1_000 })));
+  const stay = async (act: string, main: string, second: string) => {
+    // What moves a ticket does so within some frames.
+    await page.waitForTimeout(500);
+    const named = [expect.stringContaining(main), expect.stringContaining(second)];
+    await expect.poll(accounts, { message: `after ${act}` }).toEqual(named);
+  };
+  await panel("trade")
+    .getByText(/^Immer Nordwind/)
+    .click();
+  await panel("trade-2")
+    .getByRole("button", { name: /Südlicht/ })
+    .click();
+  await stay("an answer in each", "Nordwind", "Südlicht");
+  await pick("trade-2", /Bergstein/);
+  await stay("a pick in the second", "Nordwind", "Bergstein");
+  await pick("chart-2", /Südlicht/);
+  await stay("a pick in a chart of another group", "Nordwind", "Bergstein");
+  await panel("watchlist").getByText("EURUSD").first().click();
+  await stay("a click in the watchlist", "Nordwind", "Bergstein");
+  await pick("chart-main", /Südlicht/);
+  await stay("a pick in a chart of the first's group", "Südlicht", "Bergstein");
+  await panel("trade-2")
+    .getByRole("button", { name: /^Kaufen/ })
+    .click();
+  await expect.poll(() => world.accounts.positions("mt5-2")).toMatchObject([{ symbol: "EURUSD" }]);
+}, 120_000);

@@ -3,6 +3,7 @@ import type { ChartDataSource, ChartMarketState, ChartSourceState } from "../fee
 import type { BitgetMarket } from "../feeds/market-types";
 import type { Store } from "../state/storage/create-store";
 import type { Candle, Connection, LinkGroup, SymbolBinding } from "../state/types";
+import type { LinkedSymbol } from "../state/workspace/panel-links";
 import type { ChartKind, HaOverlay } from "./chart-prefs-store";
 import type { ChartExchangeRecord } from "./exchange-record";
 import type { CandleSeries, ChartApi, LineSeries } from "./kit";
@@ -105,7 +106,7 @@ export type StreamStatus = "opening" | "live" | "stale" | "dead";
 export interface ChartPanelModel {
   /** For the overlays; the view puts `containerRef` on the element that the chart fills. */
   overlay: ChartOverlayProps;
-  setSymbol(symbol: string): void;
+  setSymbol: LinkedSymbol["setSymbol"];
   setTimeframe(timeframe: string): void;
   haOverlay: Readonly<HaOverlay>;
   source: ChartSourceState;

@@ -3,7 +3,7 @@ import { createStore } from "../state/storage/create-store";
 import { TradeSourceStore } from "../state/trade-route/trade-source-store";
 import type { LinkGroup } from "../state/types";
 import { sendEvent } from "../state/window-events";
-import { showInPanel } from "../state/workspace/panel-links";
+import { type ChosenAccount, showInLinkGroup, showInPanel } from "../state/workspace/panel-links";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 
 const MAIN_CHART = "chart-main";
@@ -55,10 +55,10 @@ export function useOpenChart(chart: OpenChart): void {
 }
 
 /** Shows a symbol in the panels of a group. Where none of its charts can be seen, the one in use shows it, too. */
-export function showInGroup(symbol: string, group: LinkGroup): void {
-  SymbolGroupStore.getState().setGroupSymbol(group, symbol);
+export function showInGroup(symbol: string, group: LinkGroup, account?: ChosenAccount): void {
+  if (group !== "none") showInLinkGroup(group, symbol, account);
   const used = chartInUse();
-  if (used && (group === "none" || !seenIn(group))) showInPanel(used.panelId, symbol);
+  if (used && (group === "none" || !seenIn(group))) showInPanel(used.panelId, symbol, account);
 }
 
 /** Shows a symbol in the charts of its group; a further chart is opened only where none of them can be seen. */

@@ -1,9 +1,10 @@
 import { useEffect, useRef } from "react";
+import type { SymbolBinding } from "./types";
 
 /** Everything that the page's components say to each other without knowing each other, with what goes along. */
 export interface TerminalEvents {
   /** Bring a panel to the front, or open one of that kind. It shows the symbol, as do all panels of its group. */
-  "brantel:open-panel": { id: string; symbol?: string };
+  "brantel:open-panel": { id: string; symbol?: string; account?: SymbolBinding | undefined };
   "brantel:new-chart": undefined;
   "brantel:new-trade": undefined;
   "brantel:new-positions": undefined;

@@ -3,6 +3,7 @@ import { nameOfAccount } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { listedNames } from "../state/trade-route/tradability";
 import type { TradeConnectionChoice, TradeConnectionEntry } from "../state/trade-route/which-account";
+import type { SymbolBinding } from "../state/types";
 import { useT } from "../texts";
 import { Badge, Button, Notice, Panel } from "../ui";
 import styles from "./AccountQuestion.module.css";
@@ -12,10 +13,12 @@ interface AccountQuestionProps {
   symbol: string;
   choice: Extract<TradeConnectionChoice, { art: "frage" }>;
   onAnswer: (connectionId: string) => void;
+  /** For all panels that show the symbol with this one. */
+  onAlways: (account: SymbolBinding) => void;
 }
 
 /** Several accounts trade the symbol: an order must not go to one that the user didn't mean. */
-export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer }: AccountQuestionProps) {
+export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAnswer, onAlways }: AccountQuestionProps) {
   const t = useT();
   const isNew = useIsNew();
   const { connections, symbolsByConnection } = BrokerStore();
@@ -30,7 +33,7 @@ export function AccountQuestion({ symbol, choice: { auswahl, ungeprueft }, onAns
   const alwaysFirst = () => {
     if (!first) return;
     const { connectionId, label: broker, platform } = first;
-    BrokerStore.getState().setBinding(symbol, { connectionId, broker, platform });
+    onAlways({ connectionId, broker, platform });
     onAnswer(connectionId);
   };
   return (

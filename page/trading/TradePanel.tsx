@@ -26,7 +26,14 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const hasSessionEnded = useHasSessionEnded();
 
   if (choice.art === "frage" && !connection)
-    return <AccountQuestion symbol={symbol} choice={choice} onAnswer={answer} />;
+    return (
+      <AccountQuestion
+        symbol={symbol}
+        choice={choice}
+        onAnswer={answer}
+        onAlways={(account) => link.setSymbol(symbol, account)}
+      />
+    );
   if (!hasConnections && activeId === null)
     return <MtTradePanel panelId={panelId} link={link} targetConnection={null} />;
   if (hasSessionEnded && !connection) return <SessionEnded />;

@@ -15,6 +15,7 @@ import {
   type TradeConnectionChoice,
 } from "../state/trade-route/which-account";
 import type { Connection, LinkGroup } from "../state/types";
+import { showInPanel, usePlace } from "../state/workspace/panel-links";
 import { t } from "../texts";
 import { toast } from "../ui";
 import { createPanelForms } from "./panel-forms";
@@ -42,7 +43,10 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
   const isMain = isMainTradePanel(panelId);
   const connections = useConnections();
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
-  const boundId = BrokerStore((state) => bindingOf(symbol, state)?.connectionId);
+  const place = usePlace(panelId);
+  const boundId = BrokerStore(
+    ({ bindings, connections: all }) => bindingOf(symbol, { bindings, connections: all, place })?.connectionId,
+  );
   const isLoading = useSyncExternalStore(subscribeSymbolLoads, anySymbolLoadPending);
   const pageTarget = useTradeTarget();
   const groupTarget = useGroupTradeTarget(group);
@@ -71,7 +75,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
     if (soleId !== null) soleAccounts.change(panelId, { symbol, id: soleId });
   }, [panelId, symbol, soleId]);
 
-  useActiveBrokerFollowing(isMain, symbol, connectionId, isLoading);
+  useActiveBrokerFollowing(panelId, symbol, connectionId, isLoading);
 
   return {
     choice,
@@ -88,7 +92,7 @@ export function usePanelConnection(panelId: string, symbol: string, group: LinkG
 }
 
 function useActiveBrokerFollowing(
-  isMain: boolean,
+  panelId: string,
   symbol: string,
   connectionId: string | null,
   isLoading: boolean,
@@ -97,7 +101,7 @@ function useActiveBrokerFollowing(
   const grund = BrokerStore((state) => state.activeBrokerGrund);
   const followed = useRef<string | null>(null);
   useEffect(() => {
-    if (!isMain) return;
+    if (!isMainTradePanel(panelId)) return;
     const { connections, setActiveBrokerAuto } = BrokerStore.getState();
     const connection = connections.find(({ id }) => id === connectionId);
     const last = followed.current;
@@ -105,20 +109,20 @@ function useActiveBrokerFollowing(
     if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund)) {
       // Without a word, the user's choice of another account would look broken.
       const isUndone = grund === "wahl" && activeBroker?.id !== connection.id && last === connection.id;
-      if (isUndone && activeBroker) tellAccountKept(symbol, connection, activeBroker);
+      if (isUndone && activeBroker) tellAccountKept(panelId, symbol, connection, activeBroker);
       setActiveBrokerAuto(connection, "chart");
     } else if (activeBroker && shouldRevertChartChoice(connectionId, isLoading, grund))
       setActiveBrokerAuto(activeBroker, "notnagel");
-  }, [isMain, symbol, connectionId, isLoading, activeBroker, grund]);
+  }, [panelId, symbol, connectionId, isLoading, activeBroker, grund]);
 }
 
-function tellAccountKept(symbol: string, kept: Connection, wanted: Connection): void {
+function tellAccountKept(panelId: string, symbol: string, kept: Connection, wanted: Connection): void {
   const text = t("trade.accountKept", { symbol, account: nameOfAccount(kept.id, kept.id) });
-  const { symbolsByConnection, setBinding } = BrokerStore.getState();
+  const { symbolsByConnection } = BrokerStore.getState();
   const isPossible = isTradeableOn(wanted, symbol, symbolsByConnection) === "ja";
   const action = {
     label: t("trade.tradeThere", { symbol, account: nameOfAccount(wanted.id, wanted.id) }),
-    onClick: () => setBinding(symbol, bindingForConnection(wanted)),
+    onClick: () => showInPanel(panelId, symbol, bindingForConnection(wanted)),
   };
   toast.show({ id: "account-kept", text, ...(isPossible && { action }) });
 }

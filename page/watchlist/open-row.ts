@@ -1,32 +1,37 @@
-import { showInGroup } from "../chart/open-charts";
+import { chartInUse, showInGroup } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
 import { bindingOf } from "../state/trade-route/symbol-route";
-import type { LinkGroup } from "../state/types";
+import type { LinkGroup, SymbolBinding } from "../state/types";
 import { sendEvent } from "../state/window-events";
-import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { chooseAccount, placeOf, showInLinkGroup } from "../state/workspace/panel-links";
 import type { WatchRow } from "./watch-rows";
 
 /** Brings the row's symbol to all panels of a group, with the account that trades it. */
 export function openRow(row: WatchRow, group: LinkGroup): void {
-  if (group !== "none") SymbolGroupStore.getState().setGroupSymbol(group, bindRow(row));
+  if (group !== "none") showInLinkGroup(group, ...tradedAt(group, row));
 }
 
-export const openRowInChart = (row: WatchRow, group: LinkGroup): void => showInGroup(bindRow(row), group);
+export function openRowInChart(row: WatchRow, group: LinkGroup): void {
+  const [symbol, account] = tradedAt(group === "none" ? placeOf(chartInUse()?.panelId ?? "") : group, row);
+  showInGroup(symbol, group, account);
+}
 
-export const openRowInTrade = (row: WatchRow): void =>
-  sendEvent("brantel:open-panel", { id: "trade", symbol: bindRow(row) });
+export function openRowInTrade(row: WatchRow): void {
+  const [symbol, account] = tradedAt(placeOf("trade"), row);
+  sendEvent("brantel:open-panel", { id: "trade", symbol, account });
+}
 
-/** Binds the symbol to the account that trades it. Answers what that one calls it. */
-function bindRow({ symbol, account }: WatchRow): string {
-  const known = BrokerStore.getState();
-  const { connections, setBinding } = known;
-  const boundId = bindingOf(symbol, known)?.connectionId;
+/** What the account that trades the symbol calls it, and that account where there is one. */
+function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, account?: SymbolBinding] {
+  const { connections, bindings } = BrokerStore.getState();
+  const boundId = bindingOf(symbol, { bindings, connections, place })?.connectionId;
   // While the account that trades the symbol is away, the panels ask before another one does.
   const isElsewhere = boundId !== undefined && boundId !== account?.connectionId;
   const connection = isElsewhere ? undefined : connections.find(({ id }) => id === account?.connectionId);
-  const name = (connection && account?.name) ?? symbol;
-  // The panels look up the account's name, the list its own. Both first: else they would ask another account for a moment.
-  if (connection) for (const bound of new Set([name, symbol])) setBinding(bound, bindingForConnection(connection));
-  return name;
+  if (!account || !connection) return [symbol];
+  const chosen = bindingForConnection(connection);
+  // The panels look up the account's name, the list its own.
+  if (account.name !== symbol) chooseAccount(place, symbol, chosen);
+  return [account.name, chosen];
 }

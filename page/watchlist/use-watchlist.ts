@@ -5,6 +5,7 @@ import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { useKiSymbols } from "../info/ki/ki-terminal-store";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { FavoritesStore } from "../state/workspace/favorites-store";
+import { usePlace } from "../state/workspace/panel-links";
 import { usePlaceInSight } from "../ui";
 import { followAccountQuotes } from "./account-quotes";
 import { followDayOpens } from "./day-opens";
@@ -23,7 +24,7 @@ export interface Watchlist {
 
 /** The rows of a watchlist, and their prices for as long as it is mounted. */
 export function useWatchlist(panelId: string): Watchlist {
-  const rows = useRows();
+  const rows = useRows(usePlace(panelId));
   const isPending = useAccountsPending();
   const isConnected = BrokerStore(({ connections }) => connections.some(({ state }) => state === "connected"));
   const [book] = useState(() => new FigureBook());
@@ -54,10 +55,10 @@ export function useWatchlist(panelId: string): Watchlist {
 
 const hasMtAccount = ({ account }: WatchRow) => account !== null && !isExchange(account);
 
-function useRows(): readonly WatchRow[] {
+function useRows(place: string): readonly WatchRow[] {
   const favourites = FavoritesStore((state) => state.symbols);
   const aiSymbols = useKiSymbols();
-  const accounts = useKnownAccounts();
+  const accounts = useKnownAccounts(place);
   const rows = useMemo(
     () => watchRows(favourites, aiSymbols, (symbol) => priceAccountOf(symbol, accounts)),
     [favourites, aiSymbols, accounts],

@@ -3,6 +3,7 @@ import type { BrokerSymbolList } from "../feeds/chart-data/broker-symbols";
 import { alertAccountOf, type KnownAccounts, priceAccountOf } from "../feeds/price-account";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../state/accounts/symbols/crypto-catalogue";
+import { bindingOf } from "../state/trade-route/symbol-route";
 import type { Connection } from "../state/types";
 import { onEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
@@ -108,11 +109,14 @@ test.each([
   ["ANY", 0, 2],
 ])("%s at %d has %d decimals", (symbol, bid, digits) => expect(watchlistDigits(symbol, bid)).toBe(digits));
 
+const boundIn = (place: string, symbol: string) =>
+  bindingOf(symbol, { ...BrokerStore.getState(), place })?.connectionId;
+
 test("a click binds the account's name and the row's own before the panels hear of it", () => {
   BrokerStore.setState({ connections: [connection("a")], bindings: {} });
   const boundThen = vi.fn();
   const stop = SymbolGroupStore.subscribe(({ groupSymbols }) =>
-    boundThen(groupSymbols.red, BrokerStore.getState().bindings[groupSymbols.red]?.connectionId),
+    boundThen(groupSymbols.red, boundIn("red", groupSymbols.red)),
   );
   const row = {
     symbol: "GBPUSD",
@@ -125,7 +129,8 @@ test("a click binds the account's name and the row's own before the panels hear 
   openRow(row, "red");
   stop();
   expect(boundThen.mock.calls).toEqual([["GBPUSD.m", "a"]]);
-  expect(Object.keys(BrokerStore.getState().bindings).sort()).toEqual(["GBPUSD", "GBPUSD.m"]);
+  expect(["GBPUSD", "GBPUSD.m"].map((symbol) => boundIn("red", symbol))).toEqual(["a", "a"]);
+  expect(boundIn("green", "GBPUSD")).toBeUndefined();
 });
 
 test("a click never takes a symbol away from the account that trades it, though that one is away", () => {
@@ -149,8 +154,7 @@ test("the trade panel is opened for what the account that trades the symbol call
     isWatchedByAi: false,
   });
   end();
-  expect(open).toHaveBeenCalledWith({ id: "trade", symbol: "GBPUSD.m" });
-  expect(BrokerStore.getState().bindings["GBPUSD.m"]).toEqual(boundTo("a"));
+  expect(open).toHaveBeenCalledWith({ id: "trade", symbol: "GBPUSD.m", account: boundTo("a") });
 });
 
 test("what the AI trader holds of a symbol", () => {

@@ -12,7 +12,7 @@ import { PanelHelpButton } from "../../controls/PanelHelpButton";
 import { SymbolPicker } from "../../controls/SymbolPicker";
 import { useFit } from "../../controls/use-fit";
 import { nameOfAccount } from "../../state/accounts/account-name";
-import { BrokerStore, useActiveBroker } from "../../state/accounts/broker-store";
+import { useActiveBroker } from "../../state/accounts/broker-store";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import { useTradeTarget } from "../../state/trade-route/trade-target";
 import { sendEvent } from "../../state/window-events";
@@ -138,10 +138,7 @@ function SymbolChoice({ chart: { overlay, setSymbol } }: Props) {
       <SymbolPicker
         value={symbol}
         allowFreeText={false}
-        onSelect={({ symbol: picked, ...binding }) => {
-          setSymbol(picked);
-          BrokerStore.getState().setBinding(picked, binding);
-        }}
+        onSelect={({ symbol: picked, ...account }) => setSymbol(picked, account)}
       />
     );
   const choices = CHART_SYMBOL_CHOICES.includes(symbol) ? CHART_SYMBOL_CHOICES : [symbol, ...CHART_SYMBOL_CHOICES];
@@ -150,7 +147,7 @@ function SymbolChoice({ chart: { overlay, setSymbol } }: Props) {
       hideLabel
       label={t("symbolPicker.choose")}
       value={symbol}
-      onChange={setSymbol}
+      onChange={(name) => setSymbol(name)}
       options={choices.map((name) => ({ value: name, label: name }))}
     />
   );

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from "react";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { bindingOf } from "../../state/trade-route/symbol-route";
 import { TradeSourceStore, useTradeHere, useViewSourceOverride } from "../../state/trade-route/trade-source-store";
+import { usePlace } from "../../state/workspace/panel-links";
 import { BrokerSymbolListsStore, useBrokerSymbolLists } from "./broker-symbol-lists-store";
 import { resolveChartSource } from "./chart-source";
 import type { ChartSourceState } from "./types";
@@ -14,6 +15,7 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
   const symbolNameSet = BrokerStore((state) => state.symbolNameSet);
   const symbolsByConnection = BrokerStore((state) => state.symbolsByConnection);
   const bindings = BrokerStore((state) => state.bindings);
+  const place = usePlace(panelId);
   const lists = useBrokerSymbolLists();
   const overrideId = useViewSourceOverride(panelId) ?? null;
   const tradeHere = useTradeHere(panelId);
@@ -27,13 +29,24 @@ export function useChartSource(panelId: string, symbol: string): ChartSourceStat
         connections,
         activeBroker,
         symbolNameSet,
-        binding: bindingOf(symbol, { bindings, connections }) ?? null,
+        binding: bindingOf(symbol, { bindings, connections, place }) ?? null,
         symbolsByConnection,
         lists,
         overrideId,
         tradeHere,
       }),
-    [symbol, connections, activeBroker, symbolNameSet, bindings, symbolsByConnection, lists, overrideId, tradeHere],
+    [
+      symbol,
+      connections,
+      activeBroker,
+      symbolNameSet,
+      bindings,
+      place,
+      symbolsByConnection,
+      lists,
+      overrideId,
+      tradeHere,
+    ],
   );
 
   const { overrideLacksSymbol } = decision;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult } from "../../../src/page-api/types";
 import { useOpenChart } from "../../chart/open-charts";
 import { BrokerStore } from "../../state/accounts/broker-store";
+import { bindingKey } from "../../state/accounts/connection-rules";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
 import { installHost } from "../../state/test-host";
 import type { Connection } from "../../state/types";
@@ -52,7 +53,7 @@ test("finds one of thousands while typing, and opens it where it was found", () 
   fireEvent.click(screen.getByRole("button", { name: "Öffnen" }));
   expect(SymbolGroupStore.getState().groupSymbols.blue).toBe("SYM4711");
   expect(BrokerStore.getState().bindings).toEqual({
-    SYM4711: { connectionId: "Near", broker: "Near", platform: "mt5" },
+    [bindingKey("blue", "SYM4711")]: { connectionId: "Near", broker: "Near", platform: "mt5" },
   });
   expect(onClose).toHaveBeenCalled();
 });

@@ -2,7 +2,7 @@ import { Search } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { showInGroup } from "../../chart/open-charts";
 import { useAccountName } from "../../state/accounts/account-name";
-import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
+import { useActiveBroker, useConnections } from "../../state/accounts/broker-store";
 import { bindingForConnection } from "../../state/accounts/connection-rules";
 import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
@@ -116,7 +116,8 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
           rows={rows}
           onToggle={toggle}
           onOpen={(name) => {
-            openSymbol(name, connection);
+            // The main chart follows the blue group.
+            showInGroup(name, "blue", connection ? bindingForConnection(connection) : null);
             onClose();
           }}
         />
@@ -133,12 +134,4 @@ function NoSymbols({ t, list }: { t: Lookup; list: TabSymbols }) {
       hint={list.error ? symbolLoadErrorText(t, list.error) : undefined}
     />
   );
-}
-
-/** In the blue group, which the main chart follows; traded where it was found. */
-function openSymbol(name: string, connection: Connection | undefined): void {
-  const { setBinding, clearBinding } = BrokerStore.getState();
-  if (connection) setBinding(name, bindingForConnection(connection));
-  else clearBinding(name);
-  showInGroup(name, "blue");
 }

@@ -124,7 +124,10 @@ export function DockWorkspace() {
     if (dock.current && isRecord(detail?.dockModel) && dockPanelCount(detail.dockModel))
       fitting.current?.arrangedAs(loadDockModel(dock.current, detail.dockModel));
   });
-  useEvent("brantel:open-panel", ({ id, symbol }) => dock.current && openDockPanel(dock.current, id, symbol));
+  useEvent(
+    "brantel:open-panel",
+    ({ id, symbol, account }) => dock.current && openDockPanel(dock.current, id, symbol, account),
+  );
   useEvent("brantel:new-chart", () => dock.current && addNewDockPanel(dock.current, "chart"));
   useEvent("brantel:new-positions", () => dock.current && addNewDockPanel(dock.current, "positions"));
   useEvent("brantel:new-trade", () => dock.current && addNewDockPanel(dock.current, "trade"));

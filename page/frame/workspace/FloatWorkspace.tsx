@@ -75,11 +75,11 @@ export function FloatWorkspace() {
     joinMarketOnScreen(added.id, shownCharts(latest.current), NEW_PANELS[kind].group);
     change(added.model);
   };
-  useEvent("brantel:open-panel", ({ id, symbol }) => {
+  useEvent("brantel:open-panel", ({ id, symbol, account }) => {
     const isOpen = latest.current.panels.some((panel) => panel.id === id);
     if (!isOpen && !isPanelId(id)) return;
     if (!isOpen) joinMarketOnScreen(id, shownCharts(latest.current));
-    if (symbol) showInPanel(id, symbol);
+    if (symbol) showInPanel(id, symbol, account);
     change(openPanel(latest.current, id, latestArea.current));
   });
   useEvent("brantel:new-chart", () => addNew("chart"));

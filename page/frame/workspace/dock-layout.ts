@@ -7,7 +7,7 @@ import {
 } from "dockview-react";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import { type LayoutBuildStep, presetOf } from "../../state/workspace/layout-presets";
-import { showInPanel } from "../../state/workspace/panel-links";
+import { type ChosenAccount, showInPanel } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import type { Role } from "../panel-props";
 import { isPanelId, PANELS, type PanelId } from "../panels";
@@ -138,15 +138,15 @@ function hasRoomInColumn({ api: { component }, group }: IDockviewPanel, added: s
 }
 
 /** Brings this panel, or the one of that kind, to the front, or opens it. */
-export function openDockPanel(api: DockviewApi, id: string, symbol?: string): void {
+export function openDockPanel(api: DockviewApi, id: string, symbol?: string, account?: ChosenAccount): void {
   const open = findPanel(api, id);
   if (open) {
-    if (symbol) showInPanel(open.id, symbol);
+    if (symbol) showInPanel(open.id, symbol, account);
     open.api.setActive();
   } else if (isPanelId(id)) {
     // Before it is added: it may cover the chart.
     joinMarketOnScreen(id, shownCharts(api));
-    if (symbol) showInPanel(id, symbol);
+    if (symbol) showInPanel(id, symbol, account);
     addInPlace(api, id, { id, title: panelTitle(id) });
   }
 }

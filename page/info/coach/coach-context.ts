@@ -5,6 +5,7 @@ import { BrokerStore } from "../../state/accounts/broker-store";
 import { exchangeOfConnection } from "../../state/accounts/symbols/crypto-catalogue";
 import { bindingOf } from "../../state/trade-route/symbol-route";
 import type { Connection } from "../../state/types";
+import { placeOf } from "../../state/workspace/panel-links";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
 import { type CoachAccount, type CoachPosition, exchangeContext, metaTraderContext } from "./account-context";
 import { type ChartContext, chartContext } from "./chart-context";
@@ -79,9 +80,9 @@ export async function buildCoachContext(appVersion: string): Promise<CoachContex
 
 /** Where the symbol is traded: its binding decides, else the active account if it has the symbol. */
 function connectionOf(symbol: string): string | null {
-  const known = BrokerStore.getState();
-  const { activeBroker, symbolNameSet } = known;
-  const bound = bindingOf(symbol, known);
+  const { activeBroker, symbolNameSet, bindings, connections } = BrokerStore.getState();
+  const chart = chartInUse();
+  const bound = bindingOf(symbol, { bindings, connections, place: chart && placeOf(chart.panelId) });
   if (bound) return bound.connectionId;
   return activeBroker && symbolNameSet.has(symbol.toUpperCase()) ? activeBroker.id : null;
 }

@@ -18,7 +18,7 @@ interface BrokerData {
   symbolsLoading: boolean;
   symbolsTruncated: boolean;
   symbolsError: string | null;
-  /** By symbol name as it was given, without case folding. */
+  /** By `bindingKey`. A symbol's name alone, without case folding, is of an earlier version, and holds wherever nothing else does. */
   bindings: Record<string, SymbolBinding>;
   /** Upper-case symbol names by connection id. */
   symbolsByConnection: Record<string, ReadonlySet<string>>;

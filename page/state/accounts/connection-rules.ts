@@ -18,6 +18,9 @@ export const bindingForConnection = ({ id, broker, platform }: Connection): Symb
   platform,
 });
 
+/** Of a choice that holds for one link group, or for one panel that is in none. No symbol has a line feed in its name. */
+export const bindingKey = (place: string, symbol: string): string => `${place}\n${symbol}`;
+
 export function isLocalOrCrypto(connection: Connection | null | undefined): boolean {
   return connection?.platform === "crypto" || connection?.local === true;
 }

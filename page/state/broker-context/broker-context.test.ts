@@ -4,6 +4,7 @@ import { type BrokerReason, BrokerStore } from "../accounts/broker-store";
 import { forgetConnection, resetConnectionMemory } from "../accounts/connections";
 import { placeholderSymbol } from "../accounts/symbols/read-symbols";
 import { installHost, pushChannel, serverOf } from "../test-host";
+import { bindingOf } from "../trade-route/symbol-route";
 import type { Connection } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { keepBrokerChoice, startBrokerContext } from "./broker-context";
@@ -114,7 +115,8 @@ test("a newly chosen broker gives the link groups his names, never those of the 
     red: "EURUSD.m",
     green: "NOWHERE",
   });
-  expect(store().bindings).toMatchObject({ "XAUUSD.m": { connectionId: "b" }, "EURUSD.m": { connectionId: "b" } });
+  const boundIn = (place: string, symbol: string) => bindingOf(symbol, { ...store(), place })?.connectionId;
+  expect([boundIn("blue", "XAUUSD.m"), boundIn("red", "EURUSD.m")]).toEqual(["b", "b"]);
 
   // Once matched, the user's later choice of a symbol is his own.
   setGroupSymbol("blue", "OTHER");

@@ -2,7 +2,9 @@ import { BrokerStore } from "../accounts/broker-store";
 import { bindingForConnection } from "../accounts/connection-rules";
 import { symbolRoot } from "../accounts/symbols/symbol-root";
 import { readJson, writeText } from "../storage/local-storage";
+import { bindingOf } from "../trade-route/symbol-route";
 import type { Connection } from "../types";
+import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
 import { LINK_GROUPS, SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
@@ -18,8 +20,7 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
     const current = SymbolGroupStore.getState().groupSymbols[group];
     if (!current) continue;
     if (symbolNameSet.has(current.toUpperCase())) {
-      const { bindings, setBinding } = BrokerStore.getState();
-      if (!Object.hasOwn(bindings, current)) setBinding(current, binding);
+      if (!bindingOf(current, { ...BrokerStore.getState(), place: group })) chooseAccount(group, current, binding);
       continue;
     }
     const root = symbolRoot(current);
@@ -27,8 +28,7 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
       (root !== "" && symbols.find(({ name }) => symbolRoot(name) === root)) ||
       (group === "blue" && (symbols.find(({ visible }) => visible === true) ?? symbols[0]));
     if (!listed) continue;
-    SymbolGroupStore.getState().setGroupSymbol(group, listed.name);
-    BrokerStore.getState().setBinding(listed.name, binding);
+    showInLinkGroup(group, listed.name, binding);
   }
 }
 

@@ -1,3 +1,5 @@
+import { BrokerStore } from "../accounts/broker-store";
+import { bindingKey } from "../accounts/connection-rules";
 import { writeText } from "../storage/local-storage";
 import { forgetTradeChoices } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
@@ -6,9 +8,15 @@ type Forget = (panelId: string) => void;
 
 const forgetters = new Set<Forget>([
   forgetTradeChoices,
+  forgetAccounts,
   (panelId) => TradeSourceStore.getState().clearPanel(panelId),
   (panelId) => void writeText(`cryptoTrade.markt:${panelId}`, null),
 ]);
+
+function forgetAccounts(panelId: string): void {
+  const { bindings, clearBinding } = BrokerStore.getState();
+  for (const key of Object.keys(bindings)) if (key.startsWith(bindingKey(panelId, ""))) clearBinding(key);
+}
 
 /** For all that an order is made of, as its account and size. What a panel shows, and how, is there for the next one. */
 export const forgetWithPanel = (forget: Forget): void => void forgetters.add(forget);

@@ -1,4 +1,5 @@
 import { isSameEverywhere } from "../account-ids";
+import { bindingKey } from "../accounts/connection-rules";
 import type { Connection, SymbolBinding } from "../types";
 
 /** Through which connection a symbol is traded and charted; "market" is none. */
@@ -9,14 +10,18 @@ export type SymbolRoute =
 export interface BoundSymbols {
   bindings: Readonly<Record<string, SymbolBinding>>;
   connections: readonly Connection[];
+  /** Of the panel that asks, by `placeOf`. */
+  place?: string | undefined;
 }
 
 /**
- * The account that the user has bound the symbol to. Where another one bears its id by now, the binding names nobody who is
+ * The account that the user has chosen for the symbol. Where another one bears its id by now, the binding names nobody who is
  * there: the user is asked, as while an account is away.
  */
-export function bindingOf(symbol: string, { bindings, connections }: BoundSymbols): SymbolBinding | undefined {
-  const binding = Object.hasOwn(bindings, symbol) ? bindings[symbol] : undefined;
+export function bindingOf(symbol: string, { bindings, connections, place }: BoundSymbols): SymbolBinding | undefined {
+  const keys = place === undefined ? [symbol] : [bindingKey(place, symbol), symbol];
+  const key = keys.find((each) => Object.hasOwn(bindings, each));
+  const binding = key === undefined ? undefined : bindings[key];
   const account = connections.find(({ id }) => id === binding?.connectionId);
   if (!binding || !account || isMeant(binding, account)) return binding;
   return { ...binding, connectionId: `${binding.broker}, once ${binding.connectionId}` };

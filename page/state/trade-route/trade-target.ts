@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { BrokerStore } from "../accounts/broker-store";
 import type { Connection, LinkGroup, TradeTarget } from "../types";
+import { placeOf } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 import { bindingOf, resolveSymbolRoute } from "./symbol-route";
 import { isTradeableOn } from "./tradability";
@@ -40,7 +41,7 @@ export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
   if (!symbol) return BLOCKED;
   const { connections } = BrokerStore.getState();
   const override = viewSourceOverride[panelId];
-  const connectionId = override ? tradeableId(override, symbol) : routedId(symbol);
+  const connectionId = override ? tradeableId(override, symbol) : routedId(panelId, symbol);
   const target = connectionTradeTarget(true, connectionId, connections);
   if (target) return { target, blocked: false };
   const isAway = connections.some((connection) => connection.id === override && !isConnectedEnabled(connection));
@@ -111,10 +112,10 @@ function tradeableId(connectionId: string, symbol: string): string | null {
   return connection && isTradeableOn(connection, symbol, symbolsByConnection) === "ja" ? connectionId : null;
 }
 
-function routedId(symbol: string): string | null {
+function routedId(panelId: string, symbol: string): string | null {
   const known = BrokerStore.getState();
   const { activeBroker, symbolNameSet, connections } = known;
-  const binding = bindingOf(symbol, known);
+  const binding = bindingOf(symbol, { ...known, place: placeOf(panelId) });
   // A bound symbol is never traded elsewhere because its own account is away.
   if (binding && !tradeableId(binding.connectionId, symbol)) return null;
   const listed = symbolNameSet.has(symbol.toUpperCase());

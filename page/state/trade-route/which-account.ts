@@ -6,7 +6,7 @@
  * 1. While an account's symbols load, nobody is asked and nothing is sent      accounts/symbols/symbol-list-status.ts
  * 2. Only accounts that trade the symbol count: yes, no, or not known yet      tradability.ts
  * 3. The account of the chart marked "trade here"; he is asked while it's away  trade-target.ts
- * 4. The account that the symbol is bound to                                   `bindings` of the broker store
+ * 4. The account chosen for the symbol in the panel's link group, or in itself  `showInPanel` in workspace/panel-links.ts
  * 5. The only one left, unless the user has named another
  * 6. His answer in this panel, now or earlier                                  trade-choices.ts
  * 7. The one that was the only one until now, if he trades with it already     `heldBrokerId` of the broker store

@@ -1,12 +1,24 @@
 import { useCallback, useState } from "react";
-import type { LinkGroup } from "../types";
+import { BrokerStore } from "../accounts/broker-store";
+import { bindingKey } from "../accounts/connection-rules";
+import type { ColourGroup, LinkGroup, SymbolBinding } from "../types";
 import { SymbolGroupStore } from "./symbol-groups-store";
 
 const useGroup = (panelId: string): LinkGroup => SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
 
+/** How far goes what is chosen in a panel: to its link group, and without one nowhere else. */
+export const placeOf = (panelId: string): string => placeIn(SymbolGroupStore.getState().panelGroups[panelId], panelId);
+
+export const usePlace = (panelId: string): string => placeIn(useGroup(panelId), panelId);
+
+const placeIn = (group: LinkGroup | undefined, panelId: string) => (group && group !== "none" ? group : panelId);
+
+/** Where a symbol was chosen; null for no account in particular. Absent, the one that was chosen for it before stays. */
+export type ChosenAccount = SymbolBinding | null;
+
 export interface LinkedSymbol {
   symbol: string;
-  setSymbol: (symbol: string) => void;
+  setSymbol: (symbol: string, account?: ChosenAccount) => void;
   group: LinkGroup;
 }
 
@@ -16,16 +28,36 @@ export function useLinkedSymbol(panelId: string, fallback: string): LinkedSymbol
   const symbol = SymbolGroupStore((state) =>
     group === "none" ? state.panelSymbols[panelId] : state.groupSymbols[group],
   );
-  const setSymbol = useCallback((next: string) => showInPanel(panelId, next), [panelId]);
+  const setSymbol = useCallback(
+    (next: string, account?: ChosenAccount) => showInPanel(panelId, next, account),
+    [panelId],
+  );
   return { symbol: symbol || fallback, setSymbol, group };
 }
 
 /** In all panels of its group, too. */
-export function showInPanel(panelId: string, symbol: string): void {
-  const { panelGroups, setPanelSymbol, setGroupSymbol } = SymbolGroupStore.getState();
+export function showInPanel(panelId: string, symbol: string, account?: ChosenAccount): void {
+  const { panelGroups, setPanelSymbol } = SymbolGroupStore.getState();
   const group = panelGroups[panelId] ?? "none";
-  if (group === "none") setPanelSymbol(panelId, symbol);
-  else setGroupSymbol(group, symbol);
+  if (group !== "none") showInLinkGroup(group, symbol, account);
+  else {
+    chooseAccount(panelId, symbol, account);
+    setPanelSymbol(panelId, symbol);
+  }
+}
+
+export function showInLinkGroup(group: ColourGroup, symbol: string, account?: ChosenAccount): void {
+  // Before the panels hear of the symbol: they would ask which account is meant.
+  chooseAccount(group, symbol, account);
+  SymbolGroupStore.getState().setGroupSymbol(group, symbol);
+}
+
+export function chooseAccount(place: string, symbol: string, account: ChosenAccount | undefined): void {
+  const { setBinding, clearBinding } = BrokerStore.getState();
+  if (account) {
+    const { connectionId, broker, platform } = account;
+    setBinding(bindingKey(place, symbol), { connectionId, broker, platform });
+  } else if (account === null) for (const key of [bindingKey(place, symbol), symbol]) clearBinding(key);
 }
 
 interface LinkedTimeframe {

@@ -3,6 +3,7 @@ import { SymbolPicker } from "../../../controls/SymbolPicker";
 import { useTradePanelMarketRegistry } from "../../../feeds/chart-data/trade-panel-markets";
 import { useAccountName } from "../../../state/accounts/account-name";
 import { BrokerStore, useConnections } from "../../../state/accounts/broker-store";
+import { bindingForConnection } from "../../../state/accounts/connection-rules";
 import {
   type CryptoMarket,
   exchangeOfConnection,
@@ -120,16 +121,12 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
       </TicketHeader>
       <div className={ticket.ticket} data-tour={panelId === "trade" ? "trade" : undefined}>
         <div className={ticket.form}>
-          {isMainTradePanel(panelId) && <ExchangeChoice connection={connection} symbol={symbol} />}
+          {isMainTradePanel(panelId) && <ExchangeChoice connection={connection} link={link} />}
           <div className={ticket.halves}>
             <SymbolPicker
               value={symbol}
               allowFreeText={false}
-              onSelect={({ symbol: picked, connectionId, broker, platform }) => {
-                // Bound first: the panel must not ask in between which account is meant.
-                BrokerStore.getState().setBinding(picked, { connectionId, broker, platform });
-                setSymbol(picked);
-              }}
+              onSelect={({ symbol: picked, ...account }) => setSymbol(picked, account)}
             />
             <Segmented
               fill
@@ -176,7 +173,8 @@ function useMarketOfPanel(panelId: string, connectionId: string, group: LinkGrou
 }
 
 /** Only exchanges that list the pair and can be reached: another one would leave the panel without an account. */
-function ExchangeChoice({ connection, symbol }: { connection: Connection; symbol: string }) {
+function ExchangeChoice({ connection, link }: Pick<CryptoTradePanelProps, "connection" | "link">) {
+  const { symbol, setSymbol } = link;
   const t = useT();
   const nameOf = useAccountName();
   const exchanges = useConnections().filter(({ platform }) => platform === "crypto");
@@ -192,8 +190,7 @@ function ExchangeChoice({ connection, symbol }: { connection: Connection; symbol
       onChange={(id) => {
         const chosen = exchanges.find((other) => other.id === id);
         if (!chosen) return;
-        const { broker, platform } = chosen;
-        BrokerStore.getState().setBinding(symbol, { connectionId: id, broker, platform });
+        setSymbol(symbol, bindingForConnection(chosen));
         BrokerStore.getState().setActiveBroker(chosen);
       }}
       options={exchanges.map((one) => ({

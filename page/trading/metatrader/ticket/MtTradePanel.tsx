@@ -131,15 +131,8 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
             <SymbolPicker
               value={symbol}
               allowFreeText={!hasActiveBroker}
-              onSelect={({ symbol: picked, connectionId: id, broker, platform }) => {
-                // Bound first: the panel must not ask in between which account is meant.
-                BrokerStore.getState().setBinding(picked, { connectionId: id, broker, platform });
-                setSymbol(picked);
-              }}
-              onSelectFree={(typed) => {
-                BrokerStore.getState().clearBinding(typed);
-                setSymbol(typed);
-              }}
+              onSelect={({ symbol: picked, ...account }) => setSymbol(picked, account)}
+              onSelectFree={(typed) => setSymbol(typed, null)}
             />
             <Segmented
               fill
