@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useEffect } from "react";
 import { afterEach, expect, test, vi } from "vitest";
+import { sendEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import type { PanelProps } from "../panel-props";
 import { PANELS } from "../panels";
@@ -26,6 +27,17 @@ test("a server copy that comes late is shown, and what the user does after it st
   expect(windows()).toEqual(["coach"]);
   unmount();
   expect(WorkspaceStore.getState().currentConfig.floatModel).toMatchObject({ panels: [{ id: "coach" }] });
+});
+
+test("a saved layout that is opened brings its panels into the windows", () => {
+  WorkspaceStore.getState().setFloatModel(modelOf("news"));
+  render(<FloatWorkspace />);
+  const panels = Object.fromEntries(["coach", "pending"].map((id) => [id, { id, contentComponent: id, title: id }]));
+  act(() => sendEvent("brantel:load-layout", { dockModel: { panels } }));
+  expect(windows().sort()).toEqual(["coach", "pending"]);
+  // A damaged one costs nobody his windows.
+  act(() => sendEvent("brantel:load-layout", { dockModel: 5 }));
+  expect(windows()).toHaveLength(2);
 });
 
 test("a chart's window is named after the symbol that it shows now", async () => {

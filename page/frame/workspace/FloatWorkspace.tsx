@@ -75,6 +75,10 @@ export function FloatWorkspace() {
     joinMarketOnScreen(added.id, shownCharts(latest.current), NEW_PANELS[kind].group);
     change(added.model);
   };
+  useEvent("brantel:load-layout", ({ dockModel }) => {
+    const panels = panelsFromDockModel(dockModel);
+    if (panels) change(floatLayoutFromPanels(panels, latestArea.current));
+  });
   useEvent("brantel:open-panel", ({ id, symbol, account }) => {
     const isOpen = latest.current.panels.some((panel) => panel.id === id);
     if (!isOpen && !isPanelId(id)) return;

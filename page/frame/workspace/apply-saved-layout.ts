@@ -13,7 +13,6 @@ export function symbolSnapshot(withSymbols: boolean): SymbolSnapshot {
   return { ...symbols, groupTimeframes, panelGroups, panelTimeframes };
 }
 
-/** Symbols, timeframes and groups come back in either mode, the arrangement only in the dock. */
 export function applySavedLayout(layoutId: string): void {
   const layout = SavedLayoutsStore.getState().get(layoutId);
   if (!layout) return;

@@ -34,8 +34,7 @@ let copiesRead = false;
 export function scheduleLayoutAutosave(kind: PanelMode, getModel: () => object | null | undefined): void {
   later(`store ${kind}`, STORE_DELAY_MS, () => {
     // A workspace that has left the screen stored its arrangement itself; what it would answer now is void.
-    const isShown = WorkspaceStore.getState().currentConfig.panelMode === kind;
-    const model = isShown ? attempt(getModel) : null;
+    const model = isShown(kind) ? attempt(getModel) : null;
     if (!model || Object.keys(model).length === 0) return;
     const { mark } = KINDS[kind];
     if (readText(mark) === NOT_BUILT) writeText(mark, shapeOf(modelOf(kind) ?? model));
@@ -79,12 +78,12 @@ export function restoreLayouts(workspaces: ReadonlyMap<string, unknown>): void {
 
 function take(kind: PanelMode, copy: object): void {
   setModel(kind, copy);
-  if (kind === "dock") sendEvent("brantel:load-layout", { dockModel: copy });
+  if (kind === "dock" && isShown(kind)) sendEvent("brantel:load-layout", { dockModel: copy });
 }
 
 /** He has arranged this computer while the server was silent. */
 function offer(kind: PanelMode, copy: object): void {
-  if (WorkspaceStore.getState().currentConfig.panelMode !== kind) return;
+  if (!isShown(kind)) return;
   const onClick = () => {
     take(kind, copy);
     upload(kind);
@@ -105,6 +104,8 @@ export function closeLayouts(): void {
   for (const timer of timers.values()) clearTimeout(timer);
   for (const stop of uploads.values()) stop();
 }
+
+const isShown = (kind: PanelMode) => WorkspaceStore.getState().currentConfig.panelMode === kind;
 
 function modelOf(kind: PanelMode): object | undefined {
   return WorkspaceStore.getState().currentConfig[KINDS[kind].field];
