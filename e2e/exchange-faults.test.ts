@@ -137,18 +137,15 @@ test.each(Object.entries(ROADS))(
   },
 );
 
-/** Waits until what was told so far is gone: the same words again would be no news. Answers what gives all that is told since. */
+/** Waits until no success is told any more: the same words again would be no news. Answers what gives all that is told since. */
 async function listen({ page }: Desk): Promise<() => Promise<string[]>> {
-  const old = page
-    .locator("[role=alert], [role=status]")
-    .filter({ hasText: new RegExp(`${SAYS_DONE.source}|${SAYS_FAILED.source}`) })
-    .filter({ hasNotText: STOPPED_RUN });
+  const good = page.getByRole("status").filter({ hasText: SAYS_DONE }).filter({ hasNotText: STOPPED_RUN });
   await expect
     .poll(async () => {
-      for (const close of await old.getByRole("button", { name: "Schliessen", exact: true }).all()) await close.click();
-      return old.count();
+      for (const close of await good.getByRole("button", { name: "Schliessen" }).all()) await close.click();
+      return good.allTextContents();
     })
-    .toBe(0);
+    .toEqual([]);
   await page.evaluate(() => {
     const told = new Set<string>();
     const messages = () => document.querySelectorAll<HTMLElement>("[role=alert], [role=status]");
