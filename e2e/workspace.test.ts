@@ -191,7 +191,10 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
     JSON.stringify({ ...head, config: { ...config, dockModel: { grid: {}, panels: {} } } }),
     JSON.stringify({ ...head, config: { ...config, panelMode: "float", floatModel: { panels: [{ id: "x" }] } } }),
   ];
-  for (const text of damaged) await importFile(text);
+  for (const text of damaged) {
+    await importFile(text);
+    await page.getByText("Datei ist kein gültiger Workspace.").waitFor();
+  }
   expect(await settled(() => dockOf(page))).toEqual(screen);
 
   // What is damaged in the storage itself costs neither the page nor the next layout.

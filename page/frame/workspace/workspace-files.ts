@@ -1,7 +1,9 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { WorkspaceConfig } from "../../state/workspace/layout-presets";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { t } from "../../texts";
 import { offerDownload } from "../offer-download";
+import { showShellNotice } from "../shell-store";
 import { dockPanelCount } from "./dock-layout";
 import { repairFloatModel } from "./float-layout";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
@@ -28,9 +30,11 @@ export function exportWorkspace(): void {
 }
 
 export async function importWorkspace(): Promise<void> {
-  const file = await importWorkspaceFile();
-  if (!file || isDamaged(file.config)) return;
-  replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
+  const picked = await pickFile();
+  if (!picked) return;
+  const file = parseWorkspaceFile(await picked.text().catch(() => ""));
+  if (!file || isDamaged(file.config)) showShellNotice(t("layouts.importError"));
+  else replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
 }
 
 /** Such a file must not take the place of the layout on the screen. */
@@ -59,11 +63,6 @@ function exportWorkspaceFile(name: string, config: WorkspaceConfig): void {
 export function workspaceFileName(name: string, now: Date): string {
   const plain = (name || "workspace").replace(/[^A-Za-z0-9_-]+/g, "-").replace(/-$/, "");
   return `${plain}-${now.toISOString().slice(0, 10)}.json`;
-}
-
-async function importWorkspaceFile(): Promise<ImportedFile | null> {
-  const file = await pickFile();
-  return file && parseWorkspaceFile(await file.text().catch(() => ""));
 }
 
 export function parseWorkspaceFile(text: string): ImportedFile | null {
