@@ -94,8 +94,10 @@ test("a stop typed as money costs that money, and one typed with a thousands poi
 
   await choose("BTCUSD", DOLLARS);
   await stop.fill("94.208");
-  await ticket.getByText(/^94.208 liest sich als Kommazahl/).waitFor();
+  const whyNot = ticket.getByText(/^94.208 liest sich als Kommazahl/);
+  await whyNot.waitFor();
   await buy.click();
-  await ticket.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.").waitFor();
+  // Beside the field, and as the answer to the press.
+  await expect.poll(() => whyNot.count()).toBe(2);
   expect(terminal.world.accounts.positions(DOLLARS.id)).toEqual([]);
 });

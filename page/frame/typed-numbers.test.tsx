@@ -63,8 +63,9 @@ const KEPT: Record<string, readonly Kept[]> = {
   })),
 };
 
-/** What is typed here is an order's, and the tests of its ticket hold what is sent. */
-const ORDERS = [
+/** What is typed here goes out with a button, and the tests of that hold what is sent. */
+const SENT = [
+  "info/whale/automation/WhaleAutomation",
   "positions/open/PositionActions",
   "trading/chart-lines/WaitingLevels",
   "trading/chart-trading/AmountField",
@@ -83,7 +84,7 @@ test("every number field is in one of the tables", () => {
   const found = files.filter(
     (file) => /(?<!\.test)\.tsx$/.test(file) && /<NumberField\b/.test(readFileSync(`page/${file}`, "utf8")),
   );
-  expect(found.map((file) => file.slice(0, -".tsx".length)).sort()).toEqual([...Object.keys(KEPT), ...ORDERS].sort());
+  expect(found.map((file) => file.slice(0, -".tsx".length)).sort()).toEqual([...Object.keys(KEPT), ...SENT].sort());
 });
 
 test.each(

@@ -14,7 +14,7 @@ type Native = Omit<
 export const NumberFaultText = createContext<(why: NumberFault) => string>(({ art }) => art);
 
 export interface NumberFieldProps extends FieldProps, Native, NumberRules {
-  /** A number, its plain text ("0.25"), or nothing. */
+  /** A number, what `typedText` has made of a text, or nothing. */
   value: number | string | null;
   /** Nothing is ever rounded or clamped. Whoever keeps a setting takes a number alone. */
   onChange: (typed: Typed) => void;
@@ -27,8 +27,8 @@ export interface NumberFieldProps extends FieldProps, Native, NumberRules {
 
 /** Takes comma and point; arrow keys step, with Shift by ten. The wheel scrolls the page: it must never change an order. */
 export function NumberField(props: NumberFieldProps) {
-  const [field, { value, onChange, min, max, decimals, step, unit, inputRef, ...input }] = splitFieldProps(props);
-  const rules = { min, max, decimals };
+  const [field, { value, onChange, min, max, decimals, near, step, unit, inputRef, ...input }] = splitFieldProps(props);
+  const rules = { min, max, decimals, near };
   const given = value === null ? "" : typeof value === "number" ? plainNumber(value) : value;
   // What was typed stays on screen while the field has the focus, whatever its owner keeps of it, and gives way to any
   // value that comes from elsewhere.

@@ -90,6 +90,6 @@ export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";
 export { type ToastAction, type ToastOptions, toast } from "./toast";
-export { type NumberFault, numberText, readTyped, type Typed } from "./typed";
+export { type NumberFault, type NumberRules, numberText, readTyped, type Typed, typedText } from "./typed";
 export { useLoaded } from "./use-loaded";
 export { isWindowSeen, setWindowSeen, useWindowSeen } from "./window-sight";

@@ -1,4 +1,4 @@
-import { plainDecimal, plainNumber } from "./decimal";
+import { markSlip, plainDecimal, plainNumber } from "./decimal";
 
 /** What a typed text means. No owner of a field may turn one into another: a fault is neither empty nor an old value. */
 export type Typed =
@@ -9,7 +9,7 @@ export type Typed =
 
 /** `t(`typed.${art}`, fault)` says it. */
 export interface NumberFault {
-  art: "unreadable" | "twoMeanings" | "whole" | "decimals" | "tooSmall" | "tooLarge";
+  art: "unreadable" | "twoMeanings" | "thousands" | "markMissing" | "whole" | "decimals" | "tooSmall" | "tooLarge";
   typed: string;
   limit?: string;
 }
@@ -19,12 +19,17 @@ export interface NumberRules {
   max?: number | undefined;
   /** The most that a number may have; without it, as many as one likes. */
   decimals?: number | undefined;
+  /** Of a price: the market's. What lies many times away from it has its mark in the wrong place, or none. */
+  near?: number | null | undefined;
 }
+
+/** As it is shown and read again: the plain text of a number, a fault as it was typed. */
+export const typedText = (typed: Typed): string => (typed.is === "fault" ? typed.why.typed : numberText(typed));
 
 /** The number's plain text, and none of what is no number. */
 export const numberText = (typed: Typed): string => (typed.is === "number" ? typed.text : "");
 
-export function readTyped(typed: string, { min, max, decimals }: NumberRules = {}): Typed {
+export function readTyped(typed: string, { min, max, decimals, near }: NumberRules = {}): Typed {
   const fault = (art: NumberFault["art"], limit?: number): Typed => ({
     is: "fault",
     why: { art, typed: typed.trim(), ...(limit !== undefined && { limit: plainNumber(limit) }) },
@@ -37,6 +42,8 @@ export function readTyped(typed: string, { min, max, decimals }: NumberRules = {
   if (decimals !== undefined && decimals < 3 && /^\d{1,3}[.,]\d{3}$/.test(typed.trim())) return fault("twoMeanings");
   if (decimals !== undefined && (text.split(".")[1]?.length ?? 0) > decimals)
     return decimals === 0 ? fault("whole") : fault("decimals", decimals);
+  const slip = near && markSlip(text, near);
+  if (slip) return fault(slip);
   if (min !== undefined && value < min) return fault("tooSmall", min);
   if (max !== undefined && value > max) return fault("tooLarge", max);
   return { is: "number", value, text };

@@ -1,6 +1,6 @@
 import { useT } from "../../../texts";
-import { Button, LoadingState, Notice, Section, TextField } from "../../../ui";
-import { FIELDS, type FieldName, textIn, typedIn } from "./automation-settings";
+import { Button, LoadingState, Notice, NumberField, Section, typedText } from "../../../ui";
+import { FIELDS, rulesOf, textIn } from "./automation-settings";
 import { useAutomation } from "./use-automation";
 import styles from "./WhaleAutomation.module.css";
 import { WhaleBacktest } from "./WhaleBacktest";
@@ -12,13 +12,6 @@ export function WhaleAutomation() {
   if (!settings)
     return isOld ? <Notice>{t("walAuto.nichtErreichbar")}</Notice> : <LoadingState title={t("app.loading")} />;
   const { automatikAn, ausfuehrungBereit } = settings;
-  /** Why the server can't be asked to keep it. */
-  const faultOf = (name: FieldName) => {
-    const text = edits[name];
-    const typed = text === undefined ? null : typedIn(name, text);
-    if (!typed || typed.is === "number") return undefined;
-    return typed.is === "empty" ? t("typed.whole") : t(`typed.${typed.why.art}`, { ...typed.why });
-  };
   const state = { busy: saving.state === "saving", disabled: isOld };
   return (
     <Section
@@ -47,15 +40,15 @@ export function WhaleAutomation() {
         {!ausfuehrungBereit && <Notice tone="warning">{t("walAuto.ausfuehrungFehlt")}</Notice>}
         <div className={styles.fields}>
           {FIELDS.map(([name, label]) => (
-            <TextField
+            <NumberField
               key={name}
               label={t(label)}
-              inputMode="numeric"
-              error={faultOf(name)}
+              {...rulesOf(name)}
               // The answer takes the place of all that was typed.
               readOnly={state.busy}
               value={textIn(name, settings, edits)}
-              onChange={(text) => edit(name, text)}
+              error={edits[name] === "" ? t("typed.whole") : undefined}
+              onChange={(typed) => edit(name, typedText(typed))}
             />
           ))}
         </div>

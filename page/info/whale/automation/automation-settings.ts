@@ -1,5 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
-import { plainNumber, readTyped, type Typed } from "../../../ui";
+import { type NumberRules, plainNumber, readTyped } from "../../../ui";
 
 /** The numbers that the user sets, in the order of the form, with the keys of their labels. */
 export const FIELDS = [
@@ -38,8 +38,11 @@ export function readAutomation(answer: unknown): AutomationSettings {
 export const textIn = (name: FieldName, settings: AutomationSettings, edits: Edits): string =>
   edits[name] ?? plainNumber(settings[name]);
 
-export const typedIn = (name: FieldName, text: string): Typed =>
-  readTyped(text, { decimals: 0, min: 1, ...(name === "hebel" && { max: MOST_LEVERAGE }) });
+export const rulesOf = (name: FieldName): NumberRules => ({
+  decimals: 0,
+  min: 1,
+  ...(name === "hebel" && { max: MOST_LEVERAGE }),
+});
 
 /**
  * All numbers of the form as it stands; null while one of them is none. That never keeps the automation on: what can't be
@@ -50,7 +53,7 @@ export function wantedBy(settings: AutomationSettings, edits: Edits, automatikAn
   const numbers = FIELDS.map(([name]) => {
     const text = edits[name];
     if (text === undefined) return [name, settings[name]] as const;
-    const typed = typedIn(name, text);
+    const typed = readTyped(text, rulesOf(name));
     return [name, typed.is === "number" ? typed.value : isEnding ? settings[name] : null] as const;
   });
   if (numbers.some(([, number]) => number === null)) return null;

@@ -1,8 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
+import { faultText } from "../../../state/number-fault";
 import { installHost, serverOf } from "../../../state/test-host";
 import { setLanguage } from "../../../texts";
+import { NumberFaultText } from "../../../ui";
 import { WhaleAutomation } from "./WhaleAutomation";
 
 const FRESH = { einsatzUsd: 100, hebel: 3, maxTradesTag: 4, halteMinuten: 45, schwelleUsd: 1e6, minTrades: 3 };
@@ -31,7 +33,11 @@ beforeEach(async () => {
   await setLanguage("en");
   stored = { ...FRESH, automatikAn: false, ausfuehrungBereit: true };
   afterSaving = null;
-  render(<WhaleAutomation />);
+  render(
+    <NumberFaultText value={faultText}>
+      <WhaleAutomation />
+    </NumberFaultText>,
+  );
   await pass();
 });
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { floorToVolumeStep } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { OrderPrices } from "../ticket/order-prices";
-import type { TicketForm } from "../ticket/ticket-forms";
+import { numberIn, type TicketForm } from "../ticket/ticket-forms";
 import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
 import { isReached } from "./sl-tp-maths";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
@@ -24,7 +24,7 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, lines, ter
     entryAsk: quote?.ask ?? Number.NaN,
     entryBid: quote?.bid ?? Number.NaN,
     perLot: moveValue ? moveValue.perLot : moveValue === null ? null : 0,
-    rr: positiveOrNull(Number(form.rr)),
+    rr: numberIn(form, "rr"),
     riskAmount: riskMoney(form, balance),
     vmin: terms.volumeMin,
     vstep: terms.volumeStep || 0.01,
@@ -32,7 +32,7 @@ export function sizeByRisk(direction: TradeDirection, { form, prices, lines, ter
     marginPerLotLong: marginLong,
     marginPerLotShort: marginShort,
     freeMargin,
-    manualLot: positiveOrNull(Number(form.lot)),
+    manualLot: numberIn(form, "lot"),
   };
   // What is smaller than a likely step goes out in hundredths: the broker may take it, and says so if he doesn't.
   const inSteps = computeRiskLot(direction, { ...inputs, vstep: terms.likelyStep || inputs.vstep });
@@ -57,9 +57,9 @@ const unsendable = (result: RiskLotResult, adjust: RiskLotResult["adjust"]): Ris
   blocked: true,
 });
 
-function riskMoney({ riskUnit, riskPercent, riskAmount }: TicketForm, balance: number | null): number | null {
-  if (riskUnit === "currency") return positiveOrNull(Number(riskAmount));
-  const percent = positiveOrNull(Number(riskPercent));
+function riskMoney(form: TicketForm, balance: number | null): number | null {
+  if (form.riskUnit === "currency") return numberIn(form, "riskAmount");
+  const percent = numberIn(form, "riskPercent");
   return percent === null || balance === null ? null : (balance * percent) / 100;
 }
 

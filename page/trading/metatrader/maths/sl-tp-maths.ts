@@ -1,6 +1,6 @@
 import { positiveOrNull, powerOfTenth } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
-import { markSlip, plainDecimal } from "../../../ui/decimal";
+import { type NumberRules, readTyped } from "../../../ui";
 import type { TradeDirection } from "../ticket/trade-lines-store";
 import type { PriceMoveValue } from "./price-move-value";
 import type { SymbolTerms } from "./symbol-records";
@@ -8,7 +8,23 @@ import type { SymbolTerms } from "./symbol-records";
 /** The unit of a stop-loss or take-profit input; "rr" and "none" are for the take-profit alone. */
 export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
 
-const numberAboveZero = (text: string): number | null => positiveOrNull(Number(plainDecimal(text)));
+/** What may be typed in a unit; a price is compared with the market's. */
+export const levelRules = (mode: SlTpInputMode, market: number): NumberRules => ({
+  min: 0,
+  ...LEVEL_RULES[mode],
+  ...(mode === "price" && { near: market }),
+});
+
+const LEVEL_RULES: Partial<Record<SlTpInputMode, NumberRules>> = {
+  pips: { decimals: 2 },
+  points: { decimals: 0 },
+  currency: { decimals: 2 },
+};
+
+function numberAboveZero(text: string, rules?: NumberRules): number | null {
+  const typed = readTyped(text, rules);
+  return typed.is === "number" ? positiveOrNull(typed.value) : null;
+}
 
 type Units = Pick<SymbolTerms, "digits" | "pip">;
 
@@ -27,7 +43,7 @@ export interface LevelBasis {
 /** How far from the entry the typed value lies, in price; null when the value can't say it. */
 export function slTpDistance(mode: SlTpInputMode, value: string, basis: LevelBasis): number | null {
   const { entry, terms, volume, moveValue } = basis;
-  const typed = numberAboveZero(value);
+  const typed = numberAboveZero(value, levelRules(mode, entry));
   if (typed === null) return null;
   switch (mode) {
     case "pips":
@@ -60,8 +76,7 @@ export function resolveTpPrice(
   return priceAt(basis, mode, basis.direction === "long" ? 1 : -1, distance);
 }
 
-const typedPrice = (text: string, market: number): number | null =>
-  markSlip(text, market) ? null : numberAboveZero(text);
+const typedPrice = (text: string, market: number): number | null => numberAboveZero(text, levelRules("price", market));
 
 /** Money is won and lost from the price at which the order opens; all else is counted from the price on the screen. */
 function priceAt({ entry, fill }: LevelBasis, mode: SlTpInputMode, sign: 1 | -1, distance: number | null) {

@@ -11,10 +11,12 @@ import { type TicketSource, ticketOf } from "./use-ticket";
 interface ClassicFormProps {
   source: TicketSource;
   onChange: (patch: Partial<TicketForm>) => void;
+  /** Why a typed level comes to none: no order may go out while the screen shows something else. */
+  onLost: (why: string | null) => void;
 }
 
 /** An order by hand: the lot, and a stop-loss and take-profit when wanted. */
-export function ClassicForm({ source, onChange }: ClassicFormProps) {
+export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
   const t = useT();
   const { symbol, form, prices } = source;
   const draft = OrderDraftStore((state) => orderDraftOf(state, symbol));
@@ -36,13 +38,14 @@ export function ClassicForm({ source, onChange }: ClassicFormProps) {
         prices={prices}
         terms={terms}
         direction={form.direction}
-        volume={classicLot(form.lot, terms)}
+        volume={classicLot(form, terms)}
         slPrice={draft.sl}
         tpPrice={draft.tp}
         onSlChange={(text) => setSl(symbol, text)}
         onTpChange={(text) => setTp(symbol, text)}
         allowSlCurrency
         levels={levels}
+        onLost={onLost}
       />
     </div>
   );

@@ -1,9 +1,8 @@
 import { useT } from "../../../texts";
-import { classes, NumberField, numberText, type Option, Select, TextField } from "../../../ui";
+import { classes, NumberField, type NumberRules, type Option, Select, TextField, typedText } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import type { SlTpInputMode } from "../maths/sl-tp-maths";
 import styles from "./SlTpEditor.module.css";
-import { UNUSABLE_FIELD } from "./unreadable-field";
 import type { LevelInputState } from "./use-level-input";
 
 interface Props {
@@ -13,14 +12,16 @@ interface Props {
   modeLabel: string;
   modes: readonly Option<SlTpInputMode>[];
   input: LevelInputState;
-  hasEntry: boolean;
+  rules: NumberRules;
+  /** It comes to no level. */
+  isLost: boolean;
 }
 
 /** One level: how it is given, and the figure. */
-export function LevelInput({ name, title, modeLabel, modes, input, hasEntry }: Props) {
+export function LevelInput({ name, title, modeLabel, modes, input, rules, isLost }: Props) {
   const t = useT();
-  const { mode, value, change, isLost } = input;
-  const state = isLost && hasEntry ? { "aria-invalid": true, ...UNUSABLE_FIELD } : {};
+  const { mode, value, change } = input;
+  const state = isLost ? { "aria-invalid": true } : {};
   return (
     <div className={classes(ticket.row, styles.level)}>
       <span className={ticket.label} data-tooltip={title}>
@@ -40,11 +41,12 @@ export function LevelInput({ name, title, modeLabel, modes, input, hasEntry }: P
       {mode !== "rr" && mode !== "none" && (
         <NumberField
           {...state}
+          {...rules}
           hideLabel
           label={title}
           placeholder={t("trade.sltp.valuePlaceholder")}
           value={value}
-          onChange={(typed) => change({ value: numberText(typed) })}
+          onChange={(typed) => change({ value: typedText(typed) })}
         />
       )}
     </div>

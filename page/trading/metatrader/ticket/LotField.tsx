@@ -1,6 +1,7 @@
 import { finestLot } from "../../../state/accounts/symbols/symbol-maths";
-import { NumberField, numberText } from "../../../ui";
+import { NumberField, typedText } from "../../../ui";
 import type { SymbolTerms } from "../maths/symbol-records";
+import { FORM_RULES } from "./ticket-forms";
 
 interface LotFieldProps {
   label: string;
@@ -16,8 +17,8 @@ export function LotField({ label, terms, value, onChange }: LotFieldProps) {
       hideLabel
       label={label}
       value={value}
-      onChange={(typed) => onChange(numberText(typed))}
-      min={0}
+      onChange={(typed) => onChange(typedText(typed))}
+      {...FORM_RULES.lot}
       step={finest}
     />
   );

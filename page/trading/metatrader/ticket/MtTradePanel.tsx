@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useCallback, useEffect, useRef } from "react";
 import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
@@ -30,7 +30,6 @@ import { type PressedOrder, submitMtOrder } from "./submit-order";
 import { changeTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
 import { useTicketInUse } from "./ticket-in-use";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
-import { hasUnreadableField } from "./unreadable-field";
 import {
   type TicketSource,
   ticketOf,
@@ -82,6 +81,10 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   };
 
   const ticketRef = useRef<HTMLDivElement>(null);
+  const lostLevel = useRef<string | null>(null);
+  const onLost = useCallback((why: string | null) => {
+    lostLevel.current = why;
+  }, []);
   const submit = (side: "buy" | "sell", how: { isShortcut?: boolean; asked?: PressedOrder } = {}) => {
     if (!hasRoom) {
       tellFault(panelId, t("trade.panelTooSmall"));
@@ -89,8 +92,8 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
     }
     lookAtClock();
     const ticket = ticketOf(source);
-    if (connection && hasUnreadableField(ticketRef.current)) {
-      tellFault(panelId, t("trade.riskCannotTrade"));
+    if (connection && lostLevel.current !== null) {
+      tellFault(panelId, lostLevel.current);
       return;
     }
     if (connection && isRisk) change({ direction: directionOf(side) });
@@ -148,7 +151,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
           {isRisk ? (
             <RiskForm source={source} onChange={change} onShowLines={showLines} />
           ) : (
-            <ClassicForm source={source} onChange={change} />
+            <ClassicForm source={source} onChange={change} onLost={onLost} />
           )}
         </div>
         <footer className={styles.footer}>
@@ -183,7 +186,7 @@ function ForChart({ source }: { source: TicketSource }) {
   const isByRisk = mode === "risk" && lines.shown;
   const sized = isByRisk ? sizeByRisk(direction, ticket) : null;
   const tp = sized?.tpPrice ?? null;
-  const volume = (mode === "risk" ? sized?.lot : classicLot(form.lot, ticket.terms)) ?? 0;
+  const volume = (mode === "risk" ? sized?.lot : classicLot(form, ticket.terms)) ?? 0;
   const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
   useEffect(() => {
     if (isByRisk) TradeLinesStore.getState().setDirection(symbol, direction);

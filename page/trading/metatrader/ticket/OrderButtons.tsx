@@ -30,17 +30,17 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
     const isOwn = running?.side === side;
     const isOff = isSending || !connection || !order || !hasRoom || ticket.rests;
     const whyOff = () => {
-      if (!connection) return "trade.connectionMissing";
-      if (isSending) return "trade.orderRunning";
-      if (!hasRoom) return "trade.panelTooSmall";
+      if (!connection) return t("trade.connectionMissing");
+      if (isSending) return t("trade.orderRunning");
+      if (!hasRoom) return t("trade.panelTooSmall");
       const checked = checkOrder(side, ticket);
-      return "fault" in checked && checked.fault ? checked.fault : "trade.lotMissing";
+      return "fault" in checked && checked.fault ? t(checked.fault, checked.values) : t("trade.lotMissing");
     };
     return (
       <OrderButton
         variant={side}
         disabled={isOff}
-        {...(isOff && { title: t(whyOff()) })}
+        {...(isOff && { title: whyOff() })}
         busy={isOwn}
         side={t(side === "buy" ? "trade.buy" : "trade.sell")}
         price={formatPrice(price, ticket.terms.digits)}

@@ -8,8 +8,8 @@ import {
   formatPrice,
   IconButton,
   NumberField,
-  numberText,
   Segmented,
+  typedText,
 } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { Warning } from "../../Warning";
@@ -18,7 +18,7 @@ import { firstGuideLines } from "../maths/stop-behind-swing";
 import { LotField } from "./LotField";
 import { moneySign } from "./order-prices";
 import styles from "./RiskForm.module.css";
-import type { TicketForm } from "./ticket-forms";
+import { FORM_RULES, type TicketForm } from "./ticket-forms";
 import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
 import { type TicketSource, ticketOf, useTicket } from "./use-ticket";
 
@@ -55,6 +55,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
     );
   const lines = TradeLinesStore.getState();
   const inPercent = form.riskUnit === "percent";
+  const riskField = inPercent ? "riskPercent" : "riskAmount";
   return (
     <>
       <div className={ticket.fields}>
@@ -78,9 +79,9 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
               key={form.riskUnit}
               hideLabel
               label={t("trade.risk2.riskLabel")}
-              value={inPercent ? form.riskPercent : form.riskAmount}
-              onChange={(typed) => onChange({ [inPercent ? "riskPercent" : "riskAmount"]: numberText(typed) })}
-              min={0}
+              value={form[riskField]}
+              onChange={(typed) => onChange({ [riskField]: typedText(typed) })}
+              {...FORM_RULES[riskField]}
               step={inPercent ? 0.1 : 1}
             />
           </div>
@@ -94,8 +95,8 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
             hideLabel
             label={t("trade.risk2.rrLabel")}
             value={form.rr}
-            onChange={(typed) => onChange({ rr: numberText(typed) })}
-            min={0}
+            onChange={(typed) => onChange({ rr: typedText(typed) })}
+            {...FORM_RULES.rr}
             step={0.1}
           />
         </div>

@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import type { SwingLevels } from "../../../chart/swing-levels-store";
+import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
-import type { Option } from "../../../ui";
-import { markSlip } from "../../../ui/decimal";
+import { type Option, readTyped } from "../../../ui";
 import { Warning } from "../../Warning";
-import { type LevelBasis, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
+import { type LevelBasis, levelRules, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
 import type { SymbolTerms } from "../maths/symbol-records";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";
@@ -29,6 +29,8 @@ export interface SlTpEditorProps {
   /** Whether the stop-loss may be typed as money. */
   allowSlCurrency: boolean;
   levels: SwingLevels;
+  /** Hears why what was typed comes to no level, and null once it does. */
+  onLost: (why: string | null) => void;
 }
 
 const UNITS = [
@@ -79,16 +81,23 @@ export function SlTpEditor(props: SlTpEditorProps) {
   const options = (usable: (mode: SlTpInputMode) => boolean): Option<SlTpInputMode>[] =>
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key).replace("$", money) }));
   const market = { prices, terms, direction };
-  const fault = ({ mode, value }: LevelInputState): string | null => {
-    const slip = mode === "price" && markSlip(value, basis().entry);
-    if (slip) return `trade.sltp.${slip}`;
+  const rulesOf = ({ mode }: LevelInputState) => levelRules(mode, basis().entry);
+  const warningOf = (input: LevelInputState): string | null => {
+    const { mode, value } = input;
+    const typed = mode === "rr" || mode === "none" ? null : readTyped(value, rulesOf(input));
+    if (typed?.is === "fault") return faultText(typed.why);
     if (mode !== "currency") return null;
-    return !volume ? "trade.sltp.needVolume" : moveValue === null ? "trade.noMoveValue" : null;
+    return !volume ? t("trade.sltp.needVolume") : moveValue === null ? t("trade.noMoveValue") : null;
   };
-  const faultOf = (input: LevelInputState) => {
-    const key = fault(input);
-    return key && <Warning text={t(key, { value: input.value })} />;
-  };
+  const isLost = (input: LevelInputState) => input.isLost && hasEntry;
+  const lost = [sl, tp].find(isLost);
+  const whyLost = lost ? (warningOf(lost) ?? t("trade.riskCannotTrade")) : null;
+  const { onLost } = props;
+  useEffect(() => {
+    onLost(whyLost);
+    return () => onLost(null);
+  }, [onLost, whyLost]);
+  const [slWarning, tpWarning] = [warningOf(sl), warningOf(tp)];
 
   return (
     <>
@@ -98,13 +107,14 @@ export function SlTpEditor(props: SlTpEditorProps) {
         modeLabel={t("trade.sltp.slModeAria")}
         modes={options((mode) => mode !== "rr" && mode !== "none" && (allowSlCurrency || mode !== "currency"))}
         input={sl}
-        hasEntry={hasEntry}
+        rules={rulesOf(sl)}
+        isLost={isLost(sl)}
       />
       <div className={styles.stopLines}>
         {props.slPrice !== "" && (
           <LevelDistanceLine level="sl" text={draftText(props.slPrice, terms)} input={sl} volume={volume} {...market} />
         )}
-        {faultOf(sl)}
+        {slWarning && <Warning text={slWarning} />}
         <SlSuggestionButton
           {...market}
           levels={props.levels}
@@ -118,13 +128,14 @@ export function SlTpEditor(props: SlTpEditorProps) {
         modeLabel={t("trade.sltp.tpModeAria")}
         modes={options(() => true)}
         input={tp}
-        hasEntry={hasEntry}
+        rules={rulesOf(tp)}
+        isLost={isLost(tp)}
       />
       {props.tpPrice !== "" && (
         <LevelDistanceLine level="tp" text={draftText(props.tpPrice, terms)} input={tp} volume={volume} {...market} />
       )}
       {tp.mode === "rr" && slLevel === null && <Warning text={t("trade.sltp.needSl")} />}
-      {faultOf(tp)}
+      {tpWarning && <Warning text={tpWarning} />}
     </>
   );
 }

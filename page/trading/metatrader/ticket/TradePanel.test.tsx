@@ -682,6 +682,34 @@ test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko 
   },
 );
 
+test.each([
+  ["classic", "Lot-Grösse", "0.10 Lot", "»0.10 Lot« ist keine Zahl."],
+  ["classic", "Stop-Loss", "1.08.50", "»1.08.50« ist keine Zahl."],
+  ["classic", "Stop-Loss", "10850", "10850 liegt weit weg vom Markt — fehlt das Komma?"],
+  ["risk", "Risiko", "1.000", /^1.000 lässt sich auf zwei Arten lesen/],
+  ["risk", "C/R", "2x", "»2x« ist keine Zahl."],
+] as const)(
+  "by the %s ticket no order goes out with a field %j of %j, and the press hears why",
+  async (mode, field, text, why) => {
+    const { unmount } = await open(mode);
+    await price(1.1);
+    act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+    if (mode === "risk") fireEvent.click(screen.getByRole("radio", { name: "$" }));
+    type(field, text);
+    act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+    expect(screen.getAllByText(why)).not.toEqual([]);
+    expect(toast.list()).toMatchObject([{ tone: "error" }]);
+    // A number that was typed outlives its view, and so does one that is none.
+    unmount();
+    await open(mode);
+    await price(1.1);
+    const isLevel = field === "Stop-Loss";
+    expect(screen.getByRole<HTMLInputElement>("textbox", { name: field }).value).toBe(isLevel ? "" : text);
+    act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+    expect(orders).toHaveLength(isLevel ? 1 : 0);
+  },
+);
+
 test("a typed stop that comes to no price stops the order instead of being left out", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("classic");

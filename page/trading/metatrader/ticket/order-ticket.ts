@@ -2,10 +2,12 @@ import { roundLots } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
-import { type RiskTicket, sizeByRisk } from "../maths/risk-lot";
+import type { TextValues } from "../../../texts";
+import { type RiskLotAdjust, type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
 import { type PriceGrid, type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { OrderDraft } from "./order-draft-store";
+import { type FormNumber, numberIn, readForm, type TicketForm } from "./ticket-forms";
 import type { TradeDirection } from "./trade-lines-store";
 
 /** Everything that an order is made of, as it stands on the screen. */
@@ -25,16 +27,23 @@ export interface CheckedOrder {
   tp: number | null;
 }
 
-/** The order of a click on this side, or the text key of what stands against it (null when there is nothing to say). */
-export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder | { fault: string | null } {
+export interface OrderFault {
+  /** A text key; null when there is nothing to say. */
+  fault: string | null;
+  values?: TextValues;
+}
+
+/** The order of a click on this side, or what stands against it. */
+export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder | OrderFault {
   const { quote } = ticket.prices;
   if (ticket.unlisted) return { fault: "trade.feedbackUnlistedSymbol" };
   if (!quote) return { fault: "trade.feedbackWaitingPrice" };
   if (ticket.rests) return { fault: "trade.marketClosed" };
   if (ticket.mode === "classic") return checkClassicOrder(side, ticket, quote);
   if (!ticket.lines.shown) return { fault: "trade.riskShowFirst" };
-  const { lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
-  if (blocked || !lot || lot <= 0) return { fault: "trade.riskCannotTrade" };
+  const { adjust, lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
+  if (blocked || !lot || lot <= 0)
+    return typedFault(ticket.form, fieldBehind(adjust, ticket.form)) ?? { fault: "trade.riskCannotTrade" };
   return { volume: lot, sl: slPrice, tp: positiveOrNull(tpPrice) };
 }
 
@@ -42,14 +51,26 @@ function checkClassicOrder(
   side: "buy" | "sell",
   { form, draft, terms }: Ticket,
   quote: BidAsk,
-): CheckedOrder | { fault: string | null } {
-  const volume = classicLot(form.lot, terms);
-  if (volume === null) return { fault: null };
+): CheckedOrder | OrderFault {
+  const volume = classicLot(form, terms);
+  if (volume === null) return typedFault(form, "lot") ?? { fault: null };
   const sl = draftLevel(draft.sl, terms);
   const tp = draftLevel(draft.tp, terms);
   const direction = directionOf(side);
   const fault = levelFault("sl", sl, direction, quote, terms) ?? levelFault("tp", tp, direction, quote, terms);
   return fault ? { fault } : { volume, sl, tp };
+}
+
+/** The field whose number an order by risk lacks. */
+function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumber | null {
+  if (adjust === "noReward") return "rr";
+  if (adjust === "noRisk") return riskUnit === "percent" ? "riskPercent" : "riskAmount";
+  return adjust === "noSl" || adjust === "noMoveValue" ? "lot" : null;
+}
+
+function typedFault(form: TicketForm, field: FormNumber | null): OrderFault | null {
+  const typed = field && readForm(form, field);
+  return typed?.is === "fault" ? { fault: `typed.${typed.why.art}`, values: { ...typed.why } } : null;
 }
 
 /** As it is sent, wherever it was typed or dragged to. One that comes to no price is left to the broker to refuse. */
@@ -86,8 +107,8 @@ export const midOf = ({ bid, ask }: BidAsk): number => (bid + ask) / 2;
 export const fillPrice = (direction: TradeDirection, { bid, ask }: BidAsk): number =>
   direction === "long" ? ask : bid;
 
-export const classicLot = (text: string, { volumeStep }: Pick<SymbolTerms, "volumeStep">): number | null =>
-  positiveOrNull(roundLots(Number(text), volumeStep));
+export const classicLot = (form: TicketForm, { volumeStep }: Pick<SymbolTerms, "volumeStep">): number | null =>
+  positiveOrNull(roundLots(numberIn(form, "lot") ?? 0, volumeStep));
 
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
@@ -98,7 +119,7 @@ export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: nu
     const { lot, blocked, actualRisk } = sizeByRisk(directionOf(side), ticket);
     return blocked || !lot ? null : { volume: lot, risk: actualRisk };
   }
-  const volume = classicLot(form.lot, terms);
+  const volume = classicLot(form, terms);
   if (volume === null) return null;
   const sl = draftLevel(draft.sl, terms);
   const isFitting = levelFault("sl", sl, directionOf(side), prices.quote, terms) === null;

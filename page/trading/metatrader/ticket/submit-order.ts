@@ -56,7 +56,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   // It can't be told from a second press that was meant: whoever made one must hear that it sent nothing.
   if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
   const checked = pressedFor(side, ticket);
-  if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault)));
+  if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault, checked.values)));
 
   const price = ticket.prices.quote ? midOf(ticket.prices.quote) : 0;
   const warning = warningAt(place);
