@@ -19,7 +19,7 @@ import { tellFault } from "../../commands/tell-outcome";
 import { TranchenList } from "../../crypto/entries/TranchenList";
 import { ChartPreviewLineStore } from "../../crypto/liquidation/preview-line-store";
 import { dispatchCloseRequest } from "../../crypto/maker/close-requests";
-import { hurryClose, makerRunKey } from "../../crypto/maker/maker-runs";
+import { hurryClose, isClosingAt, makerRunKey } from "../../crypto/maker/maker-runs";
 import { PositionsStatusHint } from "../../crypto/positions/PositionsStatusHint";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { useLineOwner } from "../use-line-owner";
@@ -63,6 +63,9 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   const closeTranche = (id: string) => {
     const tranche = tranches.find((each) => each.id === id);
     if (!tranche) return;
+    // Its line stands there until the run has closed it: the same coins must not be closed twice.
+    if (isClosingAt(makerRunKey(exchangeId ?? "", pair ?? "", tranche.seite)))
+      return tellFault(chart.panelId, t("maker.schliesstSchon"));
     const position = positions.find(({ holdSide }) => holdSide === tranche.seite);
     close(position, plainNumber(tranche.menge));
   };

@@ -9,6 +9,7 @@ import { dispatchCloseRequest } from "../maker/close-requests";
 import { closeRestNow } from "../maker/immediate-close";
 import { MakerToastStack } from "../maker/MakerToastStack";
 import { MakerEntryStore } from "../maker-store";
+import { TranchenStore } from "../tranchen-view-store";
 import { chart, record, testAccount } from "./test-account";
 
 let { account, end } = {} as ReturnType<typeof testAccount>;
@@ -150,4 +151,21 @@ test("a run that closes a part is stopped by a close of all, and its part goes t
   record.setState({ positions: [account.position()] });
   await close("a chart", true);
   expect([account.closed, account.size]).toEqual([["0.2", "0.1"], 0]);
+});
+
+test("an entry that a run is closing is never closed a second time", async () => {
+  MakerEntryStore.getState().setze({ aktivSchliessen: true });
+  TranchenStore.getState().setzeAktiv(true);
+  render(<ChartTrading {...chart} />);
+  render(<ExchangePositionLines {...chart} />);
+  await settle(2000);
+  const pressX = () => {
+    const lines = Object.values(record.getState().lines).flatMap((shown) => shown.lines.tranches ?? []);
+    act(() => lines.find(({ id }) => id === "tranche-a")?.onRemove?.());
+  };
+  pressX();
+  await settle(3000);
+  pressX();
+  await settle(3000);
+  expect([account.closed, account.run()]).toEqual([[], expect.objectContaining({ menge: 0.1, laeuft: true })]);
 });

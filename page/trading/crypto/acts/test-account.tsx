@@ -109,6 +109,8 @@ export function testAccount() {
     [`${TRADE}/order`]: change,
     [`${TRADE}/orders`]: () => ({ ok: true, exchange: "bitget", orders: orders() }),
     [`${TRADE}/order-info`]: () => ({ found: true, status: "filled", gefuellteMenge: 1, orderId: "9" }),
+    // The position was bought in three parts.
+    [`${TRADE}/einstiege`]: () => ({ seiten: [{ seite: "long", einstiege: ENTRIES, unerklaert: 0 }] }),
     [`${TRADE}/plan-order`]: () => ({ ok: true, exchange: "bitget", plans: [] }),
     [`${TRADE}/positions`]: () => ({ ok: true, futures: { positions: account.size > 0 ? [account.position()] : [] } }),
     [`${TRADE}/meta`]: ({ url }) => {
@@ -157,6 +159,7 @@ export function testAccount() {
   };
 }
 
+const ENTRIES = ["a", "b", "c"].map((id, zeitMs) => ({ id, zeitMs, preis: 25_000, menge: 0.1, gebuehr: null }));
 const ORDER = { symbol: "BTCUSDT", market: "futures", orderType: "limit", status: "live", filledSize: 0 };
 
 function statusOf({ laeuft, isFilled, price, moves, menge }: ServerRun) {

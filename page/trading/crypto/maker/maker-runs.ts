@@ -75,9 +75,11 @@ export function leaveAtOnce(key: string): void {
   }
 }
 
+export const isClosingAt = (key: string): boolean => runsAt(key).some(({ progress }) => progress.aktion === "close");
+
 /** The same for a position of which nothing is free: false where no run is closing it. */
 export function hurryClose(key: string): boolean {
-  const isClosing = runsAt(key).some(({ progress }) => progress.aktion === "close");
+  const isClosing = isClosingAt(key);
   if (isClosing) leaveAtOnce(key);
   return isClosing;
 }
