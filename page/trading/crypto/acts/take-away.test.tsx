@@ -4,6 +4,7 @@ import { CryptoOrders } from "../../../positions/pending/CryptoOrders";
 import { t } from "../../../texts";
 import { ChartTrading } from "../../chart-trading/ChartTrading";
 import { PositionStops } from "../../chart-trading/PositionStops";
+import { pressExchangeCommand } from "../sending/send-exchange-command";
 import { chart, record, testAccount } from "./test-account";
 
 let { account, end } = {} as ReturnType<typeof testAccount>;
@@ -63,6 +64,19 @@ async function takeAway(place: keyof typeof PLACES, price: number, meanwhile = (
   await settle(3000);
 }
 
+async function placeOwn(price: number) {
+  const order = { market: "futures", symbol: "BTCUSDT", side: "long", action: "close", orderType: "limit" } as const;
+  const request = {
+    ...order,
+    size: "0.1",
+    price: `${price}`,
+    leverage_acknowledged: true,
+    exchange: "bitget",
+  } as const;
+  void pressExchangeCommand({ kind: "order", request }, { panelId: "p", onWanted() {} });
+  await settle(2000);
+}
+
 describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) => {
   test("the X at a maker run's order stops the run", async () => {
     // The order that is shown has gone already, and the next one lies there.
@@ -72,6 +86,16 @@ describe.each(Object.keys(PLACES) as (keyof typeof PLACES)[])("on %s", (place) =
 
   test("the X at another order takes that one away, and the run goes on", async () => {
     account.own = 25_200;
+    await takeAway(place, 25_200);
+    expect([account.own, account.run().laeuft]).toEqual([null, true]);
+  });
+
+  test("so does the X at an order that was placed where the run's has been before", async () => {
+    for (const price of [25_300, 25_010]) {
+      account.run().price = price;
+      await settle(2000);
+    }
+    await placeOwn(25_200);
     await takeAway(place, 25_200);
     expect([account.own, account.run().laeuft]).toEqual([null, true]);
   });

@@ -4,7 +4,7 @@ import { formatCryptoPrice } from "../figures";
 import { isBeyond, makerRunKey, runsAt, stopRun } from "../maker/maker-runs";
 import { type ChartOrderLine, type ChartPlanLine, openSize } from "../orders/order-lines";
 import type { CancelCommand } from "../sending/exchange-commands";
-import { pressExchangeCommand } from "../sending/send-exchange-command";
+import { pressExchangeCommand, pressedOrders } from "../sending/send-exchange-command";
 
 /** An order that waits at an exchange, as a place shows it. */
 export interface WaitingOrder {
@@ -43,10 +43,11 @@ function cancel(order: WaitingOrder, panelId: string, isWanted = false): void {
 }
 
 /**
- * The run that goes on and has placed the order. Its order follows the market, which would have filled any other one that it
- * came past: whatever still waits beyond its furthest price is another one.
+ * The run that goes on and has placed the order, which its server doesn't name. It follows the market, which would have filled
+ * any other one that it came past: whatever still waits beyond its furthest price is another one.
  */
 export function runOfOrder({ exchange, symbol }: { exchange: string; symbol: string }, line: ChartOrderLine) {
+  if (pressedOrders.has(line.orderId)) return undefined;
   const key = makerRunKey(exchange, symbol, line.seite);
   const aktion = line.art === "schliessen" ? "close" : "open";
   return runsAt(key).find(

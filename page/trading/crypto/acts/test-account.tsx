@@ -93,7 +93,11 @@ export function testAccount() {
     return { id: run.id };
   };
   const change = ({ method, url, body }: ApiFetchRequest) => {
-    const { size } = (body ?? {}) as Record<string, string>;
+    const { size, orderType, price } = (body ?? {}) as Record<string, string>;
+    if (method === "POST" && orderType === "limit") {
+      account.own = Number(price);
+      return { ok: true, orderId: "own", clientOid: "own" };
+    }
     if (method === "POST") {
       account.closed.push(size ?? "");
       account.size = Number((account.size - Number(size)).toFixed(3));

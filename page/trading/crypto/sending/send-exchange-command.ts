@@ -102,6 +102,9 @@ interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed" |
   newStop?: NewStop | undefined;
 }
 
+/** By the exchange's ids, the orders that were pressed for since the page was loaded. None of them is a maker run's. */
+export const pressedOrders = new Set<string>();
+
 /**
  * Sends a command under a key of its own and tells what became of it. What is unclear is followed up until it is known,
  * also by a page that is loaded anew. Callers hold `whileFree`. `step`: the key of a command that is nothing without the
@@ -121,6 +124,7 @@ export async function sendExchangeCommand(
   const outcome = isOldStop({ command, newStop }) ? untilItIsGone(answered) : answered;
   onTheirWay.delete(key);
   logOutcome(command, outcome);
+  if (command.kind === "order" && outcome.reply?.orderId) pressedOrders.add(String(outcome.reply.orderId));
   if (outcome.result === "done") {
     const text = done && (outcome.message || done(outcome));
     if (text) tell(key, command, panelId, outcome, text);
