@@ -32,8 +32,7 @@ test("whatever rearranges the screen, the next order goes to the account that wa
     await stays(mode);
   }
   await shell.clickMenu("workspace.load");
-  await page.getByText("Morgen").hover();
-  await page.getByRole("button", { name: "Öffnen" }).click();
+  await page.getByRole("listitem").filter({ hasText: "Morgen" }).getByRole("button", { name: "Öffnen" }).click();
   await stays("opening a saved layout");
   const file = { schema: "brantel-workspace", config: { layoutName: "daytrader" } };
   const chooser = page.waitForEvent("filechooser");

@@ -146,8 +146,7 @@ test("what a low window makes of a layout is neither stored nor saved in its pla
   await expect.poll(async () => placesOf(await dockOf(terminal.page))).toEqual(placesOf(tall));
 
   await terminal.shell.clickMenu("workspace.load");
-  await terminal.page.getByText("Unterwegs").hover();
-  await terminal.page.getByRole("button", { name: "Öffnen" }).click();
+  await openSaved(terminal.page, "Unterwegs");
   await expect.poll(() => dockOf(terminal.page)).toEqual(tall);
 }, 60_000);
 
@@ -169,8 +168,7 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   await shell.clickMenu("layout.reset.scalper");
   await expect.poll(() => dockOf(page)).toHaveLength(2);
   await shell.clickMenu("workspace.load");
-  await page.getByText("Morgen").hover();
-  await page.getByRole("button", { name: "Öffnen" }).click();
+  await openSaved(page, "Morgen");
   await expect.poll(() => dockOf(page)).toEqual(screen);
 
   const importFile = async (text: string) => {
@@ -209,6 +207,30 @@ test("a saved layout and an exported file bring the screen back, damaged ones ch
   await shell.clickMenu("workspace.manage");
   await page.getByText("Noch keine").waitFor();
 });
+
+test("an arrangement that gives way to another is had back whole, and no look at the presets costs it", async () => {
+  const { page, shell } = await launch();
+  await page.getByRole("tab").first().waitFor();
+  await shell.clickMenu("layout.reset.daytrader");
+  for (const panel of ["Whale", "Dom", "Account"]) await shell.clickMenu(`panels.toggle${panel}`);
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.toggleNews");
+  const windows = await settled(() => windowsOf(page));
+  await page.getByText("Andocken", { exact: true }).click();
+  const dock = await settled(() => dockOf(page));
+
+  await shell.clickMenu("workspace.new");
+  await expect.poll(() => dockOf(page)).toHaveLength(3);
+  for (const preset of PRESETS) await shell.clickMenu(`layout.reset.${preset}`);
+  await shell.clickMenu("workspace.manage");
+  await openSaved(page, "Vorherige Anordnung");
+  await expect.poll(() => dockOf(page)).toEqual(dock);
+  await page.getByText("Frei", { exact: true }).click();
+  await expect.poll(() => windowsOf(page)).toEqual(windows);
+});
+
+const openSaved = (page: Page, name: string) =>
+  page.getByRole("listitem").filter({ hasText: name }).getByRole("button", { name: "Öffnen" }).click();
 
 async function openAllPanels({ shell }: Terminal): Promise<void> {
   const items = (await shell.menu())

@@ -14,9 +14,9 @@ import {
   TextField,
 } from "../../ui";
 import type { ShellDialogProps } from "../shell-store";
-import { applySavedLayout, symbolSnapshot } from "../workspace/apply-saved-layout";
+import { applySavedLayout } from "../workspace/apply-saved-layout";
 import { readLiveLayout } from "../workspace/live-layout";
-import { type SavedLayout, SavedLayoutsStore } from "../workspace/saved-layouts-store";
+import { FORMER_ID, type SavedLayout, SavedLayoutsStore, symbolSnapshot } from "../workspace/saved-layouts-store";
 import styles from "./SavedLayoutsDialog.module.css";
 
 type Tab = "save" | "manage";
@@ -152,6 +152,7 @@ interface RowProps {
 function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
   const t = useT();
   const [draft, setDraft] = useState<string | null>(null);
+  const name = layout.id === FORMER_ID ? t("layouts.former") : layout.name;
   if (draft !== null) {
     const finish = () => {
       if (!draft.trim()) return;
@@ -181,7 +182,7 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
   return (
     <li className={styles.layout}>
       <div className={styles.name}>
-        {layout.name}
+        {name}
         <div className={styles.note}>
           {new Date(layout.createdAt).toLocaleDateString(dateLocale())}
           {layout.includesSymbols && ` · ${t("layouts.withSymbols")}`}
@@ -191,7 +192,7 @@ function SavedLayoutRow({ layout, onOpen, onRename, onDelete }: RowProps) {
         <Button size="small" onClick={onOpen}>
           {t("common.open")}
         </Button>
-        <IconButton size="small" label={t("common.edit")} icon={<Pencil />} onClick={() => setDraft(layout.name)} />
+        <IconButton size="small" label={t("common.edit")} icon={<Pencil />} onClick={() => setDraft(name)} />
         <IconButton size="small" label={t("common.delete")} icon={<Trash2 />} onClick={onDelete} />
       </div>
     </li>

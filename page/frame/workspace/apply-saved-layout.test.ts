@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { applySavedLayout, symbolSnapshot } from "./apply-saved-layout";
-import { SavedLayoutsStore } from "./saved-layouts-store";
+import { applySavedLayout } from "./apply-saved-layout";
+import { SavedLayoutsStore, symbolSnapshot } from "./saved-layouts-store";
 
 const groups = () => SymbolGroupStore.getState();
 const PANELS = ["chart-main", "chart-2", "chart-5"].map((id) => [id, { id, contentComponent: "chart" }]);

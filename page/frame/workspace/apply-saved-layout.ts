@@ -2,20 +2,15 @@ import { textOrNull } from "../../state/numbers";
 import type { ColourGroup } from "../../state/types";
 import { sendEvent } from "../../state/window-events";
 import { LINK_GROUP_ORDER, LINK_GROUPS, SymbolGroupStore } from "../../state/workspace/symbol-groups-store";
-import { storeLiveLayout } from "./live-layout";
+import { keepFormerArrangement } from "./former-arrangement";
+import { replaceWorkspace, storeLiveLayout } from "./live-layout";
 import { panelsFromDockModel } from "./panel-records";
-import { type SavedLayout, SavedLayoutsStore, type SymbolSnapshot } from "./saved-layouts-store";
-
-/** What the panels show now, to be saved with their arrangement. */
-export function symbolSnapshot(withSymbols: boolean): SymbolSnapshot {
-  const { groupSymbols, groupTimeframes, panelGroups, panelTimeframes, panelSymbols } = SymbolGroupStore.getState();
-  const symbols = withSymbols ? { groupSymbols, panelSymbols } : { groupSymbols: {} };
-  return { ...symbols, groupTimeframes, panelGroups, panelTimeframes };
-}
+import { type SavedLayout, SavedLayoutsStore } from "./saved-layouts-store";
 
 export function applySavedLayout(layoutId: string): void {
   const layout = SavedLayoutsStore.getState().get(layoutId);
   if (!layout) return;
+  keepFormerArrangement();
   const { groupSymbols, groupTimeframes, panelGroups } = layout.symbolSnapshot ?? {};
   const { setGroupSymbol, setGroupTimeframe, setPanelGroup } = SymbolGroupStore.getState();
   if (layout.includesSymbols) for (const [group, symbol] of coloured(groupSymbols)) setGroupSymbol(group, symbol);
@@ -23,7 +18,8 @@ export function applySavedLayout(layoutId: string): void {
   for (const [panelId, group] of Object.entries(panelGroups ?? {}))
     if (LINK_GROUP_ORDER.includes(group)) setPanelGroup(panelId, group);
   giveBackOwn(layout);
-  sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
+  if (layout.config) replaceWorkspace(layout.name, layout.config);
+  else sendEvent("brantel:load-layout", { dockModel: layout.dockModel });
   storeLiveLayout();
 }
 

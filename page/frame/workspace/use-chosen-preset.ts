@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { useEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { keepFormerArrangement } from "./former-arrangement";
 import { storeLiveLayout } from "./live-layout";
 
 /** Builds every preset that is chosen while the workspace is shown; what it starts with is its own affair. */
@@ -15,5 +16,13 @@ export function useChosenPreset(build: (layoutName: string) => void): void {
     build(layoutName);
     storeLiveLayout();
   }, [layoutName, resetCounter]);
+  // The preset has taken the place of all arrangements in the store by then, and not yet on the screen.
+  useEffect(
+    () =>
+      WorkspaceStore.subscribe((now, before) => {
+        if (now.resetCounter !== before.resetCounter) keepFormerArrangement(before);
+      }),
+    [],
+  );
   useEvent("brantel:layout-reset", ({ name }) => WorkspaceStore.getState().applyDefaultLayout(name));
 }

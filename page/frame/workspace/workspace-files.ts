@@ -6,6 +6,7 @@ import { offerDownload } from "../offer-download";
 import { showShellNotice } from "../shell-store";
 import { dockPanelCount } from "./dock-layout";
 import { repairFloatModel } from "./float-layout";
+import { keepFormerArrangement } from "./former-arrangement";
 import { replaceWorkspace, storeLiveLayout } from "./live-layout";
 
 const WORKSPACE_FILE_SCHEMA = "brantel-workspace";
@@ -33,8 +34,9 @@ export async function importWorkspace(): Promise<void> {
   const picked = await pickFile();
   if (!picked) return;
   const file = parseWorkspaceFile(await picked.text().catch(() => ""));
-  if (!file || isDamaged(file.config)) showShellNotice(t("layouts.importError"));
-  else replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
+  if (!file || isDamaged(file.config)) return showShellNotice(t("layouts.importError"));
+  keepFormerArrangement();
+  replaceWorkspace(usableName(file.name) ?? WorkspaceStore.getState().currentName, file.config);
 }
 
 /** Such a file must not take the place of the layout on the screen. */
