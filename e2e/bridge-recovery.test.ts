@@ -100,7 +100,7 @@ test("a computer whose key the server has dropped says so, and comes back when i
   await expect.poll(bridges.isServerConnected).toBe(true);
   const others = [1, 2, 3].map(() => server.users.issueBridgeKey(server.users.demo));
   await expect.poll(shell.tray).toMatchObject({ tooltip: "Kestrova — Server nicht erreichbar" });
-  const told = "Dieser Computer ist am Server abgemeldet";
+  const told = "Verbindungs-Dienst kommt nicht zum Server durch";
   const trayLater = async () => {
     await terminal.passTime(5 * MINUTE);
     return shell.tray();

@@ -1,15 +1,13 @@
 import { useState } from "react";
-import type { BridgeKeyStatus } from "../../src/page-api/types";
+import { mayRenewKey } from "../../src/page-api/kept-out";
 import { useT } from "../texts";
 import { Button, toast } from "../ui";
 
-/** Whether the server doesn't know this computer any more; its accounts go on here and are missing everywhere else. */
-export const isSignedOut = (key: BridgeKeyStatus | null): boolean => key?.reason === "key_revoked";
-
-/** For its user alone to press: the computer comes back at the cost of the one that signed in longest ago. */
-export function SignInComputer() {
+/** For its user alone to press: another computer, the one that signed in longest ago, may lose its place by it. */
+export function SignInComputer({ reason }: { reason: string }) {
   const t = useT();
   const [isBusy, setBusy] = useState(false);
+  if (!mayRenewKey(reason)) return null;
   const signIn = async () => {
     setBusy(true);
     const result = await window.terminal?.bridge.renewKey().catch(() => undefined);
@@ -20,7 +18,7 @@ export function SignInComputer() {
     toast.show({ id: "computer-sign-in", text, tone: "error" });
   };
   return (
-    <Button size="small" busy={isBusy} title={t("status.computer.hint")} onClick={signIn}>
+    <Button size="small" busy={isBusy} title={t(`status.key.${reason}`)} onClick={signIn}>
       {t("status.computer.signIn")}
     </Button>
   );

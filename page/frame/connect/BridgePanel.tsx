@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from "react";
+import { isKeptOut } from "../../../src/page-api/kept-out";
 import type { BridgeConnection, BridgeKeyStatus, BridgeUpdateStatus } from "../../../src/page-api/types";
 import { forgetConnection } from "../../state/accounts/connections";
 import { type Lookup, useT } from "../../texts";
 import { Dot, Marked, Notice, Section, Spinner, type Tone } from "../../ui";
-import { isSignedOut, SignInComputer } from "../SignInComputer";
+import { SignInComputer } from "../SignInComputer";
 import { BridgeConnectionRow } from "./BridgeConnectionRow";
 import { type DerivedBridgeState, isOff, isRunning, terminalKey } from "./bridge-rules";
 import styles from "./connect.module.css";
@@ -58,23 +59,23 @@ export function BridgePanel({ onStatusChange }: { onStatusChange?: (state: Deriv
     (connection) =>
       !isOff(connection) && error?.of === terminalKey(connection.platform, { exe_path: connection.terminal_path }),
   );
-  const isRefused = state === "running_offline" && isSignedOut(key);
+  const keptOut = state === "running_offline" && isKeptOut(key?.reason) ? key.reason : null;
   return (
     <div className={styles.view}>
       <div className={styles.head}>
         <Dot tone={tone} />
         <div>
-          <strong>{t(isRefused ? "status.key.key_revoked" : `connectDialog.${head}`)}</strong>
+          <strong>{t(keptOut ? "status.computer.keptOut" : `connectDialog.${head}`)}</strong>
           <p className={styles.note}>{t("connectDialog.bridgeStatusHeading")}</p>
         </div>
       </div>
       <UpdateLine update={update} />
-      {isRefused && (
+      {keptOut && (
         <Notice tone="warning">
-          {t("status.computer.hint")} <SignInComputer />
+          {t(`status.key.${keptOut}`)} <SignInComputer reason={keptOut} />
         </Notice>
       )}
-      {state !== "running_online" && !isSignedOut(key) && <KeyLine status={key} />}
+      {state !== "running_online" && !isKeptOut(key?.reason) && <KeyLine status={key} />}
       {state === "error" && <Notice tone="danger">{t("connectDialog.bridgeAutoRestartNote")}</Notice>}
       {error && !isLinkedByNow && (
         <div ref={reveal}>

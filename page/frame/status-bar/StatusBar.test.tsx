@@ -48,6 +48,18 @@ test("shows the newest word of the server, and the key's problem only while noth
   expect(updates.listeners).toBe(0);
 });
 
+test.each([
+  ["key_refused", 1],
+  ["key_blocked", 0],
+])("offers another key only where one may help: %s", async (reason, buttons) => {
+  const key = { ok: false, reason, handlungNoetig: true } as BridgeKeyStatus;
+  installHost({ bridge: { keyStatus: async () => key } });
+  render(<StatusBar />);
+  await settle();
+  expect(screen.getByText("Verbindungs-Dienst kommt nicht zum Server durch")).toBeTruthy();
+  expect(screen.queryAllByRole("button", { name: "Computer anmelden" })).toHaveLength(buttons);
+});
+
 test("calls prices fresh only as long as the checks come, and keeps the account's figures", async () => {
   const symbole = [{ symbol: "EURUSD", klasse: "terminal", zustand: "frisch", markt: "offen", alterS: 1 }];
   const now = new Date().toISOString();

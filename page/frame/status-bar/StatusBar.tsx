@@ -1,4 +1,5 @@
 import { Download, LayoutGrid } from "lucide-react";
+import { isKeptOut } from "../../../src/page-api/kept-out";
 import type { TerminalApi } from "../../../src/page-api/terminal";
 import type { BridgeKeyStatus, ServerBridgeConnection, TerminalUpdateStatus } from "../../../src/page-api/types";
 import { useFit } from "../../controls/use-fit";
@@ -9,7 +10,7 @@ import { useAppVersion, useHostValue } from "../../state/use-host-value";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
 import { classes, Dot } from "../../ui";
-import { isSignedOut, SignInComputer } from "../SignInComputer";
+import { SignInComputer } from "../SignInComputer";
 import { AccountFigures } from "./AccountFigures";
 import { BrokerSwitcher } from "./BrokerSwitcher";
 import { PriceFreshnessSummary } from "./PriceFreshnessSummary";
@@ -34,6 +35,7 @@ export function StatusBar() {
   const t = useT();
   const latest = useServerStatus();
   const keyStatus = useHostValue(key.ask, key.push);
+  const reason = keyStatus?.reason;
   const updateStatus = useHostValue(update.ask, update.push);
   const version = useAppVersion();
   const authenticated = AuthStore((store) => store.authenticated);
@@ -44,11 +46,11 @@ export function StatusBar() {
     <footer ref={useFit(FIT_STEPS)} className={styles.bar}>
       {authenticated && state === "logged_out" ? (
         <SignInAgain />
-      ) : authenticated && isSignedOut(keyStatus) ? (
-        <span className={classes(styles.state, styles.urgent)} data-tooltip={t("status.computer.hint")}>
+      ) : authenticated && isKeptOut(reason) ? (
+        <span className={classes(styles.state, styles.urgent)} data-tooltip={t(`status.key.${reason}`)}>
           <Dot tone="warning" />
-          {t("status.key.key_revoked")}
-          <SignInComputer />
+          {t("status.computer.keptOut")}
+          <SignInComputer reason={reason} />
         </span>
       ) : (
         <span className={styles.state}>
@@ -56,7 +58,7 @@ export function StatusBar() {
           {t(`status.${state}`)}
         </span>
       )}
-      {state !== "connected" && !isSignedOut(keyStatus) && <KeyProblem status={keyStatus} />}
+      {state !== "connected" && !isKeptOut(reason) && <KeyProblem status={keyStatus} />}
       <ServerConnections connections={status?.connections} />
       <PriceFreshnessSummary />
       {/* The bridge may still, or already, push its accounts while nobody is signed in. */}

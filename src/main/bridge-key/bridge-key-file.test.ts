@@ -7,7 +7,7 @@ import { createBridgeKeyFile } from "./bridge-key-file";
 
 vi.mock("node:fs", async (original) => (await import("../testing/held-files")).refuseHeld(await original()));
 
-const KEY = { key: "k".repeat(20), serverUrl: null, userId: "anna" };
+const KEY = { key: "k".repeat(20), serverUrl: null, userId: "anna", standing: "new" as const };
 
 /** The key file of one run, and how a later run would open it. */
 function start() {

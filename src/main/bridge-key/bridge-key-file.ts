@@ -13,7 +13,12 @@ export interface BridgeKey {
   serverUrl: string | null;
   /** Whom it was issued to; null when nobody knew. */
   userId: string | null;
+  standing: KeyStanding;
 }
+
+/** Whether the server has ever let it in. Until then it is "new", or "renewed" when it replaced one that was let in no more. */
+export type KeyStanding = (typeof STANDINGS)[number];
+const STANDINGS = ["new", "renewed", "accepted"] as const;
 
 export interface BridgeKeyFile {
   load(): BridgeKey | null;
@@ -48,19 +53,27 @@ export function createBridgeKeyFile(
         if (isDeleted || !isProtected(encryption)) return null;
         void discard(temporaryPath());
         if (!existsSync(path())) return null;
-        const { key, serverUrl, userId } = JSON.parse(encryption.decryptString(readFileSync(path())));
-        return isValidBridgeKey(key) ? { key, serverUrl: textOrNull(serverUrl), userId: textOrNull(userId) } : null;
+        const { key, serverUrl, userId, standing } = JSON.parse(encryption.decryptString(readFileSync(path())));
+        if (!isValidBridgeKey(key)) return null;
+        return {
+          key,
+          serverUrl: textOrNull(serverUrl),
+          userId: textOrNull(userId),
+          standing: STANDINGS.includes(standing) ? standing : "new",
+        };
       } catch (error) {
         log.warn("lifecycle", `persisted bridge-key unlesbar (wird ignoriert): ${messageOf(error)}`);
         return null;
       }
     },
-    async save({ key, serverUrl, userId }) {
+    async save({ key, serverUrl, userId, standing }) {
       try {
         if (!isProtected(encryption)) return;
         const whenFree = newWish();
         isDeleted = false;
-        const record = encryption.encryptString(JSON.stringify({ key, serverUrl, savedAt: Date.now(), userId }));
+        const record = encryption.encryptString(
+          JSON.stringify({ key, serverUrl, savedAt: Date.now(), userId, standing }),
+        );
         await whenFree(() => {
           writeFileSync(temporaryPath(), record, { mode: 0o600 });
           renameSync(temporaryPath(), path());

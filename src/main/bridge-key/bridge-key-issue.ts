@@ -7,10 +7,14 @@ import { isValidBridgeKey } from "./bridge-key-file";
 export type IssuedKey = { ok: true; key: string; serverUrl: string | null };
 export type IssueFailure = LifecycleResult & { ok: false; reason: string };
 
+/** The shell's names for what ends before a request has reached the server. */
+const NEVER_ARRIVED =
+  /^net::ERR_(INTERNET_DISCONNECTED|NAME_|ADDRESS_|CONNECTION_(REFUSED|FAILED|TIMED_OUT)|PROXY_|TUNNEL_|CERT_|SSL_)/;
+
 /** Each request makes a new key, and the server revokes all but the newest three. */
 export async function issueBridgeKey(
   internalApiFetch: (request: ApiFetchRequest) => Promise<ApiFetchResult>,
-): Promise<IssuedKey | IssueFailure> {
+): Promise<IssuedKey | (IssueFailure & { mayHaveRun: boolean })> {
   let answer: ApiFetchResult;
   try {
     answer = await internalApiFetch({
@@ -20,12 +24,12 @@ export async function issueBridgeKey(
       body: { label: `Terminal-${process.platform}` },
     });
   } catch (error) {
-    return { ok: false, reason: "fetch_failed", error: messageOf(error) };
+    return { ok: false, reason: "fetch_failed", error: messageOf(error), mayHaveRun: false };
   }
-  if (!answer.ok) return failureOf(answer);
+  if (!answer.ok) return { ...failureOf(answer), mayHaveRun: mayHaveRun(answer) };
   const body = (answer.data ?? {}) as { key?: unknown; bridgeKey?: unknown; serverUrl?: unknown };
   const key = body.key ?? body.bridgeKey;
-  if (!isValidBridgeKey(key)) return { ok: false, reason: "no_key_from_server" };
+  if (!isValidBridgeKey(key)) return { ok: false, reason: "no_key_from_server", mayHaveRun: true };
   return { ok: true, key, serverUrl: typeof body.serverUrl === "string" ? body.serverUrl : null };
 }
 
@@ -35,4 +39,8 @@ function failureOf({ status = 0, error }: ApiFetchResult): IssueFailure {
   if (status === 403) return { ok: false, reason: "csrf_blocked" };
   if (status === 429) return { ok: false, reason: "rate_limit" };
   return { ok: false, reason: status >= 500 ? "server_error" : "http_error", status };
+}
+
+function mayHaveRun({ status = 0, error = "" }: ApiFetchResult): boolean {
+  return status === 0 ? !NEVER_ARRIVED.test(error) : status < 300 || status >= 500;
 }

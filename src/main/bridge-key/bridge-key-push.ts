@@ -2,11 +2,13 @@ import { steadyNow } from "../../page-api/steady-clock";
 import type { LifecycleResult } from "../../page-api/types";
 import type { BridgeLog } from "../log/bridge-log";
 import { messageOf } from "../log/message-of";
-import { type BridgeKey, type BridgeKeyFile, isValidBridgeKey } from "./bridge-key-file";
-import type { IssuedKey, IssueFailure } from "./bridge-key-issue";
+import { type BridgeKey, type BridgeKeyFile, isValidBridgeKey, type KeyStanding } from "./bridge-key-file";
+import type { issueBridgeKey } from "./bridge-key-issue";
 import { BRIDGE_SERVER_URLS, type BridgeServerChoice, type BridgeServerWahl } from "./bridge-server-wahl";
 
 const ISSUE_THROTTLE_MS = 30_000;
+/** By as many keys that nobody got the server may have signed out other computers: only the user asks for a further one. */
+const MOST_LOST = 2;
 
 export interface PushTarget {
   isRunning(): boolean;
@@ -16,7 +18,7 @@ export interface PushTarget {
 export interface KeyPushOptions {
   getManager: () => PushTarget | null;
   file: BridgeKeyFile;
-  issueKey: () => Promise<IssuedKey | IssueFailure>;
+  issueKey: () => ReturnType<typeof issueBridgeKey>;
   serverWahl: BridgeServerWahl;
   /** The key that was known is of no more use: another one was issued, or it was forgotten. */
   onKeyGone: () => void;
@@ -36,6 +38,9 @@ export interface KeyPush {
   pushBridgeKey(options?: PushOptions): Promise<LifecycleResult>;
   /** Whether memory holds a key, and not one of another user. */
   hasKey(): boolean;
+  standing(): KeyStanding | undefined;
+  /** The server has let the bridge in. */
+  noteAccepted(): void;
   noteUser(userId: string | null): void;
   /** The bridge has ended, and with it whatever it was handed. */
   noteEnd(): void;
@@ -53,6 +58,7 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
   /** What the bridge that runs now works with. */
   let handedKey: string | null = null;
   let lastKeyFetch = Number.NEGATIVE_INFINITY;
+  let lostKeys = 0;
   let giveUp = () => {};
   let inflight: { push: Promise<LifecycleResult>; userId: string | null } | null = null;
   /** Who is signed in, as far as the server named the user. */
@@ -104,15 +110,23 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
       const pushed = await pushKeyToBridge(cached);
       return pushed.ok ? { ok: true, throttled: true } : pushed;
     }
+    const unanswered = { ok: false, reason: "key_unanswered" };
+    if (lostKeys >= MOST_LOST && !forceFresh) return unanswered;
     const owner = userId;
-    const givenUp = new Promise<IssueFailure>((resolve) => {
-      giveUp = () => resolve({ ok: false, reason: "given_up" });
+    const givenUp = new Promise<Awaited<ReturnType<typeof issueKey>>>((resolve) => {
+      giveUp = () => resolve({ ok: false, reason: "given_up", mayHaveRun: true });
     });
     const issued = await Promise.race([issueKey(), givenUp]);
-    if (!issued.ok) return issued;
+    if (!issued.ok) {
+      const { mayHaveRun, ...failure } = issued;
+      if (mayHaveRun) lostKeys += 1;
+      return mayHaveRun && lostKeys >= MOST_LOST && !cached ? unanswered : failure;
+    }
+    lostKeys = 0;
     lastKeyFetch = since;
     // Kept before the push: should that fail, the next attempt must not have another key issued.
-    const fresh = { key: issued.key, serverUrl: issued.serverUrl, userId: owner };
+    const standing = cached ? "renewed" : "new";
+    const fresh: BridgeKey = { key: issued.key, serverUrl: issued.serverUrl, userId: owner, standing };
     cached = fresh;
     onKeyGone();
     void file.save(fresh);
@@ -172,12 +186,19 @@ export function createKeyPush({ getManager, file, issueKey, serverWahl, onKeyGon
     cached = null;
     onKeyGone();
     lastKeyFetch = Number.NEGATIVE_INFINITY;
+    lostKeys = 0;
     return file.delete();
   }
 
   return {
     pushBridgeKey,
     hasKey: () => cached !== null && !isForeign(cached.userId),
+    standing: () => cached?.standing,
+    noteAccepted() {
+      if (!cached || cached.key !== handedKey || cached.standing === "accepted") return;
+      cached = { ...cached, standing: "accepted" };
+      void file.save(cached);
+    },
     noteUser(id) {
       userId = id;
     },

@@ -2,8 +2,8 @@ import type { LifecycleResult } from "../../page-api/types";
 import { messageOf } from "../log/message-of";
 
 export const DEFAULT_DELAYS_MS: readonly number[] = [45_000, 90_000, 180_000, 300_000];
-/** Only a sign-in helps, and it pushes the key itself. */
-const STOP_REASONS = new Set(["auth_required", "not_authenticated", "csrf_blocked"]);
+/** Only the user can help, and what he does then pushes the key itself. */
+const STOP_REASONS = new Set(["auth_required", "not_authenticated", "csrf_blocked", "key_unanswered"]);
 
 export interface KeyRetryDeps {
   /** The last one repeats. */

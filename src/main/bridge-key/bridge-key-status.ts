@@ -1,3 +1,4 @@
+import { KEPT_OUT_REASONS } from "../../page-api/kept-out";
 import type { BridgeKeyStatus, LifecycleResult } from "../../page-api/types";
 import { warn } from "../log/logger";
 import { messageOf } from "../log/message-of";
@@ -17,7 +18,7 @@ export const GRUENDE: ReadonlySet<string> = new Set([
   "no_bridge",
   "no_reusable_key",
   "key_push_failed",
-  "key_revoked",
+  ...KEPT_OUT_REASONS,
 ]);
 /** The reasons that only the user can end. */
 export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
@@ -25,7 +26,7 @@ export const HANDLUNG_NOETIG: ReadonlySet<string> = new Set([
   "csrf_blocked",
   "no_key_from_server",
   "no_reusable_key",
-  "key_revoked",
+  ...KEPT_OUT_REASONS,
 ]);
 
 export function normiereGrund(reason: unknown): string {
@@ -75,8 +76,8 @@ export async function begleiteKeyPush(
 
 export interface KeyStatusReporter {
   meldeKeyStatus: MeldeKeyStatus;
-  /** While the server refuses the key that the bridge has, no push of it counts as a success. */
-  setRevoked(on: boolean): void;
+  /** While something keeps the bridge out of the server, no push of its key counts as a success. Null ends it. */
+  setKeptOut(reason: string | null): void;
   /** The last record, or null before the first push. */
   getKeyStatus(): BridgeKeyStatus | null;
 }
@@ -84,10 +85,10 @@ export interface KeyStatusReporter {
 /** `send` pushes "terminal:bridge:key-status". */
 export function createKeyStatusReporter(send: (status: BridgeKeyStatus) => void): KeyStatusReporter {
   let last: BridgeKeyStatus | null = null;
-  let isRevoked = false;
+  let keptOut: string | null = null;
   const meldeKeyStatus: MeldeKeyStatus = (result, quelle) => {
     try {
-      last = baueKeyStatus(isRevoked ? { ok: false, reason: "key_revoked" } : result, quelle);
+      last = baueKeyStatus(keptOut ? { ok: false, reason: keptOut } : result, quelle);
       send(last);
     } catch (error) {
       warn("lifecycle", `meldeKeyStatus fehlgeschlagen: ${messageOf(error)}`);
@@ -95,9 +96,9 @@ export function createKeyStatusReporter(send: (status: BridgeKeyStatus) => void)
   };
   return {
     meldeKeyStatus,
-    setRevoked(on) {
-      if (on === isRevoked) return;
-      isRevoked = on;
+    setKeptOut(reason) {
+      if (reason === keptOut) return;
+      keptOut = reason;
       meldeKeyStatus({ ok: true }, "repush");
     },
     getKeyStatus: () => last,

@@ -97,8 +97,8 @@ test("a push that fails keeps the issued key, and the retry hands over the same 
 });
 
 test("the retry waits longer each time and ends when only a sign-in helps", async () => {
-  fixture.server.answer = { status: 500, ok: false };
-  keys.scheduleKeyRetry("server_error");
+  fixture.server.answer = { status: 429, ok: false };
+  keys.scheduleKeyRetry("rate_limit");
   for (const [delay, count] of [
     [45_000, 1],
     [90_000, 2],
@@ -209,26 +209,36 @@ test("while the bridge server itself is away, the accounts are left alone and th
   report("disconnected");
   await wait(60 * MINUTE);
   expect(pushes()).toBe(0);
-  expect(fixture.reports).not.toContain("repush key_revoked");
+  expect(reason()).toBeNull();
   // It may be back under its other name alone.
   fixture.server.isUp = true;
   await wait(5 * MINUTE);
   expect(pushes()).toBe(1);
 });
 
-test("a key that the server refuses is told after ten minutes, and replaced only when the user says so", async () => {
+const DAY = 24 * 60 * MINUTE;
+const reason = () => fixture.status.getKeyStatus()?.reason ?? null;
+/** As the program's next start. */
+const startAnew = async () => {
+  fixture.manager.enter("idle");
+  wire();
+  fixture.manager.enter("running");
+  await keys.pushBridgeKey();
+};
+
+test("a key that the server lets in no more is told after ten minutes, and replaced only when the user says so", async () => {
   await keys.pushBridgeKey();
   report("connected");
   report("disconnected");
   await wait(11 * MINUTE);
-  expect(fixture.status.getKeyStatus()).toMatchObject({ ok: true });
+  expect(reason()).toBeNull();
   await wait(MINUTE);
-  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_revoked", handlungNoetig: true });
+  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_refused", handlungNoetig: true });
   // Each key costs another computer its own. Neither time nor a restart of the bridge asks for one.
   fixture.manager.enter("crashed");
   fixture.manager.enter("running");
-  await wait(24 * 60 * MINUTE);
-  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_revoked" });
+  await wait(DAY);
+  expect(reason()).toBe("key_refused");
   expect(fixture.server.issued).toBe(1);
 
   fixture.server.answer = { status: 500, ok: false };
@@ -237,16 +247,70 @@ test("a key that the server refuses is told after ten minutes, and replaced only
   fixture.manager.enter("running");
   await wait(0);
   expect(fixture.manager.log.at(-1)).toBe("key key-1");
-  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_revoked" });
+  expect(reason()).toBe("key_refused");
 
   fixture.server.answer = null;
   await Promise.all([keys.renewKey(), keys.renewKey()]);
   expect(await keys.renewKey()).toEqual({ ok: true });
   expect(fixture.server.issued).toBe(3);
   expect(fixture.manager.log.at(-1)).toBe("key key-3");
-  // The server knows this one: whatever keeps the bridge out, a further key wouldn't help.
-  await wait(24 * 60 * MINUTE);
-  expect(fixture.status.getKeyStatus()).toMatchObject({ ok: true });
+});
+
+test("what a new key didn't mend costs no other computer its key, after a restart neither", async () => {
+  await keys.pushBridgeKey();
+  report("connected");
+  await startAnew();
+  report("disconnected");
+  await wait(12 * MINUTE);
+  await keys.renewKey();
+  for (const _start of [1, 2]) {
+    await wait(DAY);
+    expect(reason()).toBe("key_blocked");
+    await keys.renewKey();
+    expect(fixture.server.issued).toBe(2);
+    await startAnew();
+    report("disconnected");
+  }
+  // The firewall lets it through at last.
+  report("connected");
+  expect(reason()).toBeNull();
+  report("disconnected");
+  await wait(DAY);
+  expect(reason()).toBe("key_refused");
+});
+
+test("for a key that was never let in none is offered", async () => {
+  await keys.pushBridgeKey();
+  await startAnew();
+  await wait(DAY);
+  expect(reason()).toBe("key_never_accepted");
+  await keys.renewKey();
+  expect(fixture.server.issued).toBe(1);
+});
+
+test.each([
+  [{ status: 504, ok: false }, 2],
+  [{ status: 0, ok: false, error: "timeout" }, 2],
+  [{ status: 200, ok: false, error: "response_error" }, 2],
+  [{ status: 0, ok: false, error: "net::ERR_CONNECTION_RESET" }, 2],
+  [{ status: 0, ok: false, error: "net::ERR_INTERNET_DISCONNECTED" }, Number.POSITIVE_INFINITY],
+  [{ status: 429, ok: false }, Number.POSITIVE_INFINITY],
+])("keys whose answers may be lost cost at most two computers theirs: %j", async (answer, most) => {
+  fixture.server.answer = answer;
+  const first = await keys.pushBridgeKey();
+  keys.scheduleKeyRetry(first.reason ?? "");
+  await wait(DAY);
+  // As each new page does, and each bridge that comes back.
+  await keys.pushBridgeKey();
+  fixture.manager.enter("crashed");
+  fixture.manager.enter("running");
+  await wait(DAY);
+  if (most > 2) return expect(fixture.server.issued).toBeGreaterThan(100);
+  expect(fixture.server.issued).toBe(most);
+  expect(fixture.status.getKeyStatus()).toMatchObject({ reason: "key_unanswered", handlungNoetig: true });
+  fixture.server.answer = null;
+  expect(await keys.renewKey()).toEqual({ ok: true });
+  expect(reason()).toBeNull();
 });
 
 test("without the system's encryption the key never touches the disk", async () => {

@@ -1,4 +1,5 @@
 import { app, safeStorage } from "electron";
+import { mayRenewKey } from "../../page-api/kept-out";
 import { steadyNow } from "../../page-api/steady-clock";
 import type {
   ApiFetchRequest,
@@ -19,6 +20,9 @@ import { createKeyRetry } from "./bridge-key-retry";
 import { begleiteKeyPush, type KeyStatusReporter } from "./bridge-key-status";
 import { createBridgeServerWahl, isBridgeServerUp } from "./bridge-server-wahl";
 import { createServerLoss } from "./server-loss";
+
+/** How the status tells of a key that doesn't open the server. */
+const REFUSED = { new: "key_never_accepted", renewed: "key_blocked", accepted: "key_refused" } as const;
 
 export interface BridgeKeysOptions {
   /** Null before the ready step. */
@@ -42,8 +46,8 @@ export interface BridgeKeys {
   /** For every status snapshot, as the last step of its handler. */
   noteStatus(snapshot: BridgeStatusSnapshot): void;
   /**
-   * Has a new key issued in place of one that the server refuses. Only the user may ask for it: each key costs another
-   * computer of his its own, and two of them would go on taking it from each other.
+   * Has another key issued where one may help. Only the user may ask for it: each key costs another computer of his its own,
+   * and two of them would go on taking it from each other.
    */
   renewKey(): Promise<LifecycleResult>;
 
@@ -77,28 +81,19 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     file,
     issueKey: () => issueBridgeKey(internalApiFetch),
     serverWahl,
-    onKeyGone() {
-      isKeyNew = true;
-      noteAccepted();
-    },
+    onKeyGone: endLoss,
     log,
   });
   const serverLoss = createServerLoss({
     chooseServerAgain,
     isServerUp: options.isServerUp ?? isBridgeServerUp,
     onRefused() {
-      if (isKeyNew) return;
-      log.warn("lifecycle", "bridge-server erreichbar, nimmt den Key aber nicht an");
-      status.setRevoked(true);
+      log.warn("lifecycle", "bridge-server erreichbar, aber nicht für die Bridge");
+      status.setKeptOut(REFUSED[keys.standing() ?? "new"]);
     },
   });
 
   let closed = false;
-  /**
-   * The server has just issued it. If it doesn't let the bridge in all the same, something on the way keeps it out, and each
-   * further key would only cost another computer its own.
-   */
-  let isKeyNew = false;
   /** Why the last start left the bridge without a key; null when it has one. */
   let owedSince: string | null = null;
   let isRunning = false;
@@ -114,6 +109,7 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
   async function pushBridgeKey(options?: PushOptions): Promise<LifecycleResult> {
     const result = await keys.pushBridgeKey(options);
     if (result.ok) owedSince = null;
+    if (result.reason === "key_unanswered") status.setKeptOut(result.reason);
     watchServer();
     return result;
   }
@@ -123,12 +119,12 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
     else serverLoss.end();
   }
 
-  function noteAccepted(): void {
+  function endLoss(): void {
     serverLoss.end();
-    status.setRevoked(false);
+    status.setKeptOut(null);
   }
 
-  const isRefused = () => status.getKeyStatus()?.reason === "key_revoked";
+  const mayRenew = () => mayRenewKey(status.getKeyStatus()?.reason);
 
   const repush = (options: PushOptions) => begleiteKeyPush(pushBridgeKey(options), status.meldeKeyStatus, "repush");
 
@@ -188,17 +184,17 @@ export function createBridgeKeys(options: BridgeKeysOptions): BridgeKeys {
       isServerConnected = snapshot.server?.state === "connected";
       if (isServerConnected) {
         keyRetry.cancel();
-        isKeyNew = false;
-        noteAccepted();
+        keys.noteAccepted();
+        endLoss();
       } else watchServer();
     },
     async renewKey() {
       await keys.settled();
       // It may have been let in meanwhile, or a second press came after the first one's key.
-      if (!isRefused()) return { ok: true };
+      if (!mayRenew()) return { ok: true };
       // The refused key stays until there is another: without any, the bridge wouldn't trade here either.
       const result = await repush({ forceFresh: true });
-      if (!result.ok && !isRefused()) keyRetry.schedule(result.reason ?? "key_push_failed");
+      if (!result.ok && !mayRenew()) keyRetry.schedule(result.reason ?? "key_push_failed");
       return result;
     },
     forgetKey() {

@@ -26,8 +26,8 @@ test.each([
   expect([computeColor(given), tooltipFor(given)]).toEqual([color, tooltip]);
 });
 
-test("a server that refuses the key is not called out of reach", () => {
-  const told = "Kestrova — Dieser Computer ist am Server abgemeldet";
+test("a server that only the bridge doesn't get through to is not called out of reach", () => {
+  const told = "Kestrova — Verbindungs-Dienst kommt nicht zum Server durch";
   expect(tooltipFor(snapshot("running", "disconnected", "connected"), true)).toBe(told);
   expect(tooltipFor(snapshot("crashed", "disconnected"), true)).toContain("abgestuerzt");
 });

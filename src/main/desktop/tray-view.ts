@@ -24,7 +24,7 @@ export function computeColor(snapshot: BridgeStatusSnapshot | null): TrayColor {
   return !states.includes("error") && states.includes("connected") ? "green" : "yellow";
 }
 
-export function tooltipFor(snapshot: BridgeStatusSnapshot | null, isKeyRefused = false): string {
+export function tooltipFor(snapshot: BridgeStatusSnapshot | null, isBridgeKeptOut = false): string {
   if (!snapshot) return "Kestrova Terminal";
   const count = connectionsOf(snapshot).filter((connection) => connection.state === "connected").length;
   switch (computeColor(snapshot)) {
@@ -38,7 +38,7 @@ export function tooltipFor(snapshot: BridgeStatusSnapshot | null, isKeyRefused =
     case "red":
       if (snapshot.bridge?.state === "crashed") return "Kestrova — Bridge abgestuerzt (Neustart laeuft)";
       if (snapshot.bridge?.state === "error") return "Kestrova — Bridge konnte nicht gestartet werden";
-      return `Kestrova — ${isKeyRefused ? "Dieser Computer ist am Server abgemeldet" : "Server nicht erreichbar"}`;
+      return `Kestrova — ${isBridgeKeptOut ? "Verbindungs-Dienst kommt nicht zum Server durch" : "Server nicht erreichbar"}`;
   }
 }
 

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { Menu, type MenuItemConstructorOptions, nativeImage, Tray } from "electron";
+import { isKeptOut } from "../../page-api/kept-out";
 import type { BridgeKeyStatus, BridgeStatusSnapshot, ServerBridgeStatus } from "../../page-api/types";
 import { ASSETS_FOLDER } from "../config";
 import { isEnabled, setEnabled } from "./autostart";
@@ -16,7 +17,7 @@ const ICONS = { green: "tray-online.png", yellow: "tray-warning.png", red: "tray
 let tray: Tray | null = null;
 let handlers: TrayHandlers;
 let last: BridgeStatusSnapshot | null = null;
-let isKeyRefused = false;
+let isBridgeKeptOut = false;
 
 export function init(given: TrayHandlers): void {
   handlers = { onShow: guarded(given.onShow), onQuit: guarded(given.onQuit) };
@@ -37,9 +38,9 @@ export function update(snapshot: BridgeStatusSnapshot | null): void {
 }
 
 export function updateKey({ reason }: BridgeKeyStatus): void {
-  const wasRefused = isKeyRefused;
-  isKeyRefused = reason === "key_revoked";
-  if (tray && isKeyRefused !== wasRefused) build();
+  const wasKeptOut = isBridgeKeptOut;
+  isBridgeKeptOut = isKeptOut(reason);
+  if (tray && isBridgeKeptOut !== wasKeptOut) build();
 }
 
 export function updateFromLegacyServerState(status: ServerBridgeStatus | null): void {
@@ -55,7 +56,7 @@ function build(): void {
   const icon = nativeImage.createFromPath(join(ASSETS_FOLDER, ICONS[computeColor(last)]));
   if (tray) tray.setImage(icon);
   else tray = new Tray(icon);
-  tray.setToolTip(tooltipFor(last, isKeyRefused));
+  tray.setToolTip(tooltipFor(last, isBridgeKeptOut));
   tray.setContextMenu(Menu.buildFromTemplate(menuTemplate()));
 }
 
