@@ -5,6 +5,7 @@ import type { ChartCrypto, ChartOverlayProps } from "../../chart/contract";
 import { createExchangeRecord } from "../../chart/exchange-record";
 import type { PriceLine } from "../../chart/price-line";
 import { useTradePanelMarketRegistry } from "../../feeds/chart-data/trade-panel-markets";
+import { FakeSocket } from "../../feeds/lines/fake-socket";
 import { clearCryptoCatalogue, setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { AuthStore } from "../../state/server/auth-store";
 import type { CryptoPosition } from "../../state/server/crypto-types";
@@ -298,6 +299,20 @@ test.each([
   expect(told()).toContain(t("trade.priceWaiting"));
   await settle();
   expect(orders()).toHaveLength(1);
+});
+
+test("a draft below the last trade is no limit order that would close at once, whatever the mark price is", async () => {
+  vi.stubGlobal("WebSocket", FakeSocket);
+  await show();
+  const prices = { instId: "BTCUSDT", markPrice: "24950", lastPr: "25050", ts: `${Date.now()}` };
+  const arg = { instType: "USDT-FUTURES", channel: "ticker", instId: "BTCUSDT" };
+  act(() => {
+    FakeSocket.last.open();
+    FakeSocket.last.push({ arg, data: [prices], ts: Date.now() });
+    sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 25_000 });
+  });
+  await settle(1000);
+  screen.getByRole("button", { name: t("chartOrder.stopSetzen") });
 });
 
 test("a stop that was drafted before the pair's rule was known goes out at the price that stands there", async () => {

@@ -1,5 +1,5 @@
 import type { ChartOverlayProps } from "../../chart/contract";
-import { priceOf } from "../crypto/positions/pair-prices";
+import { marketOf } from "../crypto/positions/pair-prices";
 import type { ChartDesk } from "./chart-desk";
 import { draftKindOf } from "./drafts";
 
@@ -8,7 +8,7 @@ export function useDraftKind(desk: ChartDesk, { exchangeRecord }: ChartOverlayPr
   const draft = desk.state((state) => state.draft);
   const positions = exchangeRecord((record) => record.positions);
   return desk.view().prices((prices) => {
-    const price = priceOf(prices);
+    const price = marketOf(prices);
     return draft && price !== null ? draftKindOf(draft, positions, price) : null;
   });
 }
