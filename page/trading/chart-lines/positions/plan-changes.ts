@@ -1,4 +1,5 @@
 import type { CryptoSymbolRule, PositionTpslPlan } from "../../../state/server/crypto-types";
+import { steadyNow } from "../../../state/steady-clock";
 import { wait } from "../../../state/wait";
 import { t } from "../../../texts";
 import { plainNumber } from "../../../ui";
@@ -51,8 +52,9 @@ const LOOKS = 12;
 
 async function change(command: PositionPlanCommand, panelId: string): Promise<void> {
   const { exchange, orderId } = command.request;
+  const pressedAt = steadyNow();
   const isFree = await whileFree(placeOfPlan(exchange, orderId), { action: "modify" }, async () => {
-    await Promise.all([sendExchangeCommand(command, { panelId, done: () => "" }), wait(LOCKED_MS)]);
+    await Promise.all([sendExchangeCommand(command, { panelId, pressedAt, done: () => "" }), wait(LOCKED_MS)]);
     // Until then the line stands where it was.
     for (let look = 1; look <= LOOKS && !(await refreshPositionTpsl(exchange)); look++) await wait(ASK_AGAIN_MS);
   });

@@ -73,7 +73,7 @@ export async function replaceOrder(replacement: Replacement): Promise<ExchangeOu
     const passed = await triggerFaultOf(body);
     if (passed) return refuse(passed);
     if (isTooLate(pressedAt)) return refuse(t("trade.tooLate"));
-    outcome = await sendExchangeCommand(cancel, { panelId, step });
+    outcome = await sendExchangeCommand(cancel, { panelId, pressedAt, step });
     const { result, mayBeFilled = false } = outcome;
     if (result === "done") outcome = await placeRest(replacement, waiting, { planned: body, account, mayBeFilled });
     if (result !== "unclear") openExchangeCommands.forget(step);
@@ -95,7 +95,7 @@ async function moveStop(
   if (outcome.result !== "done") return outcome;
   const old = before.find(({ orderId }) => String(orderId) === cancel.request.orderId);
   if (old) passOnOldStops(old, newStop);
-  return sendExchangeCommand(cancel, { panelId, done, newStop });
+  return sendExchangeCommand(cancel, { panelId, pressedAt, done, newStop });
 }
 
 interface Cancelled {

@@ -96,7 +96,8 @@ function isWayFree(command: ExchangeCommand, press: CommandPress): boolean {
   return false;
 }
 
-interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed" | "pressedAt"> {
+interface SentCommand extends Pick<CommandPress, "panelId" | "done" | "failed"> {
+  pressedAt: number;
   step?: string;
   replaces?: CancelCommand | undefined;
   newStop?: NewStop | undefined;
@@ -114,7 +115,7 @@ export const pressedOrders = new Set<string>();
  */
 export async function sendExchangeCommand(
   command: ExchangeCommand,
-  { panelId, done, failed, pressedAt = steadyNow(), step, replaces, newStop }: SentCommand,
+  { panelId, done, failed, pressedAt, step, replaces, newStop }: SentCommand,
 ): Promise<ExchangeOutcome> {
   const key = step ?? newClientId();
   const before = { ...whatWasThere(command), ...(newStop && { newStop }) };
