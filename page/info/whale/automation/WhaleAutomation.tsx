@@ -12,13 +12,14 @@ export function WhaleAutomation() {
   if (!settings)
     return isOld ? <Notice>{t("walAuto.nichtErreichbar")}</Notice> : <LoadingState title={t("app.loading")} />;
   const { automatikAn, ausfuehrungBereit } = settings;
-  const state = { busy: saving.state === "saving", disabled: isOld };
+  const isBusy = saving.state === "saving";
   return (
     <Section
       title={t("walAuto.titel")}
       actions={
         <Button
-          {...state}
+          busy={isBusy}
+          disabled={isOld && !automatikAn}
           size="small"
           role="switch"
           aria-checked={automatikAn}
@@ -33,7 +34,7 @@ export function WhaleAutomation() {
         className={styles.form}
         onSubmit={(event) => {
           event.preventDefault();
-          void save(automatikAn);
+          void save();
         }}
       >
         {isOld && <Notice tone="warning">{t("walAuto.nichtErreichbar")}</Notice>}
@@ -45,7 +46,7 @@ export function WhaleAutomation() {
               label={t(label)}
               {...rulesOf(name)}
               // The answer takes the place of all that was typed.
-              readOnly={state.busy}
+              readOnly={isBusy}
               value={textIn(name, settings, edits)}
               error={edits[name] === "" ? t("typed.whole") : undefined}
               onChange={(typed) => edit(name, typedText(typed))}
@@ -53,8 +54,8 @@ export function WhaleAutomation() {
           ))}
         </div>
         <div className={styles.line}>
-          <Button type="submit" {...state}>
-            {t(saving.state === "saving" ? "walAuto.speichert" : "walAuto.speichern")}
+          <Button type="submit" busy={isBusy} disabled={isOld}>
+            {t(isBusy ? "walAuto.speichert" : "walAuto.speichern")}
           </Button>
           <span className={styles.note}>{t("walAuto.positionsHinweis")}</span>
         </div>
@@ -70,6 +71,8 @@ const SAVE_TEXTS = {
   wrongInput: ["danger", "walAuto.eingabeFehler"],
   refused: ["danger", "walAuto.speicherFehler"],
   unclear: ["warning", "walAuto.unklar"],
+  changed: ["warning", "walAuto.geaendert"],
+  unsent: ["danger", "trade.tooLate"],
 } as const;
 
 function SaveNotice({ state }: { state: string }) {

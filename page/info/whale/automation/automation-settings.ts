@@ -45,20 +45,19 @@ export const rulesOf = (name: FieldName): NumberRules => ({
 });
 
 /**
- * All numbers of the form as it stands; null while one of them is none. That never keeps the automation on: what can't be
- * read stays as it was then.
+ * What was typed, and the press of the switch if there was one, laid over the settings; null while a number is none. That never
+ * keeps the automation on: what can't be read stays as it was then.
  */
-export function wantedBy(settings: AutomationSettings, edits: Edits, automatikAn: boolean): WantedSettings | null {
-  const isEnding = settings.automatikAn && !automatikAn;
+export function wantedBy(settings: AutomationSettings, edits: Edits, isOn: boolean | undefined): WantedSettings | null {
   const numbers = FIELDS.map(([name]) => {
     const text = edits[name];
     if (text === undefined) return [name, settings[name]] as const;
     const typed = readTyped(text, rulesOf(name));
-    return [name, typed.is === "number" ? typed.value : isEnding ? settings[name] : null] as const;
+    return [name, typed.is === "number" ? typed.value : isOn === false ? settings[name] : null] as const;
   });
   if (numbers.some(([, number]) => number === null)) return null;
-  return { automatikAn, ...(Object.fromEntries(numbers) as Record<FieldName, number>) };
+  return { automatikAn: isOn ?? settings.automatikAn, ...(Object.fromEntries(numbers) as Record<FieldName, number>) };
 }
 
-export const isKept = (wanted: WantedSettings, settings: AutomationSettings): boolean =>
-  settings.automatikAn === wanted.automatikAn && FIELDS.every(([name]) => settings[name] === wanted[name]);
+export const areSame = (a: WantedSettings, b: WantedSettings): boolean =>
+  a.automatikAn === b.automatikAn && FIELDS.every(([name]) => a[name] === b[name]);

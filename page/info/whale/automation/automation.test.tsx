@@ -10,11 +10,13 @@ import { WhaleAutomation } from "./WhaleAutomation";
 const FRESH = { einsatzUsd: 100, hebel: 3, maxTradesTag: 4, halteMinuten: 45, schwelleUsd: 1e6, minTrades: 3 };
 let stored: Record<string, unknown>;
 let afterSaving: number | null;
+let isDeaf: boolean;
 const days: ((answer: unknown) => void)[] = [];
 const server = serverOf({
   "/api/whale/automatik": ({ method, body }: ApiFetchRequest) => {
     if (method === "PUT" && afterSaving !== 400) stored = { ...(body as object), ausfuehrungBereit: true };
     if (method === "PUT" && afterSaving !== null) throw afterSaving;
+    if (method !== "PUT" && isDeaf) throw 0;
     return stored;
   },
   "/api/whale/backtest": () => new Promise((resolve) => days.push(resolve)),
@@ -33,6 +35,7 @@ beforeEach(async () => {
   await setLanguage("en");
   stored = { ...FRESH, automatikAn: false, ausfuehrungBereit: true };
   afterSaving = null;
+  isDeaf = false;
   render(
     <NumberFaultText value={faultText}>
       <WhaleAutomation />
@@ -94,6 +97,36 @@ test("what another computer switched off isn't switched on again by saving a num
   await pass(30_000);
   await press("Save");
   expect(stored).toMatchObject({ automatikAn: false, minTrades: 9, hebel: 5 });
+});
+
+test("what another computer has changed a moment ago is shown before the automation trades with it, and never undone", async () => {
+  stored = { ...stored, einsatzUsd: 50, hebel: 2 };
+  type("Cluster from … trades", "5");
+  await press("OFF", "switch");
+  expect(stored).toMatchObject({ automatikAn: false, einsatzUsd: 50, hebel: 2, minTrades: 3 });
+  expect(screen.getByRole("status").textContent).toContain("changed elsewhere");
+  expect([field("Margin per trade (USD)").value, field("Leverage").value]).toEqual(["50", "2"]);
+  await press("OFF", "switch");
+  expect(stored).toMatchObject({ automatikAn: true, einsatzUsd: 50, hebel: 2, minTrades: 5 });
+  // Getting out asks nothing, and leaves the other one's numbers alone.
+  stored = { ...stored, einsatzUsd: 20 };
+  await press("ON", "switch");
+  expect(stored).toMatchObject({ automatikAn: false, einsatzUsd: 20, hebel: 2 });
+});
+
+test("without a look at what holds now, the automation goes off and never on", async () => {
+  isDeaf = true;
+  await press("OFF", "switch");
+  expect(stored.automatikAn).toBe(false);
+  expect(screen.getByRole("status").textContent).toContain("nothing was sent");
+  isDeaf = false;
+  await pass(30_000);
+  await press("OFF", "switch");
+  expect(stored.automatikAn).toBe(true);
+  isDeaf = true;
+  await pass(30_000);
+  await press("ON", "switch");
+  expect(stored.automatikAn).toBe(false);
 });
 
 test.each([

@@ -1,11 +1,13 @@
 import { useEffect, useState } from "react";
 import { startPoll } from "../../../state/poll";
-import { apiClient, statusOf } from "../../../state/server/api-client";
+import { apiClient, soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { steadyNow } from "../../../state/steady-clock";
+import { isTooLate } from "../../../trading/commands/press";
 import {
   type AutomationSettings,
+  areSame,
   type Edits,
   type FieldName,
-  isKept,
   readAutomation,
   type WantedSettings,
   wantedBy,
@@ -14,9 +16,12 @@ import {
 const ROUTE = "/api/whale/automatik";
 /** Another computer of the user may change them too. */
 const POLL_MS = 30_000;
+const LOOK_LIMIT_MS = 4_000;
+
+const look = async () => readAutomation(await apiClient.get(ROUTE));
 
 type Saving =
-  | { state: "idle" | "saving" | "saved" | "wrongInput" | "refused" }
+  | { state: "idle" | "saving" | "saved" | "wrongInput" | "refused" | "changed" | "unsent" }
   /** No answer: the next look at the server tells. */
   | { state: "unclear"; wanted: WantedSettings };
 
@@ -37,12 +42,12 @@ export function useAutomation() {
     if (isSaving) return;
     const poll = startPoll({
       everyMs: POLL_MS,
-      ask: async () => readAutomation(await apiClient.get(ROUTE)),
+      ask: look,
       take: (stored) => {
         take(stored);
         setSaving((last) => {
           if (last.state !== "unclear") return last;
-          return { state: isKept(last.wanted, stored) ? "saved" : "refused" };
+          return { state: areSame(last.wanted, stored) ? "saved" : "refused" };
         });
       },
       failed: () => setOld(true),
@@ -65,11 +70,22 @@ export function useAutomation() {
       setEdits({ ...edits, [name]: text });
       setSaving({ state: "idle" });
     },
-    /** Always the whole form, also when only the switch was pressed. */
-    async save(automatikAn: boolean) {
-      const wanted = settings && wantedBy(settings, edits, automatikAn);
-      if (!wanted) return setSaving({ state: "wrongInput" });
+    /** Without `isOn` the switch stays as it is. The server takes all settings at once: those that nobody typed are read anew. */
+    async save(isOn?: boolean) {
+      const pressedAt = steadyNow();
+      const shown = settings && wantedBy(settings, edits, isOn);
+      if (!shown) return setSaving({ state: "wrongInput" });
       setSaving({ state: "saving" });
+      const stored = await soonOrFailed(look(), LOOK_LIMIT_MS).catch(() => null);
+      const wanted = (stored && wantedBy(stored, edits, isOn)) ?? shown;
+      // Getting out waits for nothing.
+      if (isOn !== false) {
+        if (!stored || isTooLate(pressedAt)) return setSaving({ state: "unsent" });
+        if (!areSame(shown, wanted)) {
+          take(stored);
+          return setSaving({ state: "changed" });
+        }
+      }
       try {
         take(readAutomation(await apiClient.put(ROUTE, wanted)));
         setSaving({ state: "saved" });
