@@ -3,6 +3,7 @@ import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
 import { type Density, SettingsStore, type ThemeName } from "../state/settings-store";
+import { noteTicketUsed } from "../state/trade-route/open-tickets";
 import { QuickOrderStore } from "../state/trade-route/quick-order";
 import { resolveTradeTarget } from "../state/trade-route/trade-target";
 import { sendEvent } from "../state/window-events";
@@ -10,7 +11,6 @@ import { ChartToolsStore, type DrawingTool } from "../state/workspace/chart-tool
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
-import { noteTicketUsed } from "../trading/metatrader/ticket/ticket-in-use";
 import { OPEN_DIALOGS } from "../ui";
 import { PANEL_IDS, PANELS, type PanelId } from "./panels";
 import { openDialog, showShellNotice } from "./shell-store";

@@ -4,13 +4,13 @@ import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
+import { noteTicketUsed } from "../state/trade-route/open-tickets";
 import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
 import { useT } from "../texts";
 import { Button, EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
-import { noteTicketUsed } from "./metatrader/ticket/ticket-in-use";
 import styles from "./TradePanel.module.css";
 import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
 

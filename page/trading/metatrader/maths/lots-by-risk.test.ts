@@ -5,7 +5,6 @@ import { usualLot } from "../../../state/accounts/symbols/symbol-maths";
 import type { BrokerSymbol } from "../../../state/types";
 import { createOrderPrices } from "../ticket/order-prices";
 import { TICKET_START } from "../ticket/ticket-forms";
-import { TRADE_LINES_DEFAULT } from "../ticket/trade-lines-store";
 import { priceMoveValue } from "./price-move-value";
 import { sizeByRisk } from "./risk-lot";
 import { symbolTerms } from "./symbol-records";
@@ -45,12 +44,11 @@ function lossOf(symbol: KnownSymbol, risk: number, own: Partial<BrokerSymbol>, l
   const record = { ...named, ...own };
   const lot = usualLot(name);
   const sized = sizeByRisk("long", {
-    form: { ...TICKET_START, riskUnit: "currency", riskAmount: String(risk) },
+    form: { ...TICKET_START, riskUnit: "currency", riskAmount: String(risk), longSl: price * 0.996 },
     prices: {
       ...createOrderPrices({ bid: price, ask: price }).getState(),
       moveValue: priceMoveValue({ record, shown: null, contract: lot && { lot, rate: 1, price, margin: null } }),
     },
-    lines: { ...TRADE_LINES_DEFAULT, shown: true, longSl: price * 0.996 },
     terms: symbolTerms(record, name, "own"),
   });
   return sized.adjust === "noMoveValue" ? null : (sized.lot ?? 0) * perLot * (price - (sized.slPrice ?? 0));

@@ -1,8 +1,7 @@
 import { floorToVolumeStep } from "../../../state/accounts/symbols/symbol-maths";
 import { positiveOrNull } from "../../../state/numbers";
 import type { OrderPrices } from "../ticket/order-prices";
-import { numberIn, type TicketForm } from "../ticket/ticket-forms";
-import type { TradeDirection, TradeLines } from "../ticket/trade-lines-store";
+import { numberIn, type TicketForm, type TradeDirection } from "../ticket/ticket-forms";
 import { isReached } from "./sl-tp-maths";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
@@ -10,17 +9,16 @@ import { type SymbolTerms, toPriceStep } from "./symbol-records";
 export interface RiskTicket {
   form: TicketForm;
   prices: OrderPrices;
-  lines: TradeLines;
   terms: SymbolTerms;
 }
 
 /** The risk-sized order of one side, with the stop that sized it. */
-export function sizeByRisk(direction: TradeDirection, { form, prices, lines, terms }: RiskTicket): RiskLotResult {
+export function sizeByRisk(direction: TradeDirection, { form, prices, terms }: RiskTicket): RiskLotResult {
   const { quote, marginLong, marginShort, freeMargin, balance, moveValue } = prices;
   const levelOf = (price: number | null) => (price === null ? null : toPriceStep(price, terms));
   const inputs: RiskLotInputs = {
-    longSl: levelOf(lines.longSl),
-    shortSl: levelOf(lines.shortSl),
+    longSl: levelOf(form.longSl),
+    shortSl: levelOf(form.shortSl),
     entryAsk: quote?.ask ?? Number.NaN,
     entryBid: quote?.bid ?? Number.NaN,
     perLot: moveValue ? moveValue.perLot : moveValue === null ? null : 0,

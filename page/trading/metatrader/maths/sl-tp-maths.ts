@@ -1,7 +1,7 @@
 import { positiveOrNull, powerOfTenth } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import { type NumberRules, readTyped } from "../../../ui";
-import type { TradeDirection } from "../ticket/trade-lines-store";
+import type { TradeDirection } from "../ticket/ticket-forms";
 import type { PriceMoveValue } from "./price-move-value";
 import type { SymbolTerms } from "./symbol-records";
 

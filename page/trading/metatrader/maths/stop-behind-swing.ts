@@ -1,6 +1,6 @@
 import type { SwingLevels } from "../../../chart/swing-levels-store";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
-import type { TradeDirection } from "../ticket/trade-lines-store";
+import type { TradeDirection } from "../ticket/ticket-forms";
 import { type SymbolTerms, toPriceStep } from "./symbol-records";
 
 /** How far behind the last swing a stop is put. */

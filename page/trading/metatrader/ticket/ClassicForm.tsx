@@ -2,10 +2,9 @@ import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-sto
 import { useT } from "../../../texts";
 import styles from "../../Ticket.module.css";
 import { LotField } from "./LotField";
-import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { classicLot } from "./order-ticket";
 import { SlTpEditor } from "./SlTpEditor";
-import type { TicketForm } from "./ticket-forms";
+import { type TicketForm, useTicketForm } from "./ticket-forms";
 import { type TicketSource, ticketOf } from "./use-ticket";
 
 interface ClassicFormProps {
@@ -18,13 +17,12 @@ interface ClassicFormProps {
 /** An order by hand: the lot, and a stop-loss and take-profit when wanted. */
 export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
   const t = useT();
-  const { symbol, form, prices } = source;
-  const draft = OrderDraftStore((state) => orderDraftOf(state, symbol));
+  const { symbol, prices } = source;
+  const form = useTicketForm(source);
   const levels = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
   // Renders when the prices turn out to have other decimals.
   prices(() => ticketOf(source).terms.digits);
   const { terms } = ticketOf(source);
-  const { setSl, setTp } = OrderDraftStore.getState();
   return (
     <div className={styles.fields}>
       <div className={styles.row}>
@@ -39,10 +37,10 @@ export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
         terms={terms}
         direction={form.direction}
         volume={classicLot(form, terms)}
-        slPrice={draft.sl}
-        tpPrice={draft.tp}
-        onSlChange={(text) => setSl(symbol, text)}
-        onTpChange={(text) => setTp(symbol, text)}
+        slPrice={form.sl}
+        tpPrice={form.tp}
+        onSlChange={(sl) => onChange({ sl })}
+        onTpChange={(tp) => onChange({ tp })}
         allowSlCurrency
         levels={levels}
         onLost={onLost}

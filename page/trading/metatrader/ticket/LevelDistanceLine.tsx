@@ -8,7 +8,7 @@ import type { SymbolTerms } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { fillPrice, levelFault, midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
-import type { TradeDirection } from "./trade-lines-store";
+import type { TradeDirection } from "./ticket-forms";
 import type { LevelInputState } from "./use-level-input";
 
 interface Props {

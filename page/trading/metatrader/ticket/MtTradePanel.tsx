@@ -6,6 +6,7 @@ import { useNameOfAccount } from "../../../state/accounts/account-name";
 import { lookAtClock } from "../../../state/accounts/account-news";
 import { BrokerStore } from "../../../state/accounts/broker-store";
 import { SettingsStore } from "../../../state/settings-store";
+import { useOpenTicket } from "../../../state/trade-route/open-tickets";
 import { QuickOrderStore } from "../../../state/trade-route/quick-order";
 import type { Connection } from "../../../state/types";
 import type { LinkedSymbol } from "../../../state/workspace/panel-links";
@@ -16,20 +17,17 @@ import { dropFault, tellFault } from "../../commands/tell-outcome";
 import styles from "../../Ticket.module.css";
 import { TicketHeader } from "../../TicketHeader";
 import { useQuickTrades } from "../../use-quick-trades";
-import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
 import { targetOf } from "../sending/command-target";
 import { ClassicForm } from "./ClassicForm";
 import { OrderButtons } from "./OrderButtons";
-import { OrderDraftStore } from "./order-draft-store";
 import type { OrderPricesStore } from "./order-prices";
-import { classicLot, directionOf, previewOrder } from "./order-ticket";
+import { directionOf, previewOrder } from "./order-ticket";
 import { QuoteLine } from "./QuoteLine";
 import { RiskForm } from "./RiskForm";
 import { type PressedOrder, submitMtOrder } from "./submit-order";
 import { changeTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
-import { useTicketInUse } from "./ticket-in-use";
-import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { useForCharts, usePanelOnCharts } from "./ticket-on-charts";
 import {
   type TicketSource,
   ticketOf,
@@ -57,27 +55,27 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   const { symbol, setSymbol } = link;
   const mode = SettingsStore((state) => state.tradeMode);
   const hasActiveBroker = BrokerStore((state) => state.activeBroker !== null);
-  const linesShown = TradeLinesStore((state) => tradeLinesOf(state, symbol).shown);
-  const form = useTicketForm(panelId);
+  const { direction, linesShown } = useTicketForm({ panelId, symbol });
   const connectionId = connection?.id ?? null;
   const prices = useOrderPrices(connectionId, symbol, panelId);
   const record = useSymbolRecord(connectionId, symbol);
   const isRisk = mode === "risk";
   const hasRoom = usePanelFits();
-  const isInUse = useTicketInUse({ panelId, symbol, account: connectionId });
-  const source: TicketSource = { mode, symbol, form, connection, record, prices };
+  const source: TicketSource = { panelId, symbol, connection, record, prices };
+  useOpenTicket({ panelId, symbol, account: connectionId });
+  useForCharts(source);
+  const isInUse = usePanelOnCharts(symbol) === panelId;
   useMargins(prices, connectionId, symbol, isRisk && linesShown);
   useMoveValue(prices, connectionId, symbol, record);
 
-  const change = (patch: Partial<TicketForm>) => changeTicketForm(panelId, patch);
-  const { direction } = form;
+  const change = (patch: Partial<TicketForm>) => changeTicketForm(source, patch);
 
   const showLines = () => {
     const { prices: now, terms } = ticketOf(source);
     if (!now.quote) return;
     const swings = swingLevelsOf(SwingLevelsStore.getState(), symbol);
     const { longSl, shortSl } = firstGuideLines(now.quote, swings, terms);
-    TradeLinesStore.getState().show(symbol, { longSl, shortSl, direction });
+    change({ longSl, shortSl, linesShown: true });
   };
 
   const ticketRef = useRef<HTMLDivElement>(null);
@@ -159,7 +157,6 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
           <OrderButtons panelId={panelId} source={source} onOrder={submit} />
         </footer>
       </div>
-      {isInUse && <ForChart source={source} />}
       {/* Whoever looks at another ticket's levels on the chart sees this one first. */}
       {takesQuickTrades && isInUse && <ForToolbar source={source} />}
     </Panel>
@@ -175,28 +172,6 @@ function Balance({ prices }: { prices: OrderPricesStore }) {
       {t("trade.balanceLabel")} <b>{formatMoney(balance)}</b>
     </span>
   );
-}
-
-/** Tells the chart what this ticket would send, for its lines and the money beside them, and where these may lie. */
-function ForChart({ source }: { source: TicketSource }) {
-  const ticket = useTicket(source);
-  const { symbol, form, mode, lines } = ticket;
-  const { direction } = form;
-  const { priceStep } = ticket.terms;
-  const isByRisk = mode === "risk" && lines.shown;
-  const sized = isByRisk ? sizeByRisk(direction, ticket) : null;
-  const tp = sized?.tpPrice ?? null;
-  const volume = (mode === "risk" ? sized?.lot : classicLot(form, ticket.terms)) ?? 0;
-  const moveMoney = volume * (ticket.prices.moveValue?.perLot ?? 0);
-  useEffect(() => {
-    if (isByRisk) TradeLinesStore.getState().setDirection(symbol, direction);
-  }, [isByRisk, symbol, direction]);
-  useEffect(() => {
-    if (isByRisk) TradeLinesStore.getState().setTp(symbol, tp);
-  }, [isByRisk, symbol, tp]);
-  useEffect(() => OrderDraftStore.getState().setVolume(symbol, volume, moveMoney), [symbol, volume, moveMoney]);
-  useEffect(() => OrderDraftStore.getState().setPriceStep(symbol, priceStep), [symbol, priceStep]);
-  return null;
 }
 
 /** Tells the buttons far from here what they would send. */

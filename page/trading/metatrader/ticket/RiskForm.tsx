@@ -18,8 +18,7 @@ import { firstGuideLines } from "../maths/stop-behind-swing";
 import { LotField } from "./LotField";
 import { moneySign } from "./order-prices";
 import styles from "./RiskForm.module.css";
-import { FORM_RULES, type TicketForm } from "./ticket-forms";
-import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { FORM_RULES, NO_LINES, type TicketForm, useTicketForm } from "./ticket-forms";
 import { type TicketSource, ticketOf, useTicket } from "./use-ticket";
 
 interface RiskFormProps {
@@ -31,12 +30,10 @@ interface RiskFormProps {
 /** Risk and reward of an order whose lot follows from its stop-loss line on the chart. */
 export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
   const t = useT();
-  const { symbol, form, connection, prices } = source;
-  const shown = TradeLinesStore((state) => tradeLinesOf(state, symbol).shown);
-  const hasStop = TradeLinesStore((state) => {
-    const { longSl, shortSl } = tradeLinesOf(state, symbol);
-    return (form.direction === "long" ? longSl : shortSl) !== null;
-  });
+  const { symbol, connection, prices } = source;
+  const form = useTicketForm(source);
+  const stop = form.direction === "long" ? "longSl" : "shortSl";
+  const hasStop = form[stop] !== null;
   const isUnsized = prices((state) => state.moveValue === null) && hasStop;
   const money = prices(moneySign);
   const hasPrice = prices((state) => state.quote !== null);
@@ -44,7 +41,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
   const isBehindSwings = prices(
     ({ quote }) => !quote || firstGuideLines(quote, swings, ticketOf(source).terms).isBehindSwings,
   );
-  if (!shown)
+  if (!form.linesShown)
     return (
       <div className={styles.start}>
         <Button fill disabled={!connection || !hasPrice} onClick={onShowLines}>
@@ -53,7 +50,6 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
         <p className={styles.hint}>{t(isBehindSwings ? "trade.risk2.showSlHint" : "trade.risk2.showSlHintAway")}</p>
       </div>
     );
-  const lines = TradeLinesStore.getState();
   const inPercent = form.riskUnit === "percent";
   const riskField = inPercent ? "riskPercent" : "riskAmount";
   return (
@@ -123,9 +119,9 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
             label={t("trade.risk2.deleteSl")}
             icon={<X />}
             disabled={!hasStop}
-            onClick={() => lines.clearSide(symbol, form.direction)}
+            onClick={() => onChange({ [stop]: null })}
           />
-          <IconButton label={t("trade.risk2.reset")} icon={<RotateCcw />} onClick={() => lines.hide(symbol)} />
+          <IconButton label={t("trade.risk2.reset")} icon={<RotateCcw />} onClick={() => onChange(NO_LINES)} />
         </div>
       </div>
     </>
@@ -136,7 +132,7 @@ export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
 function RiskSummary({ source }: { source: TicketSource }) {
   const t = useT();
   const now = useTicket(source);
-  const result = sizeByRisk(source.form.direction, now);
+  const result = sizeByRisk(now.form.direction, now);
   const { adjust, actualRisk, reward, lot, slPrice, tpPrice } = result;
   const level = (key: string, price: number | null) =>
     price === null ? "" : `${t(key)} ${formatPrice(price, now.terms.digits)}`;

@@ -7,7 +7,7 @@ import { type SymbolTerms, toPriceStep } from "../maths/symbol-records";
 import type { OrderPricesStore } from "./order-prices";
 import { midOf } from "./order-ticket";
 import styles from "./SlTpEditor.module.css";
-import type { TradeDirection } from "./trade-lines-store";
+import type { TradeDirection } from "./ticket-forms";
 
 interface Props {
   prices: OrderPricesStore;

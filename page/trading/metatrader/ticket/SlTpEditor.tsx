@@ -12,7 +12,7 @@ import { moneySign, type OrderPricesStore } from "./order-prices";
 import { draftLevel, draftText, fillPrice, midOf } from "./order-ticket";
 import { SlSuggestionButton } from "./SlSuggestionButton";
 import styles from "./SlTpEditor.module.css";
-import type { TradeDirection } from "./trade-lines-store";
+import type { TradeDirection } from "./ticket-forms";
 import { type LevelInputState, useLevelInput } from "./use-level-input";
 
 export interface SlTpEditorProps {

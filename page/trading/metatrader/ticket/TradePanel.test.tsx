@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type {
   BridgeCallResult,
@@ -8,6 +8,8 @@ import type {
   Tick,
 } from "../../../../src/page-api/types";
 import { priceCheck } from "../../../../standins/bridge/price-check";
+import type { ChartOverlayProps } from "../../../chart/contract";
+import { createExchangeRecord } from "../../../chart/exchange-record";
 import { setBridgeDataEnabled } from "../../../state/accounts/bridge-data";
 import { setRelayedTickConnections } from "../../../state/accounts/bridge-pushes";
 import { BrokerStore } from "../../../state/accounts/broker-store";
@@ -17,6 +19,8 @@ import { watchCurrencies } from "../../../state/accounts/watch-currencies";
 import type { ServerTicks } from "../../../state/server/bridge-routes";
 import { SettingsStore, type TradeMode } from "../../../state/settings-store";
 import { installHost, later, pushChannel } from "../../../state/test-host";
+import { forgetPanel } from "../../../state/trade-route/forget-panel";
+import { noteTicketUsed } from "../../../state/trade-route/open-tickets";
 import { QuickOrderStore } from "../../../state/trade-route/quick-order";
 import { saveTradeChoice } from "../../../state/trade-route/trade-choices";
 import { TradeSourceStore } from "../../../state/trade-route/trade-source-store";
@@ -24,13 +28,11 @@ import type { BrokerSymbol, Connection } from "../../../state/types";
 import { sendEvent } from "../../../state/window-events";
 import { SymbolGroupStore } from "../../../state/workspace/symbol-groups-store";
 import { toast } from "../../../ui";
+import { OrderLines } from "../../chart-lines/metatrader/OrderLines";
 import { CommandsStore } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
 import { OpenCommandsStore } from "../sending/open-commands";
-import { OrderDraftStore } from "./order-draft-store";
-import { TicketFormsStore } from "./ticket-forms";
-import { noteTicketUsed } from "./ticket-in-use";
-import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { changeTicketForm, TicketFormsStore, ticketFormOf } from "./ticket-forms";
 
 const account = (id: string): Connection => ({
   id,
@@ -124,8 +126,6 @@ afterEach(() => {
   CommandsStore.setState(CommandsStore.getInitialState());
   OpenCommandsStore.setState({ commands: {} });
   TicketFormsStore.setState({ byPanel: new Map() });
-  TradeLinesStore.setState({ lines: {} });
-  OrderDraftStore.setState({ drafts: {} });
   for (const { id } of toast.list()) toast.dismiss(id);
   vi.useRealTimers();
 });
@@ -141,6 +141,10 @@ async function open(mode: TradeMode, panelId = "trade") {
   await settle();
   return view;
 }
+const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId, symbol });
+/** As they are dragged on the chart. */
+const showStops = ({ panelId = "trade", symbol = "EURUSD", longSl = 1.0952, shortSl = 1.105 } = {}) =>
+  act(() => changeTicketForm({ panelId, symbol }, { linesShown: true, longSl, shortSl }));
 // The last ones of the panel; the one that sends loses its word.
 const buy = () => screen.getAllByRole("button").at(-1) as HTMLButtonElement;
 const sell = () => screen.getAllByRole("button").at(-2) as HTMLButtonElement;
@@ -151,7 +155,7 @@ test("risk order: the lot costs the wanted money at the stop that goes out with 
   await open("risk");
   expect(buy().disabled).toBe(true);
   await price(1.1);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops();
   await settle();
   expect(buy().textContent).toContain("0.20 Lot · −100.00");
   fireEvent.click(buy());
@@ -160,7 +164,7 @@ test("risk order: the lot costs the wanted money at the stop that goes out with 
   expect(order).toEqual({ connection_id: "A", action: "buy", symbol: "EURUSD", volume: 0.2, sl: 1.0952, tp: 1.1102 });
   expect(command_id).toBeTruthy();
   expect(screen.getByText("Buy 0.20 EURUSD — Ausgeführt")).toBeTruthy();
-  expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").shown).toBe(false);
+  expect(formOf().linesShown).toBe(false);
   expect(buy().disabled).toBe(true);
 });
 
@@ -168,7 +172,7 @@ test("the margin that a broker asks for over the weekend doesn't hold back the o
   margin = 2_000_000;
   await open("risk");
   await price(1.1);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops();
   await settle();
   expect(buy().disabled).toBe(true);
   // One lost answer doesn't lift the limit.
@@ -184,7 +188,7 @@ test("an account that has become one in yen is never traded by what a tick was w
   const stop = watchCurrencies();
   await open("risk");
   await price(1.1);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops();
   await settle();
   expect(buy().textContent).toContain("0.20 Lot");
   [currency, balances.A] = ["JPY", 1_500_000];
@@ -505,7 +509,7 @@ test("the last price of an account that the server has lost is none, however oft
 test("lots that a price has just made many more go out as they could be read", async () => {
   await open("risk");
   await price(1.1);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops();
   await settle(1000);
   expect(buy().textContent).toContain("0.20 Lot");
   await price(1.096);
@@ -513,13 +517,13 @@ test("lots that a price has just made many more go out as they could be read", a
   fireEvent.click(buy());
   await settle(1500);
   expect(orders).toMatchObject([{ volume: 0.2, sl: 1.0952 }]);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops();
   await settle();
   fireEvent.click(buy());
   expect(orders[1]).toMatchObject({ volume: 1 });
   // Through the stop and back: a moment ago there was no order to press for.
   await settle(1500);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops();
   await price(1.095);
   await settle(1000);
   await price(1.0956);
@@ -538,7 +542,7 @@ test("a secondary panel sizes by the rules and the balance of its own account", 
   SymbolGroupStore.getState().setPanelGroup("trade-2", "blue");
   await open("risk", "trade-2");
   await price(1.1, { connection_id: "B" });
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  showStops({ panelId: "trade-2" });
   await settle();
   fireEvent.click(buy());
   expect(orders).toMatchObject([{ connection_id: "B", volume: 0.04, sl: 1.0952 }]);
@@ -552,34 +556,62 @@ test("a secondary panel sizes by the rules and the balance of its own account", 
   act(() => TradeSourceStore.getState().clearPanel("chart-2"));
 });
 
-test("of two tickets for one symbol the chart shows the target of the one that was used last", async () => {
+test("an order is made of what its own ticket says, and takes nothing from another one", async () => {
+  SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
+  const first = within((await open("classic")).container);
+  const second = within((await open("classic", "trade-2")).container);
+  const buyIn = (ticket: typeof first) => ticket.getAllByRole("button").at(-1) as HTMLButtonElement;
+  await price(1.1);
+  await settle(400);
+  fireEvent.change(first.getByRole("textbox", { name: "Stop-Loss" }), { target: { value: "1.09" } });
+  fireEvent.click(buyIn(second));
+  await settle(1500);
+  expect(orders).toHaveLength(1);
+  expect(orders[0]).not.toHaveProperty("sl");
+
+  act(() => SettingsStore.getState().setTradeMode("risk"));
+  for (const { getByRole } of [first, second]) fireEvent.click(getByRole("button", { name: "SL anzeigen" }));
+  await settle();
+  fireEvent.click(buyIn(first));
+  await settle(1500);
+  expect([buyIn(first).disabled, buyIn(second).disabled]).toEqual([true, false]);
+});
+
+test("of two tickets for one symbol the chart shows and drags the levels of the one that was used last", async () => {
+  const exchangeRecord = createExchangeRecord(null, null);
+  const chart = (symbol: string) => <OrderLines {...({ symbol, digits: 5, exchangeRecord } as ChartOverlayProps)} />;
+  const { rerender } = render(chart("EURUSD"));
+  const onChart = () => exchangeRecord.getState().lines.ticket?.lines.risk ?? [];
+  const target = () => onChart().find(({ id }) => id === "risk-tp")?.price;
   SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
   await open("risk");
-  await open("risk", "trade-2");
+  const other = await open("risk", "trade-2");
   await price(1.1);
-  act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+  for (const panelId of ["trade", "trade-2"]) showStops({ panelId });
   await settle();
   const [first, second] = screen.getAllByRole("textbox", { name: "C/R" }) as [HTMLElement, HTMLElement];
-  const targets = new Set<number | null>();
-  const end = TradeLinesStore.subscribe((state) => targets.add(tradeLinesOf(state, "EURUSD").tp));
   fireEvent.change(first, { target: { value: "5" } });
   fireEvent.pointerDown(first);
-  for (const bid of [1.1, 1.1001]) await price(bid);
-  expect([...targets]).toEqual([1.1252, 1.1258]);
+  expect(target()).toBe(1.1252);
+  await price(1.1001);
+  expect(target()).toBe(1.1258);
   fireEvent.pointerDown(second);
-  expect(tradeLinesOf(TradeLinesStore.getState(), "EURUSD").tp).toBe(1.1105);
-  end();
-  // Another symbol for both is no use of the other one.
-  fireEvent.pointerDown(first);
-  act(() => {
-    SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD");
-    SymbolGroupStore.getState().setPanelSymbol("trade-2", "GBPUSD");
-  });
+  expect(target()).toBe(1.1105);
+  act(() => onChart()[0]?.onDrag?.(1.09));
+  expect([formOf("EURUSD", "trade-2").longSl, formOf().longSl]).toEqual([1.09, 1.0952]);
+  // Minimised it leaves the chart to the one that is seen, and closed it has no levels any more.
+  other.unmount();
+  expect(target()).toBe(1.1258);
+  act(() => forgetPanel("trade-2"));
+  expect(formOf("EURUSD", "trade-2").linesShown).toBe(false);
+
+  rerender(chart("GBPUSD"));
+  expect(onChart()).toEqual([]);
+  act(() => SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD"));
   await settle();
   await price(1.1, { symbol: "GBPUSD" });
-  act(() => TradeLinesStore.getState().show("GBPUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
-  await settle();
-  expect(tradeLinesOf(TradeLinesStore.getState(), "GBPUSD").tp).toBe(1.1252);
+  showStops({ symbol: "GBPUSD" });
+  expect(target()).toBe(1.1252);
 });
 
 test("on a cheap coin a pip is none of a dollar, and a stop dragged below 0 blocks the order", async () => {
@@ -588,8 +620,8 @@ test("on a cheap coin a pip is none of a dollar, and a stop dragged below 0 bloc
   await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
   fireEvent.click(screen.getByRole("button", { name: "SL anzeigen" }));
   await settle();
-  expect(tradeLinesOf(TradeLinesStore.getState(), "XRPUSD")).toMatchObject({ longSl: 0.4982, shortSl: 0.5022 });
-  act(() => TradeLinesStore.getState().setLongSl("XRPUSD", -19.5));
+  expect(formOf("XRPUSD")).toMatchObject({ longSl: 0.4982, shortSl: 0.5022 });
+  showStops({ symbol: "XRPUSD", longSl: -19.5 });
   await settle();
   expect(buy().disabled).toBe(true);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
@@ -601,7 +633,7 @@ test("of a coin without a tick value the lots are typed by hand, until the accou
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");
   await open("risk");
   await price(0.5, { symbol: "XRPUSD", spread: 0 });
-  act(() => TradeLinesStore.getState().show("XRPUSD", { longSl: 0.49, shortSl: 0.51, direction: "long" }));
+  showStops({ symbol: "XRPUSD", longSl: 0.49, shortSl: 0.51 });
   await settle(5000);
   await price(0.5, { symbol: "XRPUSD", spread: 0 });
   expect(screen.getByText(/^Was eine Preisbewegung in Geld ausmacht/)).toBeTruthy();
@@ -641,20 +673,20 @@ test("classic order: typed levels go out, wrong or unreadable ones stop it", asy
   await settle();
   expect(orders).toMatchObject([{ volume: 0.01, sl: 1.085 }]);
   expect(orders[0]).not.toHaveProperty("tp");
-  expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.08500");
+  expect(formOf().sl).toBe("1.08500");
 });
 
 test("a stop typed in pips before the first price is set as soon as there is one", async () => {
   await open("classic");
   fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
   type("Stop-Loss", "50");
-  expect(OrderDraftStore.getState().drafts.EURUSD?.sl ?? "").toBe("");
+  expect(formOf().sl).toBe("");
   await price(1.1, { spread: 0.0002 });
-  expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.09510");
+  expect(formOf().sl).toBe("1.09510");
   // Dragged on the chart: taken over, and not written back in another form.
-  act(() => OrderDraftStore.getState().setSl("EURUSD", "1.09"));
+  act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD" }, { sl: "1.09" }));
   await price(1.11);
-  expect(OrderDraftStore.getState().drafts.EURUSD?.sl).toBe("1.09");
+  expect(formOf().sl).toBe("1.09");
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");
 });
 
@@ -671,7 +703,7 @@ test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko 
       const typed = unit === "Preis" ? (level === "Stop-Loss" ? "1.09" : "1.11") : "90";
       // As the keys put it in and take it out, each digit is a level of its own.
       for (let length = 1; length <= typed.length; length++) type(level, typed.slice(0, length));
-      expect(OrderDraftStore.getState().drafts.EURUSD?.[level === "Stop-Loss" ? "sl" : "tp"]).toMatch(/^\d/);
+      expect(formOf()[level === "Stop-Loss" ? "sl" : "tp"]).toMatch(/^\d/);
       for (let length = typed.length - 1; length >= 0; length--) type(level, typed.slice(0, length));
     }
     fireEvent.click(buy());
@@ -693,7 +725,7 @@ test.each([
   async (mode, field, text, why) => {
     const { unmount } = await open(mode);
     await price(1.1);
-    act(() => TradeLinesStore.getState().show("EURUSD", { longSl: 1.0952, shortSl: 1.105, direction: "long" }));
+    showStops();
     if (mode === "risk") fireEvent.click(screen.getByRole("radio", { name: "$" }));
     type(field, text);
     act(() => sendEvent("brantel:quick-trade", { side: "buy" }));

@@ -3,11 +3,9 @@ import { SWING_LEVELS_DEFAULT } from "../../../chart/swing-levels-store";
 import { pipSize } from "../../../state/accounts/symbols/symbol-maths";
 import { sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
-import { ORDER_DRAFT_DEFAULT } from "./order-draft-store";
 import { createOrderPrices } from "./order-prices";
 import { checkOrder } from "./order-ticket";
 import { TICKET_START } from "./ticket-forms";
-import { TRADE_LINES_DEFAULT } from "./trade-lines-store";
 
 const TICKET = {
   symbol: "EURUSD",
@@ -40,39 +38,40 @@ test.each([
 ] as const)(
   "a stop that the market has reached goes out with no order: %s",
   (_, direction, stop, stopDistance, adjust) => {
-    const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: stop, shortSl: stop };
-    const ticket = { ...TICKET, lines, terms: { ...TICKET.terms, stopDistance } };
+    const form = { ...TICKET.form, linesShown: true, longSl: stop, shortSl: stop, sl: String(stop) };
+    const ticket = { ...TICKET, form, terms: { ...TICKET.terms, stopDistance } };
     const result = sizeByRisk(direction, ticket);
     expect(result).toMatchObject({ adjust, blocked: adjust !== "none" });
     if (adjust !== "none") expect(result.lot).toBeNull();
-    const draft = { ...ORDER_DRAFT_DEFAULT, sl: String(stop) };
-    const order = checkOrder(direction === "long" ? "buy" : "sell", { ...ticket, ...CLASSIC, draft });
+    const order = checkOrder(direction === "long" ? "buy" : "sell", { ...ticket, ...CLASSIC });
     expect("fault" in order).toBe(adjust !== "none");
   },
 );
 
 test("a target within the spread would end the position with a loss, and goes out with no order", () => {
-  const buy = (tp: string) =>
-    checkOrder("buy", { ...TICKET, ...CLASSIC, lines: TRADE_LINES_DEFAULT, draft: { ...ORDER_DRAFT_DEFAULT, tp } });
+  const buy = (tp: string) => checkOrder("buy", { ...TICKET, ...CLASSIC, form: { ...TICKET.form, tp } });
   expect(buy("1.10015")).toEqual({ fault: "trade.feedbackTpSideBuy" });
   expect(buy("1.1003")).toEqual({ volume: 0.1, sl: null, tp: 1.1003 });
 });
 
 test.each(["", "0", "-2"])("a reward of %j times the risk is no target as far away as the stop", (rr) => {
-  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 1.09 };
-  const ticket = { ...TICKET, lines, form: { ...TICKET.form, rr } };
+  const form = { ...TICKET.form, rr, linesShown: true, longSl: 1.09 };
+  const ticket = { ...TICKET, form };
   for (const moveValue of [TICKET.prices.moveValue, null]) {
     const result = sizeByRisk("long", { ...ticket, prices: { ...TICKET.prices, moveValue } });
     expect(result).toMatchObject({ adjust: "noReward", blocked: true });
   }
   // Without a stop there is no target either.
-  expect(sizeByRisk("long", { ...ticket, lines: TRADE_LINES_DEFAULT })).toMatchObject({ adjust: "noSl", lot: 0.1 });
+  expect(sizeByRisk("long", { ...ticket, form: { ...form, longSl: null } })).toMatchObject({
+    adjust: "noSl",
+    lot: 0.1,
+  });
 });
 
 test("without anybody's word on the money of a move the lots come from the field, and the stop goes along", () => {
-  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 1.09 };
+  const form = { ...TICKET.form, linesShown: true, longSl: 1.09 };
   const size = (moveValue: null | undefined) =>
-    sizeByRisk("long", { ...TICKET, lines, prices: { ...TICKET.prices, moveValue } });
+    sizeByRisk("long", { ...TICKET, form, prices: { ...TICKET.prices, moveValue } });
   expect(size(null)).toMatchObject({
     adjust: "noMoveValue",
     lot: 0.1,
@@ -110,9 +109,9 @@ test.each([
 ])("the ticket takes its own first lines for %s", (symbol, quote, digits, stopDistance) => {
   const terms = { ...TICKET.terms, digits, stopDistance, pip: pipSize(symbol, digits) };
   const prices = { ...TICKET.prices, quote };
-  const lines = { ...TRADE_LINES_DEFAULT, ...firstGuideLines(quote, SWING_LEVELS_DEFAULT, terms) };
+  const form = { ...TICKET.form, ...firstGuideLines(quote, SWING_LEVELS_DEFAULT, terms) };
   for (const direction of ["long", "short"] as const)
-    expect(sizeByRisk(direction, { ...TICKET, terms, prices, lines }).blocked).toBe(false);
+    expect(sizeByRisk(direction, { ...TICKET, terms, prices, form }).blocked).toBe(false);
 });
 
 test("levels between two prices that the broker takes go out at the nearer one, in both modes", () => {
@@ -122,9 +121,8 @@ test("levels between two prices that the broker takes go out at the nearer one, 
     quote: { bid: 21_400, ask: 21_401.5 },
     moveValue: { perLot: 1, from: "broker" } as const,
   };
-  const draft = { ...ORDER_DRAFT_DEFAULT, sl: "21380.37", tp: "21440.4" };
-  const lines = { ...TRADE_LINES_DEFAULT, shown: true, longSl: 21_380.37 };
-  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, draft, lines, unlisted: false, rests: false };
+  const form = { ...TICKET.form, sl: "21380.37", tp: "21440.4", linesShown: true, longSl: 21_380.37 };
+  const ticket = { ...TICKET, symbol: "NAS100", terms, prices, form, unlisted: false, rests: false };
   expect(checkOrder("buy", { ...ticket, mode: "classic" })).toMatchObject({ sl: 21_380.25, tp: 21_440.5 });
   // Twice 21.1 above 21401.5, and no more: what is sent was sized by the stop that is sent.
   expect(checkOrder("buy", { ...ticket, mode: "risk" })).toMatchObject({ sl: 21_380.25, tp: 21_444 });

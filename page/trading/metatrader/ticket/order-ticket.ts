@@ -6,15 +6,12 @@ import type { TextValues } from "../../../texts";
 import { type RiskLotAdjust, type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
 import { type PriceGrid, type SymbolTerms, toPriceStep } from "../maths/symbol-records";
-import type { OrderDraft } from "./order-draft-store";
-import { type FormNumber, numberIn, readForm, type TicketForm } from "./ticket-forms";
-import type { TradeDirection } from "./trade-lines-store";
+import { type FormNumber, numberIn, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
 
 /** Everything that an order is made of, as it stands on the screen. */
 export interface Ticket extends RiskTicket {
   symbol: string;
   mode: TradeMode;
-  draft: OrderDraft;
   /** The account is known not to offer the symbol. */
   unlisted: boolean;
   /** The market is closed: the account would refuse each order. */
@@ -40,22 +37,18 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   if (!quote) return { fault: "trade.feedbackWaitingPrice" };
   if (ticket.rests) return { fault: "trade.marketClosed" };
   if (ticket.mode === "classic") return checkClassicOrder(side, ticket, quote);
-  if (!ticket.lines.shown) return { fault: "trade.riskShowFirst" };
+  if (!ticket.form.linesShown) return { fault: "trade.riskShowFirst" };
   const { adjust, lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
   if (blocked || !lot || lot <= 0)
     return typedFault(ticket.form, fieldBehind(adjust, ticket.form)) ?? { fault: "trade.riskCannotTrade" };
   return { volume: lot, sl: slPrice, tp: positiveOrNull(tpPrice) };
 }
 
-function checkClassicOrder(
-  side: "buy" | "sell",
-  { form, draft, terms }: Ticket,
-  quote: BidAsk,
-): CheckedOrder | OrderFault {
+function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote: BidAsk): CheckedOrder | OrderFault {
   const volume = classicLot(form, terms);
   if (volume === null) return typedFault(form, "lot") ?? { fault: null };
-  const sl = draftLevel(draft.sl, terms);
-  const tp = draftLevel(draft.tp, terms);
+  const sl = draftLevel(form.sl, terms);
+  const tp = draftLevel(form.tp, terms);
   const direction = directionOf(side);
   const fault = levelFault("sl", sl, direction, quote, terms) ?? levelFault("tp", tp, direction, quote, terms);
   return fault ? { fault } : { volume, sl, tp };
@@ -112,16 +105,16 @@ export const classicLot = (form: TicketForm, { volumeStep }: Pick<SymbolTerms, "
 
 /** What a click on this side would send, for the face of its button; null while it would send nothing. */
 export function previewOrder(side: "buy" | "sell", ticket: Ticket): { volume: number; risk: number | null } | null {
-  const { mode, form, prices, lines, draft, terms } = ticket;
+  const { mode, form, prices, terms } = ticket;
   if (!prices.quote) return null;
   if (mode === "risk") {
-    if (!lines.shown) return null;
+    if (!form.linesShown) return null;
     const { lot, blocked, actualRisk } = sizeByRisk(directionOf(side), ticket);
     return blocked || !lot ? null : { volume: lot, risk: actualRisk };
   }
   const volume = classicLot(form, terms);
   if (volume === null) return null;
-  const sl = draftLevel(draft.sl, terms);
+  const sl = draftLevel(form.sl, terms);
   const isFitting = levelFault("sl", sl, directionOf(side), prices.quote, terms) === null;
   const fill = fillPrice(directionOf(side), prices.quote);
   return { volume, risk: isFitting ? moneyAtLevel(fill, sl, volume, prices.moveValue) : null };

@@ -1,5 +1,6 @@
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { isNearer } from "../../../state/numbers";
+import { accountInTicket } from "../../../state/trade-route/open-tickets";
 import { t } from "../../../texts";
 import { formatLots } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
@@ -18,8 +19,7 @@ import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sendin
 import { commandName, sendCommand, sideName } from "../sending/send-command";
 import { quoteAsRead } from "./order-prices";
 import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
-import { accountInTicket } from "./ticket-in-use";
-import { TradeLinesStore } from "./trade-lines-store";
+import { changeTicketForm, NO_LINES } from "./ticket-forms";
 
 /** An order as it stood on the screen when it was pressed for. */
 export interface PressedOrder extends CheckedOrder {
@@ -114,7 +114,7 @@ async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder)
     },
     (sending) => placeMtOrder({ ...sending, conn, symbol, side, volume, sl, tp }),
   );
-  if (result === "done" && mode === "risk") TradeLinesStore.getState().hide(symbol);
+  if (result === "done" && mode === "risk") changeTicketForm({ panelId, symbol }, NO_LINES);
   return result === "refused" || result === "unsent";
 }
 

@@ -1,11 +1,22 @@
 import { type NumberRules, readTyped, type Typed } from "../../../ui";
 import { createPanelForms } from "../../panel-forms";
-import type { TradeDirection } from "./trade-lines-store";
 
 export type RiskAmountUnit = "percent" | "currency";
+export type TradeDirection = "long" | "short";
 
-/** What the user typed, as texts; `numberIn` reads them. */
-export interface TicketForm {
+/** What holds for the ticket's symbol alone. */
+interface SymbolForm {
+  /** Stop-loss and take-profit of a classic order: price texts, empty for none. */
+  sl: string;
+  tp: string;
+  /** The stop-losses of an order by risk, one for each side, as lines on the chart. */
+  linesShown: boolean;
+  longSl: number | null;
+  shortSl: number | null;
+}
+
+/** What the user set, by hand or on the chart. Numbers that he typed are texts; `numberIn` reads them. */
+export interface TicketForm extends SymbolForm {
   lot: string;
   riskPercent: string;
   riskAmount: string;
@@ -14,7 +25,10 @@ export interface TicketForm {
   direction: TradeDirection;
 }
 
-export const TICKET_START: TicketForm = {
+export const NO_LINES = { linesShown: false, longSl: null, shortSl: null } as const satisfies Partial<TicketForm>;
+
+const SYMBOL_START: SymbolForm = { sl: "", tp: "", ...NO_LINES };
+const PANEL_START: Omit<TicketForm, keyof SymbolForm> = {
   lot: "0.10",
   riskPercent: "1.0",
   riskAmount: "50",
@@ -22,6 +36,7 @@ export const TICKET_START: TicketForm = {
   rr: "2",
   direction: "long",
 };
+export const TICKET_START: TicketForm = { ...PANEL_START, ...SYMBOL_START };
 
 /** A sum of money has cents at the most. */
 export const FORM_RULES = {
@@ -41,8 +56,32 @@ export function numberIn(form: TicketForm, field: FormNumber): number | null {
   return typed.is === "number" && typed.value > 0 ? typed.value : null;
 }
 
-export const {
-  store: TicketFormsStore,
-  useForm: useTicketForm,
-  change: changeTicketForm,
-} = createPanelForms<TicketForm>(TICKET_START);
+const forms = createPanelForms<typeof PANEL_START & { bySymbol: ReadonlyMap<string, SymbolForm> }>({
+  ...PANEL_START,
+  bySymbol: new Map(),
+});
+export const TicketFormsStore = forms.store;
+
+/** Whose form it is: levels on one symbol are none on another. */
+export interface TicketPlace {
+  panelId: string;
+  symbol: string;
+}
+
+const formAt = ({ symbol }: TicketPlace, { bySymbol, ...ofPanel }: ReturnType<typeof forms.formOf>): TicketForm => ({
+  ...ofPanel,
+  ...(bySymbol.get(symbol) ?? SYMBOL_START),
+});
+
+export const ticketFormOf = (place: TicketPlace): TicketForm => formAt(place, forms.formOf(place.panelId));
+
+export const useTicketForm = (place: TicketPlace): TicketForm => formAt(place, forms.useForm(place.panelId));
+
+export function changeTicketForm(place: TicketPlace, patch: Partial<TicketForm>): void {
+  const { sl, tp, linesShown, longSl, shortSl, ...ofPanel } = { ...ticketFormOf(place), ...patch };
+  const bySymbol = new Map(forms.formOf(place.panelId).bySymbol);
+  forms.change(place.panelId, {
+    ...ofPanel,
+    bySymbol: bySymbol.set(place.symbol, { sl, tp, linesShown, longSl, shortSl }),
+  });
+}

@@ -4,37 +4,31 @@ import { SymbolListsStore } from "../../../state/accounts/symbols/symbol-lists";
 import { startPoll } from "../../../state/poll";
 import { marketRests, useMarketRests } from "../../../state/price-freshness/market-rests";
 import { fetchMargin } from "../../../state/prices/tick-and-margin";
-import type { TradeMode } from "../../../state/settings-store";
+import { SettingsStore } from "../../../state/settings-store";
 import { listedNames } from "../../../state/trade-route/tradability";
 import type { BrokerSymbol, Connection } from "../../../state/types";
 import { demoQuote } from "../maths/sample-bars";
 import { findSymbolRecord, symbolTerms } from "../maths/symbol-records";
 import { followPriceMove } from "./follow-price-move";
-import { OrderDraftStore, orderDraftOf } from "./order-draft-store";
 import { createOrderPrices, followOrderPrices, type OrderPricesStore } from "./order-prices";
 import type { Ticket } from "./order-ticket";
-import type { TicketForm } from "./ticket-forms";
-import { TradeLinesStore, tradeLinesOf } from "./trade-lines-store";
+import { type TicketPlace, ticketFormOf, useTicketForm } from "./ticket-forms";
 
-/** The parts of a ticket that change with what the user does; prices and lines are read from their stores. */
-export interface TicketSource {
-  mode: TradeMode;
-  symbol: string;
-  form: TicketForm;
+/** Whose ticket it is, and where its prices come from; what the user set is read from its form. */
+export interface TicketSource extends TicketPlace {
   connection: Connection | null;
   record: BrokerSymbol | null;
   prices: OrderPricesStore;
 }
 
-export function ticketOf({ connection, record, prices, ...own }: TicketSource): Ticket {
-  const { symbol } = own;
+export function ticketOf({ panelId, symbol, connection, record, prices }: TicketSource): Ticket {
   const { activeBroker, symbolsByConnection } = BrokerStore.getState();
   const listed = connection && listedNames(symbolsByConnection, connection.id)?.has(symbol.toUpperCase());
   return {
-    ...own,
+    symbol,
+    mode: SettingsStore.getState().tradeMode,
+    form: ticketFormOf({ panelId, symbol }),
     prices: prices.getState(),
-    lines: tradeLinesOf(TradeLinesStore.getState(), symbol),
-    draft: orderDraftOf(OrderDraftStore.getState(), symbol),
     terms: symbolTerms(record, symbol, connection?.id ?? null),
     unlisted: activeBroker !== null && !listed,
     rests: connection !== null && marketRests(connection.id, symbol),
@@ -45,8 +39,7 @@ export function ticketOf({ connection, record, prices, ...own }: TicketSource): 
 export function useTicket(source: TicketSource): Ticket {
   source.prices();
   useMarketRests(source.connection?.id ?? null, source.symbol);
-  TradeLinesStore((state) => tradeLinesOf(state, source.symbol));
-  OrderDraftStore((state) => orderDraftOf(state, source.symbol));
+  useTicketForm(source);
   return ticketOf(source);
 }
 

@@ -1,0 +1,21 @@
+import { useEffect } from "react";
+import { isCryptoConnectionId } from "../../../state/accounts/symbols/crypto-catalogue";
+import { useTicketInUse } from "../../../state/trade-route/open-tickets";
+import { createPanelForms } from "../../panel-forms";
+import type { TicketSource } from "./use-ticket";
+
+const sources = createPanelForms<{ source: TicketSource | null }>({ source: null });
+
+export function useForCharts(source: TicketSource): void {
+  const { panelId, symbol, connection, record, prices } = source;
+  useEffect(() => sources.change(panelId, { source }), [panelId, symbol, connection, record, prices]);
+}
+
+export const usePanelOnCharts = (symbol: string): string | null =>
+  useTicketInUse(symbol, (account) => account === null || !isCryptoConnectionId(account));
+
+/** The MetaTrader ticket whose levels the charts of a symbol show. */
+export function useTicketOnCharts(symbol: string): TicketSource | null {
+  const { source } = sources.useForm(usePanelOnCharts(symbol) ?? "");
+  return source?.symbol === symbol ? source : null;
+}
