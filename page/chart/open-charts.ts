@@ -5,6 +5,7 @@ import type { LinkGroup } from "../state/types";
 import { sendEvent } from "../state/window-events";
 import { type ChosenAccount, showInLinkGroup, showInPanel } from "../state/workspace/panel-links";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { useLastUsed } from "../state/workspace/used-panels";
 
 const MAIN_CHART = "chart-main";
 
@@ -34,6 +35,14 @@ function inUse(charts: readonly OpenChart[], used: string | null): OpenChart | u
   const seen = charts.filter((chart) => chart.isSeen());
   const find = (id: string | null) => seen.find(({ panelId }) => panelId === id);
   return find(used) ?? find(MAIN_CHART) ?? seen[0] ?? charts[0];
+}
+
+/** The chart by which a panel of the group judges the symbol: the one used last, and of another group only without any. */
+export function useChartFor(symbol: string, group: LinkGroup): string | null {
+  const charts = OpenChartsStore((state) => state.charts).filter((chart) => chart.symbol === symbol);
+  const linked = charts.filter((chart) => group !== "none" && chart.group === group);
+  const ids = (linked.length > 0 ? linked : charts).map(({ panelId }) => panelId);
+  return useLastUsed(ids.includes(MAIN_CHART) ? [MAIN_CHART, ...ids] : ids.sort());
 }
 
 export function useOpenChart(chart: OpenChart): void {

@@ -1,5 +1,7 @@
 import { shallow } from "zustand/shallow";
 import { createStore } from "../state/storage/create-store";
+import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { useChartFor } from "./open-charts";
 
 /** The last swing high and low of a symbol. The chart finds them; the order panel suggests stops by them. */
 export interface SwingLevels {
@@ -11,9 +13,10 @@ export interface SwingLevels {
 }
 
 interface SwingLevelsState {
-  /** By symbol, as the panels show it. */
-  levels: Readonly<Record<string, SwingLevels>>;
-  setLevels(symbol: string, levels: SwingLevels): void;
+  /** By the chart's panel. */
+  levels: ReadonlyMap<string, SwingLevels>;
+  /** Null once the chart shows another symbol, or none. */
+  setLevels(panelId: string, levels: SwingLevels | null): void;
 }
 
 export const SWING_LEVELS_DEFAULT: SwingLevels = Object.freeze({
@@ -24,14 +27,19 @@ export const SWING_LEVELS_DEFAULT: SwingLevels = Object.freeze({
 });
 
 export const SwingLevelsStore = createStore<SwingLevelsState>((set) => ({
-  levels: {},
+  levels: new Map(),
   // Written every few seconds by every chart: equal levels must wake nobody.
-  setLevels: (symbol, levels) =>
+  setLevels: (panelId, levels) =>
     set((state) => {
-      const last = Object.hasOwn(state.levels, symbol) ? state.levels[symbol] : undefined;
-      return last && shallow(last, levels) ? state : { levels: { ...state.levels, [symbol]: levels } };
+      if (shallow(state.levels.get(panelId) ?? null, levels)) return state;
+      const others = [...state.levels].filter(([id]) => id !== panelId);
+      return { levels: new Map(levels ? [...others, [panelId, levels]] : others) };
     }),
 }));
 
-export const swingLevelsOf = ({ levels }: Pick<SwingLevelsState, "levels">, symbol: string): SwingLevels =>
-  (Object.hasOwn(levels, symbol) && levels[symbol]) || SWING_LEVELS_DEFAULT;
+/** Those that a ticket suggests its stops by: of one chart, whatever others of the symbol show. */
+export function useSwingsFor({ panelId, symbol }: { panelId: string; symbol: string }): SwingLevels {
+  const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
+  const chart = useChartFor(symbol, group);
+  return SwingLevelsStore(({ levels }) => (chart && levels.get(chart)) || SWING_LEVELS_DEFAULT);
+}

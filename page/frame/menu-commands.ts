@@ -3,12 +3,12 @@ import { BrokerStore } from "../state/accounts/broker-store";
 import { TIMEFRAME_CODES } from "../state/prices/timeframes";
 import { AuthStore } from "../state/server/auth-store";
 import { type Density, SettingsStore, type ThemeName } from "../state/settings-store";
-import { noteTicketUsed } from "../state/trade-route/open-tickets";
 import { QuickOrderStore } from "../state/trade-route/quick-order";
 import { resolveTradeTarget } from "../state/trade-route/trade-target";
 import { sendEvent } from "../state/window-events";
 import { ChartToolsStore, type DrawingTool } from "../state/workspace/chart-tools-store";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
+import { notePanelUsed } from "../state/workspace/used-panels";
 import { WorkspaceStore } from "../state/workspace/workspace-store";
 import { t } from "../texts";
 import { OPEN_DIALOGS } from "../ui";
@@ -138,7 +138,7 @@ function quickTradeObstacle(): string | null {
   if (isTypingOrAsked()) return "trade.quickBlocked";
   if (QuickOrderStore.getState().order) return null;
   sendEvent("brantel:open-panel", { id: "trade" });
-  noteTicketUsed("trade");
+  notePanelUsed("trade");
   return "trade.quickPanelOpened";
 }
 

@@ -4,8 +4,8 @@ import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
-import { noteTicketUsed } from "../state/trade-route/open-tickets";
 import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
+import { notePanelUsed } from "../state/workspace/used-panels";
 import { useT } from "../texts";
 import { Button, EmptyState, LoadingState } from "../ui";
 import { AccountQuestion } from "./AccountQuestion";
@@ -47,7 +47,7 @@ export function TradePanel({ panelId = "trade" }: { panelId?: string }) {
   const ticket = { panelId, link, isHeld, onAskAgain };
   const onUse = () => {
     BrokerStore.getState().holdActiveBroker();
-    noteTicketUsed(panelId);
+    notePanelUsed(panelId);
   };
   return (
     <div className={styles.touched} onPointerDownCapture={onUse} onKeyDownCapture={onUse}>

@@ -109,7 +109,7 @@ test("another kind of chart keeps the bars; another symbol begins without them",
   expect(lastClose()).toBeUndefined();
   await wait(6000);
   expect(lastClose()).toBe(3000);
-  expect(SwingLevelsStore.getState().levels).toMatchObject({ EURUSD: { refPrice: 1.1 }, XAUUSD: { refPrice: 3000 } });
+  expect([...SwingLevelsStore.getState().levels]).toMatchObject([["p", { refPrice: 3000 }]]);
 });
 
 test("another kind of chart shows the bars and prices that the user looks at", async () => {

@@ -108,7 +108,7 @@ export function useChartPanel({ panelId, setTitle, ...fallback }: ChartPanelOpti
     isElsewhere: data.isElsewhere,
   });
   useCrosshairMode(refs, chartVersion);
-  useSwingLevels(refs, symbol, barsTick);
+  useSwingLevels(refs, panelId, symbol, barsTick);
   usePanelLife(refs, panelId, symbol);
   const isSeen = () => refs.containerRef.current?.isConnected === true;
   useOpenChart({ panelId, group, symbol, timeframe, isSeen, changeTimeframe });

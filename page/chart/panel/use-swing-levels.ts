@@ -6,17 +6,24 @@ import type { PanelRefs } from "./panel-refs";
 const EVERY_MS = 5000;
 
 /** Tells the order panel the last turning points of the symbol, as soon as its bars are there: it suggests stops by them. */
-export function useSwingLevels({ barsRef, dataMetaRef }: PanelRefs, symbol: string, barsTick: number): void {
+export function useSwingLevels(
+  { barsRef, dataMetaRef }: PanelRefs,
+  panelId: string,
+  symbol: string,
+  barsTick: number,
+): void {
+  const { setLevels } = SwingLevelsStore.getState();
+  useEffect(() => () => setLevels(panelId, null), [setLevels, panelId, symbol]);
   useEffect(() => {
     if (barsTick === 0) return;
     const publish = () => {
       const last = barsRef.current.at(-1);
       if (!last || dataMetaRef.current?.symbol !== symbol) return;
       const levels = findSwingLevels(barsRef.current);
-      SwingLevelsStore.getState().setLevels(symbol, { ...levels, refPrice: last.close, source: "swing" });
+      setLevels(panelId, { ...levels, refPrice: last.close, source: "swing" });
     };
     publish();
     const timer = setInterval(publish, EVERY_MS);
     return () => clearInterval(timer);
-  }, [barsRef, dataMetaRef, symbol, barsTick]);
+  }, [barsRef, dataMetaRef, setLevels, panelId, symbol, barsTick]);
 }

@@ -1,6 +1,7 @@
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingKey } from "../accounts/connection-rules";
 import { writeText } from "../storage/local-storage";
+import { forgetPanelUse } from "../workspace/used-panels";
 import { forgetTradeChoices } from "./trade-choices";
 import { TradeSourceStore } from "./trade-source-store";
 
@@ -9,6 +10,7 @@ type Forget = (panelId: string) => void;
 const forgetters = new Set<Forget>([
   forgetTradeChoices,
   forgetAccounts,
+  forgetPanelUse,
   (panelId) => TradeSourceStore.getState().clearPanel(panelId),
   (panelId) => void writeText(`cryptoTrade.markt:${panelId}`, null),
 ]);

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { createStore } from "../storage/create-store";
+import { useLastUsed } from "../workspace/used-panels";
 import { forgetWithPanel } from "./forget-panel";
 
 export interface OpenTicket {
@@ -12,16 +13,11 @@ export interface OpenTicket {
 interface Tickets {
   /** One for each panel, until that is closed: what a minimised one would order stays on the charts. */
   tickets: readonly (OpenTicket & { isShown: boolean })[];
-  /** By panel, the last one at the end. */
-  used: readonly string[];
 }
 
-const TicketsStore = createStore<Tickets>(() => ({ tickets: [], used: [] }));
+const TicketsStore = createStore<Tickets>(() => ({ tickets: [] }));
 forgetWithPanel((panelId) =>
-  TicketsStore.setState(({ tickets, used }) => ({
-    tickets: tickets.filter((one) => one.panelId !== panelId),
-    used: used.filter((id) => id !== panelId),
-  })),
+  TicketsStore.setState(({ tickets }) => ({ tickets: tickets.filter((one) => one.panelId !== panelId) })),
 );
 
 export function useOpenTicket({ panelId, symbol, account }: OpenTicket): void {
@@ -37,20 +33,14 @@ export function useOpenTicket({ panelId, symbol, account }: OpenTicket): void {
   }, [panelId, symbol, account]);
 }
 
-export const noteTicketUsed = (panelId: string): void =>
-  TicketsStore.setState((state) =>
-    state.used.at(-1) === panelId ? state : { used: [...state.used.filter((id) => id !== panelId), panelId] },
-  );
-
 /** Whose ticket a panel showed last; undefined while it has shown none. */
 export const accountInTicket = (panelId: string): string | null | undefined =>
   TicketsStore.getState().tickets.find((one) => one.panelId === panelId)?.account;
 
 /** The panel whose ticket a chart of the symbol shows and drags: of several, the one that was used last. */
-export const useTicketInUse = (symbol: string, isMeant: (account: string | null) => boolean): string | null =>
-  TicketsStore(({ tickets, used }) => {
-    const meant = tickets.filter((one) => one.symbol === symbol && isMeant(one.account));
-    const shown = meant.filter(({ isShown }) => isShown);
-    const panels = (shown.length > 0 ? shown : meant).map(({ panelId }) => panelId);
-    return used.findLast((id) => panels.includes(id)) ?? panels.at(-1) ?? null;
-  });
+export function useTicketInUse(symbol: string, isMeant: (account: string | null) => boolean): string | null {
+  const tickets = TicketsStore((state) => state.tickets);
+  const meant = tickets.filter((one) => one.symbol === symbol && isMeant(one.account));
+  const shown = meant.filter(({ isShown }) => isShown);
+  return useLastUsed((shown.length > 0 ? shown : meant).map(({ panelId }) => panelId));
+}

@@ -1,5 +1,6 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import { createPersistedStore } from "../storage/create-store";
+import { notePanelUsed } from "../workspace/used-panels";
 
 interface TradeSourceState {
   /** Panel id -> the connection whose prices the panel shows in place of the automatic source. */
@@ -26,6 +27,7 @@ export const TradeSourceStore = createPersistedStore<TradeSourceState>(
         activeTradePanelId: isName(activeTradePanelId) ? activeTradePanelId : null,
       };
     },
+    afterLoad: ({ activeTradePanelId }) => activeTradePanelId !== null && notePanelUsed(activeTradePanelId),
   },
   (set) => ({
     viewSourceOverride: {},
@@ -42,8 +44,10 @@ export const TradeSourceStore = createPersistedStore<TradeSourceState>(
         tradeHere: { ...tradeHere, [panelId]: here },
         ...(here ? { activeTradePanelId: panelId } : {}),
       })),
-    markActiveTradePanel: (panelId) =>
-      set((state) => (state.activeTradePanelId === panelId ? state : { activeTradePanelId: panelId })),
+    markActiveTradePanel: (panelId) => {
+      notePanelUsed(panelId);
+      set((state) => (state.activeTradePanelId === panelId ? state : { activeTradePanelId: panelId }));
+    },
     clearPanel: (panelId) =>
       set((state) => {
         const { viewSourceOverride, tradeHere, activeTradePanelId } = state;

@@ -1,4 +1,4 @@
-import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
+import { useSwingsFor } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import styles from "../../Ticket.module.css";
 import { LotField } from "./LotField";
@@ -19,7 +19,7 @@ export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
   const t = useT();
   const { symbol, prices } = source;
   const form = useTicketForm(source);
-  const levels = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
+  const levels = useSwingsFor(source);
   // Renders when the prices turn out to have other decimals.
   prices(() => ticketOf(source).terms.digits);
   const { terms } = ticketOf(source);

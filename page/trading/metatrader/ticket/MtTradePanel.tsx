@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef } from "react";
-import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
 import { usePanelFits } from "../../../controls/panel-fit";
 import { SymbolPicker } from "../../../controls/SymbolPicker";
 import { useNameOfAccount } from "../../../state/accounts/account-name";
@@ -17,7 +16,6 @@ import { dropFault, tellFault } from "../../commands/tell-outcome";
 import styles from "../../Ticket.module.css";
 import { TicketHeader } from "../../TicketHeader";
 import { useQuickTrades } from "../../use-quick-trades";
-import { firstGuideLines } from "../maths/stop-behind-swing";
 import { targetOf } from "../sending/command-target";
 import { ClassicForm } from "./ClassicForm";
 import { OrderButtons } from "./OrderButtons";
@@ -69,14 +67,6 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   useMoveValue(prices, connectionId, symbol, record);
 
   const change = (patch: Partial<TicketForm>) => changeTicketForm(source, patch);
-
-  const showLines = () => {
-    const { prices: now, terms } = ticketOf(source);
-    if (!now.quote) return;
-    const swings = swingLevelsOf(SwingLevelsStore.getState(), symbol);
-    const { longSl, shortSl } = firstGuideLines(now.quote, swings, terms);
-    change({ longSl, shortSl, linesShown: true });
-  };
 
   const ticketRef = useRef<HTMLDivElement>(null);
   const lostLevel = useRef<string | null>(null);
@@ -147,7 +137,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
             />
           </div>
           {isRisk ? (
-            <RiskForm source={source} onChange={change} onShowLines={showLines} />
+            <RiskForm source={source} onChange={change} />
           ) : (
             <ClassicForm source={source} onChange={change} onLost={onLost} />
           )}

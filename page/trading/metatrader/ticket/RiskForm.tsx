@@ -1,5 +1,5 @@
 import { RotateCcw, X } from "lucide-react";
-import { SwingLevelsStore, swingLevelsOf } from "../../../chart/swing-levels-store";
+import { useSwingsFor } from "../../../chart/swing-levels-store";
 import { useT } from "../../../texts";
 import {
   Button,
@@ -24,27 +24,32 @@ import { type TicketSource, ticketOf, useTicket } from "./use-ticket";
 interface RiskFormProps {
   source: TicketSource;
   onChange: (patch: Partial<TicketForm>) => void;
-  onShowLines: () => void;
 }
 
 /** Risk and reward of an order whose lot follows from its stop-loss line on the chart. */
-export function RiskForm({ source, onChange, onShowLines }: RiskFormProps) {
+export function RiskForm({ source, onChange }: RiskFormProps) {
   const t = useT();
-  const { symbol, connection, prices } = source;
+  const { connection, prices } = source;
   const form = useTicketForm(source);
   const stop = form.direction === "long" ? "longSl" : "shortSl";
   const hasStop = form[stop] !== null;
   const isUnsized = prices((state) => state.moveValue === null) && hasStop;
   const money = prices(moneySign);
   const hasPrice = prices((state) => state.quote !== null);
-  const swings = SwingLevelsStore((state) => swingLevelsOf(state, symbol));
+  const swings = useSwingsFor(source);
   const isBehindSwings = prices(
     ({ quote }) => !quote || firstGuideLines(quote, swings, ticketOf(source).terms).isBehindSwings,
   );
+  const showLines = () => {
+    const { prices: now, terms } = ticketOf(source);
+    if (!now.quote) return;
+    const { longSl, shortSl } = firstGuideLines(now.quote, swings, terms);
+    onChange({ longSl, shortSl, linesShown: true });
+  };
   if (!form.linesShown)
     return (
       <div className={styles.start}>
-        <Button fill disabled={!connection || !hasPrice} onClick={onShowLines}>
+        <Button fill disabled={!connection || !hasPrice} onClick={showLines}>
           {t("trade.risk2.showSl")}
         </Button>
         <p className={styles.hint}>{t(isBehindSwings ? "trade.risk2.showSlHint" : "trade.risk2.showSlHintAway")}</p>
