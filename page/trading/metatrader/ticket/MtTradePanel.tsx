@@ -16,7 +16,6 @@ import { dropFault, tellFault } from "../../commands/tell-outcome";
 import styles from "../../Ticket.module.css";
 import { TicketHeader } from "../../TicketHeader";
 import { useQuickTrades } from "../../use-quick-trades";
-import { targetOf } from "../sending/command-target";
 import { ClassicForm } from "./ClassicForm";
 import { OrderButtons } from "./OrderButtons";
 import type { OrderPricesStore } from "./order-prices";
@@ -24,17 +23,9 @@ import { directionOf, previewOrder } from "./order-ticket";
 import { QuoteLine } from "./QuoteLine";
 import { RiskForm } from "./RiskForm";
 import { type PressedOrder, submitMtOrder } from "./submit-order";
-import { changeTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
+import { changeTicketForm, showTicketForm, type TicketForm, useTicketForm } from "./ticket-forms";
 import { useForCharts, usePanelOnCharts } from "./ticket-on-charts";
-import {
-  type TicketSource,
-  ticketOf,
-  useMargins,
-  useMoveValue,
-  useOrderPrices,
-  useSymbolRecord,
-  useTicket,
-} from "./use-ticket";
+import { type TicketSource, useMargins, useMoveValue, useOrderPrices, useSymbolRecord, useTicket } from "./use-ticket";
 
 export interface MtTradePanelProps {
   panelId: string;
@@ -53,13 +44,14 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   const { symbol, setSymbol } = link;
   const mode = SettingsStore((state) => state.tradeMode);
   const hasActiveBroker = BrokerStore((state) => state.activeBroker !== null);
-  const { direction, linesShown } = useTicketForm({ panelId, symbol });
   const connectionId = connection?.id ?? null;
   const prices = useOrderPrices(connectionId, symbol, panelId);
   const record = useSymbolRecord(connectionId, symbol);
   const isRisk = mode === "risk";
   const hasRoom = usePanelFits();
   const source: TicketSource = { panelId, symbol, connection, record, prices };
+  const { direction, linesShown } = useTicketForm(source);
+  useEffect(() => showTicketForm({ panelId, symbol, prices }), [panelId, symbol, prices]);
   useOpenTicket({ panelId, symbol, account: connectionId });
   useForCharts(source);
   const isInUse = usePanelOnCharts(symbol) === panelId;
@@ -79,15 +71,13 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
       return;
     }
     lookAtClock();
-    const ticket = ticketOf(source);
     if (connection && lostLevel.current !== null) {
       tellFault(panelId, lostLevel.current);
       return;
     }
     if (connection && isRisk) change({ direction: directionOf(side) });
-    const conn = connection && targetOf(connection);
     const onWanted = (asked: PressedOrder) => latestSubmit.current(asked.side, { asked });
-    void submitMtOrder({ panelId, side, conn, ticket, onWanted, ...how });
+    void submitMtOrder({ side, source, onWanted, ...how });
   };
   // A question is answered by the ticket as it is then.
   const latestSubmit = useRef(submit);

@@ -32,6 +32,7 @@ import { OrderLines } from "../../chart-lines/metatrader/OrderLines";
 import { CommandsStore } from "../../commands/running-commands";
 import { TradePanel } from "../../TradePanel";
 import { OpenCommandsStore } from "../sending/open-commands";
+import { createOrderPrices } from "./order-prices";
 import { changeTicketForm, TicketFormsStore, ticketFormOf } from "./ticket-forms";
 
 const account = (id: string): Connection => ({
@@ -141,10 +142,11 @@ async function open(mode: TradeMode, panelId = "trade") {
   await settle();
   return view;
 }
-const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId, symbol });
+const prices = createOrderPrices();
+const formOf = (symbol = "EURUSD", panelId = "trade") => ticketFormOf({ panelId, symbol, prices });
 /** As they are dragged on the chart. */
 const showStops = ({ panelId = "trade", symbol = "EURUSD", longSl = 1.0952, shortSl = 1.105 } = {}) =>
-  act(() => changeTicketForm({ panelId, symbol }, { linesShown: true, longSl, shortSl }));
+  act(() => changeTicketForm({ panelId, symbol, prices }, { linesShown: true, longSl, shortSl }));
 // The last ones of the panel; the one that sends loses its word.
 const buy = () => screen.getAllByRole("button").at(-1) as HTMLButtonElement;
 const sell = () => screen.getAllByRole("button").at(-2) as HTMLButtonElement;
@@ -199,6 +201,34 @@ test("an account that has become one in yen is never traded by what a tick was w
   expect(buy().textContent).toContain("0.20 Lot · −15'000.00");
   // Nor is a risk of 50 yen called one of 50 dollars.
   screen.getByRole("radio", { name: "JPY" });
+  stop();
+});
+
+test("lots that were typed for one symbol are none of another, nor is money in yen as much in dollars", async () => {
+  const lots = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Lot-Grösse" }).value;
+  const show = (symbol: string) => act(() => SymbolGroupStore.getState().setGroupSymbol("blue", symbol));
+  await open("classic");
+  type("Lot-Grösse", "5");
+  show("GBPUSD");
+  expect(lots()).toBe("0.10");
+  type("Lot-Grösse", "0.02");
+  show("XRPUSD");
+  expect(lots()).toBe("0.02");
+  show("EURUSD");
+  expect(lots()).toBe("5");
+
+  const stop = watchCurrencies();
+  currency = "JPY";
+  act(() => SettingsStore.getState().setTradeMode("risk"));
+  await settle(2500);
+  showStops();
+  fireEvent.click(screen.getByRole("radio", { name: "JPY" }));
+  type("Risiko", "5000");
+  currency = "USD";
+  await settle(2500);
+  await price(1.1);
+  await settle(400);
+  expect(buy().textContent).toContain("0.10 Lot · −50.00");
   stop();
 });
 
@@ -684,7 +714,7 @@ test("a stop typed in pips before the first price is set as soon as there is one
   await price(1.1, { spread: 0.0002 });
   expect(formOf().sl).toBe("1.09510");
   // Dragged on the chart: taken over, and not written back in another form.
-  act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD" }, { sl: "1.09" }));
+  act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD", prices }, { sl: "1.09" }));
   await price(1.11);
   expect(formOf().sl).toBe("1.09");
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");

@@ -15,11 +15,13 @@ import {
   whileFree,
 } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
+import { targetOf } from "../sending/command-target";
 import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sending/mt-commands";
 import { commandName, sendCommand, sideName } from "../sending/send-command";
 import { quoteAsRead } from "./order-prices";
 import { type CheckedOrder, checkOrder, midOf, type Ticket } from "./order-ticket";
 import { changeTicketForm, NO_LINES } from "./ticket-forms";
+import { type TicketSource, ticketOf } from "./use-ticket";
 
 /** An order as it stood on the screen when it was pressed for. */
 export interface PressedOrder extends CheckedOrder {
@@ -31,10 +33,8 @@ export interface PressedOrder extends CheckedOrder {
 }
 
 export interface OrderPress {
-  panelId: string;
   side: "buy" | "sell";
-  conn: MtCommandTarget | null;
-  ticket: Ticket;
+  source: TicketSource;
   /** Of menu or keyboard, which repeats while it is held. */
   isShortcut?: boolean;
   /** The order that a question was about, and that the user wants all the same. */
@@ -45,9 +45,12 @@ export interface OrderPress {
 
 /** Sends the ticket's order for this side, unless one of its account and symbol is still on its way. */
 export async function submitMtOrder(press: OrderPress): Promise<void> {
-  const { panelId, side, conn, ticket, isShortcut, asked, onWanted } = press;
+  const { side, source, isShortcut, asked, onWanted } = press;
+  const { panelId, symbol } = source;
+  const conn = source.connection && targetOf(source.connection);
   if (!conn) return;
-  const place = { account: conn.connectionId, symbol: ticket.symbol };
+  const ticket = ticketOf(source);
+  const place = { account: conn.connectionId, symbol };
   const button = { ...place, side };
   const isSame = isSamePress(button);
   const isRunning = runningAt(CommandsStore.getState(), place) !== undefined;
@@ -70,7 +73,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   notePress(button);
   await whileFree(place, { action: "order", side }, async () => {
     // The lots that the question named, with the levels that the ticket shows.
-    const isRefused = await send(panelId, conn, asked ? { ...now, volume: asked.volume } : now);
+    const isRefused = await send(source, conn, asked ? { ...now, volume: asked.volume } : now);
     if (!isRefused) closeAnswered();
     else if (!isShortcut) forgetPress(button);
   });
@@ -92,7 +95,8 @@ function pressedFor(side: "buy" | "sell", ticket: Ticket): ReturnType<typeof che
 }
 
 /** Answers whether nothing came of it for certain. */
-async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
+async function send(source: TicketSource, conn: MtCommandTarget, order: PressedOrder): Promise<boolean> {
+  const { panelId } = source;
   const { account, symbol, side, volume, sl, tp, mode } = order;
   const id = newOrderCommandId();
   /** The panel may have become the ticket of another account, which this order isn't on. */
@@ -114,7 +118,7 @@ async function send(panelId: string, conn: MtCommandTarget, order: PressedOrder)
     },
     (sending) => placeMtOrder({ ...sending, conn, symbol, side, volume, sl, tp }),
   );
-  if (result === "done" && mode === "risk") changeTicketForm({ panelId, symbol }, NO_LINES);
+  if (result === "done" && mode === "risk") changeTicketForm(source, NO_LINES);
   return result === "refused" || result === "unsent";
 }
 

@@ -18,17 +18,17 @@ import { type TicketPlace, ticketFormOf, useTicketForm } from "./ticket-forms";
 export interface TicketSource extends TicketPlace {
   connection: Connection | null;
   record: BrokerSymbol | null;
-  prices: OrderPricesStore;
 }
 
-export function ticketOf({ panelId, symbol, connection, record, prices }: TicketSource): Ticket {
+export function ticketOf(source: TicketSource): Ticket {
+  const { symbol, connection, record } = source;
   const { activeBroker, symbolsByConnection } = BrokerStore.getState();
   const listed = connection && listedNames(symbolsByConnection, connection.id)?.has(symbol.toUpperCase());
   return {
     symbol,
     mode: SettingsStore.getState().tradeMode,
-    form: ticketFormOf({ panelId, symbol }),
-    prices: prices.getState(),
+    form: ticketFormOf(source),
+    prices: source.prices.getState(),
     terms: symbolTerms(record, symbol, connection?.id ?? null),
     unlisted: activeBroker !== null && !listed,
     rests: connection !== null && marketRests(connection.id, symbol),
