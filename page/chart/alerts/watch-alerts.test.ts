@@ -92,6 +92,23 @@ test("half a quote, another account and another symbol fire nothing", async () =
   expect(waiting()).toBe(1);
 });
 
+test("the difference between two accounts' prices fires nothing when the account changes", async () => {
+  const { addAlert } = AlertsStore.getState();
+  addAlert("XAUUSD", 2000, "above");
+  addAlert("XAUUSD", 2000, "below");
+  for (const [id, bid] of [
+    ["a", 1999.6],
+    ["b", 2000.6],
+    ["a", 1999.6],
+  ] as const) {
+    BrokerStore.getState().setActiveBroker(account(id));
+    BrokerStore.getState().setSymbols(names("XAUUSD"));
+    price(bid, { connection_id: id });
+  }
+  await vi.advanceTimersByTimeAsync(0);
+  expect([shown, waiting()]).toEqual([[], 2]);
+});
+
 test("the message is in the language of the moment, and asks for leave where nobody has decided", async () => {
   permission = "default";
   const { addAlert } = AlertsStore.getState();

@@ -15,20 +15,23 @@ type TakePrice = (symbol: string, bid: number, ask: number) => void;
 
 /** Tells the user when a price reaches one of his alerts. Answers how to end it. */
 export function watchPriceAlerts(): () => void {
-  const lastPrices = new Map<string, number>();
-  const take: TakePrice = (symbol, bid, ask) => {
-    // The middle of half a quote would be half the price.
-    if (!(bid > 0) || !(ask > 0)) return;
-    const price = (bid + ask) / 2;
-    const before = lastPrices.get(symbol);
-    lastPrices.set(symbol, price);
-    if (before === undefined || before === price) return;
-    const { alerts, markTriggered } = AlertsStore.getState();
-    for (const alert of crossedAlerts(alerts, symbol, before, price)) {
-      markTriggered(alert.id, price);
-      notifyOfAlert(alert, price);
-    }
-  };
+  const lastPrices = new Map<string, { account: string; price: number }>();
+  const takeFrom =
+    (account: string): TakePrice =>
+    (symbol, bid, ask) => {
+      // The middle of half a quote would be half the price.
+      if (!(bid > 0) || !(ask > 0)) return;
+      const price = (bid + ask) / 2;
+      const last = lastPrices.get(symbol);
+      lastPrices.set(symbol, { account, price });
+      // Between two accounts' prices lies a difference that no market has crossed.
+      if (last?.account !== account || last.price === price) return;
+      const { alerts, markTriggered } = AlertsStore.getState();
+      for (const alert of crossedAlerts(alerts, symbol, last.price, price)) {
+        markTriggered(alert.id, price);
+        notifyOfAlert(alert, price);
+      }
+    };
 
   let followed = "[]";
   let stops: (() => void)[] = [];
@@ -42,7 +45,9 @@ export function watchPriceAlerts(): () => void {
     if (wanted === followed) return;
     followed = wanted;
     stop();
-    stops = sources.map((source) => (isExchange(source) ? pollExchange : followAccount)(source, take));
+    stops = sources.map((source) =>
+      (isExchange(source) ? pollExchange : followAccount)(source, takeFrom(source.connectionId)),
+    );
   };
   follow();
   const leaves = [AlertsStore, BrokerStore, BrokerSymbolListsStore].map((store) => store.subscribe(follow));
