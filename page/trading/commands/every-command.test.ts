@@ -254,6 +254,18 @@ test.each<[string, Make<ExchangeCommand>]>([
   expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
 });
 
+test("a stop whose price the exchange has cut is not called undone", async () => {
+  const path = "GET /api/crypto/trade/plan-order";
+  const list = crypto.routes[path] as NonNullable<(typeof crypto.routes)[string]>;
+  crypto.routes[path] = (call) => {
+    const { body, ...answer } = list(call) as { body: { plans: { triggerPrice: number }[] } };
+    const plans = body.plans.map((plan) => ({ ...plan, triggerPrice: Math.floor(plan.triggerPrice / 10) * 10 }));
+    return { ...answer, body: { ...body, plans } };
+  };
+  await press((COMMANDS.plan["opens one at a stop"] as Make<ExchangeCommand>)(held));
+  expect([ran.length, isOpen(), told.filter(saysNo)]).toEqual([1, true, []]);
+});
+
 const MT_COMMANDS: Record<CommandAction, (sending: Sending) => Promise<MtCommandOutcome>> = {
   order: (sending) => placeMtOrder({ ...sending, symbol: "EURUSD", side: "buy", volume: 0.1 }),
   close: (sending) => closeMtPosition({ ...sending, ticket: "7" }),

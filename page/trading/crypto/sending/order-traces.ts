@@ -78,7 +78,10 @@ export async function traceOf(command: ExchangeCommand, key: string, { newStop, 
   if (kind === "leverage") return leverageTrace(request);
   if (kind === "plan") {
     if (!newStop) return "untold";
-    if ((await plansOf(exchange, symbol)).some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
+    const plans = await plansOf(exchange, symbol);
+    if (plans.some((plan) => isNewStop(plan, newStop))) return { what: "placed" };
+    // The exchange may have cut its price or size.
+    if (plans.some(({ orderId }) => newStop.before.every((old) => old.orderId !== orderId))) return "untold";
     // The price may have reached it meanwhile.
     const now = heldBeside(request, await readCryptoPositions(exchange));
     return isAsBefore(newStop.held, now, { ...request, market: "futures" }, request.executePrice);
