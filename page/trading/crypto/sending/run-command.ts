@@ -98,20 +98,19 @@ function doneText({ kind, request }: PositionPlanCommand): string {
 }
 
 /**
- * The market may take a part of an order only, or nothing, or at once a limit order that was to wait; and an exchange drops a
- * maker's order when it would have been filled. "Closed" must not be said of a position that is still there, nor "placed" of
- * what is gone.
+ * The market may take a part of an order only, or nothing, or at once a limit order that was to wait; and an exchange may
+ * take a limit order and drop it, such as a maker's that would have been filled. "Closed" must not be said of a position that
+ * is still there, nor "placed" of what is gone.
  */
 async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeOutcome): Promise<ExchangeOutcome> {
   if (outcome.result !== "done") return outcome;
   const { orderType, force } = command.request;
+  const mayWait = orderType === "limit" && force !== "post_only";
   const trace = await soonTraced(command, key);
-  if (orderType === "limit" && force !== "post_only")
-    return trace?.what === "ran"
-      ? { ...outcome, message: t("trade.ranAtOnce", { command: nameOfCommand(command) }) }
-      : outcome;
   if (trace?.what === "partly") return { result: "partly", message: partlyText(trace) };
-  if (!trace) return { ...outcome, isUnseen: true };
+  if (!trace) return mayWait ? outcome : { ...outcome, isUnseen: true };
+  if (trace.what === "ran" && mayWait)
+    return { ...outcome, message: t("trade.ranAtOnce", { command: nameOfCommand(command) }) };
   if (trace.what !== "didNotRun") return outcome;
   return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
 }

@@ -159,9 +159,9 @@ test.each([
   },
 );
 
-test("a maker's order that the exchange takes and drops at once isn't called placed", async () => {
+test.each([{ force: "post_only" }, {}])("a limit order that is dropped at once isn't called placed: %o", async (by) => {
   [status, filled] = ["canceled", 0];
-  const request = { ...ORDER, orderType: "limit", price: "100", force: "post_only" } as const;
+  const request = { ...ORDER, orderType: "limit", price: "100", ...by } as const;
   expect(await press({ kind: "order", request })).toMatchObject({ result: "refused" });
   expect(told()).toEqual([refusal("exchangeError")]);
 });
