@@ -160,7 +160,7 @@ function registerBridge(
   { bridge, startBridge, stopBridge, getKeyStatus, renewKey }: IpcServices,
   callBridge: CallBridge,
 ): void {
-  safeHandle("terminal:bridge:get-state", () => ({ state: bridge?.getState() ?? "idle", run: bridge?.getRun() }));
+  safeHandle("terminal:bridge:get-state", () => ({ state: bridge?.getState() ?? "idle", ...bridge?.getRun() }));
   safeHandle("terminal:bridge:get-status", async () => {
     return bridge?.getLastStatus() ?? (bridge?.isRunning() ? await bridge.call("status") : null);
   });

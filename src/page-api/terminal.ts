@@ -65,8 +65,8 @@ export interface TerminalApi {
     onCommand: On<T.MenuCommand>;
   };
   readonly bridge: {
-    /** `run` names the bridge program that was started last. */
-    getState(): Promise<{ state: T.BridgeLifecycleState; run?: string | undefined }>;
+    /** `run` names the bridge program that was started last; with `hasOthers` an earlier one may still be at work. */
+    getState(): Promise<{ state: T.BridgeLifecycleState; run?: string; hasOthers?: boolean }>;
     getStatus(): Promise<T.BridgeStatusSnapshot | null>;
     version(): Promise<unknown>;
     scan(): Promise<T.BridgeCallResult>;

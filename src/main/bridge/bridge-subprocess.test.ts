@@ -243,22 +243,16 @@ test("a bridge that hangs on an order is killed with the order in its pipe, and 
   expect(living()).toEqual([current()]);
 });
 
-test("the run changes with the program, unless the one before may still be at work", async () => {
-  endsOthers = false;
-  await startReady();
-  expect(manager.getRun()).toBeUndefined();
-  endsOthers = true;
-  current().exit(1);
-  await startReady();
-  const first = manager.getRun();
-  endsOthers = false;
-  current().exit(1);
-  await startReady();
-  expect(manager.getRun()).toBe(first);
-  endsOthers = true;
-  current().exit(1);
-  await startReady();
-  expect(manager.getRun()).not.toBe(first);
+test("each program is a run of its own, and tells whether an earlier one may still be at work", async () => {
+  const runs = [];
+  // On Windows the list of programs may take too long to read just after booting.
+  for (endsOthers of [false, true, false]) {
+    await startReady();
+    runs.push(manager.getRun());
+    current().exit(1);
+  }
+  expect(runs.map((run) => run?.hasOthers)).toEqual([true, false, true]);
+  expect(new Set(runs.map((run) => run?.run)).size).toBe(3);
 });
 
 test("the accounts of a bridge that ended are known, but not live", async () => {

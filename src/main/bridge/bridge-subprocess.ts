@@ -57,6 +57,13 @@ export interface BridgeManagerOptions {
   log: BridgeLog;
 }
 
+/** What was on its way to a former program, and had not been begun when that ended, will never be done. */
+export interface BridgeRun {
+  run: string;
+  /** Something of a former one may still be at work. */
+  hasOthers: boolean;
+}
+
 interface Start {
   promise: Promise<void>;
   resolve: () => void;
@@ -73,7 +80,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
   private readonly _calls: BridgeCalls;
   private readonly _reader: BridgeReader;
   private _state: BridgeLifecycleState = "idle";
-  private _run: string | undefined;
+  private _run: BridgeRun | undefined;
   private _child: BridgeChild | null = null;
   /** Children that were told to end and still live. */
   private readonly _dying = new Set<BridgeChild>();
@@ -119,11 +126,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     return this._state;
   }
 
-  /**
-   * What was on its way when this changed, and had not been begun by then, will never be done. Undefined while the bridge
-   * of an earlier terminal may still be at work.
-   */
-  getRun(): string | undefined {
+  /** The one that was started last. */
+  getRun(): BridgeRun | undefined {
     return this._run;
   }
 
@@ -240,7 +244,7 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
       this._scheduleRestart();
       return;
     }
-    if (isAlone) this._run = randomUUID();
+    this._run = { run: randomUUID(), hasOthers: !isAlone };
     this._log.log("bridge", `spawned PID=${this._child.pid}`);
     this._endWatch = askUntilReady(this._child, this._log);
     this._endReadyLimit = startLimit(READY_TIMEOUT_MS, () => this._onReadyDeadline());

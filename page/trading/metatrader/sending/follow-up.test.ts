@@ -42,6 +42,7 @@ let deals: object[];
 let results: object[];
 let relayId: string;
 let run: string;
+let hasOthers: boolean;
 
 beforeEach(async () => {
   vi.useFakeTimers();
@@ -49,6 +50,7 @@ beforeEach(async () => {
   results = [];
   relayId = "r1";
   run = "first";
+  hasOthers = false;
   localStorage.clear();
   page = await loadPage();
 });
@@ -64,7 +66,7 @@ const host = (): Parameters<typeof installHost>[0] => ({
   },
   bridge: {
     onPositions: pushes.on,
-    getState: async () => ({ state: "running", run }),
+    getState: async () => ({ state: "running", run, hasOthers }),
     trade: async () => answer,
     historyDeals: async () => ({ ok: true, result: { deals } }),
   },
@@ -136,6 +138,19 @@ test("it was not carried out once the next bridge lists neither position nor dea
   await listAgain();
   expect(asks()).toBe(true);
   deals = [];
+  await listAgain();
+  expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
+});
+
+test("what a bridge that may have outlived its terminal could still do isn't called undone until one runs alone", async () => {
+  answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+  hasOthers = true;
+  await send();
+  run = "next";
+  await listAgain();
+  expect(asks()).toBe(true);
+  run = "alone";
+  hasOthers = false;
   await listAgain();
   expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
 });

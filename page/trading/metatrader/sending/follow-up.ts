@@ -91,12 +91,12 @@ async function listedResult(id: string): Promise<BridgeCommandResult> {
 
 /** What it had in hand went with it. As long as it lives, it may still carry the command out. */
 async function isBridgeReplaced({ bridgeRun }: OpenCommand): Promise<boolean> {
-  const run = await currentBridgeRun();
-  return bridgeRun !== undefined && run !== undefined && run !== bridgeRun;
+  const { run, hasOthers } = await currentBridge();
+  return bridgeRun !== undefined && run !== undefined && run !== bridgeRun && !hasOthers;
 }
 
-export const currentBridgeRun = async (): Promise<string | undefined> =>
-  (await window.terminal?.bridge?.getState?.().catch(() => undefined))?.run;
+export const currentBridge = async (): Promise<{ run?: string; hasOthers?: boolean }> =>
+  (await window.terminal?.bridge?.getState?.().catch(() => undefined)) ?? {};
 
 /** An order that was filled and closed again at once has left no position, and other orders may hide what a part took. */
 async function isMissingInDeals({ sent, at }: OpenCommand): Promise<boolean> {

@@ -7,7 +7,7 @@ import { formatLots, toast } from "../../../ui";
 import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { type Learned, placeOf, placesInTheWay, type SentCommand } from "./command-traces";
-import { currentBridgeRun, followUp } from "./follow-up";
+import { currentBridge, followUp } from "./follow-up";
 import { type MtCommandOutcome, type Sending, unheardOutcome } from "./mt-commands";
 import {
   changeCommand,
@@ -45,7 +45,7 @@ export async function sendCommand(
   const accountName = nameOfAccount(account, account);
   noteCommand(id, { sent: command, name, accountName, panelId });
   // Asked before the command leaves: the host answers in this order.
-  void currentBridgeRun().then((bridgeRun) => changeCommand(id, { bridgeRun }));
+  void currentBridge().then(({ run }) => changeCommand(id, { bridgeRun: run }));
   onTheirWay.add(id);
   const outcome = await send({ commandId: id, onTaken: (relayId) => changeCommand(id, { relayId }) }).finally(() =>
     onTheirWay.delete(id),
