@@ -40,7 +40,7 @@ test("signed in, the page has its accounts and prices, also after the bridge die
   await expect.poll(() => heard(page)).toEqual(expect.arrayContaining(["account", "positions", "tick"]));
 
   await shell.clickMenu("auth.logout");
-  await page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
+  await page.getByRole("main").getByRole("button", { name: "Jetzt anmelden" }).waitFor();
   expect(programs).toEqual([]);
   expect(world.bridges.mostAtOnce).toBe(1);
   expect(existsSync(keyFile)).toBe(false);
@@ -62,7 +62,7 @@ test("started before the network is there, a terminal that knows no last user op
   await terminal.leaveInStorage("terminal.storage-owner", null);
   terminal.world.server.fail("/api/bridge/status", { drop: true });
   await terminal.restart();
-  await terminal.page.getByRole("main").getByRole("button", { name: "Anmelden" }).waitFor();
+  await terminal.page.getByRole("main").getByRole("button", { name: "Jetzt anmelden" }).waitFor();
   await terminal.page.getByText("Server nicht erreichbar, wird weiter versucht.").waitFor();
   terminal.world.server.mend();
   await terminal.passTime(STATUS_POLL);
@@ -72,7 +72,7 @@ test("started before the network is there, a terminal that knows no last user op
 test("the way to Google, which refuses programs' windows, ends at a password; a captcha may lead where it likes", async () => {
   const { page, shell, world } = await launch({ signedIn: false });
   const opened = page.context().waitForEvent("page");
-  await page.getByRole("main").getByRole("button", { name: "Anmelden" }).click();
+  await page.getByRole("main").getByRole("button", { name: "Jetzt anmelden" }).click();
   const signInPage = await opened;
 
   world.server.fail("/captcha", { status: 302, headers: { Location: "https://okx.test/captcha" } });
@@ -100,9 +100,17 @@ test("behind a proxy that asks who is there, the terminal asks its user, once fo
     await box.keyboard.press("Enter").catch(() => {});
   };
 
-  const first = page.context().waitForEvent("page");
+  const mistaken = page.context().waitForEvent("page");
   world.proxy.user = "trader:right";
   status().catch(() => {});
+  // The click takes the box away with it.
+  await (await mistaken)
+    .getByRole("button", { name: "Abbrechen" })
+    .click()
+    .catch(() => {});
+  const first = page.context().waitForEvent("page");
+  await page.getByRole("contentinfo").getByText("Am Proxy nicht angemeldet").waitFor();
+  await page.getByRole("contentinfo").getByRole("button", { name: "Jetzt anmelden" }).click();
   const second = first.then(() => page.context().waitForEvent("page"));
   await enter(await first, "wrong");
   await (await second).getByText("stimmt nicht").waitFor();

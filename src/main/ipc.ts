@@ -19,6 +19,7 @@ import { apiFetch } from "./server/api-bridge";
 import type { LoginWindowResult, LogoutResult } from "./server/auth-window";
 import type { MarketStreams } from "./server/market-stream";
 import type { PositionsStroeme } from "./server/positions-strom";
+import { askAgain } from "./server/proxy-login";
 import { statusPoller } from "./server/status-poller";
 import { bridgeUpdater } from "./updates/bridge-updater";
 import { terminalUpdater } from "./updates/updater";
@@ -108,7 +109,10 @@ function registerShell({ safeHandle }: Registry, { bridge, cryptoStrom, marketSt
   safeHandle("terminal:autostart:get", autostart.isEnabled);
   safeHandle("terminal:autostart:set", (on) => typeof on === "boolean" && autostart.setEnabled(on));
   safeHandle("terminal:status:get", () => statusPoller.getLast());
-  safeHandle("terminal:status:refresh", () => statusPoller.refresh());
+  safeHandle("terminal:status:refresh", () => {
+    askAgain();
+    return statusPoller.refresh();
+  });
   safeHandle("terminal:updater:get", () => terminalUpdater.getStatus());
   safeHandle("terminal:updater:check", () => terminalUpdater.checkNow());
   safeHandle("terminal:updater:install", () => terminalUpdater.install());

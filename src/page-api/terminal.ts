@@ -42,6 +42,7 @@ export interface TerminalApi {
   readonly autostart: { get(): Promise<boolean>; set(on: boolean): Promise<boolean> };
   readonly status: {
     get(): Promise<T.ServerBridgeStatus>;
+    /** For the user: a proxy that he has turned down may ask him again. */
     refresh(): Promise<T.ServerBridgeStatus>;
     onUpdate: On<T.ServerBridgeStatus>;
   };

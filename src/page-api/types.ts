@@ -116,6 +116,8 @@ export interface ServerBridgeStatus {
   connections: ServerBridgeConnection[];
   fetchedAt: number | null;
   message: string | null;
+  /** A proxy lets nothing through before its user signs in there, and he has said no. */
+  isTurnedAway?: boolean;
 }
 
 export interface TerminalUpdateStatus {

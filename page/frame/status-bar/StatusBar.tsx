@@ -9,7 +9,7 @@ import { useServerStatus } from "../../state/server/use-server-status";
 import { useAppVersion, useHostValue } from "../../state/use-host-value";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
 import { useT } from "../../texts";
-import { classes, Dot } from "../../ui";
+import { Button, classes, Dot } from "../../ui";
 import { SignInComputer } from "../SignInComputer";
 import { AccountFigures } from "./AccountFigures";
 import { BrokerSwitcher } from "./BrokerSwitcher";
@@ -55,7 +55,12 @@ export function StatusBar() {
       ) : (
         <span className={styles.state}>
           <Dot tone={statusTone(state)} />
-          {t(`status.${state}`)}
+          {t(status?.isTurnedAway ? "status.proxy" : `status.${state}`)}
+          {status?.isTurnedAway && (
+            <Button size="small" onClick={() => void window.terminal?.status.refresh()}>
+              {t("auth.loginButton")}
+            </Button>
+          )}
         </span>
       )}
       {state !== "connected" && !isKeptOut(reason) && <KeyProblem status={keyStatus} />}

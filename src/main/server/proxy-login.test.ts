@@ -1,8 +1,9 @@
 import { EventEmitter } from "node:events";
 import type { App, AuthInfo } from "electron";
 import { expect, test, vi } from "vitest";
+import { steadyNow } from "../../page-api/steady-clock";
 import type { ProxyUser } from "../desktop/proxy-box";
-import { answerProxies, proxyLogin } from "./proxy-login";
+import { answerProxies, askAgain, hasProxyTurnedAway, proxyLogin } from "./proxy-login";
 
 const PROXY = { isProxy: true, host: "proxy.test", port: 8080 } as AuthInfo;
 const USER = { name: "trader", password: "secret" };
@@ -25,11 +26,15 @@ test("who declined isn't asked again before he opens a window, and one answer se
   await proxyLogin(ask)(PROXY, answer);
   expect(answer).toHaveBeenCalledExactlyOnceWith();
   expect(ask).toHaveBeenCalledOnce();
+  expect([hasProxyTurnedAway(0), hasProxyTurnedAway(steadyNow() + 1)]).toEqual([true, false]);
+  askAgain();
+  await login({});
+  expect(ask).toHaveBeenCalledTimes(2);
 
   ask.mockResolvedValue(USER);
   const answers = await Promise.all([login({ isRequestForNavigation: true }), login({}), login({})]);
   expect(answers.map(({ given }) => given)).toEqual(answers.map(() => ["trader", "secret"]));
-  expect(ask).toHaveBeenCalledTimes(2);
+  expect(ask).toHaveBeenCalledTimes(3);
 
   // Refused by the proxy: the same answer would go round for ever.
   await login({ firstAuthAttempt: false });

@@ -1,4 +1,5 @@
 import { type App, type AuthInfo, app } from "electron";
+import { steadyNow } from "../../page-api/steady-clock";
 import { askProxyUser, type ProxyUser } from "../desktop/proxy-box";
 
 type Answer = (name: string, password: string) => void;
@@ -13,6 +14,15 @@ interface Proxy {
 
 /** By their addresses: the office's password is not for the proxy of a hotel. */
 const proxies = new Map<string, Proxy>();
+let lastTurnedAway = Number.NEGATIVE_INFINITY;
+
+/** Whether a proxy has let something through no more since then, because its user said no. */
+export const hasProxyTurnedAway = (since: number): boolean => lastTurnedAway >= since;
+
+/** For a user who wants to be asked after all. */
+export function askAgain(): void {
+  for (const proxy of proxies.values()) proxy.isDeclined = false;
+}
 
 /**
  * Answers the proxy for one request, or for requests that come one after the other. Asked again, it knows that the
@@ -44,6 +54,7 @@ async function userOf(info: AuthInfo, refused: ProxyUser | null, ask: typeof ask
     if (!proxy.isDeclined) proxy.question ??= askOnce(proxy, () => ask(info.host, proxy.user !== null));
     await proxy.question;
   }
+  if (!proxy.user) lastTurnedAway = steadyNow();
   return proxy.user;
 }
 

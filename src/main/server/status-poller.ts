@@ -1,6 +1,8 @@
+import { steadyNow } from "../../page-api/steady-clock";
 import type { ServerBridgeConnection, ServerBridgeStatus } from "../../page-api/types";
 import { APP_URL, BRIDGE_STATUS_PATH, STATUSBAR_POLL_INTERVAL_MS } from "../config";
 import { exchange, type SendRequest } from "./http-exchange";
+import { hasProxyTurnedAway } from "./proxy-login";
 
 type Listener = (status: ServerBridgeStatus) => void;
 
@@ -24,7 +26,10 @@ export class StatusPoller {
   }
 
   async refresh(): Promise<ServerBridgeStatus> {
-    const status = await this._ask();
+    const since = steadyNow();
+    const answer = await this._ask();
+    const isTurnedAway = answer.state === "error" && hasProxyTurnedAway(since);
+    const status = isTurnedAway ? { ...answer, isTurnedAway } : answer;
     this._last = status;
     for (const listener of [...this._listeners]) {
       try {
