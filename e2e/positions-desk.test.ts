@@ -2,7 +2,6 @@ import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { formatGrouped } from "../page/ui/format";
 import { launch } from "./harness";
-import { openTicket, REMOTE } from "./order-ticket";
 
 const DAY = 86_400_000;
 const DOLLARS = { id: "mt5-1", name: "Nordwind Markets" };
@@ -200,22 +199,23 @@ test("a narrow list still says what each position brings, and keeps its other bu
 
 test("a list that slides when its last position goes takes no press for a moment", async () => {
   const terminal = await launch();
-  const { page, world } = terminal;
-  await openTicket(terminal, DOLLARS);
-  const { accounts } = world;
-  const bought = { connection_id: DOLLARS.id, action: "buy", symbol: "GBPUSD", volume: 0.1 } as const;
-  for (let count = 1; count <= 12; count++) accounts.trade({ ...bought, command_id: `${count}` });
-  const rows = page.getByRole("row").filter({ hasText: /(BUY|SELL)/ });
-  await expect.poll(() => rows.count()).toBeGreaterThan(12);
+  const { page, shell, world } = terminal;
+  await terminal.usable();
+  await page.getByText("Frei", { exact: true }).click();
+  await shell.clickMenu("panels.togglePositions");
+  const list = page.getByRole("region", { name: "Positionen" });
+  await list.evaluate((frame: HTMLElement) => Object.assign(frame.style, { width: "800px", height: "300px" }));
+  await list.getByRole("button", { name: "Warum?" }).first().waitFor();
+  const rows = list.getByRole("row").filter({ hasText: /(LONG|SHORT) \d+x/ });
+  await expect.poll(() => rows.count()).toBe(3);
 
   // What lies under a pointer that doesn't move, and whether it takes a press.
   const seen = await rows.last().evaluateHandle((row) => {
-    const scroller = row.closest("table")?.parentElement as HTMLElement;
-    scroller.scrollTop = scroller.scrollHeight;
-    const { right, top, height } = (row.lastElementChild as Element).getBoundingClientRect();
+    for (let place = row.parentElement; place; place = place.parentElement) place.scrollTop = place.scrollHeight;
+    const { right, top, height } = (row.querySelector("[data-money]") as Element).getBoundingClientRect();
     const found: { row?: string | null | undefined; isLocked?: boolean | undefined }[] = [];
     const look = () => {
-      const button = document.elementFromPoint(right - 20, top + height / 2)?.closest("button");
+      const button = document.elementFromPoint(right - 5, top + height / 2)?.closest("button");
       found.push({ row: button?.closest("tr")?.textContent, isLocked: button?.disabled });
       requestAnimationFrame(look);
     };
@@ -223,12 +223,12 @@ test("a list that slides when its last position goes takes no press for a moment
     return found;
   });
   const newest = () => seen.evaluate((found) => found.at(-1));
-  await expect.poll(newest).toEqual({ row: expect.stringMatching(/^EURUSDSELL/), isLocked: false });
-  const sale = accounts.positions(REMOTE.id).find(({ type }) => type === "sell");
-  accounts.trade({ connection_id: REMOTE.id, action: "close", ticket: String(sale?.ticket), command_id: "last" });
-  await expect.poll(newest).toEqual({ row: expect.stringMatching(/^XAUUSDBUY/), isLocked: false });
+  await expect.poll(newest).toEqual({ row: expect.stringMatching(/^SOLUSDT/), isLocked: false });
+  const close = { market: "futures", symbol: "SOLUSDT", side: "long", action: "close", orderType: "market", size: "7" };
+  world.server.crypto.account("bitget").order({ ...close, leverage_acknowledged: true }, "last");
+  await expect.poll(newest).toEqual({ row: expect.stringMatching(/^ETHUSDT/), isLocked: false });
   const wasLocked = await seen.evaluate((found) =>
-    found.some(({ row, isLocked }) => row?.startsWith("XAU") && isLocked),
+    found.some(({ row, isLocked }) => row?.startsWith("ETH") && isLocked),
   );
   expect(wasLocked).toBe(true);
 });

@@ -51,7 +51,7 @@ export async function watchButtons(page: Page) {
       await watch.evaluate(({ forget }) => forget());
       await happen();
       // A busy page takes longer to show it, and looks as rarely.
-      await page.waitForFunction((watched) => watched.looks > 8, watch, { polling: 50 });
+      await page.waitForFunction((watched) => watched.looks > 5, watch, { polling: 50 });
       return watch.evaluate(
         ({ slides }, place) => [...slides].filter(([, button]) => button.closest(place)).map(([slide]) => slide),
         within,

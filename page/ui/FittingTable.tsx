@@ -7,12 +7,10 @@ import { Table, type TableProps } from "./Table";
 export interface FittingTableProps<R> extends TableProps<R> {
   /** The columns that can be missed first in a narrow place come first. */
   spared: readonly string[];
-  /** As high as its rows, for a place that scrolls itself. */
-  isInFlow?: boolean;
 }
 
 /** A table that never scrolls sideways: a narrow place gets smaller text, then fewer columns. */
-export function FittingTable<R>({ columns, spared, isInFlow = false, className, ...table }: FittingTableProps<R>) {
+export function FittingTable<R>({ columns, spared, className, ...table }: FittingTableProps<R>) {
   const [place, room] = useRoom();
   const shown = useMemo(() => {
     const text = textSizeIn(room);
@@ -20,13 +18,13 @@ export function FittingTable<R>({ columns, spared, isInFlow = false, className, 
     return fittingColumns(sized, room.width, spared);
   }, [columns, spared, room]);
   return (
-    <div ref={place} className={classes(!isInFlow && styles.filled)}>
+    <div ref={place} className={classes(!table.isInFlow && styles.filled)}>
       <Table
         {...table}
         columns={shown}
         isTight={isCompactIn(room)}
         hasSmallText={isCompactIn(room)}
-        className={classes(styles.table, isInFlow && styles.inFlow, className)}
+        className={classes(styles.table, className)}
       />
     </div>
   );

@@ -19,13 +19,15 @@ export interface TableProps<R> extends CursorProps<R> {
   rowClass?: (row: R) => string | undefined;
   /** A further line under a row, as high as it needs. Rows render again when the function changes. */
   detail?: (row: R) => ReactNode;
+  /** As high as its rows, for a place that scrolls itself. */
+  isInFlow?: boolean;
   /** Its columns stand closer together. */
   isTight?: boolean;
   hasSmallText?: boolean;
   className?: string | undefined;
 }
 
-/** Fills its place and scrolls; of a long list only the visible rows exist. */
+/** Fills its place and scrolls, unless the place does; of a long list only the visible rows exist. */
 export function Table<R>(props: TableProps<R>) {
   const { label, columns, rows, rowKey, empty, selected, onSelect, onActivate, rowMenu, rowClass, detail } = props;
   const id = useId();
@@ -34,11 +36,8 @@ export function Table<R>(props: TableProps<R>) {
   const [widths, setWidths] = useState<Record<string, number>>({});
   const sorted = useMemo(() => sortRows(rows, columns, sort), [rows, columns, sort]);
 
-  const { first, count, before, after, rowHeight, head, measure, scrollTo } = useShownRows(sorted, rowKey, scroller);
-  const { cursor, at, setCursor, onKeyDown } = useRowCursor(sorted, props, {
-    scrollTo,
-    rowsInView: () => Math.floor((scroller.current?.clientHeight ?? 0) / rowHeight),
-  });
+  const { first, count, before, after, head, measure, ...view } = useShownRows(sorted, rowKey, scroller);
+  const { cursor, at, setCursor, onKeyDown } = useRowCursor(sorted, props, view);
 
   // Rows keep their handlers, so that a change of one row renders that row alone.
   const handlers = useRef({ onSelect, onActivate });
@@ -60,7 +59,7 @@ export function Table<R>(props: TableProps<R>) {
     <div
       ref={scroller}
       className={classes(
-        styles.scroller,
+        !props.isInFlow && styles.scroller,
         props.isTight && styles.tight,
         props.hasSmallText && styles.small,
         props.className,

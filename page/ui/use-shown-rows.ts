@@ -1,5 +1,5 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 /** Up to this many rows are simply all there. */
 const FEW = 60;
@@ -8,13 +8,20 @@ const FEW = 60;
 export function useShownRows<R>(
   rows: readonly R[],
   rowKey: (row: R) => string,
-  scroller: RefObject<HTMLDivElement | null>,
+  table: RefObject<HTMLDivElement | null>,
 ) {
   const [rowHeight, setRowHeight] = useState(24);
+  /** What else a place holds above the table that scrolls with it. */
+  const [above, setAbove] = useState(0);
   const many = rows.length > FEW;
+  useLayoutEffect(() => {
+    const scroller = many && scrollerOf(table.current);
+    if (scroller) setAbove(Math.round(topOf(table.current) - topOf(scroller) + scroller.scrollTop));
+  });
   const virtual = useVirtualizer({
     count: many ? rows.length : 0,
-    getScrollElement: () => scroller.current,
+    getScrollElement: () => scrollerOf(table.current),
+    scrollMargin: above,
     estimateSize: () => rowHeight,
     getItemKey: (index) => rowKey(rows[index] as R),
     overscan: 6,
@@ -37,16 +44,26 @@ export function useShownRows<R>(
   return {
     first: many ? (visible[0]?.index ?? 0) : 0,
     count: many ? visible.length : rows.length,
-    before: visible[0]?.start ?? 0,
-    after: many ? virtual.getTotalSize() - (visible.at(-1)?.end ?? 0) : 0,
+    before: Math.max(0, (visible[0]?.start ?? 0) - above),
+    after: many ? virtual.getTotalSize() + above - (visible.at(-1)?.end ?? 0) : 0,
     rowHeight,
     /** Goes to the table's head. */
     head,
     /** For rows that differ in height; none while all of them exist. */
     measure: many ? virtual.measureElement : undefined,
+    rowsInView: () => Math.floor((scrollerOf(table.current)?.clientHeight ?? 0) / rowHeight),
     scrollTo(index: number) {
       if (many) virtual.scrollToIndex(index);
-      else scroller.current?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: "nearest" });
+      else table.current?.querySelector(`[data-index="${index}"]`)?.scrollIntoView({ block: "nearest" });
     },
   };
+}
+
+const topOf = (element: Element | null) => element?.getBoundingClientRect().top ?? 0;
+
+/** The table itself, or the place in whose flow it stands. */
+function scrollerOf(table: HTMLElement | null): HTMLElement | null {
+  let element = table;
+  while (element && getComputedStyle(element).overflowY !== "auto") element = element.parentElement;
+  return element;
 }

@@ -43,10 +43,11 @@ export function MtPositionsTable({ lines, silent, desk }: MtPositionsTableProps)
     return silent.has(line.connectionId) ? styles.old : undefined;
   };
   return (
-    <div ref={place} className={styles.place}>
+    <div ref={place}>
       <Table
         label={t("menu.viewPanelPositions")}
         className={styles.table}
+        isInFlow
         isTight
         hasSmallText={isCompactIn(room)}
         columns={columns}

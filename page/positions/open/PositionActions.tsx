@@ -10,7 +10,7 @@ import { useT } from "../../texts";
 import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
 import { knownSymbolRecord, symbolTerms } from "../../trading/metatrader/maths/symbol-records";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
-import { Button, classes, NumberField, numberText } from "../../ui";
+import { Button, classes, MONEY, NumberField, numberText } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
@@ -54,6 +54,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
   const isRelayed = !isLocalOrCrypto(connection);
   // In a narrow row the tooltip alone says it.
   const cloud = isRelayed && !isCompact && <Cloud />;
+  const lacksCloud = !isRelayed && !isCompact && styles.cloudless;
   const isLockedFor = (action: CommandAction) => ticket === null || isInTheWay(running, action) || hasMoved || isBlind;
   const name = [symbol, type?.toUpperCase(), accountName].filter(Boolean).join(" · ");
   const hasPrices = openPrice !== null && currentPrice !== null;
@@ -76,9 +77,11 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
     <Button
       ref={halfButton}
       size="small"
+      className={classes(lacksCloud)}
       title={modifyTip("positions.tipPartial")}
       disabled={isLockedFor("part") || isOutdated || !volume || volume <= 0}
       onClick={onPress(() => desk.edit(key))}
+      {...MONEY}
     >
       {cloud}½
     </Button>
@@ -90,6 +93,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
         title={modifyTip("positions.tipBreakeven")}
         disabled={isLockedFor("modify") || !hasPrices}
         onClick={onPress(() => desk.breakEven(row))}
+        {...MONEY}
       >
         BE
       </Button>
@@ -98,6 +102,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
         title={modifyTip("positions.tipSlPlus")}
         disabled={isLockedFor("modify") || !hasPrices}
         onClick={onPress(() => desk.secureProfit(row))}
+        {...MONEY}
       >
         SL+
       </Button>
@@ -118,7 +123,7 @@ export function PositionActions({ row, desk, hasMoved, isCompact, isTiny, isBlin
       <Button
         size="small"
         variant="danger"
-        className={styles.close}
+        className={classes(styles.close, lacksCloud)}
         title={`${name}: ${tip("positions.closeViaServerHint", "positions.tipClose")}`}
         aria-label={t("positions.close")}
         disabled={isLockedFor("close")}

@@ -81,7 +81,7 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
         {positions.length > 0 && (
           <Table
             label={label}
-            className={styles.table}
+            isInFlow
             isTight
             hasSmallText={isCompactIn(room)}
             columns={columns}

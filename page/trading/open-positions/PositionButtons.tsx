@@ -5,7 +5,7 @@ import { usePanelFits } from "../../controls/panel-fit";
 import { openNote } from "../../state/notes/note-desk";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Button, IconButton } from "../../ui";
+import { Button, IconButton, MONEY } from "../../ui";
 import { PositionStops } from "../chart-trading/PositionStops";
 import { CommandsStore, isInTheWay, runningAt } from "../commands/running-commands";
 import { accountOf } from "../crypto/sending/exchange-commands";
@@ -56,7 +56,13 @@ export function PositionButtons({ panelId, exchange, position, isLocked, isTiny,
       ) : (
         note
       )}
-      <Button size="small" title={tip("positions.kryptoHalbTitel")} disabled={isOff} onClick={() => onAsk(0.5)}>
+      <Button
+        size="small"
+        title={tip("positions.kryptoHalbTitel")}
+        disabled={isOff}
+        onClick={() => onAsk(0.5)}
+        {...MONEY}
+      >
         ½
       </Button>
       <Button
