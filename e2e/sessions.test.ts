@@ -4,16 +4,7 @@ import { LOCAL, openTicket } from "./order-ticket";
 import { signIn } from "./sign-in";
 
 const STATUS_POLL = 5_000;
-/** Whatever a start asks the server for. */
-const ROUTES = [
-  "/api/auth/session",
-  "/api/bridge/data",
-  "/api/bridge/keys/issue",
-  "/api/bridge/status",
-  "/api/crypto/connections",
-  "/api/market/ereignisse",
-  "/api/workspaces",
-];
+const FIREWALL = { status: 403, body: "<!doctype html><title>Access denied</title>" };
 const ANNA = "anna@kestrova.test";
 
 test("two users in turn at one running program: the second finds nothing of the first", async () => {
@@ -74,12 +65,13 @@ test("two users in turn at one running program: the second finds nothing of the 
 
 test.each([
   ["answers 503", { status: 503 }],
+  ["is hidden by a company's firewall", FIREWALL],
   ["drops every connection", { drop: true }],
   ["takes every question and answers none", { hang: true }],
 ])("started while the server %s, the terminal shows its last user's and trades his local account", async (_, fault) => {
   const terminal = await launch();
   await terminal.page.getByRole("tab").first().waitFor();
-  for (const route of ROUTES) terminal.world.server.fail(route, fault);
+  terminal.world.server.fail("*", fault);
   await terminal.restart();
   const { page } = terminal;
   await page.getByText("Verbindungs-Server nicht erreichbar").waitFor();
@@ -93,6 +85,26 @@ test.each([
   await terminal.passTime(STATUS_POLL);
   await page.getByText("Verbunden", { exact: true }).first().waitFor();
   expect(await page.getByRole("tab").count()).toBeGreaterThan(0);
+});
+
+test("a company's firewall signs nobody out: no panel says so, whatever it asks the server for", async () => {
+  const terminal = await launch();
+  const { page, shell, world } = terminal;
+  await page.getByRole("tab").first().waitFor();
+  world.server.fail("*", FIREWALL);
+  await terminal.passTime(STATUS_POLL);
+  await page.getByText("Verbindungs-Server nicht erreichbar").waitFor();
+  const told = [await page.getByRole("contentinfo").innerText()];
+  const items = (await shell.menu())
+    .flatMap((menu) => menu.items ?? [])
+    .flatMap((item) => [item, ...(item.items ?? [])]);
+  const panels = items.map(({ id }) => id).filter((id) => id.startsWith("panels.toggle"));
+  // At the second look each has its answers.
+  for (const panel of [...panels, ...panels]) {
+    await shell.clickMenu(panel);
+    told.push(...(await page.locator("[role=tabpanel]:visible").allInnerTexts()));
+  }
+  expect(told.filter((text) => /anmelde|einlogge/i.test(text))).toEqual([]);
 });
 
 test("a user whose session has run out reads it below, and goes on where he was once he is signed in again", async () => {

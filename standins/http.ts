@@ -23,7 +23,7 @@ export interface Fault extends Answer {
   times?: number;
 }
 
-/** Faults by route: "/api/alerts" for every method, "PUT /api/alerts" for one. */
+/** Faults by route: "/api/alerts" for every method, "PUT /api/alerts" for one, "*" for all that have none of their own. */
 export class Faults {
   private readonly faults = new Map<string, Fault>();
 
@@ -38,7 +38,7 @@ export class Faults {
   }
 
   take(method: string, path: string): Fault | undefined {
-    const key = [`${method} ${path}`, path].find((route) => this.faults.has(route));
+    const key = [`${method} ${path}`, path, "*"].find((route) => this.faults.has(route));
     const fault = key === undefined ? undefined : this.faults.get(key);
     if (key !== undefined && fault?.times !== undefined && --fault.times <= 0) this.faults.delete(key);
     return fault;

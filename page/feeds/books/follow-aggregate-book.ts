@@ -1,8 +1,8 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { worldTime } from "../../state/foreign-clock";
 import { isPositive } from "../../state/numbers";
 import { startPoll } from "../../state/poll";
-import type { ApiError } from "../../state/server/api-client";
 import { marketHistoryApi } from "../../state/server/market-history-routes";
 import { steadyNow } from "../../state/steady-clock";
 import { historySymbolCandidates } from "../catalogue";
@@ -65,7 +65,7 @@ async function readLive(symbol: string, signal: AbortSignal): Promise<Reading | 
     const answer = await marketHistoryApi.gesamtbuchLive(symbol, signal);
     return isRecord(answer) && answer.ok === true ? bookOf(answer, GESAMTBUCH_LIVE_MAX_AGE_MS) : "elsewhere";
   } catch (error) {
-    const action = gesamtbuchStatusAction((error as ApiError).status);
+    const action = gesamtbuchStatusAction(refusalOf(error)?.status ?? 0);
     if (action === "aus") return OFF;
     return action === "ignorieren" ? null : "elsewhere";
   }
@@ -87,7 +87,7 @@ function minuteReader(symbol: string, signal: AbortSignal): () => Promise<Readin
       const frame = answer?.frames?.at(-1);
       return frame ? bookOf({ ...frame }, BOOK_FRAME_MAX_AGE_MS) : null;
     } catch (error) {
-      const { status } = error as ApiError;
+      const status = refusalOf(error)?.status;
       if (status === 400) {
         names.shift();
         nextAt = Number.NEGATIVE_INFINITY;

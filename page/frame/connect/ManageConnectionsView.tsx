@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { useAccountName } from "../../state/accounts/account-name";
 import { startPoll } from "../../state/poll";
 import type { ApiError } from "../../state/server/api-client";
@@ -76,8 +77,9 @@ function useBridgeAnswers() {
       ask: bridgeApi.data,
       take: (data) => setState({ data, error: null, loading: false }),
       failed: (reason) => {
-        const { status, message } = reason as ApiError;
-        const error = status === 401 || status === 403 ? "session_missing" : message || "unknown";
+        const status = refusalOf(reason)?.status;
+        const isSignedOut = status === 401 || status === 403;
+        const error = isSignedOut ? "session_missing" : (reason as ApiError).message || "unknown";
         setState((former) => ({ ...former, error, loading: false }));
       },
     });

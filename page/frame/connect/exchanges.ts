@@ -1,3 +1,4 @@
+import { refusalOf } from "../../../src/page-api/refusal";
 import { forgetConnection } from "../../state/accounts/connections";
 import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
@@ -127,18 +128,23 @@ export function otherExchanges(all: readonly string[], connected: ReadonlySet<st
 
 /** The text key for a refused key, with the value that it needs. */
 export function connectErrorText(error: ApiError): [key: string, values?: { msg: string }] {
-  const { error: code, fehlendesRecht } = (error.data ?? {}) as { error?: string; fehlendesRecht?: boolean };
+  const { status, code } = refusalOf(error) ?? {};
   if (code === "invalid_credentials")
-    return [fehlendesRecht === true ? "connectDialog.errorMissingPermission" : "connectDialog.errorInvalidCredentials"];
+    return [
+      error.data?.fehlendesRecht === true
+        ? "connectDialog.errorMissingPermission"
+        : "connectDialog.errorInvalidCredentials",
+    ];
   if (code === "passphrase_required") return ["connectDialog.errorValidation"];
   if (code === "exchange_not_supported") return ["connectDialog.errorNotImplemented"];
-  if (error.status === 401) return ["connectDialog.errorNotLoggedIn"];
+  if (status === 401) return ["connectDialog.errorNotLoggedIn"];
   return ["connectDialog.errorConnectFailed", { msg: failureWords(error) }];
 }
 
 /** Codes that the user can do something about have words. */
-export function failureWords({ message, status, data }: ApiError): string {
+export function failureWords(error: ApiError): string {
+  const { status, code } = refusalOf(error) ?? {};
   if (status === 429) return t("cryptoTrade.err.rateLimit");
-  if (data?.error === "exchange_unreachable") return t("cryptoTrade.err.exchangeUnreachable");
-  return (typeof data?.error === "string" && data.error) || message || "?";
+  if (code === "exchange_unreachable") return t("cryptoTrade.err.exchangeUnreachable");
+  return code || error.message || "?";
 }

@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { isRecord } from "../../../src/page-api/is-record";
+import { refusalOf } from "../../../src/page-api/refusal";
 import type { LocalSelfTestReport } from "../../../src/page-api/types";
-import { type ApiError, apiClient } from "../../state/server/api-client";
+import { apiClient } from "../../state/server/api-client";
 import { currentLanguage, useT } from "../../texts";
 import { Button, Dialog, Dot, Notice, Section, Spinner, type Tone } from "../../ui";
 import type { ShellDialogProps } from "../shell-store";
@@ -100,7 +101,7 @@ async function runBoth(): Promise<Result> {
     server.status === "fulfilled" && isReport(server.value) ? (server.value as ServerSelfTestReport) : null;
   return {
     server: report,
-    serverError: report ? null : errorKey(server.status === "rejected" ? (server.reason as ApiError).status : 0),
+    serverError: report ? null : errorKey(server.status === "rejected" ? refusalOf(server.reason)?.status : undefined),
     local: local.status === "fulfilled" && isReport(local.value) ? (local.value as LocalSelfTestReport) : null,
   };
 }

@@ -1,3 +1,4 @@
+import { refusalOf } from "../../../src/page-api/refusal";
 import { followAggregateBook } from "../../feeds/books/follow-aggregate-book";
 import { subscribeFullBook } from "../../feeds/books/full-book";
 import { historySymbolCandidates } from "../../feeds/catalogue";
@@ -17,7 +18,6 @@ import {
 } from "../../feeds/zones/zone-age";
 import { worldTime } from "../../state/foreign-clock";
 import { startPoll } from "../../state/poll";
-import type { ApiError } from "../../state/server/api-client";
 import { type BookFrame, type BookFramesAnswer, marketHistoryApi } from "../../state/server/market-history-routes";
 import type { ZonesSettings } from "../overlays/zones-store";
 import type { ZoneSources } from "./current-zones";
@@ -69,7 +69,7 @@ export function followMinutes(symbol: string, sources: ZoneSources, buch: ZonesS
       sources.minutes = mergeFramesPerMinute(books).filter(({ ts }) => told.every((minutes) => minutes.has(ts)));
     },
     failed: (error) => {
-      const { status } = error as ApiError;
+      const status = refusalOf(error)?.status;
       if (status === 400) names.shift();
       // The server doesn't record this market, or not for this user.
       if (status === 403 || status === 404 || names.length === 0) poll.end();

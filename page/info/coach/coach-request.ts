@@ -1,7 +1,8 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { newClientId } from "../../state/client-id";
 import { textOrNull } from "../../state/numbers";
-import { apiClient, idempotent, statusOf } from "../../state/server/api-client";
+import { apiClient, idempotent } from "../../state/server/api-client";
 import { type ExperienceLevel, SettingsStore } from "../../state/settings-store";
 import type { Language } from "../../texts";
 import type { CoachContext } from "./coach-context";
@@ -57,7 +58,7 @@ const FAILURES: ReadonlyMap<number | undefined, string> = new Map([
 ]);
 
 /** The key of what is said of a failure: no text of the server's own reaches the user. */
-export const coachFailure = (error: unknown): string => FAILURES.get(statusOf(error)) ?? "coach.errUnknown";
+export const coachFailure = (error: unknown): string => FAILURES.get(refusalOf(error)?.status) ?? "coach.errUnknown";
 
 /** The end of a conversation, for the next question in it. */
 export const coachHistory = (chat: readonly CoachLine[]): CoachTurn[] =>

@@ -1,5 +1,6 @@
+import { refusalOf } from "../../../src/page-api/refusal";
 import { worldTime } from "../../state/foreign-clock";
-import { type ApiError, apiClient, soonOrFailed, statusOf, untilAborted } from "../../state/server/api-client";
+import { type ApiError, apiClient, soonOrFailed, untilAborted } from "../../state/server/api-client";
 import { clockStampOf, steadyNow } from "../../state/steady-clock";
 import { type CalendarEvent, type CalendarWindow, validateCalendarWindow } from "./calendar-window";
 import { isInstant } from "./checks";
@@ -45,7 +46,7 @@ export async function fetchCalendarWindow(
     return window ? { ok: true, window } : INVALID;
   } catch (error) {
     if (signal?.aborted) return ABORTED;
-    if (statusOf(error) === 429) calendarGateUntil = steadyNow() + pauseOf(error);
+    if (refusalOf(error)?.status === 429) calendarGateUntil = steadyNow() + pauseOf(error);
     return failureOf(error, calendarGateUntil);
   }
 }
@@ -110,7 +111,7 @@ const pathOf = (schicht: Layer, { von, bis }: TimeWindow, more: Record<string, s
 
 /** Several answers may come out of order: the longest pause counts. */
 function noteNewsRateLimit(error: unknown): void {
-  if (statusOf(error) === 429) newsGateUntil = Math.max(newsGateUntil, steadyNow() + pauseOf(error));
+  if (refusalOf(error)?.status === 429) newsGateUntil = Math.max(newsGateUntil, steadyNow() + pauseOf(error));
 }
 
 function pauseOf(error: unknown): number {
@@ -120,7 +121,7 @@ function pauseOf(error: unknown): number {
 }
 
 function failureOf(error: unknown, gateUntil: number): EventFailure {
-  const status = statusOf(error);
+  const status = refusalOf(error)?.status;
   if (status === 429) return rateLimited(gateUntil);
   return { ok: false, reason: status === 401 || status === 403 ? "auth" : "offline" };
 }

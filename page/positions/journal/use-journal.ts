@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { keepAsking, startPoll } from "../../state/poll";
-import { statusOf } from "../../state/server/api-client";
 import {
   type JournalAccount,
   type JournalAnalysis,
@@ -72,7 +72,7 @@ export function useJournal(days: number, account: string): Journal {
         setLoading(false);
       },
       failed: (failure) => {
-        setError(statusOf(failure) === 401 ? "tagebuch.anmelden" : "tagebuch.fehler");
+        setError(refusalOf(failure)?.status === 401 ? "tagebuch.anmelden" : "tagebuch.fehler");
         setLoading(false);
       },
     });

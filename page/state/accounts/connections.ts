@@ -1,4 +1,4 @@
-import { statusOf } from "../server/api-client";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { bridgeApi } from "../server/bridge-routes";
 import { cryptoConnectionsApi } from "../server/crypto-routes";
 import { createStore } from "../storage/create-store";
@@ -119,7 +119,7 @@ async function outcomeOf(load: () => Promise<ConnectionListOutcome>): Promise<Co
   try {
     return await load();
   } catch (error) {
-    const status = statusOf(error);
+    const status = refusalOf(error)?.status;
     return { art: "fehler", grund: status === 401 || status === 403 ? "auth" : "transient" };
   }
 }

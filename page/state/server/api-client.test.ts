@@ -33,11 +33,11 @@ test.each([
   ],
   [
     { status: 500, ok: false, text: "down", data: null },
-    { status: 500, message: "down" },
+    { status: 500, message: "down", text: "down" },
   ],
   [
-    { status: 403, ok: false, text: "\n<html><h1>Forbidden</h1></html>", data: null },
-    { status: 403, message: "HTTP 403" },
+    { status: 403, ok: false, text: "<html><h1>Forbidden</h1></html>", data: null },
+    { status: 403, message: "HTTP 403", text: "<html><h1>Forbidden</h1></html>" },
   ],
   [
     { status: 200, ok: true, data: null, text: "\n<!doctype html><h1>Wartung</h1>" },

@@ -18,6 +18,8 @@ export interface ApiError {
   status?: number;
   message: string;
   data?: Record<string, unknown>;
+  /** What came in place of data: `refusalOf` tells by it who has spoken. */
+  text?: string;
 }
 
 export interface ApiRequestOptions {
@@ -119,7 +121,7 @@ export function soonOrFailed<T>(answer: Promise<T>, limitMs = POLL_LIMIT_MS): Pr
   });
 }
 
-/** The status of whatever a call was rejected with. */
+/** The status of whatever a call was rejected with, whoever gave it: `refusalOf` tells what the server itself said. */
 export function statusOf(error: unknown): number | undefined {
   const status = (error as ApiError | null | undefined)?.status;
   return typeof status === "number" ? status : undefined;
@@ -158,6 +160,7 @@ function errorOf(answer: ApiFetchResult | null | undefined): ApiError {
     ...(status === undefined ? {} : { status }),
     message: error || words || `HTTP ${status}`,
     ...(data === null || data === undefined ? {} : { data: data as Record<string, unknown> }),
+    ...(text && { text }),
   };
 }
 

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { refusalOf } from "../../../src/page-api/refusal";
 import { type ApiError, apiClient, idempotent, soonOrFailed, statusOf } from "./api-client";
 import type {
   CryptoEntriesAnswer,
@@ -55,7 +56,7 @@ export const cryptoConnectionsApi = {
       return { connected: true, exchange, exchangeName, label: connection?.label ?? null };
     } catch (error) {
       const status = statusOf(error);
-      if (status === 409) return { connected: false, ...none };
+      if (refusalOf(error)?.status === 409) return { connected: false, ...none };
       if (status === 500 || status === 502) return { connected: true, ...none };
       throw error;
     }

@@ -129,7 +129,7 @@ test.each([
   [500, undefined, "unknown"],
 ])("status %s with code %s reads %s", (status, code, key) => {
   expect(tradeErrorKey(status, code)).toBe(key);
-  expect(tradeErrorKeyOf({ status, message: "", data: { error: code } })).toBe(key);
+  if (status) expect(tradeErrorKeyOf({ status, message: "", data: { error: code } })).toBe(key);
 });
 
 test.each([

@@ -1,5 +1,5 @@
-import { isRecord } from "../../../src/page-api/is-record";
-import { type ApiError, statusOf } from "../../state/server/api-client";
+import { refusalOf } from "../../../src/page-api/refusal";
+import { statusOf } from "../../state/server/api-client";
 import type { CommandResult } from "../commands/outcome";
 
 type Rule = readonly [key: string, matches: (status: number | undefined, code: string) => boolean];
@@ -55,7 +55,12 @@ export function tradeErrorKey(httpStatus?: number | null, code?: string | null):
   return RULES.find(([, matches]) => matches(httpStatus ?? undefined, code ?? ""))?.[0] ?? "unknown";
 }
 
-export const tradeErrorKeyOf = (error: unknown): string => tradeErrorKey(statusOf(error), codeOf(error));
+export function tradeErrorKeyOf(error: unknown): string {
+  const refusal = refusalOf(error);
+  if (refusal) return tradeErrorKey(refusal.status, refusal.code);
+  // Something stands before the server.
+  return statusOf(error) ? "exchangeUnreachable" : "unknown";
+}
 
 const OF_READS = ["auth", "symbolNotTradeable", "notSupported"];
 
@@ -63,11 +68,6 @@ const OF_READS = ["auth", "symbolNotTradeable", "notSupported"];
 export function ruleErrorKeyOf(error: unknown): string {
   const key = tradeErrorKeyOf(error);
   return OF_READS.includes(key) ? key : "rulesUnread";
-}
-
-function codeOf(error: unknown): string | undefined {
-  const { data } = isRecord(error) ? error : {};
-  return isRecord(data) && typeof data.error === "string" ? data.error : undefined;
 }
 
 /** What the server finds out about an order before it hands it on. */
@@ -89,10 +89,12 @@ export const JUDGED: readonly string[] = [
 export function resultOf(error: unknown): Extract<CommandResult, "refused" | "unclear" | "unsent"> {
   const status = statusOf(error);
   if (status === undefined) return "unsent";
-  const reason = tradeErrorKey(undefined, codeOf(error));
-  if (reason === "exchangeUnreachable" || codeOf(error) === "execution_in_progress") return "unclear";
+  const refusal = refusalOf(error);
+  const reason = tradeErrorKey(undefined, refusal?.code);
+  if (reason === "exchangeUnreachable" || refusal?.code === "execution_in_progress") return "unclear";
   // A refusal may come with a good status, and says so.
-  if (status < 300) return (error as ApiError).data?.ok === false ? "refused" : "unclear";
+  if (status < 300) return refusal ? "refused" : "unclear";
+  // Whoever turns it away before the server has let nothing through.
   if (status < 500) return status === 408 ? "unclear" : "refused";
   return reason === "idempotencyUnavailable" || JUDGED.includes(reason) ? "refused" : "unclear";
 }

@@ -1,4 +1,5 @@
 import { KEY_REQUEST_MARKER } from "../../page-api/hosts";
+import { refusalOf } from "../../page-api/refusal";
 import type { ApiFetchRequest, ApiFetchResult, LifecycleResult } from "../../page-api/types";
 import { APP_URL } from "../config";
 import { messageOf } from "../log/message-of";
@@ -33,11 +34,13 @@ export async function issueBridgeKey(
   return { ok: true, key, serverUrl: typeof body.serverUrl === "string" ? body.serverUrl : null };
 }
 
-function failureOf({ status = 0, error }: ApiFetchResult): IssueFailure {
+function failureOf(answer: ApiFetchResult): IssueFailure {
+  const { status = 0, error } = answer;
   if (status === 0) return { ok: false, reason: "fetch_failed", error };
-  if (status === 401) return { ok: false, reason: "auth_required" };
-  if (status === 403) return { ok: false, reason: "csrf_blocked" };
-  if (status === 429) return { ok: false, reason: "rate_limit" };
+  const refused = refusalOf(answer)?.status;
+  if (refused === 401) return { ok: false, reason: "auth_required" };
+  if (refused === 403) return { ok: false, reason: "csrf_blocked" };
+  if (refused === 429) return { ok: false, reason: "rate_limit" };
   return { ok: false, reason: status >= 500 ? "server_error" : "http_error", status };
 }
 

@@ -146,6 +146,10 @@ test.each([
     { status: 404, ok: false },
     { reason: "http_error", status: 404 },
   ],
+  [
+    { status: 403, ok: false, text: "<title>A firewall's page</title>" },
+    { reason: "http_error", status: 403 },
+  ],
   [{ status: 200, ok: true, data: { key: "x".repeat(15) } }, { reason: "no_key_from_server" }],
   [{ status: 200, ok: true, data: { key: `ü${"x".repeat(20)}` } }, { reason: "no_key_from_server" }],
 ])("the server's answer %j", async (answer, expected) => {

@@ -1,4 +1,5 @@
 import { type Cookies, session } from "electron";
+import { refusalOf } from "../../page-api/refusal";
 import type { ApiFetchRequest, ApiFetchResult, AuthStatus } from "../../page-api/types";
 import { APP_URL, BRIDGE_STATUS_PATH } from "../config";
 import { WiederholDrossel } from "../log/log-quiet";
@@ -32,13 +33,13 @@ export async function internalApiFetch(request: ApiFetchRequest, send?: SendRequ
 const STATUS_LIMIT_MS = 10_000;
 const NAME_LIMIT_MS = 5_000;
 
-/** The one sign-in test. Only 401 and 403 mean signed out; without an answer `error` says why. */
+/** The one sign-in test. Only the server's own 401 and 403 mean signed out; without its answer `error` says why. */
 export async function checkAuthStatus(
   fetch = internalApiFetch,
   cookies: Pick<Cookies, "get"> = session.defaultSession.cookies,
 ): Promise<AuthStatus> {
   const status = await within(STATUS_LIMIT_MS, fetch({ url: APP_URL + BRIDGE_STATUS_PATH }));
-  if (status?.status === 401 || status?.status === 403) return { authenticated: false };
+  if (isSignedOut(status)) return { authenticated: false };
   if (!status?.ok) {
     const error = status ? (status.error ?? `status_${status.status}`) : "timeout";
     const hasSession = (await serverCookies(cookies).catch(() => [])).some(isSessionCookie);
@@ -47,6 +48,11 @@ export async function checkAuthStatus(
   const named = await within(NAME_LIMIT_MS, fetch({ url: `${APP_URL}/api/auth/session` }));
   const id = named?.ok ? (named.data as { user?: { id?: unknown } } | null)?.user?.id : null;
   return { authenticated: true, userId: typeof id === "string" && id.length >= 1 && id.length <= 128 ? id : null };
+}
+
+export function isSignedOut(answer: ApiFetchResult | undefined): boolean {
+  const { status } = refusalOf(answer) ?? {};
+  return status === 401 || status === 403;
 }
 
 async function doFetch(request: ApiFetchRequest, fromPage: boolean, send?: SendRequest): Promise<ApiFetchResult> {
@@ -66,7 +72,7 @@ async function doFetch(request: ApiFetchRequest, fromPage: boolean, send?: SendR
   return { status: answer.status, ok: false, error: errors[answer.failure] };
 }
 
-function resultOf({ status, headers, body }: ExchangeAnswer): ApiFetchResult {
+export function resultOf({ status, headers, body }: ExchangeAnswer): ApiFetchResult {
   const type = headerOf(headers, "content-type").trim();
   const data = type.startsWith("image/")
     ? { bild: body.toString("base64"), contentType: type.split(";")[0]?.trim() }

@@ -1,6 +1,7 @@
 import { steadyNow } from "../../page-api/steady-clock";
 import type { ServerBridgeConnection, ServerBridgeStatus } from "../../page-api/types";
 import { APP_URL, BRIDGE_STATUS_PATH, STATUSBAR_POLL_INTERVAL_MS } from "../config";
+import { isSignedOut, resultOf } from "./api-bridge";
 import { exchange, type SendRequest } from "./http-exchange";
 import { hasProxyTurnedAway } from "./proxy-login";
 
@@ -60,7 +61,7 @@ export class StatusPoller {
       const message = answer.failure === "timeout" ? "timeout" : answer.message || "Netzwerk-Fehler";
       return record("error", Date.now(), message);
     }
-    if (answer.status === 401 || answer.status === 403) return record("logged_out", Date.now());
+    if (isSignedOut(resultOf(answer))) return record("logged_out", Date.now());
     if (answer.status < 200 || answer.status > 299) return record("error", Date.now(), `HTTP ${answer.status}`);
     return mapResponse(answer.body.toString("utf8"), Date.now());
   }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import { startPoll } from "../../../state/poll";
-import { apiClient, soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { apiClient, soonOrFailed } from "../../../state/server/api-client";
 import { steadyNow } from "../../../state/steady-clock";
 import { isTooLate } from "../../../trading/commands/press";
 import {
@@ -90,8 +91,8 @@ export function useAutomation() {
         take(readAutomation(await apiClient.put(ROUTE, wanted)));
         setSaving({ state: "saved" });
       } catch (error) {
-        const status = statusOf(error) ?? 0;
-        setSaving(status >= 400 && status < 500 ? { state: "refused" } : { state: "unclear", wanted });
+        const isRefused = (refusalOf(error)?.status ?? 500) < 500;
+        setSaving(isRefused ? { state: "refused" } : { state: "unclear", wanted });
       }
     },
   };

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import { startPoll } from "../../../state/poll";
-import { statusOf } from "../../../state/server/api-client";
 import { useT } from "../../../texts";
 import { formatShortDateTime } from "../../../texts/times";
 import { classes, LoadingState, Notice, Section } from "../../../ui";
@@ -141,7 +141,7 @@ function useWhaleFeed() {
       ask: () => fetchWhaleFeed(),
       take: (feed) => setKnown({ feed, failure: null }),
       failed: (error) => {
-        const failure = statusOf(error) === 401 ? "walLive.nichtAngemeldet" : "walLive.nichtErreichbar";
+        const failure = refusalOf(error)?.status === 401 ? "walLive.nichtAngemeldet" : "walLive.nichtErreichbar";
         setKnown(({ feed }) => ({ feed, failure }));
       },
       restsHidden: true,

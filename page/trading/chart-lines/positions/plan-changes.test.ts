@@ -84,14 +84,16 @@ test("a stop that the price passed while it was dragged stays where it is", asyn
 });
 
 test.each([
-  [400, "plan_executed", "errExecuted"],
-  [400, "plan_execute_failed", "errExecuteFailed"],
-  [400, "exchange_error", "errDelete"],
+  [400, "plan_executed", "chart.tpsl.errExecuted"],
+  [400, "plan_execute_failed", "chart.tpsl.errExecuteFailed"],
+  [400, "exchange_error", "chart.tpsl.errDelete"],
+  // The exchange was never asked.
+  [401, "unauthorized", "cryptoTrade.err.auth"],
 ])("a delete that is refused with %s %s says why", async (status, error, text) => {
   answer = { status, error };
   void deletePlan(PLAN, PLACE);
   await pass(350);
-  expect(texts()).toEqual([`${NAME}: ${t(`chart.tpsl.${text}`)}`]);
+  expect(texts()).toEqual([`${NAME}: ${t(text)}`]);
 });
 
 test("a change that the network has sent twice is no failure, though the second one is refused", async () => {

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import { isPositive } from "../../../state/numbers";
 import { statusOf } from "../../../state/server/api-client";
 import type { CryptoOpenOrder } from "../../../state/server/crypto-types";
@@ -56,10 +57,9 @@ const isSpotOrder = ({ market, orderId, orderType, side, size, price }: Record<s
   (price === null || isPositive(price));
 
 export function cryptoOrdersErrorReason(error: unknown): OrdersFault {
-  const status = statusOf(error);
-  const code = isRecord(error) && isRecord(error.data) ? error.data.error : undefined;
-  if (status === undefined) return "unbekannt";
-  if (status === 0) return "netz";
+  const refusal = refusalOf(error);
+  if (!refusal) return statusOf(error) === undefined ? "unbekannt" : "netz";
+  const { status, code } = refusal;
   if (status === 401 || status === 403) return "auth";
   if (status === 409 || code === "not_connected") return "nicht_verbunden";
   if (status === 400 && code === "trading_not_supported") return "nicht_unterstuetzt";

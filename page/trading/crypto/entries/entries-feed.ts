@@ -1,7 +1,8 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import { withNumbers } from "../../../feeds/numbers";
 import { startPoll } from "../../../state/poll";
-import { soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi } from "../../../state/server/crypto-routes";
 import type { CryptoEntriesAnswer, EntriesOfSide } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
@@ -56,7 +57,7 @@ function openFeed({ exchange, symbol }: Wanted, tell: (stand: EinstiegeStand) =>
       tell({ art: "da", antwort, standMs: Date.now() });
     },
     failed: (error) => {
-      const status = statusOf(error);
+      const status = refusalOf(error)?.status;
       if (status === 404 || status === 405) {
         hasData = false;
         tell({ art: "nicht_verfuegbar" });

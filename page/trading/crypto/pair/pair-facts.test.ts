@@ -128,9 +128,11 @@ test("a purchase is counted though its numbers are texts, and beside an odd one"
 });
 
 test.each([
-  [404, []],
   [501, []],
+  [400, null],
   [401, null],
+  [404, null],
+  [409, null],
   [429, null],
   [502, null],
 ])("plans that are refused with %s are %j", async (status, plans) => {

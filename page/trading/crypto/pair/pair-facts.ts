@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { isRecord } from "../../../../src/page-api/is-record";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import { withNumbers } from "../../../feeds/numbers";
-import { soonOrFailed, statusOf } from "../../../state/server/api-client";
+import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type {
   CryptoHoldingsAnswer,
@@ -80,24 +81,20 @@ export async function readMeta(exchange: string, pair: string, market: PairPlace
   return meta as CryptoMeta;
 }
 
-/** Refusals that say nothing of the orders: the session ran out, or the server is busy. */
-const UNTOLD = [401, 403, 408, 429];
-
-/** An exchange that takes no such orders refuses, and has none: that isn't unknown. */
+/** An exchange that takes no such orders has none: that isn't unknown. */
 async function readPlanOrders(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
   try {
     return await plansOf(exchange, symbol);
   } catch (error) {
-    const status = statusOf(error) ?? 0;
-    const isAway = status === 0 || UNTOLD.includes(status) || (status >= 500 && status !== 501);
-    if (isAway) throw error;
-    return [];
+    const { status, code } = refusalOf(error) ?? {};
+    if (status === 501 || code === "trading_not_supported") return [];
+    throw error;
   }
 }
 
 /** Fails where they can't be read: that isn't none. */
 export async function plansOf(exchange: string, symbol: string): Promise<readonly CryptoPlanOrder[]> {
-  const answer = await soonOrFailed(cryptoTradeApi.planOrders({ exchange, symbol }));
+  const answer = await soonOrFailed(unlessRefused(cryptoTradeApi.planOrders({ exchange, symbol })));
   const isOwn = answer?.ok === true && (answer.exchange ?? exchange) === exchange;
   if (!isOwn || !Array.isArray(answer.plans)) throw new Error("the plans can't be read");
   return answer.plans;

@@ -1,7 +1,8 @@
 import { isRecord } from "../../../../src/page-api/is-record";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import { withNumbers } from "../../../feeds/numbers";
 import { startPoll } from "../../../state/poll";
-import { type ApiError, soonOrFailed } from "../../../state/server/api-client";
+import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { SharedSources } from "../../../state/shared-sources";
@@ -84,8 +85,8 @@ export function refreshCryptoPositions(exchange?: Exchange): void {
 
 /** The exchange doesn't offer what was asked for, and won't in a moment either. */
 export function isNotOffered(error: unknown): boolean {
-  const { status, data } = (error ?? {}) as Partial<ApiError>;
-  return status === 409 || data?.error === "trading_not_supported";
+  const { status, code } = refusalOf(error) ?? {};
+  return status === 409 || code === "trading_not_supported";
 }
 
 function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {

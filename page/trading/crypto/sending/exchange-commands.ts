@@ -85,19 +85,21 @@ export async function runExchangeCommand(
     const reason = typeof data?.reason === "string" ? { reason: data.reason } : {};
     const planFault = isPositionPlan(command) && PLAN_FAULTS.get(String(data?.error));
     if (planFault) return { result, message: t(planFault), errorKey, isOver: true };
-    const message = isPositionPlan(command)
-      ? refusalOfPlan(command)
-      : t(`cryptoTrade.err.${refusalText(command, errorKey, reason.reason)}`);
+    const message = t(refusalText(command, errorKey, reason.reason));
     return { result, message, errorKey, ...reason };
   }
 }
 
 /** What an exchange refuses without a word has its likely reason, which is another one for each kind of command. */
 function refusalText({ kind, request }: ExchangeCommand, errorKey: string, reason: string | undefined): string {
-  if (kind !== "leverage") return errorKey;
-  if (reason === "hedge_leverage_mismatch") return "hedgeLeverageMismatch";
-  if (errorKey !== "exchangeError") return errorKey;
-  return request.preserve_leverage ? "marginModeRejected" : "leverageRejected";
+  if (reason === "hedge_leverage_mismatch") return "cryptoTrade.err.hedgeLeverageMismatch";
+  if (errorKey === "exchangeError") {
+    if (kind === "movePlan") return "chart.tpsl.errMove";
+    if (kind === "deletePlan") return "chart.tpsl.errDelete";
+    if (kind === "leverage")
+      return `cryptoTrade.err.${request.preserve_leverage ? "marginModeRejected" : "leverageRejected"}`;
+  }
+  return `cryptoTrade.err.${errorKey}`;
 }
 
 /** Why what waits for its price can't be sent as it was meant any more; null while it can. */
@@ -115,9 +117,6 @@ function waitsForRise(command: Extract<ExchangeCommand, { kind: "plan" | "movePl
   const { side, action } = command.request;
   return command.waitsForRise ?? (side === "long") === (action === "open");
 }
-
-const refusalOfPlan = ({ kind }: PositionPlanCommand): string =>
-  t(kind === "movePlan" ? "chart.tpsl.errMove" : "chart.tpsl.errDelete");
 
 /** Of a stop or target that the exchange has carried out itself. */
 const PLAN_FAULTS: ReadonlyMap<string, string> = new Map([

@@ -1,4 +1,4 @@
-import { type ApiError, statusOf } from "../../../state/server/api-client";
+import { refusalOf } from "../../../../src/page-api/refusal";
 import type { CommandResult } from "../../commands/outcome";
 
 /** What a bridge or the server answered about a trade. */
@@ -65,9 +65,7 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
 }
 
 export function serverTradeErrorText(failure: unknown, fallback: string): string {
-  const status = statusOf(failure);
-  const { data, message } = (failure ?? {}) as Partial<ApiError>;
-  const code = data?.error ?? message;
+  const { status, code } = refusalOf(failure) ?? {};
   if (status === 429) return "Zu viele Orders — bitte kurz warten.";
   if (status === 409 || code === "connection_offline")
     return "Verbindung offline — die Bridge auf dem entfernten Gerät ist gerade nicht erreichbar.";
