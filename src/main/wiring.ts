@@ -7,6 +7,7 @@ import { wireManager } from "./bridge/manager-events";
 import { createBridgeKeys } from "./bridge-key/bridge-key";
 import { createKeyStatusReporter } from "./bridge-key/bridge-key-status";
 import { createBroadcast } from "./broadcast";
+import { startOnceEnded } from "./desktop/app-image";
 import { argumentsOfUser } from "./desktop/autostart";
 import * as menu from "./desktop/menu";
 import { storePage } from "./desktop/page-storage";
@@ -127,10 +128,11 @@ export const quit = createQuit({
   quit: () => app.quit(),
   relaunch: () => {
     if (terminalUpdater.restartByInstaller()) return;
-    // The program file of an AppImage is not the process's own, which lies in a folder that goes with it; and an update
-    // at the very end may give it another name.
+    // An update at the very end may give an AppImage another name.
     app.once("quit", () => {
-      app.relaunch({ execPath: process.env.APPIMAGE ?? process.execPath, args: argumentsOfUser() });
+      const { APPIMAGE: image } = process.env;
+      if (image) startOnceEnded(image, argumentsOfUser());
+      else app.relaunch({ args: argumentsOfUser() });
     });
   },
 });
